@@ -188,7 +188,8 @@ test.each(EDITORS)(
         engine.paste(message, { inPlace: true })
         engine.setSelection([])
         engine.setCamera({ x: 20, y: 60, zoom: 0.14 })
-        engine.frameNow()
+        do engine.frameNow()
+        while (engine.stats().unfinished)
         return places.map(([x, y]) => window.slowSource.row(x! + 200, y! + 30, 10)[0]!)
       },
       [message, places] as const,

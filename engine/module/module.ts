@@ -147,11 +147,11 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     it.settle()
     return it.dirty || it.canvas.unfinished ? TICK_NEEDS_RENDER : 0
   })
-  put('render', (handle: number) => {
+  put('render', (handle: number, again?: boolean) => {
     const it = instances.get(handle)
     if (!it?.canvas) return
     it.dirty = false
-    it.canvas.render()
+    it.canvas.render(again)
   })
   put('nextFrameDelay', (handle: number) => {
     const it = instances.get(handle)

@@ -261,15 +261,15 @@ class EngineWrapper {
     this.#blurCame = false
     this.#drawOnce(time)
     // the frame asked for pictures and got their blurs at once: nobody has to see it without them
-    if (this.#blurCame) this.#drawOnce(time)
+    if (this.#blurCame) this.#drawOnce(time, true)
   }
 
-  #drawOnce(time: number) {
+  #drawOnce(time: number, again = false) {
     const { exports, handle } = this
     if (!handle || !this.canvas) return
     const start = performance.now()
     if ((exports.call('tick', handle, time) as number) & TICK_NEEDS_RENDER) {
-      exports.call('render', handle)
+      exports.call('render', handle, again)
       const end = performance.now()
       this.frameTelemetry.record(end - start, end)
       this.onRender?.()

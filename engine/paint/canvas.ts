@@ -65,9 +65,11 @@ export class CanvasPainter {
   /** When something on the page last looked different. */
   #harmed = 0
   /** Where the page lay in the last frame. */
-  #place = { page: '', x: 0, y: 0 }
-  /** The hand moves the view, or what it uncovered isn't painted yet. */
-  #panning = false
+  #place = { page: '', x: 0, y: 0, box: { x: 0, y: 0, width: 0, height: 0 } }
+  /** What the hand uncovers is painted over several frames, so that its next move doesn't wait for that. */
+  #gradual = false
+  /** Milliseconds that the last view took which was painted without tiles. */
+  #direct = 0
   /** The page's colour in the last frame that showed tiles. */
   #ground: Float32Array | null = null
   /** The drag moves more than can be painted in a frame. */
@@ -180,7 +182,8 @@ export class CanvasPainter {
     for (const layer of this.painter.media.forget(element)) this.it.doc.refresh(layer)
   }
 
-  render() {
+  /** `again`: some pictures have just come, and their layers alone are painted anew. */
+  render(again = false) {
     if (this.#surface && this.#p3 !== this.#showsP3) {
       // the same numbers are other colours now
       this.painter.clear()
@@ -193,10 +196,11 @@ export class CanvasPainter {
     const page = it.shownPage
     const { ratio } = it.viewport
     this.painter.drawn = 0
+    const behind = this.unfinished
     this.unfinished = false
     if (admitPictures(1)) it.redraw()
     if (!it.input?.gesture) this.#slow = false
-    if (page) this.#drawPage(canvas, page, start)
+    if (page) this.#drawPage(canvas, page, start, behind, again)
     else canvas.clear(pageColor(null, it.theme))
     this.#unshown = false
     if (!it.input?.gesture && !this.unfinished) this.#dropLift()
@@ -226,7 +230,7 @@ export class CanvasPainter {
   }
 
   /** The page under the chrome: straight onto the canvas, or through kept pixels. */
-  #drawPage(canvas: Canvas, page: DocNode, start: number) {
+  #drawPage(canvas: Canvas, page: DocNode, start: number, behind: boolean, again: boolean) {
     const { it } = this
     const { ratio } = it.viewport
     const { x, y, zoom } = it.camera
@@ -237,9 +241,15 @@ export class CanvasPainter {
     const box = { x: -left / scale, y: -top / scale, width: width / scale, height: height / scale }
     const view = { page, box, scale, x: left, y: top }
     const last = this.#place
-    if (last.page !== page.key || zoom !== this.#zoom) this.#panning = false
-    else if (last.x !== left || last.y !== top) this.#panning = true
-    this.#place = { page: page.key, x: left, y: top }
+    if (last.page !== page.key) this.#gradual = false
+    else if (zoom !== this.#zoom)
+      // only where nothing would be missing meanwhile
+      this.#gradual =
+        this.software &&
+        (behind || this.#isSlow(page, last.box)) &&
+        this.#tiles!.covers(page.key, onPage(this.#seen, view))
+    else if (last.x !== left || last.y !== top) this.#gradual = this.software
+    this.#place = { page: page.key, x: left, y: top, box }
     if (zoom !== this.#zoom) {
       // a jump to another zoom is painted at once, a gesture when it rests
       const step = Math.max(zoom / this.#zoom, this.#zoom / zoom)
@@ -253,32 +263,31 @@ export class CanvasPainter {
     if (scene.takeReordered()) this.#tiles!.reordered(page.key)
     this.#tiles!.harm(page.key, damage)
     const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
-    // the processor paints each pixel itself: there even a short list is worth keeping while the zoom rests
-    const keep =
-      few &&
-      this.software &&
-      start - this.#zoomed > ZOOM_REST_MS &&
-      scene.backdropsAt(box).every(({ reach }) => reach * scale <= MOST_MARGIN)
+    // the processor paints each pixel itself: there even a short list is worth keeping
+    const keeps =
+      few && this.software && scene.backdropsAt(box).every(({ reach }) => reach * scale <= MOST_MARGIN)
+    const rests = start - this.#zoomed > ZOOM_REST_MS
     if (it.view.pixelPreview && scale > it.view.pixelPreview)
       this.#drawPixels(canvas, page, box, it.view.pixelPreview)
-    else if (few && !keep) {
+    else if (few && !(keeps && (rests || this.#gradual))) {
       canvas.clear(pageColor(page, it.theme))
       this.painter.paint(canvas, page, box, matrixOf(view))
-    } else this.#drawTiles(canvas, view, start, few)
+      this.#direct = performance.now() - start
+    } else this.#drawTiles(canvas, view, start, few && rests, again)
   }
 
-  #drawTiles(canvas: Canvas, view: View, start: number, whole: boolean) {
+  /** Whether a few layers, such as blurred ones, took long to paint at the last zoom. */
+  #isSlow(page: DocNode, box: Box): boolean {
+    return Math.max(this.#direct, this.#tiles!.costOf(page.key, box)) > TILE_MS
+  }
+
+  #drawTiles(canvas: Canvas, view: View, start: number, whole: boolean, again: boolean) {
     const { it } = this
     const { page, scale } = view
     const tiles = this.#tiles!
     // panels hide the rest: it is painted when they go
     const seen = this.#seen
-    const box = {
-      x: (seen.x - view.x) / scale,
-      y: (seen.y - view.y) / scale,
-      width: seen.width / scale,
-      height: seen.height / scale,
-    }
+    const box = onPage(seen, view)
     const shown = pageColor(page, it.theme)
     // every tile has it under its layers
     if (shown.some((channel, i) => channel !== this.#ground?.[i])) {
@@ -294,9 +303,9 @@ export class CanvasPainter {
     // a large document takes many frames to paint: its stand-ins don't wait for the first of them
     const opening = this.#unshown && it.owesLayout && !whole
     // so few layers are painted at once, unless the next move waits for that
-    const budget =
-      whole && !lift && !this.#panning ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
-    const now = !lift && (whole || gesture || it.busy)
+    const atOnce = whole && !lift && !this.#gradual
+    const budget = atOnce ? Number.POSITIVE_INFINITY : gesture ? TILE_MS_MOVING : TILE_MS
+    const now = !lift && (whole || gesture || it.busy || again)
     const waiting = opening || zooming || dragging
     const room = this.#memoryOf(seen)
     const changed = this.#harmed === start
@@ -304,8 +313,16 @@ export class CanvasPainter {
       return
     this.unfinished =
       waiting ||
-      !tiles.fill(page.key, scale, box, start + budget, now, this.#tilePainter!.of(page, scale, color))
-    this.#panning &&= this.unfinished
+      !tiles.fill(
+        page.key,
+        scale,
+        box,
+        again && !atOnce ? Number.NEGATIVE_INFINITY : start + budget,
+        now,
+        this.#tilePainter!.of(page, scale, color),
+      )
+    this.#gradual &&= this.unfinished
+    if (!waiting) this.#direct = 0
     if (lift?.ready && this.unfinished) return lift.draw(canvas)
     if (lift?.ready && lift.strayed) this.#dropLift()
     tiles.draw(canvas, { ...view, box }, color, (part, from) =>
@@ -449,6 +466,13 @@ export class CanvasPainter {
     }
   }
 }
+
+const onPage = ({ x, y, width, height }: Box, view: View): Box => ({
+  x: (x - view.x) / view.scale,
+  y: (y - view.y) / view.scale,
+  width: width / view.scale,
+  height: height / view.scale,
+})
 
 const onCanvas = ({ x, y, width, height }: Box, view: View): Box => ({
   x: x * view.scale + view.x,

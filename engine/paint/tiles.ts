@@ -115,7 +115,7 @@ export class Tiles {
 
   /**
    * Paints missing and changed tiles of a view until the time is up, those that only changed first; answers
-   * whether all are done. `now`: what changed must show at once, however long it takes.
+   * whether all are done. `now`: what changed must show at once, however long it takes. At −∞ nothing else is painted.
    */
   fill(page: string, scale: number, view: Box, until: number, now: boolean, paint: PaintTile): boolean {
     const level = this.#level(page, scale)
@@ -141,7 +141,7 @@ export class Tiles {
     const shows = (tile?: Tile) => Number(!!tile && isWhole(tile))
     missing.sort((a, b) => shows(a.tile) - shows(b.tile) || a.far - b.far)
     for (const [i, { tile, column, row }] of missing.entries()) {
-      if (i > 0 && performance.now() > until) return false
+      if ((i > 0 || until < 0) && performance.now() > until) return false
       const next = tile ?? this.#make(level, column, row)
       if (!next) return true
       const renew = next.painted && !next.next
@@ -149,9 +149,30 @@ export class Tiles {
       if (!next.next && !next.renewed?.next) next.cost = 0
       const painted = renew ? this.#renew(next, paint, until) : this.#paint(next, paint, until)
       next.cost += performance.now() - start
-      if (!painted) return false
+      if (painted) continue
+      // a picture that came meanwhile isn't missing for a moment
+      if (!next.dirty || !mends(next, next.dirty, false)) return false
+      this.#mend(next, next.dirty, paint)
     }
     return true
+  }
+
+  /** Whether there are pixels for all of a part of a page, if only of another scale. */
+  covers(page: string, part: Box): boolean {
+    return this.#levels.some((level) => level.page === page && covers(level, part))
+  }
+
+  /** Milliseconds that painting a part of a page took at the last scale. */
+  costOf(page: string, part: Box): number {
+    let cost = 0
+    const level = this.#levels.findLast((level) => level.page === page)
+    for (const tile of level?.tiles.values() ?? []) {
+      const box = boxOf(tile)
+      if (!overlaps(box, part)) continue
+      const { width, height } = cut(box, part)
+      cost += (tile.cost * width * height) / (box.width * box.height)
+    }
+    return cost
   }
 
   /** How much of a view its tiles don't show yet; 0 as well where `fill` wouldn't mend all of them at once. */
