@@ -247,7 +247,7 @@ export class CanvasPainter {
       this.#gradual =
         this.software &&
         (behind || this.#isSlow(page, last.box)) &&
-        this.#tiles!.covers(page.key, onPage(this.#seen, view))
+        this.#tiles!.covers(page.key, onPage(this.#seen, view), scale)
     else if (last.x !== left || last.y !== top) this.#gradual = this.software
     this.#place = { page: page.key, x: left, y: top, box }
     if (zoom !== this.#zoom) {

@@ -11,6 +11,8 @@ const MOST_TILES = 128
 /** What takes longer to mend is painted over several frames, unless a hand waits for it. */
 const MEND_MS = 40
 const LEAST_MS = 5
+/** Pixels larger than this no longer tell what they show. */
+const MOST_BLOWN_UP = 4
 /** Scales whose pixels are kept: people go back and forth between a few. */
 const MOST_LEVELS = 8
 
@@ -157,9 +159,11 @@ export class Tiles {
     return true
   }
 
-  /** Whether there are pixels for all of a part of a page, if only of another scale. */
-  covers(page: string, part: Box): boolean {
-    return this.#levels.some((level) => level.page === page && covers(level, part))
+  /** Whether pixels can stand in for a part of a page at that scale, none of them blown up beyond recognition. */
+  covers(page: string, part: Box, scale: number): boolean {
+    const others = this.#levels.filter((level) => level.page === page && level.scale !== scale)
+    const level = standIn(others, part, scale)
+    return !!level && level.scale * MOST_BLOWN_UP >= scale
   }
 
   /** Milliseconds that painting a part of a page took at the last scale. */
@@ -226,9 +230,9 @@ export class Tiles {
     const levels = this.#levels.filter((level) => level.page === page.key)
     const own = levels.find((level) => level.scale === scale)
     const others = levels.filter((level) => level !== own)
-    // the widest one is most likely to have the whole view, the latest ones to be sharp
+    const latest = others.slice(-2)
+    // the most likely to have at least some pixels everywhere
     const widest = others.reduce((a, b) => (b.scale < a.scale ? b : a), others[0]!)
-    const standIns = others.length ? [...new Set([widest, ...others.slice(-2)])] : []
     const shown = {
       x: box.x * scale + x,
       y: box.y * scale + y,
@@ -243,16 +247,18 @@ export class Tiles {
         continue
       }
       const part = cut(boxOf({ level: view, column, row }), box)
-      const covering = standIns.findLastIndex((level) => covers(level, part))
+      const whole = standIn(others, part, scale)
       canvas.save()
       canvas.clipRect(kit.XYWHRect(left, top, TILE, TILE), kit.ClipOp.Intersect, false)
-      if (covering < 0) {
+      if (!whole) {
         if (tile?.painted) this.#lay(canvas, tile, left, top, shown)
         else canvas.clear(color)
         sketch(part, tile?.painted ? tile.next : 0)
       }
-      for (const level of standIns.slice(Math.max(0, covering)))
-        this.#stretch(canvas, level, view, part, left, top)
+      const below = whole ?? widest
+      if (below) this.#stretch(canvas, below, view, part, left, top)
+      for (const level of latest)
+        if (below.scale < Math.min(scale, level.scale)) this.#stretch(canvas, level, view, part, left, top)
       canvas.restore()
     }
   }
@@ -399,6 +405,23 @@ function* cellsOf(box: Box, scale: number): Generator<[column: number, row: numb
 }
 
 const isWhole = (tile: Tile): boolean => tile.painted && !tile.next
+
+/**
+ * The level that has pixels for all of a part and shows it best at a scale: of those that are sharp there the one with
+ * the least pixels, else the sharpest. Those of older ones that changed since would show layers where they were.
+ */
+function standIn(levels: readonly Level[], part: Box, scale: number): Level | undefined {
+  const whole = levels.filter((level) => covers(level, part))
+  const latest = levels.slice(-2)
+  const fresh = whole.filter((level) => latest.includes(level) || !changedIn(level, part))
+  const byScale = (fresh.length ? fresh : whole).sort((a, b) => a.scale - b.scale)
+  return byScale.find((level) => level.scale >= scale) ?? byScale.at(-1)
+}
+
+function changedIn(level: Level, part: Box): boolean {
+  for (const { dirty } of level.tiles.values()) if (dirty && overlaps(dirty, part)) return true
+  return false
+}
 
 function covers(level: Level, part: Box): boolean {
   for (const [column, row] of cellsOf(part, level.scale)) {
