@@ -220,6 +220,8 @@ async function measure(bench: Bench): Promise<Times> {
   const pan = await frames((i) => bench.pan(i % 2 ? 7 : -6), 21)
   const drag = await frames((i) => bench.drag(i), 21)
   bench.drop?.()
+  // close behind the zoom that opening ended with, this one would be a step of the same gesture, sharp only at its end
+  await new Promise((done) => setTimeout(done, 300))
   const zoom = await timed(() => bench.zoom())
   bench.close()
   return { open, pan, zoom, drag }
