@@ -75,16 +75,6 @@ export const DRAWINGS: Record<string, string> = {
      <rect x="110" y="10" width="80" height="80" fill="#28c" clip-path="url(#c)"/>
      <g transform="translate(20 110)" clip-path="url(#d)"><rect width="200" height="40" fill="#693"/><rect y="40" width="200" height="40" fill="#fc3"/></g>`,
   ),
-  masks: svg(
-    `<defs><circle id="face" cx="50" cy="50" r="40"/><mask id="a" fill="white"><use xlink:href="#face"/></mask>
-     <mask id="b"><rect width="100%" height="100%" fill="#fff"/><circle cx="150" cy="50" r="20"/></mask>
-     <linearGradient id="fade"><stop stop-color="#fff"/><stop offset="1" stop-color="#fff" stop-opacity="0"/></linearGradient>
-     <mask id="c" style="mask-type:alpha" maskContentUnits="objectBoundingBox"><rect width="1" height="1" fill="url(#fade)"/></mask></defs>
-     <g mask="url(#a)"><rect width="100" height="60" fill="#28c"/><rect y="60" width="100" height="40" fill="#fc3"/></g>
-     <rect x="105" y="10" width="90" height="80" fill="crimson" mask="url(#b)"/>
-     <rect x="10" y="110" width="180" height="70" fill="#093" mask="url(#c)"/>`,
-    'viewBox="0 0 200 200" fill="none"',
-  ),
   opacities: svg(
     `<g opacity="50%"><circle cx="45" cy="50" r="35" fill="red"/><circle cx="75" cy="50" r="35" fill="blue"/></g>
      <rect x="130" y="20" width="50" height="60" fill="#0a08" stroke="hsl(280 60% 40%)" stroke-opacity=".6" stroke-width="16"/>

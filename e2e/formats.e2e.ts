@@ -243,13 +243,13 @@ it('makes the same files in a page, which hands the pictures in and encodes the 
     ).toEqual({})
 })
 
-/** A layer without what a paste leaves out of an SVG: pictures, filters and blend modes. */
+/** A layer without what a paste leaves out of an SVG: pictures, filters, blend modes and masks other than clips. */
 function asPasted(layer: Drawn): Drawn[] {
   const { effects = [], children = [] } = layer
   const isPicture = effects.some(
     (e) => ['NOISE', 'GRAIN', 'CUSTOM'].includes(e.type!) || e.blurOpType === 'PROGRESSIVE',
   )
-  if (isPicture) return [{ ...layer, visible: false }]
+  if (isPicture || (layer.mask && layer.maskType !== 'OUTLINE')) return [{ ...layer, visible: false }]
   const paints = (list: Paint[] = []) =>
     list.flatMap((paint): Paint[] => {
       if (paint.type === 'GRADIENT_ANGULAR' || paint.type === 'GRADIENT_DIAMOND') return [paint]
@@ -329,14 +329,13 @@ describe('the sheet’s SVG, pasted back', () => {
     expect(back(found)).toMatchObject({ type: 'ROUNDED_RECTANGLE', fillPaints: [{ type, stops }] })
   })
 
-  it('has every clip and mask as a mask, and the background blur on its shape', () => {
-    const cutters = ({ type, resizeToFit, mask, maskType = 'ALPHA', children = [] }: Drawn): string[] => [
-      ...(type === 'FRAME' && !resizeToFit ? ['OUTLINE'] : []),
-      ...(mask ? [maskType] : []),
-      ...children.flatMap(cutters),
-    ]
-    const masks = layers.filter(({ mask }) => mask).map(({ maskType }) => maskType)
-    expect(masks.sort()).toEqual(cutters({ type: 'FRAME', children: sheet.layers }).sort())
+  it('has every clip as a mask, and the background blur on its shape', () => {
+    const clips = (layer: Drawn): number =>
+      Number((layer.type === 'FRAME' && !layer.resizeToFit) || layer.maskType === 'OUTLINE') +
+      (layer.children ?? []).reduce((sum, child) => sum + clips(child), 0)
+    const masks = layers.filter(({ mask }) => mask)
+    expect(masks).toHaveLength(clips({ type: 'FRAME', children: sheet.layers }))
+    expect(new Set(masks.map(({ maskType }) => maskType))).toEqual(new Set(['OUTLINE']))
     expect(layers.find(({ effects }) => effects?.length)).toMatchObject({
       type: 'ROUNDED_RECTANGLE',
       fillPaints: [{ type: 'SOLID' }],

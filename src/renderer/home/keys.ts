@@ -2,7 +2,6 @@
 import { latinKey } from '../../shared/shortcuts/latin-key.ts'
 import type { Browser } from './browser.ts'
 import { itemsMenu, run, runMenuCommand, trashSelected } from './commands.ts'
-import { focusedItem } from './keep-focus.ts'
 import { clickSelect, focusStart, isMoveKey, moveFocus } from './selection.ts'
 
 const TEXT = 'input, textarea, [contenteditable="true"]'
@@ -49,9 +48,7 @@ export function handleKey(browser: Browser, event: KeyboardEvent): void {
     itemsMenu(browser, { ...where, preventDefault: () => event.preventDefault() }, item)
   } else if (isMoveKey(key) && !event.altKey && !mod && ids.length > 0) {
     event.preventDefault()
-    const focused = chosen ? null : focusedItem(event.target)
-    // with nothing selected, the first key takes the item that has the keyboard
-    const target = focused ?? moveFocus(ids, focusStart(selection, event.shiftKey), key, columns)
+    const target = moveFocus(ids, focusStart(selection, event.shiftKey), key, columns)
     if (target === null) return
     browser.set({ selection: clickSelect(selection, ids, target, { shift: event.shiftKey }) })
     browser.focusItem(target)

@@ -7,7 +7,7 @@ import type { XmlElement } from './xml.ts'
 /** Attributes that are properties too, and so can be overruled by style sheets. */
 const PRESENTATION = new Set(
   `fill fill-opacity fill-rule stroke stroke-opacity stroke-width stroke-linecap stroke-linejoin stroke-miterlimit
-  stroke-dasharray color visibility display opacity clip-path clip-rule mask mask-type stop-color stop-opacity transform`.split(
+  stroke-dasharray color visibility display opacity clip-path clip-rule stop-color stop-opacity transform`.split(
     /\s+/,
   ),
 )
@@ -34,9 +34,7 @@ export class SvgDocument {
     readonly wide = false,
   ) {
     const [, , w = 0, h = 0] = parseViewBox(root.attrs.get('viewBox')) ?? []
-    const [width, height] = ['width', 'height'].map((side) => num(root.attrs.get(side), 0))
-    // a side that isn't given follows the other one
-    this.size = { w: width || (height * w) / h || w, h: height || (width * h) / w || h }
+    this.size = { w: num(root.attrs.get('width'), w), h: num(root.attrs.get('height'), h) }
     this.viewport = w > 0 ? { w, h } : this.size
     const order = { n: 0 }
     const waiting = [root]

@@ -3,10 +3,10 @@ import type { Subpath } from '../look/networkBlob.ts'
 import type { Declarations } from './css.ts'
 import { nameOf, type SvgDocument, transformOf } from './document.ts'
 import { bounds, transformed } from './geometry.ts'
-import { group, type ShapeItem, type SvgItem, showsAll } from './items.ts'
+import { group, type ShapeItem, type SvgItem } from './items.ts'
 import { geometryOf, maskShape, shape } from './shapes.ts'
 import { INITIAL_STYLE, type Style, styleOf } from './style.ts'
-import { num, numbers, parseReference, parseTransform, parseViewBox, share, viewBoxMatrix } from './values.ts'
+import { num, parseReference, parseTransform, parseViewBox, share, viewBoxMatrix } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
 export interface Skipped {
@@ -16,9 +16,6 @@ export interface Skipped {
 
 /** References in references that are still followed. */
 const USE_DEPTH = 16
-
-/** A matrix that gives full red, green and blue, and leaves the alpha */
-const WHITENING = '00001000010000100010'
 
 /** All others draw nothing where they stand: definitions, descriptions, scripts, foreign content. */
 const READ = new Set(
@@ -30,21 +27,14 @@ export class Importer {
   /** What has no layer to become */
   readonly skipped: Skipped = { text: 0, images: 0 }
   #useDepth = 0
-  readonly #rootStyle: Style
-  /** Those whose content is being read */
-  readonly #openMasks = new Set<XmlElement>()
 
-  constructor(private readonly document: SvgDocument) {
-    this.#rootStyle = styleOf(document.declared(document.root), INITIAL_STYLE, document.viewport)
-  }
+  constructor(private readonly document: SvgDocument) {}
 
   run(): SvgItem[] {
-    const { root, size } = this.document
-    return this.#children(
-      root,
-      fitted(root, () => [size.w, size.h]),
-      this.#rootStyle,
-    )
+    const { root, size, viewport } = this.document
+    const sized = root.attrs.has('width') && root.attrs.has('height')
+    const matrix = sized ? fitted(root, () => [size.w, size.h]) : IDENTITY
+    return this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
   }
 
   #children(parent: XmlElement, matrix: Matrix, style: Style): SvgItem[] {
@@ -75,11 +65,8 @@ export class Importer {
     const items = document.budget.deeper(() =>
       this.#content(element, matrix, style, share(declared.get('opacity'))),
     )
-    if (items.length === 0) return []
-    const mask = this.#mask(element, declared, matrix)
-    const shown = mask && !showsAll(mask, items) ? group([mask, ...items], 'Mask group', 1) : items
-    const clip = this.#clipMask(element, declared, matrix)
-    return clip ? group([clip, ...shown], 'Clip path group', 1) : shown
+    const mask = items.length > 0 && this.#clipMask(element, declared, matrix)
+    return mask ? group([mask, ...items], 'Clip path group', 1) : items
   }
 
   /** Where a reference or a drawing inside the drawing puts what it shows. */
@@ -136,51 +123,17 @@ export class Importer {
     return opacity < 1 ? group(items, nameOf(use), opacity, true) : items
   }
 
-  /** A property's clip path or mask; undefined for anything else. */
-  #cutter(name: 'clipPath' | 'mask', reference: string | undefined): XmlElement | undefined {
-    const cutter = this.document.byId(parseReference(reference ?? '')?.id)
-    return cutter?.name === name ? cutter : undefined
-  }
-
-  /** Where the content of a clip path or a mask stands; null if that refers to a box that the element lacks. */
-  #cutterPlace(cutter: XmlElement, units: string, element: XmlElement, matrix: Matrix): Matrix | null {
-    const { document } = this
-    document.charge(cutter)
-    const place = multiply(matrix, parseTransform(cutter.attrs.get('transform')))
-    if (cutter.attrs.get(units) !== 'objectBoundingBox') return place
-    const box = bounds(geometryOf(document, element)?.paths ?? [])
-    return box && multiply(place, fromUnitBox(box))
-  }
-
-  /** Without it, what a logo cuts out would be filled. */
-  #mask(element: XmlElement, declared: Declarations, matrix: Matrix): SvgItem | null {
-    const mask = this.#cutter('mask', declared.get('mask'))
-    if (!mask || this.#openMasks.has(mask)) return null
-    const place = this.#cutterPlace(mask, 'maskContentUnits', element, matrix)
-    if (!place) return null
-    const own = this.document.declared(mask)
-    this.#openMasks.add(mask)
-    const items = this.document.budget.deeper(() =>
-      this.#children(mask, place, styleOf(own, this.#rootStyle, this.document.viewport)),
-    )
-    this.#openMasks.delete(mask)
-    const [content] = group(items, undefined, 1)
-    const type = own.get('mask-type') === 'alpha' || this.#isWhitened(mask) ? 'ALPHA' : 'LUMINANCE'
-    return content ? { ...content, name: nameOf(mask) ?? 'Mask', mask: type } : null
-  }
-
-  /** Converted PDFs paint masks white by a filter, so that only their opacity counts. */
-  #isWhitened(mask: XmlElement): boolean {
-    return mask.children.some(({ attrs }) => {
-      const filter = this.document.byId(parseReference(attrs.get('filter') ?? '')?.id)
-      return filter?.children.some((effect) => numbers(effect.attrs.get('values')).join('') === WHITENING)
-    })
-  }
-
   #clipMask(element: XmlElement, declared: Declarations, matrix: Matrix): ShapeItem | null {
-    const clip = this.#cutter('clipPath', declared.get('clip-path'))
-    const place = clip && this.#cutterPlace(clip, 'clipPathUnits', element, matrix)
-    if (!place) return null
+    const { document } = this
+    const clip = document.byId(parseReference(declared.get('clip-path') ?? '')?.id)
+    if (clip?.name !== 'clipPath') return null
+    document.charge(clip)
+    let place = multiply(matrix, parseTransform(clip.attrs.get('transform')))
+    if (clip.attrs.get('clipPathUnits') === 'objectBoundingBox') {
+      const box = bounds(geometryOf(document, element)?.paths ?? [])
+      if (!box) return null
+      place = multiply(place, fromUnitBox(box))
+    }
     const parts = clip.children.flatMap((child) => this.#clipParts(child, place))
     const paths = parts.flatMap((part) => part.paths)
     return maskShape(

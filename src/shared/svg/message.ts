@@ -75,7 +75,6 @@ function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
       size: { x: box.w, y: box.h },
       transform: translation(box.x - corner.x, box.y - corner.y),
       ...(opacity < 1 && { opacity }),
-      ...(item.mask && { mask: true, maskType: item.mask }),
       ...(item.kind === 'group' ? groupFields(item) : shapeFields(item, blobs)),
     })
     if (item.kind !== 'group') return
@@ -118,6 +117,7 @@ function shapeFields(item: ShapeItem, blobs: string[]): Fields {
     strokeJoin: item.join,
     miterLimit: item.miter,
     ...(item.dash.length > 0 && { dashPattern: item.dash }),
+    ...(item.mask && { mask: true, maskType: 'OUTLINE' }),
     ...(backgroundBlur && { effects: [{ type: 'BACKGROUND_BLUR', radius: backgroundBlur, visible: true }] }),
     ...(cornerRadius && { cornerRadius }),
     ...(type === 'VECTOR' && {

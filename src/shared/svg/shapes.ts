@@ -79,7 +79,7 @@ export function maskShape(name: string, paths: Subpath[], evenOdd: boolean): Sha
   const box = boxOf(paths)
   const line = { strokeWidth: 1, cap: 'NONE', join: 'MITER', miter: 4 } as const
   const look = { fills: [solid(BLACK, 1)], strokes: [], dash: [], opacity: 1, ...line }
-  return box && { kind: 'shape', type: 'VECTOR', name, box, paths, evenOdd, mask: 'OUTLINE', ...look }
+  return box && { kind: 'shape', type: 'VECTOR', name, box, paths, evenOdd, mask: true, ...look }
 }
 
 /** Null for paths that no document can hold, too. */

@@ -74,9 +74,6 @@ export function MenuPanel(props: MenuPanelProps) {
     }
   }, [entries])
 
-  const step = (from: number, by: 1 | -1) =>
-    nextEnabled(entries.length, (index) => isChoosable(entries[index]), from, by)
-
   const placing = useRef({ at, how: props })
   placing.current = { at, how: props }
   useLayoutEffect(() => {
@@ -85,10 +82,7 @@ export function MenuPanel(props: MenuPanelProps) {
     placePanel(element, placing.current.at, placing.current.how)
   }, [])
   useLayoutEffect(() => {
-    if (!focus || placing.current.how.static) return
-    panel.current?.focus({ preventScroll: true })
-    // keys that open a submenu go on in it
-    if (placing.current.how.submenu) setHighlighted((now) => (now < 0 ? step(-1, 1) : now))
+    if (focus && !placing.current.how.static) panel.current?.focus({ preventScroll: true })
   }, [focus])
   useEffect(() => () => clearTimeout(pending.current), [])
 
@@ -154,8 +148,8 @@ export function MenuPanel(props: MenuPanelProps) {
     // a field in the menu's head keeps its own keys
     if (event.target !== panel.current) return
     const entry = entries[highlighted]
-    const move = (from: number, by: 1 | -1) => {
-      const next = step(from, by)
+    const move = (from: number, step: 1 | -1) => {
+      const next = nextEnabled(entries.length, (at) => isChoosable(entries[at]), from, step)
       if (next < 0) return
       setSubmenu(null)
       highlight(next)
