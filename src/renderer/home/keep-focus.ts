@@ -30,5 +30,5 @@ export function useKeptFocus(browser: Browser, items: readonly HomeItem[]) {
 }
 
 /** The item that has the keyboard, or a button on it. */
-export const focusedItem = (target: EventTarget | null): string | null =>
+const focusedItem = (target: EventTarget | null): string | null =>
   (target instanceof Element && target.closest<HTMLElement>('[data-collection-item]')?.dataset.id) || null
