@@ -34,23 +34,15 @@ export function mediaPaint(image: ImportedImage): NonNullable<EngineNodeChange['
   } as NonNullable<EngineNodeChange['fillPaints']>[number]
 }
 
-/** A longer row would be a line that nobody can look at. */
-const LONGEST_ROW = 12
-
-/** The corners of layers that lie side by side, many of them in several rows, and the room that all take. */
+/** The corners of layers that lie in a row, and the room that all take. */
 export function sideBySide(sizes: readonly Point[]): { corners: Point[]; size: Point } {
-  const across = sizes.length > LONGEST_ROW ? Math.ceil(Math.sqrt(sizes.length)) : sizes.length
-  const size = { x: 0, y: 0 }
-  const next = { x: 0, y: 0 }
-  const corners = sizes.map(({ x, y }, i) => {
-    if (i > 0 && i % across === 0) Object.assign(next, { x: 0, y: size.y + PLACE_GAP })
-    const corner = { ...next }
-    size.x = Math.max(size.x, corner.x + x)
-    size.y = Math.max(size.y, corner.y + y)
-    next.x += x + PLACE_GAP
+  let next = 0
+  const corners = sizes.map(({ x }) => {
+    const corner = { x: next, y: 0 }
+    next += x + PLACE_GAP
     return corner
   })
-  return { corners, size }
+  return { corners, size: { x: Math.max(0, next - PLACE_GAP), y: Math.max(0, ...sizes.map(({ y }) => y)) } }
 }
 
 /** A message that places pictures side by side from `origin`, in page units. */
