@@ -158,11 +158,14 @@ async function work(page: Frame, { mouse, keyboard }: Page, meter: Meter, { labe
   }
 }
 
+/** However often a step changes layers, it does so at once; between two of them is a pause. */
+const stepsIn = (changes: readonly number[]): number =>
+  changes.filter((time, i) => i === 0 || time - changes[i - 1]! > STEP_MS / 2).length
+
 /** What the page's own thread worked in every step of some fields over the same layers, the first steps too. */
 async function stepsOf(app: Application, page: Frame, names: string[]): Promise<Map<string, Steps>> {
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
-  const changes = () => page.evaluate(() => window.__quorixEditor!.store.changes)
   const times: { field: string; way: keyof Steps; from: number; to: number }[] = []
   let [from, edited] = [0, 0]
   const pause = () => new Promise((done) => setTimeout(done, STEP_MS))
@@ -181,11 +184,17 @@ async function stepsOf(app: Application, page: Frame, names: string[]): Promise<
     },
   })
   const framesOf = await traceFrames(app.browser, page, async () => {
+    const changed = await page.evaluateHandle(() => {
+      const times: number[] = []
+      window.__quorixEditor!.engine.on('NODES_CHANGED', () => times.push(performance.now()))
+      return times
+    })
     for (const name of names) {
-      const before = await changes()
+      const before = stepsIn(await changed.jsonValue())
       edited = 0
       await work(page, app.window, meterOf(name), FIELDS[name]!)
-      if ((await changes()) - before < edited) throw new Error(`A step of ${name} changed no layer`)
+      if (stepsIn(await changed.jsonValue()) - before < edited)
+        throw new Error(`A step of ${name} changed no layer`)
     }
   })
   const steps = new Map<string, Steps>(

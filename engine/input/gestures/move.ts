@@ -137,10 +137,10 @@ export class Moving implements Gesture {
       if (node.parent !== home) this.#write.move(node, home, index)
       const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
       // at home the flow keeps its place; anywhere else it gets one when it is dropped
-      const keeps = flows && home === parent && !this.#copies
+      const stays = flows && home === parent && !this.#copies
       // it comes to the front until the end: both times it is written, and so painted anew
       if (flows && home === parent) held.add(node)
-      const positioning = flows && !keeps ? 'ABSOLUTE' : start.positioning
+      const positioning = flows && !stays ? 'ABSOLUTE' : start.positioning
       const space = home.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(home))
       const onPage = multiply(translation(dx, dy), start.matrix)
       const fields: Partial<NodeChange> = { transform: space ? multiply(space, onPage) : onPage }

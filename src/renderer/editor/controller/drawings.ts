@@ -123,24 +123,19 @@ export function filesInRow(
   images: readonly ImportedImage[],
   { x, y }: Point,
 ): EngineMessage {
-  const places = sideBySide(sizesOf(drawings, images)).corners.map((at) => ({ x: x + at.x, y: y + at.y }))
-  const pictures = imageRectangles(images, { x: 0, y: 0 })
-  const nodeChanges = pictures.nodeChanges.map((node, i) => ({
-    ...node,
-    transform: onWholePixel(places[drawings.length + i]),
-  }))
+  const { corners } = sideBySide(sizesOf(drawings, images))
+  const place = (i: number) => ({ x: x + (corners[i]?.x ?? 0), y })
   return joined([
-    ...drawings.map((drawing, i) => drawingAt(drawing, places[i])),
-    { ...pictures, nodeChanges },
+    ...drawings.map((drawing, i) => drawingAt(drawing, place(i))),
+    imageRectangles(images, place(drawings.length)),
   ])
 }
 
-const onWholePixel = ({ x, y }: Point) => translation(Math.round(x), Math.round(y))
-
 /** The drawing with its top layer's corner on the whole pixel nearest to a point. */
-export function drawingAt(drawing: EngineMessage, point: Point): EngineMessage {
+export function drawingAt(drawing: EngineMessage, { x, y }: Point): EngineMessage {
   const [top, ...inner] = drawing.nodeChanges
-  return { ...drawing, nodeChanges: [{ ...top, transform: onWholePixel(point) }, ...inner] }
+  const transform = translation(Math.round(x), Math.round(y))
+  return { ...drawing, nodeChanges: [{ ...top, transform }, ...inner] }
 }
 
 /** One paste out of several, which all count their temporary ids and their blobs from the start. */
