@@ -1,6 +1,7 @@
-// Who may import whom. Arrows point one way; this says so when one turns round.
+// Who may import whom. Arrows point one way; this says so when one turns round, and when they close a circle.
 import { readdirSync, readFileSync } from 'node:fs'
-import { dirname, join, relative, sep } from 'node:path'
+import { dirname, join, posix } from 'node:path'
+import { circlesIn } from './circles.mjs'
 import { root } from './setup.mjs'
 
 /** Longest matching folder wins. An entry may import itself and what it lists. */
@@ -27,30 +28,39 @@ const owner = (path) =>
     .filter((folder) => inside(path, folder))
     .sort((a, b) => b.length - a.length)[0]
 
-const wrong = []
+/** Each source file with those it imports, types included. */
+const imports = new Map()
 function visit(folder) {
   for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`
     if (entry.isDirectory()) visit(path)
     // tests and their fixtures may reach across the house to set a scene
-    else if (/\.tsx?$/.test(entry.name) && !/(\.test|^fixture)\.tsx?$/.test(entry.name)) check(path)
+    else if (/\.tsx?$/.test(entry.name) && !/(\.test|^fixture)\.tsx?$/.test(entry.name))
+      imports.set(path, importsOf(path))
   }
 }
 
-function check(path) {
-  const from = owner(path)
+function importsOf(path) {
   const text = readFileSync(join(root, path), 'utf8')
-  for (const [, target] of text.matchAll(/(?:from|import)\s*\(?\s*['"](\.[^'"?]+)(?:\?[^'"]*)?['"]/g)) {
-    const to = relative(root, join(root, dirname(path), target))
-      .split(sep)
-      .join('/')
+  const found = text.matchAll(/(?:from|import)\s*\(?\s*['"](\.[^'"?]+)(?:\?[^'"]*)?['"]/g)
+  return [...found].map(([, target]) => posix.join(dirname(path), target))
+}
+
+for (const folder of ['schema', 'src', 'engine']) visit(folder)
+const wrong = []
+for (const [path, targets] of imports) {
+  const from = owner(path)
+  for (const to of targets) {
     if (inside(to, from) && owner(to) === from) continue
     if (MAY_IMPORT[from].some((folder) => inside(to, folder))) continue
     wrong.push(`${path} may not import ${to}`)
   }
 }
-
-for (const folder of ['schema', 'src', 'engine']) visit(folder)
 for (const line of wrong) console.error(line)
 if (wrong.length > 0) process.exit(1)
+
+for (const circle of circlesIn(imports)) {
+  const folders = new Set(circle.map((path) => dirname(path)))
+  if (folders.size > 1) console.log(`${circle.length} files import each other: ${circle.join(' ')}`)
+}
 console.log('Imports point the right way.')
