@@ -1,3 +1,4 @@
+import type { Box, Point } from '../src/shared/geometry/matrix.ts'
 import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 
@@ -126,10 +127,7 @@ export type VectorTool = (typeof VECTOR_TOOLS)[number]
 
 // ---------------------------------------------------------------- records
 
-export interface Point {
-  x: number
-  y: number
-}
+export type { Point }
 export interface Camera {
   /** screen = page × zoom + (x, y), in canvas CSS pixels. */
   x: number
@@ -290,7 +288,7 @@ export interface EngineEvents {
     ref: string
     selStart?: number
     selEnd?: number
-    caretRectCss?: { x: number; y: number; width: number; height: number }
+    caretRectCss?: Box
     composing?: boolean
   }
   VECTOR_EDIT: { active: boolean; [state: string]: unknown }
@@ -428,7 +426,7 @@ export interface ReadCalls {
   newGuid(): string
   guideAt(x: number, y: number): string | null
   /** The upright page box of layers, without strokes and effects. */
-  pageBox(refs: readonly string[]): { x: number; y: number; width: number; height: number } | null
+  pageBox(refs: readonly string[]): Box | null
   /** Layers of a page with image paints. */
   images(page?: string): { ref: string; hashes: string[] }[]
 }

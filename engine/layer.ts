@@ -1,8 +1,9 @@
+import type { Box } from '../src/shared/geometry/matrix.ts'
 import type { GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
 import type { BoxFields } from './doc/boxFields.ts'
 import type { Doc } from './kernel.ts'
 
-export type { GUID, Matrix, NodeChange, NodeType, Vector }
+export type { Box, GUID, Matrix, NodeChange, NodeType, Vector }
 
 /** What a layer's fields are worth once absent ones stand for their defaults. */
 export type Fields = Omit<NodeChange, Defaulted> & { [K in Defaulted]-?: NonNullable<NodeChange[K]> }
@@ -88,11 +89,4 @@ export interface Node extends Layer {
   /** Rises with every change of the record itself. */
   readonly ver: number
   readonly holder: null
-}
-
-export interface Box {
-  x: number
-  y: number
-  width: number
-  height: number
 }

@@ -1,15 +1,4 @@
 import {
-  decodeMessage,
-  encodeMessage,
-  type GUID,
-  INTERNAL_CANVAS_GUID,
-  type Message,
-  messageToKiwi,
-  type NodeChange,
-} from '../../src/shared/schema/index.ts'
-import { makeRoom, stepAside } from '../commands/aside.ts'
-import { inStoredKind } from '../doc/kinds.ts'
-import {
   apply,
   boundsOf,
   contains,
@@ -20,7 +9,18 @@ import {
   overlaps,
   translation,
   union,
-} from '../doc/matrix.ts'
+} from '../../src/shared/geometry/matrix.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  type GUID,
+  INTERNAL_CANVAS_GUID,
+  type Message,
+  messageToKiwi,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+import { makeRoom, stepAside } from '../commands/aside.ts'
+import { inStoredKind } from '../doc/kinds.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, chain, type DocNode, isPinned } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'

@@ -1,7 +1,7 @@
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
 import { counts } from '../counts.ts'
 import { prepareDerived } from '../doc/derived.ts'
-import { boundsOf, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
   ANY_FIELD,

@@ -1,5 +1,5 @@
+import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { LayoutGrid } from '../../src/shared/schema/index.ts'
-import { apply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'

@@ -1,4 +1,4 @@
-import { multiply } from '../doc/matrix.ts'
+import { multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Box, Matrix } from '../layer.ts'
 import { hatchBox } from '../paint/pixels.ts'
 import type { CanvasPen } from './pen.ts'

@@ -1,7 +1,7 @@
 import type { Canvas, CanvasKit, Paint } from 'canvaskit-wasm'
 import { CHROME_COLORS, chromePalette } from '../../src/shared/design/chrome.ts'
+import { apply, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type PathData, transformPath } from '../../src/shared/look/path.ts'
-import { apply, multiply } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'

@@ -1,6 +1,6 @@
+import { invert, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../calls/reads.ts'
 import { isLibraryCopy } from '../calls/writes.ts'
-import { invert, multiply, translation, union } from '../doc/matrix.ts'
 import { type DocNode, isPinned } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { isFlow } from '../input/gestures/move.ts'

@@ -1,5 +1,5 @@
+import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../calls/reads.ts'
-import { boundsOf, union } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'

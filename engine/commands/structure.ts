@@ -1,6 +1,6 @@
+import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { layerBox } from '../calls/reads.ts'
-import { invert, moved, multiply, translation, union } from '../doc/matrix.ts'
 import { type DocNode, isPinned, outermost } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { keepInView } from '../input/camera.ts'

@@ -1,6 +1,6 @@
+import { apply, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { layerBox } from '../calls/reads.ts'
-import { apply, union } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { selectionBox } from '../input/box.ts'

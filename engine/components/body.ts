@@ -1,7 +1,7 @@
 import { slotProperty } from '../../src/shared/components/properties.ts'
+import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/boxFields.ts'
-import { IDENTITY } from '../doc/matrix.ts'
 import { type DocNode, defaultOf } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import type { Fields, Laid, Layer, Vector } from '../layer.ts'

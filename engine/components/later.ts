@@ -1,5 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
-import { boundsOf, overlaps } from '../doc/matrix.ts'
+import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { GestureView } from '../hooks.ts'

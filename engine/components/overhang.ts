@@ -1,4 +1,4 @@
-import { boundsOf, contains } from '../doc/matrix.ts'
+import { boundsOf, contains } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'

@@ -1,5 +1,5 @@
 import { slotProperty } from '../../src/shared/components/properties.ts'
-import { multiply } from '../doc/matrix.ts'
+import { multiply } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix } from '../layer.ts'

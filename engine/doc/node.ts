@@ -1,9 +1,9 @@
+import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, NodeType, Vector } from '../layer.ts'
 import type { BoxFields } from './boxFields.ts'
 import type { Doc } from './doc.ts'
-import { IDENTITY } from './matrix.ts'
 import type { UnreadTree } from './unread.ts'
 
 const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })

@@ -1,7 +1,7 @@
 import { mapValue } from '../../src/shared/document/index.ts'
+import { storedMatrix } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, MODEL, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { Matrix } from '../layer.ts'
-import { storedMatrix } from './matrix.ts'
 
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])
 

@@ -1,4 +1,4 @@
-import { apply, invert } from '../doc/matrix.ts'
+import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { BoardGrid, BoxNumbers } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'

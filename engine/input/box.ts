@@ -1,5 +1,5 @@
+import { apply, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../calls/reads.ts'
-import { apply, invert, multiply, translation } from '../doc/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
 

@@ -1,5 +1,5 @@
+import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import { holdsLayers } from '../calls/writes.ts'
-import { apply, invert } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
 import { isFlow } from '../engine.ts'
 import { hooks } from '../hooks.ts'

@@ -1,4 +1,4 @@
-import { apply } from '../doc/matrix.ts'
+import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { type Handle, type SelectionBox, screenBox } from './box.ts'

@@ -1,7 +1,7 @@
+import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { layerBox } from '../calls/reads.ts'
 import { stripes } from '../chrome/grids.ts'
-import { apply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { contoursOf } from '../geom/contour.ts'
 import type { EngineInstance } from '../instance.ts'

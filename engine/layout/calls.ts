@@ -1,4 +1,4 @@
-import { boundsOf } from '../doc/matrix.ts'
+import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import { remember, scaleAll } from '../input/scale.ts'

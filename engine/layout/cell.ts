@@ -1,5 +1,5 @@
+import { boundsOf, IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
-import { boundsOf, IDENTITY } from '../doc/matrix.ts'
 import type { Doc } from '../kernel.ts'
 import type { Layer, Node } from '../layer.ts'
 import { limited } from './flow.ts'

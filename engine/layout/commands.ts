@@ -1,7 +1,7 @@
+import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { needSome } from '../commands/arrange.ts'
 import { freeName } from '../commands/freeName.ts'
 import { FRAME_ROUND, wrap } from '../commands/structure.ts'
-import { boundsOf } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'

@@ -1,7 +1,7 @@
+import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { counts } from '../counts.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import { borrowMarks, type Marked, type Marks, returnMarks } from '../doc/marks.ts'
-import { IDENTITY } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { Doc } from '../kernel.ts'

@@ -1,6 +1,6 @@
+import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
-import { boundsOf } from '../doc/matrix.ts'
 import type { DropSlot } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../kernel.ts'

@@ -1,5 +1,5 @@
+import { apply, boundsOf, IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
-import { apply, boundsOf, IDENTITY, invert, multiply } from '../doc/matrix.ts'
 import type { Layer } from '../layer.ts'
 import { Cell } from './cell.ts'
 import { constrain } from './constraints.ts'

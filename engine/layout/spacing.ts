@@ -1,5 +1,5 @@
+import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
-import { boundsOf } from '../doc/matrix.ts'
 import type { Box, Layer } from '../kernel.ts'
 import { Cell } from './cell.ts'
 import { justifyOf, shareOf } from './sides.ts'

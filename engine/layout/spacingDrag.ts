@@ -1,5 +1,5 @@
+import { apply, invert } from '../../src/shared/geometry/matrix.ts'
 import type { SpacingField } from '../../src/shared/geometry/spacing.ts'
-import { apply, invert } from '../doc/matrix.ts'
 import { PointerType } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange, PointerInput, Vector } from '../kernel.ts'

@@ -1,7 +1,7 @@
+import { apply, boundsOf, cut, invert } from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import { drawHatch, type HatchedBox } from '../chrome/hatch.ts'
 import type { CanvasPen } from '../chrome/pen.ts'
-import { apply, boundsOf, cut, invert } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer, ChromePen, Layer, PointerInput, Vector } from '../kernel.ts'

@@ -1,6 +1,6 @@
+import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import type { Doc as DocRecords } from '../doc/doc.ts'
 import { borrowMarks, returnMarks } from '../doc/marks.ts'
-import { sameMatrix } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Notes } from '../hooks.ts'
 import type { Doc, Write } from '../kernel.ts'

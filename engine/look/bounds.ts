@@ -1,6 +1,6 @@
+import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
 import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
-import { boundsOf, union } from '../doc/matrix.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { pixels } from '../text/spec.ts'
 import { isShownWhole } from '../text/whole.ts'

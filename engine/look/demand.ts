@@ -1,6 +1,6 @@
+import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import { imageMap } from '../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { boundsOf, overlaps } from '../doc/matrix.ts'
 import type { Box, Instance } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { isFailed, onPicture, pictureHash, pictureOf, picturesSize, SMALL, shrink } from './pictures.ts'

@@ -1,5 +1,5 @@
 import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
-import { boundsOf } from '../doc/matrix.ts'
+import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'

@@ -1,7 +1,7 @@
 import type { Canvas } from 'canvaskit-wasm'
+import { boundsOf, IDENTITY, multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { Matrix, TransformModifier } from '../../src/shared/schema/index.ts'
-import { boundsOf, IDENTITY, multiply, rotation, translation } from '../doc/matrix.ts'
 import type { Look } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
 import { kit } from './kit.ts'

@@ -1,7 +1,7 @@
 import { BLEND_MODES } from '../../src/shared/design/blend-modes.ts'
+import { multiply, rotation, translation } from '../../src/shared/geometry/matrix.ts'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { multiply, rotation, translation } from '../doc/matrix.ts'
 import { type Drawn, solid } from './fixture.ts'
 
 /** The picture that the sheet's image paints show, for whoever has one of this size to hand in. */

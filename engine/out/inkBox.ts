@@ -1,5 +1,5 @@
+import { boundsOf, IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
-import { boundsOf, IDENTITY, multiply } from '../doc/matrix.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { clipsChildren, effectReach } from '../look/bounds.ts'
 import { isGroup, outline } from '../look/outline.ts'

@@ -1,5 +1,5 @@
+import { multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { multiply } from '../doc/matrix.ts'
 import type { Layer, Matrix } from '../kernel.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'

@@ -1,5 +1,5 @@
+import { translation } from '../../src/shared/geometry/matrix.ts'
 import { type PathData, transformPath } from '../../src/shared/look/path.ts'
-import { translation } from '../doc/matrix.ts'
 import { movedBox, roundBoxPath } from '../geom/box.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import { ellipsePath } from '../geom/shapes.ts'

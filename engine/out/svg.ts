@@ -1,10 +1,9 @@
-import { fromUnitBox } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/imageMap.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
 import { bytesToBase64 } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import { boundsOf, invert, multiply } from '../doc/matrix.ts'
 import { dashLengths } from '../geom/measure.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import type { Instance, Layer, Matrix } from '../kernel.ts'
@@ -290,8 +289,8 @@ class SvgWriter implements Sink {
     const place = fromUnitBox({
       x: box.x,
       y: box.y,
-      w: box.width / pixels.width,
-      h: box.height / pixels.height,
+      width: box.width / pixels.width,
+      height: box.height / pixels.height,
     })
     const data = bytesToBase64(pngOf(pixels, isP3(layer.node)))
     const attributes = {
@@ -344,7 +343,7 @@ function strokeAttributes(
 function gradientOver({ paint, layer, matrix, path }: Area): Paint {
   const map = gradientMap(paint.transform, layer.laid.size.x, layer.laid.size.y)
   const b = pathBounds(path)
-  const box = b && fromUnitBox({ x: b.x0, y: b.y0, w: b.x1 - b.x0 || 1, h: b.y1 - b.y0 || 1 })
+  const box = b && fromUnitBox({ x: b.x0, y: b.y0, width: b.x1 - b.x0 || 1, height: b.y1 - b.y0 || 1 })
   return {
     type: paint.type,
     stops: gradientStops(paint),

@@ -1,6 +1,6 @@
+import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { cssWeight } from '../../src/shared/look/css.ts'
 import { EMPTY_PATH } from '../../src/shared/look/path.ts'
-import { IDENTITY } from '../doc/matrix.ts'
 import type { Layer, Matrix } from '../kernel.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'

@@ -1,5 +1,5 @@
+import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import { boundsOf, overlaps } from '../doc/matrix.ts'
 import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
 import { drawnBounds } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'

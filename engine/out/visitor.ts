@@ -1,7 +1,7 @@
+import { boundsOf, IDENTITY, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
-import { boundsOf, IDENTITY, invert, multiply, translation } from '../doc/matrix.ts'
 import type { EnginePixels } from '../engine.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
 import type { Box, Instance, Layer, Matrix } from '../kernel.ts'

@@ -1,6 +1,6 @@
 import type { Canvas } from 'canvaskit-wasm'
+import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
-import { boundsOf } from '../doc/matrix.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
 import { heldAmong, paintOrder } from '../layout/order.ts'

@@ -1,5 +1,5 @@
 import type { Canvas, SkPicture } from 'canvaskit-wasm'
-import { multiply } from '../doc/matrix.ts'
+import { multiply } from '../../src/shared/geometry/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'

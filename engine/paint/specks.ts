@@ -1,7 +1,8 @@
 // What is too small to make out, as the eye sees it: setting and outlining it would cost more than all else on a page
 // seen from far.
+
+import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import type { Color } from '../../src/shared/schema/index.ts'
-import { boundsOf } from '../doc/matrix.ts'
 import type { Box, Layer } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
 

@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { contains } from '../doc/matrix.ts'
+import { contains } from '../../src/shared/geometry/matrix.ts'
 import { grown } from '../scene/scene.ts'
 import type { PagePainter } from './page.ts'
 import type { PixelRoom } from './pixels.ts'

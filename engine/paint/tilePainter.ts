@@ -1,5 +1,5 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
-import { overlaps } from '../doc/matrix.ts'
+import { overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
 import { LEAST_SIGMA } from '../look/effects.ts'

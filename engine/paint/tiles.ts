@@ -1,5 +1,5 @@
 import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
-import { contains, cut, overlaps, union } from '../doc/matrix.ts'
+import { contains, cut, overlaps, union } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix } from '../layer.ts'
 import { grown } from '../scene/scene.ts'

@@ -8,6 +8,7 @@ import {
   sameValue,
   valueIn,
 } from '../../src/shared/document/index.ts'
+import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
   type ItemChange,
@@ -18,7 +19,6 @@ import {
   UNCLEARABLE,
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { sameMatrix } from '../doc/matrix.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import type { NodeTrace } from '../hooks.ts'

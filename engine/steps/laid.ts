@@ -1,5 +1,5 @@
+import { exactMatrix, exactSize, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
-import { exactMatrix, exactSize, invert, multiply } from '../doc/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'

@@ -1,7 +1,7 @@
 import { changedItems, sameValue, withItems } from '../../src/shared/document/index.ts'
+import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { IDENTITY, moved } from '../doc/matrix.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { type Edits, hasKeys, type NodeEdit } from './change.ts'
 

@@ -1,5 +1,5 @@
+import { invert, moved, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
-import { invert, moved, multiply } from '../doc/matrix.ts'
 import { chain, type DocNode } from '../doc/node.ts'
 import { checkedFields, mapCopied } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'

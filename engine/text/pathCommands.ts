@@ -1,5 +1,5 @@
+import { apply, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { apply, multiply, translation } from '../doc/matrix.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Instance, Node } from '../kernel.ts'

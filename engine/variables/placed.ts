@@ -1,5 +1,5 @@
+import { apply, multiply, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { apply, multiply, rotation } from '../doc/matrix.ts'
 
 type Fields = Partial<NodeChange>
 

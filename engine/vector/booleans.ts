@@ -1,6 +1,6 @@
+import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { BooleanOperation } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
-import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
 import { type DocNode, outermost } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { Instance, Matrix, Node, Write } from '../kernel.ts'

@@ -1,3 +1,4 @@
+import { apply, IDENTITY, invert, multiply, union } from '../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
 import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
 import {
@@ -6,7 +7,6 @@ import {
   type Paint,
   STROKE_LINE_FIELDS,
 } from '../../src/shared/schema/index.ts'
-import { apply, IDENTITY, invert, multiply, union } from '../doc/matrix.ts'
 import { outermost } from '../doc/node.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'

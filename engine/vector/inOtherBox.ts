@@ -1,14 +1,13 @@
-import { fromUnitBox } from '../../src/shared/geometry/matrix.ts'
+import { fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, isGradient } from '../../src/shared/look/gradient.ts'
 import { cropped, isCroppable } from '../../src/shared/look/imageMap.ts'
 import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
-import { invert, multiply } from '../doc/matrix.ts'
 import type { Box, Matrix, Node, Vector } from '../kernel.ts'
 import type { fittedFields } from './network.ts'
 
 /** From the unit square of a box into the space that it lies in. A line has no height, and paints along it all the same. */
 export const fromUnit = ({ x, y, width, height }: Box): Matrix =>
-  fromUnitBox({ x, y, w: width || 1, h: height || 1 })
+  fromUnitBox({ x, y, width: width || 1, height: height || 1 })
 
 /**
  * Gradients and pictures of a layer of `size` that stay where they lie while another box takes them over. `box`: from

@@ -1,7 +1,7 @@
+import { multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import { emptyNetwork, encodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
 import { type PathData, pathBounds } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { multiply, translation } from '../doc/matrix.ts'
 import { segmentCurve } from '../geom/chains.ts'
 import { contourPath, contoursOf } from '../geom/contour.ts'
 import type { Doc, Matrix } from '../kernel.ts'

@@ -1,3 +1,4 @@
+import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import {
   DEFAULT_PATHFINDER,
   PATHFINDER_PRECISION,
@@ -11,7 +12,6 @@ import {
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { IDENTITY, invert, multiply } from '../doc/matrix.ts'
 import { outermost } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
 import { splitCrossings } from '../geom/faces.ts'

@@ -1,6 +1,6 @@
+import { multiply } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { TransformModifier } from '../../src/shared/schema/index.ts'
-import { multiply } from '../doc/matrix.ts'
 import type { Hooks } from '../hooks.ts'
 import type { Instance, Node } from '../kernel.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'

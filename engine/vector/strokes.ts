@@ -1,3 +1,4 @@
+import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { builtinBrush } from '../../src/shared/look/brushes.ts'
 import {
   DYNAMIC_DEFAULTS,
@@ -9,7 +10,6 @@ import {
 import { joinPaths, type PathData, Pen, parsePathText } from '../../src/shared/look/path.ts'
 import { flippedPoints, presetPoints, readWidthPoints } from '../../src/shared/look/widthProfile.ts'
 import type { BrushType, NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
-import { IDENTITY } from '../doc/matrix.ts'
 import type { EnginePixels } from '../engine.ts'
 import { strokeChains } from '../geom/chains.ts'
 import { united } from '../geom/ops.ts'

@@ -5,13 +5,13 @@ import {
   parseVariantName,
   variantSpecs,
 } from '../../../src/shared/components/variants.ts'
+import { union } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
 import { movable, needSome } from '../../commands/arrange.ts'
 import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { freeName } from '../../commands/freeName.ts'
 import { wrap } from '../../commands/structure.ts'
-import { union } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'

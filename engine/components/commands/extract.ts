@@ -1,6 +1,7 @@
 import { isOwnBinding, pathKey } from '../../../src/shared/components/overrides.ts'
 import { BINDING_OF, newPropertyDef, propertyOf } from '../../../src/shared/components/properties.ts'
 import { sameValue } from '../../../src/shared/document/index.ts'
+import { translation } from '../../../src/shared/geometry/matrix.ts'
 import {
   type ComponentPropAssignment,
   type ComponentPropDef,
@@ -10,7 +11,6 @@ import {
   type VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
 import { layerBox } from '../../calls/reads.ts'
-import { translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { keyRef } from '../../variables/refs.ts'

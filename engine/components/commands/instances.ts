@@ -5,11 +5,11 @@ import {
   variantFor,
   variantValues,
 } from '../../../src/shared/components/variants.ts'
+import { apply, invert, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
 import { holdsLayers, isLibraryCopy } from '../../calls/writes.ts'
 import { type Args, command } from '../../commands/command.ts'
-import { apply, invert, translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import type { Command } from '../../hooks.ts'

@@ -1,7 +1,7 @@
+import { translation } from '../../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../../calls/reads.ts'
 import { isLibraryCopy } from '../../calls/writes.ts'
 import { type Args, command } from '../../commands/command.ts'
-import { translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Camera } from '../../engine.ts'
 import type { Command } from '../../hooks.ts'

@@ -1,7 +1,7 @@
+import { contains, invert, multiply, rotation, translation } from '../../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../../calls/reads.ts'
 import { defaultLook } from '../../commands/defaults.ts'
 import { freeName } from '../../commands/freeName.ts'
-import { contains, invert, multiply, rotation, translation } from '../../doc/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type EngineToolName, isFlow } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'

@@ -1,5 +1,5 @@
+import { contains, overlaps } from '../../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../../calls/reads.ts'
-import { contains, overlaps } from '../../doc/matrix.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, PointerInput } from '../../kernel.ts'
 import type { Box, Layer } from '../../layer.ts'

@@ -1,7 +1,7 @@
+import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../../calls/reads.ts'
 import { canFill } from '../../calls/writes.ts'
 import { inOrder } from '../../commands/structure.ts'
-import { apply, invert, multiply, translation, union } from '../../doc/matrix.ts'
 import { chain, type DocNode, isPinned } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'

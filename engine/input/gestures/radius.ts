@@ -1,4 +1,4 @@
-import { apply, invert } from '../../doc/matrix.ts'
+import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput } from '../../kernel.ts'
 import type { Layer, NodeChange } from '../../layer.ts'

@@ -1,6 +1,6 @@
+import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { cropped, isCroppable } from '../../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
-import { apply, IDENTITY, invert, multiply } from '../../doc/matrix.ts'
 import { type DocNode, isPinned } from '../../doc/node.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'

@@ -1,4 +1,4 @@
-import { apply, invert, multiply, rotation, settleTurn } from '../../doc/matrix.ts'
+import { apply, invert, multiply, rotation, settleTurn } from '../../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput, Write } from '../../kernel.ts'

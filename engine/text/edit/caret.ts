@@ -1,3 +1,4 @@
+import type { Box } from '../../../src/shared/geometry/matrix.ts'
 import { cutGraphemes, cutWords } from '../../../src/shared/text-rules.ts'
 import { ligatureCarets } from '../texts.ts'
 import type { GlyphRun, TextLayout } from '../types.ts'
@@ -218,7 +219,7 @@ export function paragraphAt(text: string, index: number): [from: number, to: num
 
 /** Boxes of a range, one for each stretch that stands together. */
 export function rangeBoxes(layout: TextLayout, text: string, from: number, to: number) {
-  const boxes: { x: number; y: number; width: number; height: number }[] = []
+  const boxes: Box[] = []
   for (let i = 0; i < layout.lines.length; i++) {
     const line = layout.lines[i]
     if (line.to <= from && !(line.from === line.to && line.from === from)) continue

@@ -1,3 +1,4 @@
+import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
 import {
   countParagraphs,
@@ -6,7 +7,6 @@ import {
   replaceText,
   styleRange,
 } from '../../../src/shared/text/textData.ts'
-import { apply, invert } from '../../doc/matrix.ts'
 import { isGone } from '../../doc/node.ts'
 import { OK, PointerType } from '../../engine.ts'
 import { keepInView } from '../../input/camera.ts'

@@ -1,4 +1,4 @@
-import { apply, invert } from '../../doc/matrix.ts'
+import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import { PointerType } from '../../engine.ts'
 import { clicked, pick, placeAt, standInFlow } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'

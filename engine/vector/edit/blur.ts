@@ -1,5 +1,5 @@
+import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
-import { apply, invert } from '../../doc/matrix.ts'
 import { isGone } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'

@@ -1,6 +1,6 @@
+import { invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { PathData } from '../../../src/shared/look/path.ts'
-import { invert, multiply } from '../../doc/matrix.ts'
 import { type Areas, areaAt, areaNetwork, areasOf, innerPoint, weldedAreas } from '../../geom/areas.ts'
 import { regionPaths } from '../../geom/chains.ts'
 import { removeSegments } from '../../geom/edits.ts'

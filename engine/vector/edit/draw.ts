@@ -1,5 +1,5 @@
+import { multiply } from '../../../src/shared/geometry/matrix.ts'
 import { type PathData, Pen, transformPath } from '../../../src/shared/look/path.ts'
-import { multiply } from '../../doc/matrix.ts'
 import { areaAt, areasOf } from '../../geom/areas.ts'
 import { segmentCurve } from '../../geom/chains.ts'
 import { contourPath } from '../../geom/contour.ts'

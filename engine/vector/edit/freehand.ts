@@ -1,3 +1,4 @@
+import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
 import {
   DRAW_WEIGHT_RANGE,
   DYNAMIC_DEFAULTS,
@@ -6,7 +7,6 @@ import {
 import { Pen } from '../../../src/shared/look/path.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
 import { freeName } from '../../commands/freeName.ts'
-import { IDENTITY } from '../../doc/matrix.ts'
 import { PointerType } from '../../engine.ts'
 import { contourPath } from '../../geom/contour.ts'
 import { fitCurves } from '../../geom/fit.ts'

@@ -1,6 +1,6 @@
+import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { gradientMap, gradientStops, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Color, Matrix, Paint } from '../../../src/shared/schema/index.ts'
-import { apply, IDENTITY, invert, multiply } from '../../doc/matrix.ts'
 import { isGone } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'

@@ -1,4 +1,4 @@
-import { apply, IDENTITY } from '../../doc/matrix.ts'
+import { apply, IDENTITY } from '../../../src/shared/geometry/matrix.ts'
 import { isGone } from '../../doc/node.ts'
 import { OK, PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
 import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'

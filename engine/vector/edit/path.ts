@@ -1,6 +1,6 @@
+import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { NodeChange, VertexMirroring } from '../../../src/shared/schema/index.ts'
-import { apply, invert, multiply } from '../../doc/matrix.ts'
 import { copyNetwork } from '../../geom/edits.ts'
 import type { Instance, Matrix, Node, Vector, Write } from '../../kernel.ts'
 import { networkOf, outline } from '../../look/outline.ts'

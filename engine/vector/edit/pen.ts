@@ -1,6 +1,6 @@
+import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import { freeName } from '../../commands/freeName.ts'
-import { IDENTITY } from '../../doc/matrix.ts'
 import { meetings } from '../../geom/chains.ts'
 import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
 import type { EngineInstance } from '../../instance.ts'

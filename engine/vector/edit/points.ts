@@ -1,6 +1,6 @@
+import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { MIRRORING } from '../../../src/shared/look/constants.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
-import { apply, invert, multiply } from '../../doc/matrix.ts'
 import { strokeChains } from '../../geom/chains.ts'
 import { fillClosedLoops, mergeVertices, openEnds, removeSegments } from '../../geom/edits.ts'
 import type { Command, Hooks } from '../../hooks.ts'

@@ -1,4 +1,4 @@
-import { boundsOf, IDENTITY, type Point, unionBoxes } from '../geometry/matrix.ts'
+import { IDENTITY, type Point, placedBox, unionBoxes } from '../geometry/matrix.ts'
 import { type GUID, guidKey, INTERNAL_CANVAS_GUID, type Message, type NodeChange } from '../schema/index.ts'
 
 const NOWHERE: Point = { x: 0, y: 0 }
@@ -25,7 +25,7 @@ export function messageAt(message: Message, point: Point): Message {
       .map((node) => {
         const { m02, m12, ...turn } = node.transform ?? IDENTITY
         const offset = offsetOf(parentOf(node))
-        return boundsOf({ ...turn, m02: m02 + offset.x, m12: m12 + offset.y }, node.size ?? NOWHERE)
+        return placedBox({ ...turn, m02: m02 + offset.x, m12: m12 + offset.y }, node.size ?? NOWHERE)
       }),
   )
   if (!box) return message

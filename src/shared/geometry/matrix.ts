@@ -1,29 +1,47 @@
-import { IDENTITY, type Matrix } from '../schema/index.ts'
+import { IDENTITY, type Matrix, type Vector } from '../schema/index.ts'
 
-/** Places and sizes of layers: the document's 2×3 matrices and upright boxes. */
+/** Places and sizes of layers: upright boxes, and affine matrices x' = m00·x + m01·y + m02, y' = m10·x + m11·y + m12. */
 
-export interface Point {
-  x: number
-  y: number
-}
+export type Point = Vector
 export interface Box {
   x: number
   y: number
-  w: number
-  h: number
+  width: number
+  height: number
 }
 
 export { IDENTITY, type Matrix }
 
-/** `b` comes first, then `a`. */
-export const multiply = (a: Matrix, b: Matrix): Matrix => ({
-  m00: a.m00 * b.m00 + a.m01 * b.m10,
-  m01: a.m00 * b.m01 + a.m01 * b.m11,
-  m02: a.m00 * b.m02 + a.m01 * b.m12 + a.m02,
-  m10: a.m10 * b.m00 + a.m11 * b.m10,
-  m11: a.m10 * b.m01 + a.m11 * b.m11,
-  m12: a.m10 * b.m02 + a.m11 * b.m12 + a.m12,
-})
+/** First `b`, then `a`. */
+export function multiply(a: Matrix, b: Matrix): Matrix {
+  return {
+    m00: a.m00 * b.m00 + a.m01 * b.m10,
+    m01: a.m00 * b.m01 + a.m01 * b.m11,
+    m02: a.m00 * b.m02 + a.m01 * b.m12 + a.m02,
+    m10: a.m10 * b.m00 + a.m11 * b.m10,
+    m11: a.m10 * b.m01 + a.m11 * b.m11,
+    m12: a.m10 * b.m02 + a.m11 * b.m12 + a.m12,
+  }
+}
+
+/** A matrix without an inverse counts as the identity, so that what lies under it stays reachable. */
+export function invert(m: Matrix): Matrix {
+  const det = m.m00 * m.m11 - m.m01 * m.m10
+  if (!Number.isFinite(1 / det)) return IDENTITY
+  const m00 = m.m11 / det
+  const m01 = -m.m01 / det
+  const m10 = -m.m10 / det
+  const m11 = m.m00 / det
+  return { m00, m01, m02: -(m00 * m.m02 + m01 * m.m12), m10, m11, m12: -(m10 * m.m02 + m11 * m.m12) }
+}
+
+export function apply(m: Matrix, x: number, y: number): Vector {
+  return { x: m.m00 * x + m.m01 * y + m.m02, y: m.m10 * x + m.m11 * y + m.m12 }
+}
+
+export function moved(m: Matrix, dx: number, dy: number): Matrix {
+  return { ...m, m02: m.m02 + dx, m12: m.m12 + dy }
+}
 
 export function translation(x: number, y: number): Matrix {
   return { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
@@ -50,58 +68,116 @@ export const settleTurn = (m: Matrix): Matrix => ({
 })
 
 /** Lays the square from 0 to 1 on a box. */
-export const fromUnitBox = ({ x, y, w, h }: Box): Matrix => ({
-  m00: w,
+export const fromUnitBox = ({ x, y, width, height }: Box): Matrix => ({
+  m00: width,
   m01: 0,
   m02: x,
   m10: 0,
-  m11: h,
+  m11: height,
   m12: y,
 })
 
-export const applyPoint = (m: Matrix, { x, y }: Point): Point => ({
-  x: m.m00 * x + m.m01 * y + m.m02,
-  y: m.m10 * x + m.m11 * y + m.m12,
-})
+/** The upright box around a box under a matrix. */
+export function boundsOf(m: Matrix, x: number, y: number, width: number, height: number): Box {
+  const left = m.m00 * x + m.m01 * y + m.m02
+  const top = m.m10 * x + m.m11 * y + m.m12
+  const ax = m.m00 * width
+  const ay = m.m10 * width
+  const bx = m.m01 * height
+  const by = m.m11 * height
+  const x0 = left + Math.min(0, ax) + Math.min(0, bx)
+  const y0 = top + Math.min(0, ay) + Math.min(0, by)
+  return { x: x0, y: y0, width: Math.abs(ax) + Math.abs(bx), height: Math.abs(ay) + Math.abs(by) }
+}
 
-/** The identity for a matrix that flattens everything onto a line. */
-export function invert(m: Matrix): Matrix {
-  const d = m.m00 * m.m11 - m.m01 * m.m10
-  if (Math.abs(d) < 1e-12) return IDENTITY
-  const [m00, m01, m10, m11] = [m.m11 / d, -m.m01 / d, -m.m10 / d, m.m00 / d]
+/** The upright box of a layer of that size under a matrix. */
+export const placedBox = (m: Matrix, size: Vector): Box => boundsOf(m, 0, 0, size.x, size.y)
+
+export function union(a: Box | null, b: Box): Box {
+  if (!a) return b
+  const x = Math.min(a.x, b.x)
+  const y = Math.min(a.y, b.y)
   return {
-    m00,
-    m01,
-    m02: -(m00 * m.m02 + m01 * m.m12),
-    m10,
-    m11,
-    m12: -(m10 * m.m02 + m11 * m.m12),
+    x,
+    y,
+    width: Math.max(a.x + a.width, b.x + b.width) - x,
+    height: Math.max(a.y + a.height, b.y + b.height) - y,
   }
 }
 
 export function unionBoxes(boxes: readonly Box[]): Box | null {
   if (boxes.length === 0) return null
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
-  for (const { x, y, w, h } of boxes) {
+  for (const { x, y, width, height } of boxes) {
     left = Math.min(left, x)
     top = Math.min(top, y)
-    right = Math.max(right, x + w)
-    bottom = Math.max(bottom, y + h)
+    right = Math.max(right, x + width)
+    bottom = Math.max(bottom, y + height)
   }
-  return { x: left, y: top, w: right - left, h: bottom - top }
+  return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
-/** The upright box around a rectangle that a matrix may have turned. */
-export function boundsOf(m: Matrix, size: Point): Box {
-  // how far each of the two sides reaches across and down
-  const ax = m.m00 * size.x
-  const ay = m.m10 * size.x
-  const bx = m.m01 * size.y
-  const by = m.m11 * size.y
+export function overlaps(a: Box, b: Box): boolean {
+  return a.x <= b.x + b.width && b.x <= a.x + a.width && a.y <= b.y + b.height && b.y <= a.y + a.height
+}
+
+export function contains(outer: Box, inner: Box): boolean {
+  return (
+    inner.x >= outer.x &&
+    inner.y >= outer.y &&
+    inner.x + inner.width <= outer.x + outer.width &&
+    inner.y + inner.height <= outer.y + outer.height
+  )
+}
+
+/** What two boxes have in common; its sides are negative where they lie apart. */
+export function cut(a: Box, b: Box): Box {
+  const x = Math.max(a.x, b.x)
+  const y = Math.max(a.y, b.y)
   return {
-    x: m.m02 + Math.min(0, ax) + Math.min(0, bx),
-    y: m.m12 + Math.min(0, ay) + Math.min(0, by),
-    w: Math.abs(ax) + Math.abs(bx),
-    h: Math.abs(ay) + Math.abs(by),
+    x,
+    y,
+    width: Math.min(a.x + a.width, b.x + b.width) - x,
+    height: Math.min(a.y + a.height, b.y + b.height) - y,
   }
+}
+
+export function sameMatrix(a: Matrix, b: Matrix): boolean {
+  return (
+    a === b ||
+    (a.m00 === b.m00 &&
+      a.m01 === b.m01 &&
+      a.m02 === b.m02 &&
+      a.m10 === b.m10 &&
+      a.m11 === b.m11 &&
+      a.m12 === b.m12)
+  )
+}
+
+/** As exact as a file holds it. */
+export const storedMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Matrix => ({
+  m00: Math.fround(m00),
+  m01: Math.fround(m01),
+  m02: Math.fround(m02),
+  m10: Math.fround(m10),
+  m11: Math.fround(m11),
+  m12: Math.fround(m12),
+})
+
+/** The matrix itself where a file can hold it as it is: most of a large step's are, and needn't be copied. */
+export function exactMatrix(m: Matrix): Matrix {
+  const exact =
+    Math.fround(m.m02) === m.m02 &&
+    Math.fround(m.m12) === m.m12 &&
+    Math.fround(m.m00) === m.m00 &&
+    Math.fround(m.m11) === m.m11 &&
+    Math.fround(m.m01) === m.m01 &&
+    Math.fround(m.m10) === m.m10
+  return exact ? m : storedMatrix(m)
+}
+
+/** The same for a size. */
+export function exactSize(size: Vector): Vector {
+  const [x, y] = [Math.fround(size.x), Math.fround(size.y)]
+  return x === size.x && y === size.y ? size : { x, y }
 }

@@ -1,9 +1,4 @@
-interface Box {
-  x: number
-  y: number
-  width: number
-  height: number
-}
+import type { Box } from './matrix.ts'
 
 /** A line in page space that measures the distance between two boxes; a guide only leads the eye to the box. */
 export interface Redline {

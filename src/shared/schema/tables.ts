@@ -26,7 +26,7 @@ export const fieldFlags = (def: string, field: string): number => flags.get(`${d
 const flags = new Map<string, number>(DERIVED_FIELDS.map((name) => [name, FIELD_FLAGS.DERIVED]))
 for (const name of OUR_FIELDS) flags.set(name, (flags.get(name) ?? 0) | FIELD_FLAGS.OURS)
 
-export const IDENTITY: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+export const IDENTITY: Matrix = Object.freeze({ m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 })
 
 /** What an absent field means. A field without a row has no default. */
 export const DEFAULTS = {

@@ -34,8 +34,8 @@ export class SvgDocument {
     readonly wide = false,
   ) {
     const [, , w = 0, h = 0] = parseViewBox(root.attrs.get('viewBox')) ?? []
-    this.size = { w: num(root.attrs.get('width'), w), h: num(root.attrs.get('height'), h) }
-    this.viewport = w > 0 ? { w, h } : this.size
+    this.size = { width: num(root.attrs.get('width'), w), height: num(root.attrs.get('height'), h) }
+    this.viewport = w > 0 ? { width: w, height: h } : this.size
     const order = { n: 0 }
     const waiting = [root]
     for (let element = waiting.pop(); element; element = waiting.pop()) {

@@ -1,4 +1,4 @@
-import { applyPoint, type Box, type Matrix, type Point } from '../geometry/matrix.ts'
+import { apply, type Box, type Matrix, type Point } from '../geometry/matrix.ts'
 import { meets, type PathSegment, type Subpath } from '../look/networkBlob.ts'
 import { cubicAt, cubicTurns, KAPPA } from '../look/path.ts'
 import { LIMITS } from './budget.ts'
@@ -16,8 +16,8 @@ export interface Geometry {
 
 /** Null for elements that are no shapes, and for shapes without a size. */
 export function rawGeometry({ name, attrs }: XmlElement, viewport: Size): Geometry | null {
-  const across = (attribute: string) => num(attrs.get(attribute), 0, viewport.w)
-  const down = (attribute: string) => num(attrs.get(attribute), 0, viewport.h)
+  const across = (attribute: string) => num(attrs.get(attribute), 0, viewport.width)
+  const down = (attribute: string) => num(attrs.get(attribute), 0, viewport.height)
   const ellipse = (rx: number, ry: number) =>
     rx > 0 && ry > 0 ? { paths: [ellipsePath(across('cx'), down('cy'), rx, ry)], ellipse: true } : null
   switch (name) {
@@ -27,8 +27,8 @@ export function rawGeometry({ name, attrs }: XmlElement, viewport: Size): Geomet
       const [w, h] = [across('width'), down('height')]
       if (!(w > 0 && h > 0)) return null
       // a radius that is missing or "auto" takes after the other
-      const rx = Math.max(0, num(attrs.get('rx'), down('ry'), viewport.w))
-      const ry = Math.max(0, num(attrs.get('ry'), rx, viewport.h))
+      const rx = Math.max(0, num(attrs.get('rx'), down('ry'), viewport.width))
+      const ry = Math.max(0, num(attrs.get('ry'), rx, viewport.height))
       const radii = { x: Math.min(rx, w / 2), y: Math.min(ry, h / 2) }
       return { paths: [rectPath(across('x'), down('y'), w, h, radii.x, radii.y)], radii }
     }
@@ -95,16 +95,14 @@ export function rectPath(x: number, y: number, w: number, h: number, rx = 0, ry 
   return { start: at(x + rx, y), segs, closed: true }
 }
 
-export const transformed = (paths: readonly Subpath[], m: Matrix): Subpath[] =>
-  paths.map(({ start, segs, closed }) => ({
-    start: applyPoint(m, start),
-    segs: segs.map(({ c1, c2, p }) =>
-      c1 && c2
-        ? { c1: applyPoint(m, c1), c2: applyPoint(m, c2), p: applyPoint(m, p) }
-        : { p: applyPoint(m, p) },
-    ),
+export function transformed(paths: readonly Subpath[], m: Matrix): Subpath[] {
+  const at = ({ x, y }: Point) => apply(m, x, y)
+  return paths.map(({ start, segs, closed }) => ({
+    start: at(start),
+    segs: segs.map(({ c1, c2, p }) => (c1 && c2 ? { c1: at(c1), c2: at(c2), p: at(p) } : { p: at(p) })),
     closed,
   }))
+}
 
 /** The parameters at which a cubic turns round, across and then down. */
 export const cubicExtrema = (p0: Point, p1: Point, p2: Point, p3: Point): number[] => [
@@ -133,7 +131,7 @@ export function bounds(paths: readonly Subpath[]): Box | null {
       from = p
     }
   }
-  return { x: left, y: top, w: right - left, h: bottom - top }
+  return { x: left, y: top, width: right - left, height: bottom - top }
 }
 
 /** All points of a subpath in their order, control points among them. */

@@ -33,7 +33,7 @@ export class Importer {
   run(): SvgItem[] {
     const { root, size, viewport } = this.document
     const sized = root.attrs.has('width') && root.attrs.has('height')
-    const matrix = sized ? fitted(root, () => [size.w, size.h]) : IDENTITY
+    const matrix = sized ? fitted(root, () => [size.width, size.height]) : IDENTITY
     return this.#children(root, matrix, styleOf(this.document.declared(root), INITIAL_STYLE, viewport))
   }
 
@@ -73,8 +73,8 @@ export class Importer {
   #placement(element: XmlElement): Matrix {
     const { name, attrs } = element
     if (name !== 'use' && name !== 'svg') return IDENTITY
-    const { w, h } = this.document.viewport
-    const moved = translation(num(attrs.get('x'), 0, w), num(attrs.get('y'), 0, h))
+    const { width, height } = this.document.viewport
+    const moved = translation(num(attrs.get('x'), 0, width), num(attrs.get('y'), 0, height))
     return name === 'svg' ? multiply(moved, this.#fittedInto(element, element)) : moved
   }
 
@@ -82,8 +82,8 @@ export class Importer {
   #fittedInto(content: XmlElement, { attrs }: XmlElement): Matrix {
     const { viewport } = this.document
     return fitted(content, (w, h) => [
-      num(attrs.get('width'), w, viewport.w),
-      num(attrs.get('height'), h, viewport.h),
+      num(attrs.get('width'), w, viewport.width),
+      num(attrs.get('height'), h, viewport.height),
     ])
   }
 

@@ -52,7 +52,7 @@ export function svgToMessage(
 }
 
 function framed(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
-  const sized = [size.w, size.h].every((side) => side > 0 && isStorable(side))
+  const sized = [size.width, size.height].every((side) => side > 0 && isStorable(side))
   return group(items, 'svg', 1).map((all) => ({
     ...all,
     frame: true,
@@ -72,7 +72,7 @@ function messageOf(top: SvgItem, origin: Point, budget: Budget): EngineMessage {
       phase: 'CREATED',
       name,
       parentIndex: { guid: parent, position },
-      size: { x: box.w, y: box.h },
+      size: { x: box.width, y: box.height },
       transform: translation(box.x - corner.x, box.y - corner.y),
       ...(opacity < 1 && { opacity }),
       ...(item.kind === 'group' ? groupFields(item) : shapeFields(item, blobs)),
@@ -121,7 +121,10 @@ function shapeFields(item: ShapeItem, blobs: string[]): Fields {
     ...(backgroundBlur && { effects: [{ type: 'BACKGROUND_BLUR', radius: backgroundBlur, visible: true }] }),
     ...(cornerRadius && { cornerRadius }),
     ...(type === 'VECTOR' && {
-      vectorData: { vectorNetworkBlob: blobs.push(network()) - 1, normalizedSize: { x: box.w, y: box.h } },
+      vectorData: {
+        vectorNetworkBlob: blobs.push(network()) - 1,
+        normalizedSize: { x: box.width, y: box.height },
+      },
     }),
   }
 }

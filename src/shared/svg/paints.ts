@@ -1,13 +1,5 @@
 import type { Rgba } from '../design/color.ts'
-import {
-  applyPoint,
-  type Box,
-  fromUnitBox,
-  IDENTITY,
-  invert,
-  type Matrix,
-  multiply,
-} from '../geometry/matrix.ts'
+import { apply, type Box, fromUnitBox, IDENTITY, invert, type Matrix, multiply } from '../geometry/matrix.ts'
 import type { ColorStop, Paint } from '../schema/index.ts'
 import { LIMITS, TooLarge } from './budget.ts'
 import type { SvgDocument } from './document.ts'
@@ -81,22 +73,22 @@ function gradient(
   if (stops.length === 1) return solid(last.color, opacity)
 
   const inUserSpace = gradAttr('gradientUnits') === 'userSpaceOnUse'
-  if (!inUserSpace && !(shape.box.w > 0 && shape.box.h > 0)) return null
-  const whole = inUserSpace ? document.viewport : { w: 1, h: 1 }
+  if (!inUserSpace && !(shape.box.width > 0 && shape.box.height > 0)) return null
+  const whole = inUserSpace ? document.viewport : { width: 1, height: 1 }
   const length = (name: string, part: number, of: number) => num(gradAttr(name), part * of, of)
   const toRoot = multiply(
     multiply(shape.matrix, inUserSpace ? IDENTITY : fromUnitBox(shape.box)),
     parseTransform(gradAttr('gradientTransform')),
   )
   if (element.name === 'radialGradient') {
-    const [x, y] = [length('cx', 0.5, whole.w), length('cy', 0.5, whole.h)]
+    const [x, y] = [length('cx', 0.5, whole.width), length('cy', 0.5, whole.height)]
     const r = length('r', 0.5, diagonal(whole))
-    const A = multiply(toRoot, fromUnitBox({ x: x - r, y: y - r, w: r * 2, h: r * 2 }))
+    const A = multiply(toRoot, fromUnitBox({ x: x - r, y: y - r, width: r * 2, height: r * 2 }))
     return r > 0 ? { kind: 'radial', stops, opacity, A } : null
   }
-  const from = { x: length('x1', 0, whole.w), y: length('y1', 0, whole.h) }
-  const to = { x: length('x2', 1, whole.w), y: length('y2', 0, whole.h) }
-  const [p, q] = [applyPoint(toRoot, from), applyPoint(toRoot, to)]
+  const from = { x: length('x1', 0, whole.width), y: length('y1', 0, whole.height) }
+  const to = { x: length('x2', 1, whole.width), y: length('y2', 0, whole.height) }
+  const [p, q] = [apply(toRoot, from.x, from.y), apply(toRoot, to.x, to.y)]
   if (Math.hypot(q.x - p.x, q.y - p.y) < 1e-9) return solid(last.color, opacity)
   // lines of one colour stand upright on the gradient in its own space, not in the root's
   const [dx, dy] = [to.x - from.x, to.y - from.y]
@@ -123,7 +115,10 @@ export function toPaint(from: SvgPaint, box: Box): Paint {
   if (from.kind === 'vuzir') return from.paint
   const common = { opacity: from.opacity, visible: true, blendMode: 'NORMAL' } as const
   if (from.kind === 'solid') return { type: 'SOLID', color: from.color, ...common }
-  const transform = multiply(invert(from.A), fromUnitBox({ ...box, w: box.w || 1, h: box.h || 1 }))
+  const transform = multiply(
+    invert(from.A),
+    fromUnitBox({ ...box, width: box.width || 1, height: box.height || 1 }),
+  )
   return {
     type: from.kind === 'linear' ? 'GRADIENT_LINEAR' : 'GRADIENT_RADIAL',
     stops: from.stops,

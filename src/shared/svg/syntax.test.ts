@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { applyPoint } from '../geometry/matrix.ts'
+import { apply } from '../geometry/matrix.ts'
 import { parseCss } from './css.ts'
 import { parsePathData, pathTokens } from './pathData.ts'
 import { isSvgText } from './sniff.ts'
@@ -41,7 +41,7 @@ it.each([
   ['translate(10), wobble(3) scale (2)', [1, 1], [12, 2]],
   ['matrix(2 0 0 2) Scale(3) scale(4', [1, 1], [1, 1]],
 ])('transform %s', (text, [x, y], expected) => {
-  const point = applyPoint(parseTransform(text), { x, y })
+  const point = apply(parseTransform(text), x, y)
   expect([point.x, point.y]).toEqual(expected.map((value) => expect.closeTo(value)))
 })
 

@@ -43,12 +43,12 @@ export const share = (text: string | undefined, fallback = 1): number =>
   Math.min(1, Math.max(0, num(text, fallback, 1)))
 
 export interface Size {
-  w: number
-  h: number
+  width: number
+  height: number
 }
 
 /** What percentages refer to where a length runs neither across nor down. */
-export const diagonal = ({ w, h }: Size): number => Math.hypot(w, h) / Math.SQRT2
+export const diagonal = ({ width, height }: Size): number => Math.hypot(width, height) / Math.SQRT2
 
 export const radians = (degrees: number): number => (degrees * Math.PI) / 180
 

@@ -1,11 +1,11 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
   type Box,
-  boundsOf,
   IDENTITY,
   type Matrix,
   multiply,
   type Point,
+  placedBox,
   unionBoxes,
 } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
@@ -73,7 +73,7 @@ export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs:
   const visit = (ref: string, depth: number) => {
     const node = depth > MOST_GROUPS ? null : ed.store.readNode(ref)
     if (!node) return
-    if (!isGroup(node)) return void boxes.push(boundsOf(worldTransform(ed, node), node.size ?? NO_SIZE))
+    if (!isGroup(node)) return void boxes.push(placedBox(worldTransform(ed, node), node.size ?? NO_SIZE))
     const inside = ed.engine.readNode(ref, { fields: [], childIds: true })?.childIds ?? []
     for (const child of inside) visit(child, depth + 1)
   }
@@ -97,8 +97,8 @@ export function transformSelection(
   if (siblings.size === 0) return
   ed.batch(label, () => {
     for (const nodes of siblings.values()) {
-      const box = unionBoxes(nodes.map(({ transform, size }) => boundsOf(transform, size))) as Box
-      const centre = { x: box.x + box.w / 2, y: box.y + box.h / 2 }
+      const box = unionBoxes(nodes.map(({ transform, size }) => placedBox(transform, size))) as Box
+      const centre = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
       for (const { guid, transform } of nodes)
         ed.engine.setProps([guid], { transform: change(transform, centre) })
     }

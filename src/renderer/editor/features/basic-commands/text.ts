@@ -1,5 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { closestStyle, styleWeight } from '../../../../shared/fonts/match.ts'
+import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { chosen, isText, runEditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -11,7 +12,7 @@ import { componentIn } from '../../registry.ts'
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
     /** Where the link editor hangs, in page pixels. */
-    linkEditor?: { x: number; y: number; width: number; height: number } | null
+    linkEditor?: Box | null
   }
 }
 

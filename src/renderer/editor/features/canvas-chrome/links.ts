@@ -1,11 +1,11 @@
 import type { EngineToolName } from '../../../../../engine/index.ts'
 import {
-  applyPoint,
-  boundsOf,
+  apply,
   invert,
   type Matrix,
   multiply,
   type Point,
+  placedBox,
 } from '../../../../shared/geometry/matrix.ts'
 import { hyperlinkTarget, type LinkTarget, type StoredLink } from '../../../../shared/links.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -32,7 +32,7 @@ export function linkUnder(ed: EditorController, hits: readonly string[], at: Poi
     if (boxes.length === 0) continue
     const m = pageTransform(ed, ref)
     if (m.m00 * m.m11 === m.m01 * m.m10) continue
-    const { x, y } = applyPoint(invert(m), at)
+    const { x, y } = apply(invert(m), at.x, at.y)
     for (const link of boxes) {
       const { bounds: box } = link
       if (x < box.x || x > box.x + box.w || y < box.y || y > box.y + box.h) continue
@@ -84,11 +84,11 @@ export function attachCanvasLinks(ed: EditorController): () => void {
     const toPage = { m00: zoom, m01: 0, m02: left + x, m10: 0, m11: zoom, m12: top + y }
     const { box, target, m } = found
     const corner = { m00: 1, m01: 0, m02: box.x, m10: 0, m11: 1, m12: box.y }
-    const seen = boundsOf(multiply(toPage, multiply(m, corner)), { x: box.w, y: box.h })
+    const seen = placedBox(multiply(toPage, multiply(m, corner)), { x: box.w, y: box.h })
     const label = targetLabel(ed, target)
     const shown = ui.get().canvasLink
     if (shown?.label === label && Math.abs(shown.x - seen.x) <= 1 && Math.abs(shown.y - seen.y) <= 1) return
-    ui.set({ canvasLink: { target, label, x: seen.x, y: seen.y, width: seen.w, height: seen.h } })
+    ui.set({ canvasLink: { target, label, x: seen.x, y: seen.y, width: seen.width, height: seen.height } })
   }
   const move = (event: PointerEvent) => {
     const over = event.target === ed.canvas

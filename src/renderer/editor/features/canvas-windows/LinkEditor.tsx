@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { hyperlinkOf, hyperlinkTarget, linkText, parseLinkTarget } from '../../../../shared/links.ts'
 import { Popover, TextInput, useT } from '../../../design/index.ts'
 import { selectedTexts } from '../../commands/index.ts'
@@ -57,7 +58,7 @@ export function LinkEditor() {
   return at && <Editor at={at} />
 }
 
-function Editor({ at }: { at: { x: number; y: number; width: number; height: number } }) {
+function Editor({ at }: { at: Box }) {
   const t = useT()
   const ed = useEditor()
   // read when it opens: the field takes the keyboard from the text

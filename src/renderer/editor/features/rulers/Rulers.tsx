@@ -44,13 +44,13 @@ function draw(
       across,
       width,
       { offset: x - dx, zoom, origin: origin.x },
-      box && span(box.x, box.w),
+      box && span(box.x, box.width),
       colors,
       RULER,
     )
   const down = prepare(left, RULER, height)
   if (down)
-    drawLeft(down, height, { offset: y - dy, zoom, origin: origin.y }, box && span(box.y, box.h), colors)
+    drawLeft(down, height, { offset: y - dy, zoom, origin: origin.y }, box && span(box.y, box.height), colors)
 }
 
 /** Drags a new guide out of a ruler: the engine places it. */

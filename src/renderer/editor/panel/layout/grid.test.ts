@@ -58,7 +58,7 @@ test('one padding field stands for several sides, and reads the list it shows', 
 
 test('layers one after the other have a gap, and move by what it changes', () => {
   const row = (...starts: number[]) =>
-    starts.map((x, at) => ({ id: `${at}`, box: { x, y: 0, w: 100, h: 20 } }))
+    starts.map((x, at) => ({ id: `${at}`, box: { x, y: 0, width: 100, height: 20 } }))
   expect(spacingOf(row(0, 110, 220), 'x')).toBe(10)
   expect(spacingOf(row(220, 0, 110), 'x')).toBe(10)
   expect(spacingOf(row(0, 0), 'x')).toBe(-100)
@@ -82,6 +82,6 @@ test('layers one after the other have a gap, and move by what it changes', () =>
   expect(spacingAxes(row(0))).toEqual([])
   // cards laid over each other have a spacing too, an icon on a card has none
   expect(spacingAxes(row(0, 80, 150))).toEqual(['x'])
-  const icon = { id: 'icon', box: { x: 20, y: 5, w: 10, h: 10 } }
+  const icon = { id: 'icon', box: { x: 20, y: 5, width: 10, height: 10 } }
   expect(spacingAxes([...row(0), icon])).toEqual([])
 })

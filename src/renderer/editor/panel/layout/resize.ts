@@ -1,11 +1,11 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
-  applyPoint,
-  boundsOf,
+  apply,
   IDENTITY,
   invert,
   type Matrix,
   multiply,
+  placedBox,
   scaling,
   translation,
 } from '../../../../shared/geometry/matrix.ts'
@@ -141,14 +141,14 @@ function scaleTo(ed: EditorController, leaves: readonly NodeRecord[], world: Mat
   const boxes = leaves.map((leaf) => {
     const at = multiply(back, worldTransform(ed, leaf))
     const turned = Math.min(Math.hypot(at.m00, at.m11), Math.hypot(at.m01, at.m10)) > 1e-6
-    return { ...boundsOf(at, leaf.size ?? { x: 0, y: 0 }), turned }
+    return { ...placedBox(at, leaf.size ?? { x: 0, y: 0 }), turned }
   })
   const across = fitSpans(
-    boxes.map(({ x, w, turned }) => ({ from: x, to: x + w, turned })),
+    boxes.map(({ x, width, turned }) => ({ from: x, to: x + width, turned })),
     size.x,
   )
   const down = fitSpans(
-    boxes.map(({ y, h, turned }) => ({ from: y, to: y + h, turned })),
+    boxes.map(({ y, height, turned }) => ({ from: y, to: y + height, turned })),
     size.y,
   )
   return multiply(translation(across.shift, down.shift), scaling(across.by, down.by))
@@ -181,8 +181,8 @@ export function scaleGroupTo(ed: EditorController, group: NodeRecord, size: Size
         },
       }
     }
-    const centre = applyPoint(at, { x: extent.x / 2, y: extent.y / 2 })
-    const to = applyPoint(scale, centre)
+    const centre = apply(at, extent.x / 2, extent.y / 2)
+    const to = apply(scale, centre.x, centre.y)
     const moved = { ...at, m02: at.m02 + to.x - centre.x, m12: at.m12 + to.y - centre.y }
     return { guid: leaf.guid, fields: { transform: multiply(toParent, moved) } }
   })

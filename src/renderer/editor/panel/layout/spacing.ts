@@ -2,10 +2,10 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import {
   type Box,
-  boundsOf,
   IDENTITY,
   type Matrix,
   multiply,
+  placedBox,
   unionBoxes,
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -42,7 +42,7 @@ function itemOf(node: NodeRecord, spaceOf: SpaceOf): SpacingItem {
   const [space, own] = [spaceOf(node), node.transform ?? IDENTITY]
   return {
     id: node.guid,
-    box: boundsOf(space === IDENTITY ? own : multiply(space, own), node.size ?? NO_SIZE),
+    box: placedBox(space === IDENTITY ? own : multiply(space, own), node.size ?? NO_SIZE),
   }
 }
 
@@ -76,7 +76,7 @@ function spaces(ed: EditorController): (node: NodeRecord) => Matrix {
 }
 
 const startOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.x : box.y)
-const extentOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.w : box.h)
+const extentOf = ({ box }: SpacingItem, axis: Axis) => (axis === 'x' ? box.width : box.height)
 
 /** Layers that start together keep the order they have. */
 const inOrder = (items: readonly SpacingItem[], axis: Axis): SpacingItem[] =>
@@ -204,14 +204,14 @@ export function resizeToFit(ed: EditorController, refs: readonly string[]): void
       const box = unionBoxes(
         children
           .filter((child) => child.visible !== false)
-          .map((child) => boundsOf(child.transform ?? IDENTITY, child.size ?? NO_SIZE)),
+          .map((child) => placedBox(child.transform ?? IDENTITY, child.size ?? NO_SIZE)),
       )
-      if (!box || box.w <= 0 || box.h <= 0) continue
+      if (!box || box.width <= 0 || box.height <= 0) continue
       const moved = multiply(frame.transform ?? IDENTITY, { ...IDENTITY, m02: box.x, m12: box.y })
       // the children are put back by hand: their constraints must not answer this resize
       ed.engine.setProps(
         [frame.guid],
-        { transform: moved, size: { x: box.w, y: box.h } },
+        { transform: moved, size: { x: box.width, y: box.height } },
         { keepChildren: true },
       )
       for (const { guid, transform = IDENTITY } of children)

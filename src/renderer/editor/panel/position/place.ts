@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
-  applyPoint,
+  apply,
   IDENTITY,
   invert,
   type Matrix,
@@ -52,7 +52,7 @@ export function turnTo(ed: Reader, node: NodeRecord, degrees: number): { transfo
   const transform = node.transform ?? IDENTITY
   const { x = 0, y = 0 } = node.size ?? {}
   const chain = groupChain(ed, node)
-  const centre = applyPoint(multiply(chain, transform), { x: x / 2, y: y / 2 })
+  const centre = apply(multiply(chain, transform), x / 2, y / 2)
   const by = (-(degrees - rotationOf(ed, node)) * Math.PI) / 180
   const turned = multiply(rotation(by, centre.x, centre.y), multiply(chain, transform))
   return { transform: settleTurn(multiply(invert(chain), turned)) }
