@@ -1,5 +1,17 @@
+import { spawnSync } from 'node:child_process'
 import { mkdtempSync } from 'node:fs'
-import { copyFile, cp, readdir, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises'
+import {
+  copyFile,
+  cp,
+  link,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  truncate,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
@@ -71,13 +83,26 @@ const picture = (sha1: string): Partial<NodeChange> => ({
   fillPaints: [{ type: 'IMAGE', image: { hash: Buffer.from(sha1, 'hex') } }],
 })
 
-test('a second store on the workspace is refused, and a closed one leaves no lock', async () => {
+test('a second store on the workspace is refused on any path, and a closed one leaves no lock', async () => {
   const { workspaceDir, store } = await open()
-  await expect(LocalStore.open({ workspaceDir, log: () => {} })).rejects.toThrow(
-    `The workspace is in use by another process (pid ${process.pid})`,
-  )
-  await store.shutdown()
-  await open(workspaceDir)
+  const elsewhere = newFolder()
+  const bound = spawnSync('mount', ['--bind', workspaceDir, elsewhere]).status === 0
+  // who may not mount reaches the same lock by another name
+  if (!bound)
+    for (const name of ['.owner', '.lock']) await link(join(workspaceDir, name), join(elsewhere, name))
+  try {
+    for (const path of [workspaceDir, elsewhere]) {
+      await expect(LocalStore.open({ workspaceDir: path, log: () => {} })).rejects.toThrow(
+        `The workspace is in use by another process (pid ${process.pid})`,
+      )
+    }
+    // who can open the file can lock it
+    expect((await stat(join(workspaceDir, '.owner'))).mode & 0o777).toBe(0o600)
+    await store.shutdown()
+    await (await open(elsewhere)).store.shutdown()
+  } finally {
+    if (bound) spawnSync('umount', [elsewhere])
+  }
 })
 
 test('copies and restored versions are edited side by side without taking layers of each other', async () => {

@@ -1,11 +1,12 @@
-import { createHash } from 'node:crypto'
-import { realpath, rename, rm, writeFile } from 'node:fs/promises'
-import { createServer, type Server } from 'node:net'
+import { spawn } from 'node:child_process'
+import { closeSync, constants, ftruncateSync, openSync, write, writeSync } from 'node:fs'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { t } from '../../shared/i18n/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
-import { readJsonOrNull } from './atomic.ts'
+import { isMissing, readJsonOrNull } from './atomic.ts'
 
 interface Holder {
   pid: number
@@ -17,89 +18,133 @@ export interface WorkspaceLock {
 }
 
 /**
- * One store a workspace. Where the system has names that die with their process, a listening socket of the
- * workspace's name is the lock: nothing stale is ever left, and two processes can't both win. The file tells
- * who holds it, and is the lock itself elsewhere.
+ * One store a workspace, whatever path leads to it. The lock is the kernel's own, on a file in the workspace: it holds
+ * across bind mounts, sandboxes with processes and networks of their own, and computers that share a disk, and it ends
+ * with its process, so that no kill and no power cut keeps people out. Names of sockets and processes do none of that.
+ *
+ * Whoever can open a file can lock it, so this one opens for its owner only. It is never removed: one process could
+ * hold the old file and another one the new. `.lock` just tells everybody who holds it.
  */
-export async function lockWorkspace(root: string, now: number, log: Log): Promise<WorkspaceLock> {
-  const file = join(root, '.lock')
-  const name = socketName(await realpath(root))
+export async function lockWorkspace(
+  root: string,
+  now: number,
+  log: Log,
+  pulseMs = 1000,
+): Promise<WorkspaceLock> {
+  const record = join(root, '.lock')
+  const letGo = await hold(join(root, '.owner'), log, pulseMs)
+  if (!letGo) {
+    const holder = await readJsonOrNull<Holder>(record).catch(() => null)
+    const pid = holder?.pid ?? '?'
+    throw new StoreError('io', t('The workspace is in use by another process (pid {pid})', { pid }))
+  }
   const holder = JSON.stringify({ pid: process.pid, startedAt: now } satisfies Holder)
-  if (name === null) return lockByFile(file, holder, log)
-  const server = await listen(name)
-  if (!server) throw inUse((await readJsonOrNull<Holder>(file).catch(() => null))?.pid)
-  // it only names the holder: with a full disk people still have to get at their files
-  await writeFile(file, holder, { mode: 0o644 }).catch((error) => log('warn', "couldn't write .lock", error))
+  // with a full disk people still have to get at their files
+  await writeFile(record, holder, { mode: 0o644 }).catch((error) =>
+    log('warn', "couldn't write .lock", error),
+  )
   return {
     async release() {
-      await rm(file, { force: true })
-      await new Promise((resolve) => server.close(resolve))
+      await rm(record, { force: true })
+      letGo()
     },
   }
 }
 
-const inUse = (pid: number | undefined) =>
-  new StoreError('io', t('The workspace is in use by another process (pid {pid})', { pid: pid ?? '?' }))
+type LetGo = () => void
 
-function socketName(root: string): string | null {
-  const digest = createHash('sha256').update(root).digest('hex').slice(0, 32)
-  if (process.platform === 'linux') return `\0mirelo-${digest}`
-  return process.platform === 'win32' ? `\\\\?\\pipe\\mirelo-${digest}` : null
+/** Flags that lock a file as it is opened; Linux has none. */
+const LOCKING = { darwin: 0x20 | constants.O_NONBLOCK, win32: 0x10000000 }[process.platform as string]
+
+/** Null when somebody else holds the file. */
+async function hold(path: string, log: Log, pulseMs: number): Promise<LetGo | null> {
+  if (LOCKING) {
+    try {
+      return letGoOf(open(path, LOCKING))
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (code === 'EAGAIN' || code === 'EBUSY') return null
+      if (code !== 'ENOTSUP') throw error
+    }
+  }
+  const file = open(path)
+  if (file === null) {
+    log('warn', 'the workspace takes no new files, not even its lock')
+    return () => {}
+  }
+  const answer = LOCKING ? 'unable' : await lockOpenFile(file)
+  const letGo =
+    answer === 'held' ? letGoOf(file) : answer === 'unable' ? await holdByPulse(file, path, pulseMs) : null
+  if (!letGo) closeSync(file)
+  return letGo
 }
 
-function listen(name: string): Promise<Server | null> {
-  return new Promise((resolve, reject) => {
-    const server = createServer((socket) => socket.destroy())
-    server.once('error', (error: NodeJS.ErrnoException) =>
-      error.code === 'EADDRINUSE' ? resolve(null) : reject(error),
-    )
-    server.listen(name, () => {
-      server.unref()
-      resolve(server)
+const letGoOf = (file: number | null) => () => {
+  if (file !== null) closeSync(file)
+}
+
+/** Null where the file is missing and can't be made, so that nobody can save anything either. */
+function open(path: string, flags = 0): number | null {
+  try {
+    return openSync(path, constants.O_RDWR | constants.O_CREAT | flags, 0o600)
+  } catch (error) {
+    if (!['EACCES', 'EDQUOT', 'ENOSPC', 'EROFS'].includes((error as NodeJS.ErrnoException).code ?? ''))
+      throw error
+    try {
+      return openSync(path, constants.O_RDONLY | flags)
+    } catch (second) {
+      if (isMissing(second)) return null
+      throw second
+    }
+  }
+}
+
+/**
+ * Node.js can't lock, but every Linux has a program that does. The lock belongs to the open file, which this process
+ * shares with it for a moment, and stays when the program has ended.
+ */
+function lockOpenFile(file: number): Promise<'held' | 'taken' | 'unable'> {
+  return new Promise((resolve) => {
+    const child = spawn('flock', ['-x', '-n', '3'], { stdio: ['ignore', 'ignore', 'pipe', file] })
+    let complaint = ''
+    child.stderr!.on('data', (text) => {
+      complaint += text
     })
+    child.on('error', () => resolve('unable'))
+    child.on('close', (code) => resolve(code === 0 ? 'held' : code === 1 && !complaint ? 'taken' : 'unable'))
   })
 }
 
-/** Files locked by this very process: its own id proves nothing about them. */
-const LOCKED_HERE = new Set<string>()
+/** A store that is busy misses some beats. */
+const SILENT_BEATS = 5
 
-async function lockByFile(file: string, holder: string, log: Log): Promise<WorkspaceLock> {
-  for (let attempt = 0; attempt < 2; attempt++) {
-    try {
-      await writeFile(file, holder, { flag: 'wx', mode: 0o644 })
-      LOCKED_HERE.add(file)
-      return {
-        async release() {
-          LOCKED_HERE.delete(file)
-          await rm(file, { force: true })
-        },
-      }
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    }
-    const found = await readJsonOrNull<Holder>(file)
-    if (found && isAlive(found.pid, file)) throw inUse(found.pid)
-    log('warn', `taking over a stale workspace lock (pid ${found?.pid ?? '?'})`)
-    await removeStale(file, found)
+/**
+ * For the few disks and systems without locks: the holder writes into the file all the time, and a file that changes
+ * is held. What a kill leaves behind costs the next start some seconds.
+ */
+async function holdByPulse(file: number, path: string, pulseMs: number): Promise<LetGo | null> {
+  const read = () => readFile(path, 'latin1')
+  const found = await read()
+  if (found) {
+    await sleep(SILENT_BEATS * pulseMs)
+    if ((await read()) !== found) return null
   }
-  throw new StoreError('io', t("Couldn't lock the workspace"))
-}
-
-function isAlive(pid: number, file: string): boolean {
-  if (pid === process.pid) return LOCKED_HERE.has(file)
+  const name = `${process.pid} ${Math.random()} `.padEnd(40)
+  let beats = 0
+  const next = () => name + String(++beats).padStart(12)
   try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
+    writeSync(file, next(), 0)
+  } catch {
+    // a disk that takes nothing
+    return letGoOf(file)
   }
-}
-
-/** Moves the file aside first: if somebody took the lock meanwhile, theirs is put back. */
-async function removeStale(file: string, stale: Holder | null) {
-  const aside = `${file}.${process.pid}`
-  await rename(file, aside).catch(() => {})
-  const moved = await readJsonOrNull<Holder>(aside)
-  if (moved && moved.startedAt !== stale?.startedAt) await rename(aside, file)
-  else await rm(aside, { force: true })
+  // of two that start at once the later one stays
+  await sleep(pulseMs)
+  if (!(await read()).startsWith(name)) return null
+  const timer = setInterval(() => write(file, next(), 0, () => {}), pulseMs).unref()
+  return () => {
+    clearInterval(timer)
+    ftruncateSync(file)
+    closeSync(file)
+  }
 }
