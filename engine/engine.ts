@@ -398,7 +398,6 @@ export interface ReadCalls {
   ensureAssetKeys(ids?: string[]): { id: string; key: string }[]
   libraryUsage(): Record<string, unknown>[]
   layerTree(page?: string): NodeRecord[]
-  layerTreeVersioned(page?: string): { version: number; nodes: NodeRecord[] }
   layerChanges(page: string, version: number): LayerChanges | null
   /** Places, kinds and children of some layers of a page, without laying anything out. */
   layerRows(page: string, refs: readonly string[]): { version: number; nodes: NodeRecord[] }

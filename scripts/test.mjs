@@ -1,4 +1,5 @@
-// `npm test`: sets up by itself and runs everything. With words behind it, only the tests whose path holds one.
+// `npm test`: sets up by itself and runs everything. With words behind it, only the tests whose path
+// holds one, and a failing one isn't tried again.
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
@@ -28,11 +29,12 @@ const vitest = (project) =>
     '--project',
     project,
     '--passWithNoTests',
+    ...(only.length > 0 ? ['--retry=0'] : []),
     ...only,
   ])
 
+step('types', tool('typescript/bin/tsc'), ['--noEmit', '-p', '.'])
 if (only.length === 0) {
-  step('types', tool('typescript/bin/tsc'), ['--noEmit', '-p', '.'])
   step('lint and format', tool('@biomejs/biome/bin/biome'), ['check', '--max-diagnostics=30', '.'])
   step('imports', join(root, 'scripts/check-imports.mjs'), [])
 }

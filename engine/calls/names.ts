@@ -1,10 +1,10 @@
-import { E_HANDLE, E_UNSUPPORTED, type EngineCalls } from '../engine.ts'
+import type { EngineCalls, Status } from '../engine.ts'
 
 /**
- * What each call answers when there is nobody to ask: for a destroyed engine and for calls that no part
- * answers. A status is told apart by the second table.
+ * What each call answers when nothing comes back: from a destroyed engine, from a call that no part answers or that
+ * failed. The status says which.
  */
-const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
+const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCalls[K]> } = {
   readNode: () => null,
   readNodes: () => [],
   readFacets: () => [],
@@ -27,7 +27,6 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   ensureAssetKeys: () => [],
   libraryUsage: () => [],
   layerTree: () => [],
-  layerTreeVersioned: () => ({ version: 0, nodes: [] }),
   layerChanges: () => null,
   layerRows: () => ({ version: 0, nodes: [] }),
   layerOutline: () => null,
@@ -107,10 +106,10 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   actorUndo: status,
   actorForget: nothing,
   command: status,
-  runCommand: () => ({ status: E_HANDLE, created: [] }),
+  runCommand: (status) => ({ status, created: [] }),
   runDrawCommand: status,
   runMotionCommand: status,
-  runMotionCommandCreating: () => ({ status: E_HANDLE, created: [] }),
+  runMotionCommandCreating: (status) => ({ status, created: [] }),
   undo: () => false,
   redo: () => false,
   setViewport: nothing,
@@ -147,12 +146,12 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   renderThumbnailPixels: () => null,
   renderRegionPixels: () => null,
   renderNodeThumbnailPixels: () => null,
-  exportNodes: () => ({ status: 'error', code: E_HANDLE, message: '' }),
+  exportNodes: (code) => ({ status: 'error', code, message: '' }),
   exportInfo: () => null,
   exportList: () => [],
   exportImage: nothing,
   clearExportImages: nothing,
-  vectorizeBegin: () => ({ status: 'error', code: E_HANDLE }),
+  vectorizeBegin: (code) => ({ status: 'error', code }),
   vectorizeUpdate: () => null,
   vectorizeEnd: () => null,
   brushPreview: () => null,
@@ -163,9 +162,9 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   maxTextureSize: () => 4096,
   encodeAssets: () => ({ assets: [], images: [] }),
   encodeAssetsKiwi: () => ({ assets: [], images: [] }),
-  importAssets: () => ({ status: E_HANDLE, assets: [], images: [] }),
-  updateAssets: () => ({ status: E_HANDLE, assets: [], images: [] }),
-  applyLibraryUpdate: () => ({ status: E_HANDLE, assets: [], images: [] }),
+  importAssets: (status) => ({ status, assets: [], images: [] }),
+  updateAssets: (status) => ({ status, assets: [], images: [] }),
+  applyLibraryUpdate: (status) => ({ status, assets: [], images: [] }),
   motionTimeline: () => null,
   motionFieldStates: () => ({}),
   motionResolved: () => null,
@@ -182,15 +181,11 @@ const EMPTY: { [K in keyof EngineCalls]: () => ReturnType<EngineCalls[K]> } = {
   presentMedia: () => [],
 }
 
-function status() {
-  return E_HANDLE
+function status(status: Status) {
+  return status
 }
 function nothing() {}
 
 export const CALL_NAMES = Object.keys(EMPTY) as (keyof EngineCalls)[]
 
-/** `live`: the engine is there, but nobody answers the call. */
-export function emptyAnswer(name: keyof EngineCalls, live: boolean): unknown {
-  const answer = EMPTY[name]()
-  return live && answer === E_HANDLE ? E_UNSUPPORTED : answer
-}
+export const emptyAnswer = (name: keyof EngineCalls, status: Status): unknown => EMPTY[name](status)

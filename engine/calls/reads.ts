@@ -129,7 +129,6 @@ export const readCalls: Calls = {
   getSelection: (it) => ({ pageId: it.pageKey ?? '', refs: [...it.selection] }),
 
   layerTree: (it, page) => treeRows(it, page),
-  layerTreeVersioned: (it, page) => ({ version: it.layerLog.version, nodes: treeRows(it, page) }),
   layerChanges(it, page, version): LayerChanges | null {
     const node = it.doc.node(page)
     if (!node) return null

@@ -117,28 +117,3 @@ async function start(assets: () => Promise<ModuleAssets>): Promise<EngineExports
 
 /** Size of the module's memory, 0 before it is there. */
 export const engineMemory = (): number => live?.module.HEAPU8.length ?? 0
-
-/** Binary messages behind one another: a zero byte, their number, then each with its length in front. */
-export function encodeMessageList(messages: readonly Uint8Array[]): Uint8Array {
-  const bytes = [0]
-  const length = (value: number) => {
-    while (value > 127) {
-      bytes.push((value & 127) | 128)
-      value = Math.floor(value / 128)
-    }
-    bytes.push(value)
-  }
-  length(messages.length)
-  const parts: (Uint8Array | number[])[] = [bytes.splice(0)]
-  for (const message of messages) {
-    length(message.length)
-    parts.push(bytes.splice(0), message)
-  }
-  const list = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0))
-  let at = 0
-  for (const part of parts) {
-    list.set(part, at)
-    at += part.length
-  }
-  return list
-}

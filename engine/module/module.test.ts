@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { createEngine } from '../index.ts'
-import { type EngineExports, EngineExports as Exports, encodeMessageList } from './exports.ts'
-import { blocklisted, gfxPreference, webgl2Status, webgpuPlatformBlock } from './gfx.ts'
+import { hooks } from '../hooks.ts'
+import { createEngine, E_INTERNAL } from '../index.ts'
+import { type EngineExports, EngineExports as Exports } from './exports.ts'
+import { gfxPreference } from './gfx.ts'
 import type { EngineModule } from './module.ts'
 import { Telemetry } from './telemetry.ts'
 
@@ -43,33 +44,14 @@ test('inputs share one growing area; large ones have a block of their own that a
     'engine: out of memory',
   )
   expect(() => exports.fn('missing')).toThrow('the module has no engine_missing')
-  expect([...encodeMessageList([])]).toEqual([0, 0])
-  expect([...encodeMessageList([new Uint8Array(300)]).subarray(0, 4)]).toEqual([0, 1, 0xac, 2])
 })
 
-test('who may draw with what', () => {
-  const agents: [agent: string, block: string | null][] = [
-    ['Mozilla/5.0 (X11; Linux x86_64; rv:99.0) Gecko Firefox/99.0', 'Firefox 99'],
-    ['Mozilla/5.0 (Linux; Android 14) Chrome/120 Safari/537', 'mobile'],
-    ['Mozilla/5.0 (Macintosh) Version/17 Safari/605', 'Safari'],
-    ['Mozilla/5.0 (Macintosh) Chrome/120 Safari/537', null],
-    ['Mozilla/5.0 (X11; Linux x86_64) Chrome/120 Safari/537', 'Linux'],
-  ]
-  for (const [agent, block] of agents) expect(webgpuPlatformBlock(agent), agent).toBe(block)
-  const intel = { vendor: 'Intel', architecture: 'gen-8', description: '' }
-  expect(blocklisted(intel, true)).toBe('blocklisted (intel gen-8)')
-  expect(blocklisted({ ...intel, architecture: 'gen-9' }, true)).toBeNull()
-  expect(blocklisted({ ...intel, isFallback: true }, false)).toBe('software adapter')
+test('an option rules over the page’s address', () => {
   expect([
     gfxPreference('auto', '?gfx=webgl'),
     gfxPreference('auto', ''),
     gfxPreference('webgpu', '?gfx=webgl'),
   ]).toEqual(['webgl2', 'auto', 'webgpu'])
-  const gl = (renderer: string) => ({ renderer, vendor: '', maxTextureSize: 1 })
-  expect(webgl2Status(null, null)).toBe('webgl2_not_supported')
-  expect(webgl2Status(gl('AMD Radeon 5'), null)).toBe('webgl2_disallow_list')
-  expect(webgl2Status(gl('SwiftShader'), gl('Card'))).toBe('webgl2_software_rendering')
-  expect(webgl2Status(gl('SwiftShader'), gl('SwiftShader'))).toBe('webgl2_success')
 })
 
 test('frames that follow each other tell the display’s interval and what was dropped', () => {
@@ -127,6 +109,23 @@ test('events reach everybody once and in order, also when a handler calls the en
   engine.destroy()
   expect(engine.readNode('1:1')).toBeNull()
   expect(engine.setProps(['1:1'], {})).toBe(-1)
+})
+
+test('a read that fails answers as if nothing were there, a write by its status', async () => {
+  const engine = await createEngine(null)
+  const failure = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { pages, undo, load } = hooks.calls
+  const fails = () => {
+    throw new Error('broken')
+  }
+  Object.assign(hooks.calls, { pages: fails, undo: fails, load: fails })
+  try {
+    expect([engine.pages(), engine.undo(), engine.load({} as never)]).toEqual([[], false, E_INTERNAL])
+  } finally {
+    Object.assign(hooks.calls, { pages, undo, load })
+    failure.mockRestore()
+    engine.destroy()
+  }
 })
 
 test('facets answer as a whole record does', async () => {

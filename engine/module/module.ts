@@ -1,13 +1,15 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { CALL_NAMES } from '../calls/names.ts'
+import { CALL_NAMES, emptyAnswer } from '../calls/names.ts'
 import { loadPageOf } from '../calls/writes.ts'
 import {
   E_HANDLE,
   E_INTERNAL,
   E_MEMORY,
   E_NOT_FOUND,
+  E_UNSUPPORTED,
   type EngineEvent,
   OK,
+  type Status,
   TICK_NEEDS_RENDER,
 } from '../engine.ts'
 import { CanvasInput } from '../input/input.ts'
@@ -82,8 +84,11 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     engineColorSpace: 'srgb',
   } as unknown as EngineModule
 
-  /** Keeps one failing call from taking the page along; an aborted library takes all engines with it. */
-  function guard(run: (...args: never[]) => unknown): Export {
+  /**
+   * Keeps one failing call from taking the page along: it gives the answer that stands for failing. An aborted library
+   * takes all engines with it.
+   */
+  function guard(run: (...args: never[]) => unknown, failed: (status: Status) => unknown): Export {
     return (...args) => {
       try {
         return run(...args)
@@ -94,16 +99,20 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
           for (const it of instances.values()) it.handle = 0
           instances.clear()
           module.onAbort?.(lastError, heap.HEAPU8.length)
-          return E_HANDLE
+          return failed(E_HANDLE)
         }
         // what fails in every frame is said once
         if (lastError !== known) console.error('[engine]', error)
-        return E_INTERNAL
+        return failed(E_INTERNAL)
       }
     }
   }
-  const put = (name: string, run: (...args: never[]) => unknown) => {
-    module[`_engine_${snakeCase(name)}`] = guard(run)
+  const put = (
+    name: string,
+    run: (...args: never[]) => unknown,
+    failed: (status: Status) => unknown = (status) => status,
+  ) => {
+    module[`_engine_${snakeCase(name)}`] = guard(run, failed)
   }
 
   put('abiVersion', () => ABI_VERSION)
@@ -130,7 +139,11 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   })
   put('instance', (handle: number) => instances.get(handle) ?? null)
   put('hasEvents', (handle: number) => instances.get(handle)?.hasEvents ?? false)
-  put('takeEvents', (handle: number): EngineEvent[] => instances.get(handle)?.takeEvents() ?? [])
+  put(
+    'takeEvents',
+    (handle: number): EngineEvent[] => instances.get(handle)?.takeEvents() ?? [],
+    () => [],
+  )
 
   put('needsFrame', (handle: number) => {
     const it = instances.get(handle)
@@ -195,10 +208,12 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('fontMissing', (family: string, style: string) => fonts.setMissing(family, style))
 
   for (const name of CALL_NAMES) {
-    put(name, (handle: number, ...args: never[]) => {
+    const empty = (status: Status) => emptyAnswer(name, status)
+    const run = (handle: number, ...args: never[]) => {
       const it = instances.get(handle)
       const call = hooks.calls[name] as ((it: EngineInstance, ...args: unknown[]) => unknown) | undefined
-      if (!it || !call) return undefined
+      if (!it) return empty(E_HANDLE)
+      if (!call) return empty(E_UNSUPPORTED)
       const outer = current
       current = it
       try {
@@ -211,7 +226,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
       } finally {
         current = outer
       }
-    })
+    }
+    put(name, run, empty)
   }
   put('loadPageOf', (handle: number, other: number, page: string) => {
     const it = instances.get(handle)

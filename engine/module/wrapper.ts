@@ -123,9 +123,8 @@ class EngineWrapper {
 
   /** One call of the module, then the events it raised. */
   call(name: keyof EngineCalls, args: readonly unknown[]): unknown {
-    if (!this.handle) return emptyAnswer(name, false)
-    const answer = this.exports.call(name, this.handle, ...args)
-    return this.after(answer === undefined ? emptyAnswer(name, true) : answer)
+    if (!this.handle) return emptyAnswer(name, E_HANDLE)
+    return this.after(this.exports.call(name, this.handle, ...args))
   }
 
   after<T>(value: T): T {

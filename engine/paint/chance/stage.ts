@@ -1,4 +1,4 @@
-import { E_INTERNAL, type NodeRecord } from '../../engine.ts'
+import { E_INTERNAL, E_INVALID, type NodeRecord, type Status } from '../../engine.ts'
 import { blankDocument } from '../../fixture.ts'
 import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -84,8 +84,12 @@ export class Stage {
   }
 
   call(name: string, ...args: unknown[]): unknown {
+    this.it.lastError = ''
     const answer = exports.call(name, this.#handle, ...args)
-    if (answer === E_INTERNAL) this.failures.push(`${name}: ${exports.lastError()}`)
+    const status = (answer as { status?: Status } | null)?.status ?? answer
+    // a read that fails answers as if nothing were there
+    if (status === E_INTERNAL || (this.it.lastError && status !== E_INVALID))
+      this.failures.push(`${name}: ${exports.lastError()}`)
     exports.call('takeEvents', this.#handle)
     return answer
   }

@@ -1,6 +1,7 @@
 import { createContext } from 'react'
 import {
   DETAIL_GROUPS,
+  E_READONLY,
   ENGINE_TOOLS,
   type Engine,
   type EngineToolName,
@@ -8,6 +9,8 @@ import {
   KEY_HANDLED,
   type NodeRecord,
   OK,
+  refusalSentence,
+  type Status,
 } from '../../../../engine/index.ts'
 import type { ClipboardFormats } from '../../../shared/clipboard/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
@@ -28,11 +31,15 @@ import { VectorEditor } from './vector-editor.ts'
 const RESIZED_MS = 250
 const FREE_POLL_MS = 30
 
-/** A write that the engine doesn't take now: a gesture or another step is open. */
-export class BusyError extends Error {
-  override readonly name = 'BusyError'
-  constructor() {
-    super('Something else is being changed. Try again.')
+/** A write that the engine doesn't take: in a file that is only viewed, or while a gesture or another step is open. */
+export class WriteRefused extends Error {
+  override readonly name = 'WriteRefused'
+  constructor(status: Status) {
+    super(
+      status === E_READONLY
+        ? refusalSentence({ code: 'read-only' })
+        : 'Something else is being changed. Try again.',
+    )
   }
 }
 
@@ -304,7 +311,8 @@ export class EditorController {
   /** Everything `write` changes is one undo step; inside another batch or edit it joins that one. */
   batch<T>(label: string, write: () => T): T {
     if (this.#batching || this.#openEdit !== null) return write()
-    if (this.engine.txnBegin(label) !== OK) throw new BusyError()
+    const status = this.engine.txnBegin(label)
+    if (status !== OK) throw new WriteRefused(status)
     this.#batching = true
     try {
       const result = write()

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { closestStyle, type FontFamilyGroup, fontKey } from '../../../../shared/fonts/match.ts'
 import { Button, Dialog, RailItem, Select, showToast, useT } from '../../../design/index.ts'
-import { BusyError } from '../../controller/controller.ts'
+import { WriteRefused } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { type FontName, fonts } from '../../fonts/index.ts'
 import { useMissingFonts } from '../../session/session-fonts.ts'
@@ -67,7 +67,7 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
       replaceFonts(ed, replacements)
       onClose()
     } catch (error) {
-      if (!(error instanceof BusyError)) throw error
+      if (!(error instanceof WriteRefused)) throw error
       showToast({ message: t(error.message), kind: 'error' })
     }
   }
