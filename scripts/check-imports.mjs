@@ -20,7 +20,11 @@ const MAY_IMPORT = {
   'src/store': ['src/shared'],
   // pages and their workers reach the engine through its doors only; the in-page store is the store's own code
   'src/renderer': ['src/shared', 'engine/index.ts', 'engine/ahead.ts', 'src/store/page'],
+  cloud: ['src/shared'],
 }
+
+/** They load a package that only the service runs: everybody else takes their types. */
+const TYPES_ONLY = /^src\/shared\/cloud\/(records|routes?|\w+-routes)\.ts$/
 
 const inside = (path, folder) => path === folder || path.startsWith(`${folder}/`)
 const owner = (path) =>
@@ -28,11 +32,16 @@ const owner = (path) =>
     .filter((folder) => inside(path, folder))
     .sort((a, b) => b.length - a.length)[0]
 
+/** A whole statement where it begins a line; else an import as an expression, or an export. */
+const IMPORT = /(?:^import\s[^'"]*?from|\bfrom|\bimport)\s*\(?\s*['"](\.[^'"?]+)(?:\?[^'"]*)?['"]/gm
+
+const wrong = []
 /** Each source file with those it imports, types included. */
 const imports = new Map()
 function visit(folder) {
   for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`
+    if (entry.name === 'node_modules') continue
     if (entry.isDirectory()) visit(path)
     // tests and their fixtures may reach across the house to set a scene
     else if (/\.tsx?$/.test(entry.name) && !/(\.test|^fixture)\.tsx?$/.test(entry.name))
@@ -42,12 +51,15 @@ function visit(folder) {
 
 function importsOf(path) {
   const text = readFileSync(join(root, path), 'utf8')
-  const found = text.matchAll(/(?:from|import)\s*\(?\s*['"](\.[^'"?]+)(?:\?[^'"]*)?['"]/g)
-  return [...found].map(([, target]) => posix.join(dirname(path), target))
+  return [...text.matchAll(IMPORT)].map(([line, target]) => {
+    const to = posix.join(dirname(path), target)
+    if (TYPES_ONLY.test(to) && !line.startsWith('import type') && !/^(cloud|src\/shared\/cloud)\//.test(path))
+      wrong.push(`${path} may import only types of ${to}`)
+    return to
+  })
 }
 
 for (const folder of ['schema', 'src', 'engine']) visit(folder)
-const wrong = []
 for (const [path, targets] of imports) {
   const from = owner(path)
   for (const to of targets) {

@@ -1,0 +1,65 @@
+/** The codes a refusal carries beside its sentence, each with the status it comes with. */
+export const REFUSALS = {
+  invalid: 400,
+  hash_mismatch: 400,
+  two_factor_invalid: 400,
+  /** Both end the session. */
+  session_ended: 401,
+  idle_timeout: 401,
+  /** A guest tries what needs an account. The session lives on. */
+  login_required: 401,
+  forbidden: 403,
+  password_wrong: 403,
+  account_suspended: 403,
+  quota_exceeded: 403,
+  /** Unknown and forbidden look alike. */
+  not_found: 404,
+  /** The file was registered, its first content hasn't arrived. */
+  no_snapshot: 404,
+  no_route: 404,
+  multipart_unavailable: 404,
+  taken: 409,
+  /** The change had happened before: counts as done. */
+  already: 409,
+  head_moved: 409,
+  uploading_elsewhere: 409,
+  not_empty: 409,
+  /** The file was deleted: only now may a client drop a draft. */
+  gone: 410,
+  link_expired: 410,
+  too_large: 413,
+  rate_limited: 429,
+  /** To be sent again. */
+  busy: 503,
+  /** The disk is full, or a family of files has no number left for another computer. */
+  capacity_reached: 503,
+} as const
+
+export type RefusalCode = keyof typeof REFUSALS
+
+/** The JSON body of every refusal. */
+export interface RefusalBody {
+  /** A sentence for the person. */
+  error: string
+  /** Missing where nothing but the status matters. */
+  code?: RefusalCode
+  /** invalid: the field at fault. */
+  field?: string
+  /** quota_exceeded. */
+  kind?: string
+  limit?: number
+  /** rate_limited: seconds. */
+  retryAfter?: number
+}
+
+/** What `/auth/login` brings back as `error` when no session came of it. */
+export const SIGN_IN_ERRORS = [
+  'access_denied',
+  'signup_closed',
+  'account_suspended',
+  'sso_required',
+  'saml_invalid',
+  'email_unconfirmed',
+  'network_restricted',
+] as const
+export type SignInErrorCode = (typeof SIGN_IN_ERRORS)[number]

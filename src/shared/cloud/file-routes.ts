@@ -1,0 +1,116 @@
+import { Type } from 'typebox'
+import {
+  CloudFile,
+  Count,
+  Draft,
+  EditorType,
+  EditRequest,
+  Email,
+  FileEvent,
+  FileInfo,
+  FileMember,
+  FileName,
+  FileReport,
+  LinkPatch,
+  MemberRole,
+  Nothing,
+  OneOf,
+  OrNull,
+  SharedFile,
+  Text,
+} from './records.ts'
+import type { Route } from './route.ts'
+
+const Key = Type.String({ pattern: '^(?![0-9A-Za-z]{22}$)[\\w-]{6,64}$' })
+const Members = Type.Object({ members: Type.Array(FileMember) })
+const Requests = Type.Object({ requests: Type.Array(EditRequest) })
+/** Numbers of a query come as text. */
+const Whole = Type.String({ pattern: '^\\d{1,15}$' })
+
+export const fileRoutes = {
+  /** The owner's own key again changes nothing; anybody else's is taken. */
+  'POST /files': {
+    who: 'account',
+    body: Type.Object({
+      key: Key,
+      name: FileName,
+      editorType: Type.Optional(EditorType),
+      /** Brings that file's blobs along. */
+      duplicateOf: Type.Optional(Key),
+    }),
+    answer: Type.Object({ file: CloudFile }),
+  },
+  'GET /me/drafts': {
+    who: 'account',
+    query: Type.Object({ trashed: Type.Optional(OneOf('1')) }),
+    answer: Type.Object({ drafts: Type.Array(Draft) }),
+  },
+  'POST /me/drafts': {
+    who: 'account',
+    body: Type.Object({ key: Key, name: FileName, editorType: Type.Optional(EditorType) }),
+    answer: Type.Object({ file: CloudFile }),
+  },
+  'GET /me/shared': { who: 'account', answer: Type.Object({ files: Type.Array(SharedFile) }) },
+
+  /** Answers without a pass too, so that a lock is noticed. */
+  'GET /files/:key': { who: 'viewer', answer: FileInfo },
+  'PATCH /files/:key': {
+    who: 'editor',
+    inRoom: true,
+    body: Type.Partial(Type.Object({ name: FileName, editorType: EditorType })),
+    answer: FileInfo,
+  },
+  'DELETE /files/:key': {
+    who: 'manager',
+    inRoom: true,
+    /** Deletes only a file without content. */
+    query: Type.Object({ empty: Type.Optional(OneOf('1')) }),
+    answer: Nothing,
+  },
+  'POST /files/:key/trash': { who: 'editor', inRoom: true, answer: Nothing },
+  'POST /files/:key/restore': { who: 'editor', inRoom: true, answer: Nothing },
+  'POST /files/:key/unlock': {
+    who: 'viewer',
+    body: Type.Object({ password: Text(200) }),
+    answer: Type.Object({ pass: Type.String() }),
+  },
+  /** `viewersCanCopy` is for who manages the file. */
+  'PATCH /files/:key/link': { who: 'editor', inRoom: true, body: LinkPatch, answer: FileInfo },
+
+  'GET /files/:key/members': { who: 'viewer', answer: Members },
+  'POST /files/:key/members': {
+    who: 'editor',
+    inRoom: true,
+    body: Type.Object({ email: Email, role: MemberRole }),
+    answer: Members,
+  },
+  /** An editor removes anybody but the owner, everybody themselves. */
+  'DELETE /files/:key/members/:email': { who: 'viewer', inRoom: true, answer: Members },
+  'GET /files/:key/requests': { who: 'editor', answer: Requests },
+  /** Asks to edit. */
+  'POST /files/:key/requests': { who: 'viewer', answer: Nothing },
+  'POST /files/:key/requests/:user': {
+    who: 'editor',
+    inRoom: true,
+    body: Type.Object({ approve: Type.Boolean() }),
+    answer: Requests,
+  },
+  'POST /files/:key/transfer': {
+    who: 'owner',
+    inRoom: true,
+    body: Type.Object({ email: Email }),
+    answer: Nothing,
+  },
+
+  'GET /files/:key/report': { who: 'viewer', answer: FileReport },
+  'GET /files/:key/activity': {
+    who: 'viewer',
+    query: Type.Object({
+      cursor: Type.Optional(Whole),
+      /** At most `COUNTS.page`. */
+      limit: Type.Optional(Whole),
+      kinds: Type.Optional(Text(200)),
+    }),
+    answer: Type.Object({ events: Type.Array(FileEvent), next: OrNull(Count) }),
+  },
+} satisfies Record<string, Route>

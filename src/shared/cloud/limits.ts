@@ -1,0 +1,87 @@
+const KB = 1024
+const MB = 1024 * KB
+const GB = 1024 * MB
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+
+/** Largest bodies and messages, in bytes. */
+export const SIZES = {
+  json: MB,
+  picture: 512 * KB,
+  thumbnail: 2 * MB,
+  schema: 256 * KB,
+  blob: 512 * MB,
+  /** Larger blobs may be sent in parts of `blobPart`. */
+  blobPart: 8 * MB,
+  snapshot: GB,
+  /** One answer with a list of frames. */
+  frames: 16 * MB,
+  /** A change's message in one frame; larger changes are split. */
+  change: MB,
+  roomText: 16 * KB,
+} as const
+
+export const COUNTS = {
+  /** Rows of one page of a list. */
+  page: 100,
+  /** Hashes in one question. */
+  hashes: 1000,
+  editors: 100,
+  cursors: 50,
+  sessions: 300,
+  peerColors: 12,
+  presencePerSecond: 20,
+  signalsPerSecond: 50,
+  recoveryCodes: 10,
+  /** Counters of layer ids handed out at a time. */
+  idBlock: 1024,
+} as const
+
+/** How long things live, in ms. */
+export const LIFETIMES = {
+  session: 90 * DAY,
+  guest: 7 * DAY,
+  /** The code that a sign-in brings back, traded for the session. */
+  code: MINUTE,
+  letterCode: DAY,
+  pass: DAY,
+  upload: DAY,
+  deletedFile: 7 * DAY,
+  frames: 30 * DAY,
+  uploadClaim: 30 * DAY,
+} as const
+
+/** An installation's number in the account's devices, and in a family of files. */
+export const ORDINALS = { first: 2, lastDevice: 1295, lastInFamily: 4095 } as const
+
+export const TOKEN_DAYS = [1, 7, 30, 90] as const
+export const TOKEN_SCOPES = ['files:read', 'variables:read', 'variables:write', 'teams:read'] as const
+
+/** Calls a minute; `page` and `token` by address, the others by session. */
+export const RATES = { page: 20, token: 30, api: 600, blobs: 6000, hello: 600 } as const
+export type RateKind = keyof typeof RATES
+
+/** Tries before the next one has to wait for the window's end, in ms. */
+export const TRIES = {
+  filePassword: { each: 5, all: 100, window: 15 * MINUTE },
+  twoFactor: { each: 5, window: 10 * MINUTE },
+  password: { each: 10, all: 100, window: 15 * MINUTE },
+  letters: { each: 5, window: HOUR },
+} as const
+
+/** What an account may use, unless an operator sets it otherwise. */
+export const QUOTAS = {
+  shared_files: 5000,
+  storage_bytes: 50 * GB,
+  uploads_per_day: 20_000,
+  previews: 50,
+  orgs_created: 10,
+  invitations_per_day: 200,
+  comments_per_minute: 30,
+  rest_calls_per_day: 10_000,
+  signups_per_ip_per_day: 20,
+  signups_per_day: 500,
+} as const
+export type QuotaKind = keyof typeof QUOTAS

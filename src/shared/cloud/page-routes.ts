@@ -1,0 +1,44 @@
+import { Type } from 'typebox'
+import { Count, Nothing, OneOf, Session, Text } from './records.ts'
+import type { Route } from './route.ts'
+
+export const pageRoutes = {
+  'GET /f/:key': { who: 'anybody', answer: 'page' },
+  /** Only files that everybody with the link may see, without a password. */
+  'GET /embed/:key': { who: 'anybody', answer: 'page' },
+  'GET /health': { who: 'anybody', answer: Type.Object({ ok: Type.Literal(true) }) },
+} satisfies Record<string, Route>
+
+/** Only with `MIRELO_CLOUD_DEV=1` on a loopback address: accounts at once, faults and other times for tests. */
+export const devRoutes = {
+  'POST /dev/token': {
+    who: 'anybody',
+    body: Type.Object({ email: Text(254, 3), name: Type.Optional(Text(100)) }),
+    answer: Session,
+  },
+  /** A fault holds until it is set anew; `{}` ends all. */
+  'POST /dev/fault': {
+    who: 'anybody',
+    body: Type.Partial(
+      Type.Object({
+        /** Cuts all room sockets now. */
+        cut: Type.Literal(true),
+        /** The next calls answered "busy". */
+        busy: Count,
+        /** ms that every answer waits. */
+        delay: Count,
+        /** Writes fail as on a full disk. */
+        full: Type.Boolean(),
+        quota: Type.Record(Type.String(), Count),
+        limits: OneOf('on', 'off'),
+      }),
+    ),
+    answer: Nothing,
+  },
+  /** ms by which the service's time runs ahead. */
+  'POST /dev/clock': {
+    who: 'anybody',
+    body: Type.Object({ ahead: Type.Integer() }),
+    answer: Type.Object({ now: Count }),
+  },
+} satisfies Record<string, Route>

@@ -1,0 +1,240 @@
+import { type Static, type TSchema, Type } from 'typebox'
+import { TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
+
+/** One of a few texts. */
+export const OneOf = <const T extends string[]>(...values: T) => Type.Enum(values)
+export const OrNull = <S extends TSchema>(shape: S) => Type.Union([shape, Type.Null()])
+export const Time = Type.Integer({ description: 'ms since 1970' })
+export const Count = Type.Integer({ minimum: 0 })
+export const Text = (maxLength: number, minLength = 0) => Type.String({ minLength, maxLength })
+export const Email = Type.String({ pattern: '^[^\\s@]+@[^\\s@]+$', maxLength: 254 })
+export const Sha1 = Type.String({ pattern: '^[0-9a-f]{40}$' })
+export const Nothing = Type.Object({})
+
+export const User = Type.Object({
+  id: Type.String(),
+  email: Type.String(),
+  name: Type.String(),
+  /** A data address, or empty. */
+  picture: Type.String(),
+})
+export type User = Static<typeof User>
+
+export const Idle = Type.Object({ activeAt: Time, idleLimitMs: OrNull(Count) })
+
+export const Session = Type.Object({ token: Type.String(), expiresAt: Time, user: User })
+
+export const SessionRow = Type.Object({
+  id: Type.String(),
+  client: Type.String(),
+  ip: Type.String(),
+  createdAt: Time,
+  activeAt: Time,
+  current: Type.Boolean(),
+})
+
+export const Profile = Type.Object({
+  id: Type.String(),
+  provider: OneOf('google', 'saml', 'password', 'dev'),
+  email: Type.String(),
+  name: Type.String(),
+  picture: Type.String(),
+  /** What the person works as. */
+  role: Type.String(),
+  viewHistory: Type.Boolean(),
+  prefs: Type.Record(Type.String(), Type.Unknown()),
+})
+export type Profile = Static<typeof Profile>
+
+export const Scope = OneOf(...TOKEN_SCOPES)
+export const TokenDays = Type.Union(TOKEN_DAYS.map((days) => Type.Literal(days)))
+export const TokenInfo = Type.Object({
+  id: Type.String(),
+  description: Type.String(),
+  scopes: Type.Array(Scope),
+  createdAt: Time,
+  expiresAt: OrNull(Time),
+  lastUsedAt: OrNull(Time),
+})
+
+export const Account = Type.Object({
+  id: Type.String(),
+  email: Type.String(),
+  name: OrNull(Type.String()),
+  sharedFiles: Count,
+  storageBytes: Count,
+  previews: Count,
+  orgsCreated: Count,
+  overrides: Type.Record(Type.String(), Count),
+  suspendedAt: OrNull(Time),
+  suspendedReason: OrNull(Type.String()),
+  operator: Type.Boolean(),
+})
+
+export const EditorType = OneOf('design', 'buzz')
+export const FileName = Text(300, 1)
+export const FileRole = OneOf('owner', 'editor', 'viewer')
+export const MemberRole = OneOf('editor', 'viewer')
+export const LinkAccess = OneOf('none', 'viewer', 'editor')
+export const ProtoAccess = OneOf('none', 'viewer')
+
+export const FileAccess = Type.Object({
+  role: FileRole,
+  canEdit: Type.Boolean(),
+  canComment: Type.Boolean(),
+  canExport: Type.Boolean(),
+  canDevMode: Type.Boolean(),
+  canShare: Type.Boolean(),
+  canManage: Type.Boolean(),
+  capped: OrNull(OneOf('external')),
+  prototypeOnly: Type.Boolean(),
+  /** Where the access comes from: "owner", "member", "link". */
+  via: Type.Array(Type.String()),
+})
+export type FileAccess = Static<typeof FileAccess>
+
+/** Link settings as people change them; several are judged together. */
+export const LinkPatch = Type.Partial(
+  Type.Object({
+    linkAccess: LinkAccess,
+    orgLinkAccess: LinkAccess,
+    linkPassword: OrNull(Text(200, 1)),
+    linkExpiresAt: OrNull(Time),
+    viewersCanCopy: Type.Boolean(),
+    protoLinkAccess: ProtoAccess,
+    protoOrgLinkAccess: ProtoAccess,
+  }),
+)
+
+/** A file as one person sees it. While a password is missing, the people and settings behind it stay unsaid. */
+export const FileInfo = Type.Object({
+  key: Type.String(),
+  name: Type.String(),
+  editorType: EditorType,
+  role: FileRole,
+  needsPassword: Type.Boolean(),
+  link: Type.String(),
+  linkAccess: LinkAccess,
+  orgLinkAccess: LinkAccess,
+  protoLinkAccess: ProtoAccess,
+  protoOrgLinkAccess: ProtoAccess,
+  linkExpiresAt: OrNull(Time),
+  viewersCanCopy: Type.Boolean(),
+  passwordProtected: Type.Boolean(),
+  access: FileAccess,
+  createdAt: Time,
+  updatedAt: Time,
+  trashedAt: OrNull(Time),
+  branch: Type.Optional(Type.Object({ mainKey: Type.String() })),
+})
+export type FileInfo = Static<typeof FileInfo>
+
+/** A file as lists and registrations give it. */
+export const CloudFile = Type.Object({
+  key: Type.String(),
+  name: Type.String(),
+  editorType: EditorType,
+  ownerId: Type.String(),
+  ownerName: OrNull(Type.String()),
+  createdAt: Time,
+  updatedAt: Time,
+  trashedAt: OrNull(Time),
+  access: FileAccess,
+})
+
+export const Draft = Type.Object({
+  key: Type.String(),
+  name: Type.String(),
+  editorType: EditorType,
+  createdAt: Time,
+  updatedAt: Time,
+  trashedAt: OrNull(Time),
+})
+
+export const SharedFile = Type.Object({
+  key: Type.String(),
+  name: Type.String(),
+  role: FileRole,
+  owner: User,
+  editorType: EditorType,
+  updatedAt: Time,
+})
+
+export const FileMember = Type.Object({
+  email: Type.String(),
+  userId: OrNull(Type.String()),
+  name: Type.String(),
+  picture: Type.Optional(Type.String()),
+  role: FileRole,
+  /** Invited, not yet joined. */
+  pending: Type.Boolean(),
+})
+
+export const EditRequest = Type.Object({
+  userId: Type.String(),
+  email: Type.String(),
+  name: Type.String(),
+  picture: Type.String(),
+})
+
+export const FileReport = Type.Object({
+  key: Type.String(),
+  role: FileRole,
+  owner: OrNull(Type.Object({ name: Type.String(), email: Type.String(), picture: Type.String() })),
+  createdAt: Time,
+  updatedAt: Time,
+  lastEditedBy: OrNull(Type.String()),
+  totalBytes: Count,
+  storage: Type.Array(Type.Object({ kind: Type.String(), bytes: Count, count: Type.Optional(Count) })),
+  versions: Count,
+  branches: Count,
+  comments: Type.Object({ threads: Count, open: Count }),
+  /** For the owner only. */
+  quota: Type.Optional(
+    Type.Object({
+      storageBytes: Count,
+      storageLimit: Count,
+      files: Count,
+      filesLimit: Count,
+      previews: Count,
+      previewsLimit: Count,
+    }),
+  ),
+})
+
+export const ACTIVITY_KINDS = [
+  'created',
+  'edited',
+  'named',
+  'sharing',
+  'link',
+  'moved',
+  'trashed',
+  'restored',
+  'merged',
+  'published',
+  'viewed',
+] as const
+
+export const FileEvent = Type.Object({
+  id: Type.String(),
+  at: Time,
+  kind: OneOf(...ACTIVITY_KINDS),
+  /** What happened, finer than the kind: "invited", "named". */
+  action: Type.String(),
+  actor: OrNull(Type.String()),
+  detail: OrNull(Type.String()),
+})
+
+export const Version = Type.Object({
+  id: Type.String(),
+  kind: Type.String(),
+  title: OrNull(Type.String()),
+  description: OrNull(Type.String()),
+  createdAt: Time,
+  seq: Count,
+  sizeBytes: Count,
+  restoredFrom: OrNull(Type.String()),
+  libraryVersion: OrNull(Count),
+  editors: Type.Array(Type.Object({ id: Type.String(), name: Type.String() })),
+})

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest'
+import { isRoomKey, newRoomKey, randomText } from './keys.ts'
+import {
+  decodeChangeDown,
+  decodeChangeUp,
+  encodeChangeDown,
+  encodeChangeUp,
+  packFrames,
+  unpackFrames,
+} from './room.ts'
+
+const message = Uint8Array.of(7, 8, 9)
+const down = { seq: 0xffffffff, sessionID: 3, batch: 0x80000001, message }
+
+it('reads a change as it was sent, and neither direction takes the other one’s', () => {
+  const up = encodeChangeUp({ batch: 12, message })
+  expect(decodeChangeUp(up)).toEqual({ batch: 12, message })
+  expect(decodeChangeDown(encodeChangeDown(down))).toEqual(down)
+  expect(decodeChangeDown(Uint8Array.of(...up, 0, 0, 0, 0, 0, 0, 0, 0))).toBeNull()
+  expect(decodeChangeUp(encodeChangeDown(down))).toBeNull()
+})
+
+it('reads a list of frames up to where it was cut', () => {
+  const list = packFrames([encodeChangeDown(down), Uint8Array.of(99), encodeChangeDown({ ...down, seq: 2 })])
+  expect(unpackFrames(list).map(({ seq }) => seq)).toEqual([0xffffffff, 2])
+  expect(unpackFrames(list.subarray(0, list.length - 1))).toHaveLength(1)
+})
+
+it('makes keys that no local file can have', () => {
+  const random = (bytes: Uint8Array<ArrayBuffer>) => crypto.getRandomValues(bytes)
+  const local = randomText(22, random)
+  expect(isRoomKey(local)).toBe(false)
+  expect(newRoomKey(local, random)).toMatch(new RegExp(`^${local}-\\w{6}$`))
+  expect(newRoomKey('file', random)).toMatch(/^file-\w{22}$/)
+  expect(isRoomKey(newRoomKey('file', random))).toBe(true)
+})

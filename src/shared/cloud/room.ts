@@ -1,0 +1,181 @@
+// The room's socket, /files/{key}/ws?token&pass. Numbers are big-endian.
+
+export const PROTOCOL_VERSION = 1
+export const HEARTBEAT_TEXT = 'ping'
+export const HEARTBEAT_REPLY = 'pong'
+
+/** Times of the connection, in ms. */
+export const ROOM_TIMES = {
+  /** The hello must come within this. */
+  hello: 10_000,
+  heartbeat: 15_000,
+  deadAfter: 45_000,
+  ack: 15_000,
+  ackPerMb: 5_000,
+  fullRetry: 30_000,
+  movingRetry: 1_000,
+  quietCompact: 60_000,
+  quietCompactEvery: 600_000,
+  savepointEvery: 300_000,
+} as const
+/** Frames past the snapshot that make a new one due. */
+export const COMPACT_EVERY = 500
+
+export const CLOSE = {
+  /** The link is removed, the copy stays as a local file. */
+  unshared: 4001,
+  /** A newer session of the same copy took over. */
+  replaced: 4002,
+  /** `since` lies below the kept frames, or above the head. */
+  tooOld: 4003,
+  full: 4004,
+  moving: 4005,
+  /** The client asks for the file again and comes back as what it now may. */
+  access: 4006,
+} as const
+
+export type RoomRole = 'owner' | 'editor' | 'viewer'
+
+export interface RoomPolicy {
+  cursorChat: boolean
+  audio: boolean
+}
+
+export interface RoomPeer {
+  sessionID: number
+  client: string
+  userId: string
+  /** Empty for a guest. */
+  name: string
+  color: string
+  role: RoomRole
+  presence?: unknown
+}
+
+export type ToRoom =
+  | {
+      t: 'hello'
+      /** The last frame this copy holds. */
+      since: number
+      v: number
+      client: string
+      beat?: number
+      render?: true
+      helper?: true
+      /** 24 characters, kept with the copy's link: a newer session of a copy replaces its older ones. */
+      copy?: string
+      /** SHA-1 of the schema this client writes. */
+      schema?: string
+    }
+  | { t: 'presence'; data: unknown }
+  | { t: 'signal'; to: number; data: unknown }
+
+export type FromRoom =
+  | {
+      t: 'welcome'
+      sessionID: number
+      role: RoomRole
+      limited?: 'editors'
+      cursorHidden?: boolean
+      peers: RoomPeer[]
+      snapshotSeq: number
+      policy?: RoomPolicy
+      schema?: string
+      ice?: unknown[]
+    }
+  /** The frames that follow were written under this schema. */
+  | { t: 'schema'; sha1: string }
+  | { t: 'ready' }
+  | { t: 'policy'; policy: RoomPolicy }
+  | { t: 'cursor'; why: 'observed' | 'left' }
+  | { t: 'peer-joined'; peer: RoomPeer }
+  | { t: 'peer-left'; sessionID: number }
+  | { t: 'presence'; sessionID: number; data: unknown }
+  | { t: 'signal'; from: number; data: unknown }
+  | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
+  | { t: 'mp-signal'; name: 'too-many-connections' | 'client-too-old' | 'invalid-permissions' }
+  | { t: 'error'; code: string; message: string; gate?: unknown }
+
+const CHANGES_UP = 1
+const CHANGES_DOWN = 2
+/** Type and batch. */
+export const CHANGES_UP_HEADER = 5
+/** Type, seq, session and batch. */
+export const CHANGES_DOWN_HEADER = 13
+
+export interface ChangeUp {
+  /** The sender's own number of the change; its parts share it. */
+  batch: number
+  message: Uint8Array
+}
+
+export interface ChangeDown extends ChangeUp {
+  seq: number
+  sessionID: number
+}
+
+const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+
+export function encodeChangeUp({ batch, message }: ChangeUp): Uint8Array {
+  const frame = new Uint8Array(CHANGES_UP_HEADER + message.length)
+  frame[0] = CHANGES_UP
+  viewOf(frame).setUint32(1, batch)
+  frame.set(message, CHANGES_UP_HEADER)
+  return frame
+}
+
+/** Null for what isn't such a frame. The message is a view into it. */
+export function decodeChangeUp(frame: Uint8Array): ChangeUp | null {
+  if (frame.length < CHANGES_UP_HEADER || frame[0] !== CHANGES_UP) return null
+  return { batch: viewOf(frame).getUint32(1), message: frame.subarray(CHANGES_UP_HEADER) }
+}
+
+export function encodeChangeDown({ seq, sessionID, batch, message }: ChangeDown): Uint8Array {
+  const frame = new Uint8Array(CHANGES_DOWN_HEADER + message.length)
+  const view = viewOf(frame)
+  frame[0] = CHANGES_DOWN
+  view.setUint32(1, seq)
+  view.setUint32(5, sessionID)
+  view.setUint32(9, batch)
+  frame.set(message, CHANGES_DOWN_HEADER)
+  return frame
+}
+
+/** Null for what isn't such a frame. The message is a view into it. */
+export function decodeChangeDown(frame: Uint8Array): ChangeDown | null {
+  if (frame.length < CHANGES_DOWN_HEADER || frame[0] !== CHANGES_DOWN) return null
+  const view = viewOf(frame)
+  return {
+    seq: view.getUint32(1),
+    sessionID: view.getUint32(5),
+    batch: view.getUint32(9),
+    message: frame.subarray(CHANGES_DOWN_HEADER),
+  }
+}
+
+/** A list of frames as one answer: each behind its length. */
+export function packFrames(frames: Uint8Array[]): Uint8Array {
+  const bytes = new Uint8Array(frames.reduce((sum, frame) => sum + 4 + frame.length, 0))
+  const view = viewOf(bytes)
+  let at = 0
+  for (const frame of frames) {
+    view.setUint32(at, frame.length)
+    bytes.set(frame, at + 4)
+    at += 4 + frame.length
+  }
+  return bytes
+}
+
+/** The changes of such a list. What isn't a change is skipped, and a list that was cut short ends before the cut. */
+export function unpackFrames(bytes: Uint8Array): ChangeDown[] {
+  const view = viewOf(bytes)
+  const changes: ChangeDown[] = []
+  for (let at = 0; at + 4 <= bytes.length; ) {
+    const end = at + 4 + view.getUint32(at)
+    if (end > bytes.length) break
+    const change = decodeChangeDown(bytes.subarray(at + 4, end))
+    if (change) changes.push(change)
+    at = end
+  }
+  return changes
+}

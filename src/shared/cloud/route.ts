@@ -1,0 +1,34 @@
+import type { Static, TSchema } from 'typebox'
+import type { RateKind } from './limits.ts'
+
+/**
+ * Who may call. `guest` and `viewer` let guest tokens in (`viewer`: of a file with an open link), the others
+ * answer them with login_required. `manager` manages the file: today its owner.
+ */
+export type Who = 'anybody' | 'guest' | 'account' | 'viewer' | 'editor' | 'manager' | 'owner' | 'operator'
+
+export interface Route {
+  who: Who
+  query?: TSchema
+  /** A shape of JSON, a page's form with the shape of its fields, or bytes of this many at most. */
+  body?: TSchema | { form: TSchema } | { bytes: number }
+  /** A shape of JSON, or what else comes back. */
+  answer: TSchema | 'bytes' | 'page'
+  /** Runs in the line of the file's room: frames read before it commit first. */
+  inRoom?: true
+  /** Counted by another limit than the API's. */
+  rate?: RateKind
+}
+
+/** The names in "/files/:key/versions/:id", as an object of texts. */
+export type Names<Path extends string> = Path extends `${string}:${infer Name}/${infer Rest}`
+  ? Record<Name, string> & Names<`/${Rest}`>
+  : Path extends `${string}:${infer Name}`
+    ? Record<Name, string>
+    : unknown
+
+export type ShapeOf<S> = S extends { form: infer F extends TSchema }
+  ? Static<F>
+  : S extends TSchema
+    ? Static<S>
+    : undefined

@@ -1,0 +1,23 @@
+import type { Static, TSchema } from 'typebox'
+import { accountRoutes } from './account-routes.ts'
+import { contentRoutes } from './content-routes.ts'
+import { fileRoutes } from './file-routes.ts'
+import { devRoutes, pageRoutes } from './page-routes.ts'
+import type { Names, Route, ShapeOf } from './route.ts'
+
+/** Every route of the service, by method and path. */
+export const ROUTES = { ...accountRoutes, ...fileRoutes, ...contentRoutes, ...pageRoutes, ...devRoutes }
+
+export type RouteName = keyof typeof ROUTES
+
+type Of<R extends RouteName, Part extends keyof Route> =
+  (typeof ROUTES)[R] extends Record<Part, infer S> ? S : undefined
+
+/** The values in the path. */
+export type Params<R extends RouteName> = Names<R>
+export type Query<R extends RouteName> = ShapeOf<Of<R, 'query'>>
+/** The JSON or form fields sent; undefined where the body is bytes or nothing. */
+export type Body<R extends RouteName> = ShapeOf<Of<R, 'body'>>
+/** The JSON answered; undefined where bytes or a page come back. */
+export type Answer<R extends RouteName> =
+  Of<R, 'answer'> extends infer S extends TSchema ? Static<S> : undefined
