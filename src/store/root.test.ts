@@ -280,6 +280,7 @@ async function damagedFile() {
     await editor.draw(name)
     if (name === '2' || name === '4') await store.documents.snapshots.compact(actor)
   }
+  await files.setUndoHistory(fileKey, { headSeq: 6, bytes: new Uint8Array([1]) })
   await store.shutdown()
   const dir = join(workspaceDir, 'files', fileKey)
   return { workspaceDir, fileKey, dir, path: (name: string) => join(dir, name), sessionID: editor.sessionID }
@@ -291,10 +292,21 @@ const TAIL = 'journal-000000000005.log'
 test.each<[string, (path: (name: string) => string) => Promise<unknown>, string[], object | null]>([
   ['nothing', async () => {}, ['1', '2', '3', '4', '5', '6'], null],
   [
-    'a torn last change',
-    async (path) => truncate(path(TAIL), (await stat(path(TAIL))).size - 3),
+    'a last change that a crash tore',
+    async (path) => {
+      // such an end comes before the editor has closed
+      await rm(path('undo.history'))
+      await truncate(path(TAIL), (await stat(path(TAIL))).size - 3)
+    },
     ['1', '2', '3', '4', '5'],
-    { fellBackTo: null },
+    { fellBackTo: null, droppedFrames: 0 },
+  ],
+  ['an emptied journal', (path) => truncate(path(TAIL), 0), ['1', '2', '3', '4'], { droppedFrames: 2 }],
+  [
+    'a journal cut between two changes',
+    async (path) => truncate(path(TAIL), ((await stat(path(TAIL))).size + HEADER_SIZE) / 2),
+    ['1', '2', '3', '4', '5'],
+    { droppedFrames: 1 },
   ],
   [
     'a damaged change in the middle',

@@ -58,11 +58,12 @@ export class FileExtras {
     const actor = this.#actor(fileKey)
     const { headSeq, bytes } = checkUndoHistory(history)
     const path = join(actor.dir, UNDO_HISTORY_FILE)
-    await actor.queue.run(() =>
-      bytes
-        ? atomicWrite(this.store.parts.dirs.tmp, path, encodeUndoHistory(headSeq, bytes))
-        : rm(path, { force: true }),
-    )
+    await actor.queue.run(async () => {
+      if (!bytes) return rm(path, { force: true })
+      // a history that is ahead of the journal means that the journal has lost something
+      await actor.head?.writer?.sync()
+      await atomicWrite(this.store.parts.dirs.tmp, path, encodeUndoHistory(headSeq, bytes))
+    })
   }
 
   async #letGo(actor: FileActor): Promise<FileState | null> {

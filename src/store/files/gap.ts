@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { decodeMessage, encodeMessage, SCHEMA_SHA1 } from '../../shared/schema/index.ts'
 import { atomicWrite, isMissing, linkOrCopy } from '../disk/atomic.ts'
@@ -15,7 +14,7 @@ import type { Head } from './actor.ts'
 import type { Loader } from './load.ts'
 import { acrossGap } from './salvage.ts'
 import { generation, snapshotName } from './state.ts'
-import { UNDO_HISTORY_FILE } from './undo-file.ts'
+import { setUndoHistoryAside } from './undo-file.ts'
 
 /** A damaged place in a journal, and the sound changes behind it. */
 export interface Gap {
@@ -82,7 +81,7 @@ export async function bridge(loader: Loader, head: Head, { segments, later }: Ga
   try {
     for (const name of segments) await keepAside(join(dir, name))
     // its steps may need what is lost
-    await rm(join(dir, UNDO_HISTORY_FILE), { force: true })
+    await setUndoHistoryAside(dir)
     await atomicWrite(tmpDir, join(dir, snapshotName(seq)), bytes)
   } catch (error) {
     head.unsaved = error

@@ -34,6 +34,7 @@ import {
   segmentSeqOf,
   snapshotSeqOf,
 } from './state.ts'
+import { keptUndoSeq, setUndoHistoryAside } from './undo-file.ts'
 
 export interface Loader {
   fileKey: string
@@ -86,7 +87,7 @@ async function loaded(loader: Loader, { head, gap }: Journaled, snapshot: Packed
   if (gap) {
     await bridge(loader, head, gap, snapshot)
     note(head, 0, gap.later.length)
-  }
+  } else await noteLostEnd(loader, head)
   if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
 }
@@ -191,14 +192,28 @@ function note(
   head.recovery.droppedFrames += droppedFrames
 }
 
-/** Segments of which nothing can be read: each had a change at least, or it wouldn't have been made. */
+/**
+ * A journal can lose its end without leaving a trace of it. The undo history tells how far it went: that is written
+ * only when the journal is on disk up to there.
+ */
+async function noteLostEnd({ dir, fileKey, log }: Loader, head: Head) {
+  const lost = keptUndoSeq(dir) - head.lastSeq
+  if (lost <= 0) return
+  note(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))
+  // the next changes take the same numbers, and must not be undone by it
+  await setUndoHistoryAside(dir).catch((error) => {
+    log('warn', `${fileKey}: the undo history of a lost end stays`, error)
+  })
+}
+
+/** Segments of which nothing can be read. A header alone is what a crash leaves before the first change. */
 async function setAside(loader: Loader, head: Head, names: string[]) {
   head.stateDirty = true
   for (const name of names) {
     const path = join(loader.dir, name)
     try {
       const { length } = await readWhole(path)
-      note(head, length, length > HEADER_SIZE ? 1 : 0)
+      note(head, length, length === HEADER_SIZE ? 0 : 1)
       await rename(path, `${path}.dropped`)
     } catch (error) {
       if (!isMissing(error)) throw error

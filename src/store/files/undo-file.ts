@@ -1,5 +1,7 @@
-import { readFile } from 'node:fs/promises'
+import { closeSync, openSync, readSync } from 'node:fs'
+import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isMissing } from '../disk/atomic.ts'
 import { MAX_UNDO_HISTORY_BYTES } from '../undo-history.ts'
 
 export const UNDO_HISTORY_FILE = 'undo.history'
@@ -28,4 +30,30 @@ export function decodeUndoHistory(file: Uint8Array): { headSeq: number; bytes: U
 export async function readUndoHistory(dir: string) {
   const file = await readFile(join(dir, UNDO_HISTORY_FILE)).catch(() => null)
   return file && decodeUndoHistory(file)
+}
+
+/** The head's number when the history was kept, without reading the rest; 0 when there is none. */
+export function keptUndoSeq(dir: string): number {
+  let file: number
+  try {
+    file = openSync(join(dir, UNDO_HISTORY_FILE), 'r')
+  } catch {
+    return 0
+  }
+  try {
+    const start = Buffer.alloc(HEADER + 1)
+    return decodeUndoHistory(start.subarray(0, readSync(file, start)))?.headSeq ?? 0
+  } catch {
+    return 0
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** Of a document that lost some of its changes it would undo the wrong things. */
+export async function setUndoHistoryAside(dir: string): Promise<void> {
+  const path = join(dir, UNDO_HISTORY_FILE)
+  await rename(path, `${path}.dropped`).catch((error) => {
+    if (!isMissing(error)) throw error
+  })
 }
