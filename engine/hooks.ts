@@ -1,4 +1,5 @@
 import type { Canvas, CanvasKit, Image } from 'canvaskit-wasm'
+import { EMPTY_PATH, type PathData } from '../src/shared/look/path.ts'
 import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 import type { Marked } from './doc/marks.ts'
@@ -127,6 +128,8 @@ export interface Hooks {
   paintSiblings(canvas: Canvas, layers: readonly Layer[], look: Look): void
   /** The box of a layer's own ink (strokes, effects), without its children, in its own space. */
   drawnBox(layer: Layer): Box
+  /** The line around a layer, in its own space. */
+  outline(layer: Layer): PathData
   /** Whether a layer cuts its children off at its outline. */
   clips(layer: Layer): boolean
   /** Whether a point in the layer's own space lies on its ink, `reach` units around counted in. */
@@ -280,6 +283,7 @@ export const hooks: Hooks = {
     for (const layer of layers) if (layer.get('visible')) look.child(canvas, layer)
   },
   drawnBox: (layer) => ({ x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }),
+  outline: () => EMPTY_PATH,
   clips: (layer) => {
     const type = layer.node.type
     if (layer.get('frameMaskDisabled') || layer.get('resizeToFit')) return false

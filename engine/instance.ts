@@ -2,9 +2,11 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { apply, IDENTITY, invert } from '../src/shared/geometry/matrix.ts'
 import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
+import { LayerLog } from './doc/layer-log.ts'
 import type { Marked } from './doc/marks.ts'
 import { encodeChange, encodeNodes, orderedNodes } from './doc/message.ts'
 import { chain, type DocNode } from './doc/node.ts'
+import { followSources } from './doc/sources.ts'
 import { Trace } from './doc/trace.ts'
 import type {
   BoardGrid,
@@ -19,14 +21,8 @@ import type {
   ViewOptions,
 } from './engine.ts'
 import { type GestureView, hooks } from './hooks.ts'
-import type { Glide } from './input/camera.ts'
-import type { CanvasInput } from './input/input.ts'
-import type { InputMode, Instance } from './kernel.ts'
+import type { CameraMove, CanvasView, Hands, InputMode, Instance, PaintOrders } from './kernel.ts'
 import type { Box, GUID, Layer, Node, Vector } from './layer.ts'
-import { followSources } from './look/sources.ts'
-import type { CanvasPainter } from './paint/canvas.ts'
-import { LayerLog } from './scene/layerLog.ts'
-import { PageScene } from './scene/scene.ts'
 import { PlainChange } from './steps/plain.ts'
 import { splitMessage } from './steps/split.ts'
 import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
@@ -128,8 +124,10 @@ export class EngineInstance implements Instance, StepsHost {
   hover: string | null = null
   mode: InputMode | null = null
   /** The canvas and what it shows; null headless. */
-  canvas: CanvasPainter | null = null
-  input: CanvasInput | null = null
+  canvas: CanvasView | null = null
+  input: Hands | null = null
+  /** Null until somebody asks for one. */
+  scenes: PaintOrders | null = null
   viewer: { devEdits: boolean; inspect: boolean } | null = null
   fileKey = ''
   nudge = { small: 1, big: 10 }
@@ -139,7 +137,7 @@ export class EngineInstance implements Instance, StepsHost {
   guide: GUID | null = null
   /** The point shown for turning the selection, on the page. */
   turningPoint: Vector | null = null
-  glide: Glide | null = null
+  glide: CameraMove | null = null
   peers: readonly Peer[] = []
   chat: string | null = null
   safeAreas: readonly SafeArea[] = []
@@ -160,15 +158,11 @@ export class EngineInstance implements Instance, StepsHost {
   #laidPages = new Set<DocNode>()
   /** From the opening of a large page until its layout is done and shows. */
   #correcting = false
-  #scenes = new Map<DocNode, PageScene>()
   /** Whether the next tick has something new to draw. */
   dirty = true
 
   constructor(options: InstanceOptions, kit: CanvasKit | null = null) {
     this.doc = new Doc(options.sessionID)
-    this.doc.onUnpacked = (node) => {
-      for (const scene of this.#scenes.values()) scene.unpacked(node)
-    }
     this.theme = options.theme
     this.wire = options.wire
     this.#kit = kit
@@ -335,48 +329,7 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** Frees what instances have shown, with its pictures. */
   release(what: 'idle' | 'unused' | 'all') {
-    if (hooks.release(this.doc, what)) this.canvas?.painter.dropWhere((layer) => !!layer.ended)
-  }
-
-  /** The paint order of a page, with boxes that are right now; those of a large page just opened follow soon. */
-  scene(page: DocNode): PageScene {
-    this.open(page)
-    this.settle()
-    let scene = this.#scenes.get(page)
-    if (!scene) this.#scenes.set(page, (scene = new PageScene(this.doc, page, this.view)))
-    this.#follow()
-    return scene.ready
-  }
-
-  /** Brings the scenes up to what changed since they were last asked. */
-  #follow() {
-    const { boxes, colors, listed, pages } = this.doc.stale
-    if (!boxes.size && !colors.size && !pages.size) return
-    const changed = boxes.take().nodes
-    for (const page of pages) this.#scenes.get(page)?.reset(listed, changed)
-    const moved = new Map<DocNode, DocNode[]>()
-    let [last, list]: [DocNode | null, DocNode[] | undefined] = [null, undefined]
-    const note = (node: DocNode) => {
-      const { page } = node
-      // mostly all lie on one page
-      if (page !== last) {
-        last = page
-        list = page && this.#scenes.has(page) ? (moved.get(page) ?? []) : undefined
-        if (list) moved.set(page!, list)
-      }
-      list?.push(node)
-    }
-    changed.forEach(note)
-    listed.forEach(note)
-    for (const [page, nodes] of moved) {
-      const scene = this.#scenes.get(page)!
-      if (pages.has(page)) scene.harm(nodes)
-      else scene.update(nodes)
-    }
-    if (colors.size) for (const scene of this.#scenes.values()) scene.harm(colors)
-    colors.clear()
-    listed.clear()
-    pages.clear()
+    if (hooks.release(this.doc, what)) this.canvas?.dropEnded()
   }
 
   /** A page is laid out when it is first shown or read: a small one at once, a large one while it shows already. */
@@ -406,21 +359,21 @@ export class EngineInstance implements Instance, StepsHost {
     const { doc } = this
     if (!hooks.index(doc, until)) return
     this.settle()
-    this.#follow()
+    this.scenes?.follow()
     // what this corrects is painted once, at its end
-    for (const scene of this.#scenes.values()) scene.postponeDamage(true)
+    this.scenes?.postponeDamage(true)
     try {
       for (const top of doc.owed) {
         doc.layOutOwed(top)
-        this.#follow()
+        this.scenes?.follow()
         if (performance.now() >= until) break
       }
     } finally {
-      for (const scene of this.#scenes.values()) scene.postponeDamage(false)
+      this.scenes?.postponeDamage(false)
     }
     if (doc.owed.size) return
     this.#correcting = false
-    for (const scene of this.#scenes.values()) scene.releaseDamage()
+    this.scenes?.releaseDamage()
     this.redraw()
   }
 
@@ -482,7 +435,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.#selections.clear()
     this.#laidPages.clear()
     this.#correcting = false
-    this.#scenes.clear()
+    this.scenes?.forget()
     this.#actor = null
     this.hover = null
     this.layerLog.reset()
@@ -523,7 +476,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.redraw()
     if (PAINTED_OPTIONS.every((name) => old[name] === view[name])) return
     // outlines reach beyond frames that cut off what lies in them
-    this.#scenes.clear()
+    this.scenes?.forget()
     this.canvas?.lookChanged()
   }
 

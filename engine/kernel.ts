@@ -1,6 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import type { Message } from '../src/shared/schema/index.ts'
-import type { EngineEvent, Refusal, Status, ViewOptions } from './engine.ts'
+import type { Changes } from './doc/doc.ts'
+import type { DocNode } from './doc/node.ts'
+import type { Camera, EngineEvent, EngineStats, Refusal, Status, ViewOptions } from './engine.ts'
 import type { Box, Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, Vector } from './layer.ts'
 
 /**
@@ -155,6 +157,83 @@ export interface InputMode {
   readonly typing?: boolean
   /** Milliseconds until it wants the next frame, null for none. */
   nextFrame?(): number | null
+}
+
+/** What an engine's hands offer: the pointer and keys on its canvas (`input/input.ts`). */
+export interface Hands {
+  /** Space is held: drags pan, or leave a moved layer where it belongs. */
+  readonly space: boolean
+  readonly gesture: Gesture | null
+  /** Where the pointer was last. */
+  readonly last: PointerInput | null
+  /** Moves wait for the next frame. */
+  coalesce: boolean
+  pointer(event: PointerInput): number
+  key(event: KeyInput): number
+  /** Takes a move that waits. */
+  flush(): void
+  /** Once a frame: a drag near the canvas's edge takes the view along. */
+  tick(): void
+  blur(): void
+  cancel(): void
+  /** Begins to edit a layer as a double click there does; false when nothing in it can be edited. */
+  edit(layer: Layer, at: PointerInput | null): boolean
+  /** A drag out of a ruler of this thickness begins. */
+  startGuide(axis: 'X' | 'Y', thickness: number): void
+  draw(pen: ChromePen): void
+}
+
+/** One drag. Every update starts from the state at the press, so that moves never add up errors. */
+export interface Gesture {
+  /** Names the undo step; absent for drags that write nothing. */
+  readonly label?: string
+  move(pointer: PointerInput): void
+  release(pointer: PointerInput): void
+  /** What a cancelled gesture showed beside the document. */
+  cancel?(): void
+  /** Layers that it moves all alike; the same list as long as they are the same. */
+  readonly carried?: readonly DocNode[]
+  /** It changes sizes, which people read meanwhile. */
+  readonly sizes?: boolean
+  cursor?: { kind: string; angle?: number }
+  draw?(pen: ChromePen): void
+}
+
+/** What an engine tells its canvas, and what others read there (`paint/canvas.ts`). */
+export interface CanvasView {
+  readonly pen: ChromePen
+  /** Parts of what it shows are still to be painted, in further frames. */
+  unfinished: boolean
+  resized(): void
+  /** Another page shows. */
+  pageShown(): void
+  /** Another document. */
+  loaded(): void
+  documentChanged(changes: Changes): void
+  textsChanged(): void
+  /** Everything is painted in another way. */
+  lookChanged(): void
+  /** Lets go of what is kept of shared layers that no instance shows any more. */
+  dropEnded(): void
+  stats(): Partial<EngineStats>
+  usedBytes(): number
+}
+
+/** What an engine tells the paint orders of its pages (`scene/scenes.ts`). */
+export interface PaintOrders {
+  /** Brings them up to what changed since they were last asked. */
+  follow(): void
+  forget(): void
+  /** While this is on, what looks different now is kept from the painter, until it is released. */
+  postponeDamage(on: boolean): void
+  releaseDamage(): void
+}
+
+/** A move of the camera that takes a few frames. */
+export interface CameraMove {
+  readonly to: Camera
+  /** False once it has arrived. */
+  step(): boolean
 }
 
 /** What draws over the content: screen pixels, theme colours, constant sizes. */

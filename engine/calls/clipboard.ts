@@ -29,6 +29,7 @@ import { freeView, keepInView } from '../input/camera.ts'
 import { standInFlow } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { DocWrite } from '../steps/write.ts'
 import { newFillAt } from '../text/newFill.ts'
@@ -56,7 +57,7 @@ export const clipboardCalls: Calls = {
 function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
   const page = it.page
   if (!page) return null
-  const scene = it.scene(page)
+  const scene = sceneOf(it, page)
   const layers = it.selected.sort((a, b) => scene.indexOf(storedAround(a)) - scene.indexOf(storedAround(b)))
   const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {

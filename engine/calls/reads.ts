@@ -16,6 +16,7 @@ import {
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Node } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
 import { lastRecord, nodeRecord } from './records.ts'
@@ -211,8 +212,7 @@ export const readCalls: Calls = {
     const page = it.shownPage
     if (!page) return []
     const point = it.toPage(x, y)
-    return it
-      .scene(page)
+    return sceneOf(it, page)
       .hits(point.x, point.y, 2 / it.camera.zoom)
       .map((layer) => layer.id)
   },

@@ -4,6 +4,7 @@ import { layerBox } from '../calls/reads.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PointerInput } from '../kernel.ts'
 import type { Box } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import type { CanvasPen } from './pen.ts'
 
 interface AnnotationView {
@@ -57,7 +58,7 @@ export function annotationHits(it: EngineInstance): AnnotationHit[] {
   const colors = new Map<string, string>()
   for (const { id, custom } of it.doc.root?.rec.annotationCategories?.items ?? [])
     if (id) colors.set(guidKey(id), COLORS[custom?.color ?? 'GRAY'] ?? COLORS.GRAY!)
-  const scene = it.scene(page)
+  const scene = sceneOf(it, page)
   const { x, y, zoom } = it.camera
   const { width, height } = it.viewport
   const dot = !dev || zoom < LEAST_ZOOM

@@ -2,6 +2,7 @@ import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { LayoutGrid } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import type { CanvasPen } from './pen.ts'
 import { isLight } from './titles.ts'
 
@@ -53,7 +54,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
   const page = it.shownPage
   const { layoutGuides, showSlices } = it.view
   if (!page || !(layoutGuides || showSlices)) return
-  const scene = it.scene(page)
+  const scene = sceneOf(it, page)
   const { x, y, zoom } = it.camera
   const view = {
     x: -x / zoom,

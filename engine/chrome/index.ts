@@ -174,7 +174,7 @@ export function rounded(value: number): string {
 /** With Alt held the layer under the pointer shows how far the selection lies from it. */
 function measured(it: EngineInstance): Layer | null {
   const { hover, input, shownSelection } = it
-  if (!input?.alt || input.gesture || !shownSelection.length || !hover) return null
+  if (!input?.last?.alt || input.gesture || !shownSelection.length || !hover) return null
   return shownSelection.includes(hover) ? null : it.doc.layer(hover)
 }
 

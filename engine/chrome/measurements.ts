@@ -1,7 +1,7 @@
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { layerBox } from '../calls/reads.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { PointerInput } from '../kernel.ts'
+import type { ChromePen, PointerInput } from '../kernel.ts'
 import type { Box, Vector } from '../layer.ts'
 import { annotationView } from './annotations.ts'
 import { rounded } from './index.ts'
@@ -55,7 +55,7 @@ export function measurements(it: EngineInstance): Measured[] {
   return found
 }
 
-function labelBox(pen: CanvasPen, { from, to, value, text }: Measured): Box & { label: string } {
+function labelBox(pen: ChromePen, { from, to, value, text }: Measured): Box & { label: string } {
   const label = text || rounded(value)
   const a = pen.instance.toScreen(from.x, from.y)
   const b = pen.instance.toScreen(to.x, to.y)

@@ -1,8 +1,7 @@
 import { contentBox } from '../commands/view.ts'
 import { freeView } from '../input/camera.ts'
-import type { Gesture } from '../input/gesture.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { PointerInput } from '../kernel.ts'
+import type { Gesture, PointerInput } from '../kernel.ts'
 import type { Box } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 

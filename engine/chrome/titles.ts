@@ -5,6 +5,7 @@ import { layerBox } from '../calls/reads.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import type { CanvasPen, PlacedText } from './pen.ts'
 
 /** Narrower layers show no name. */
@@ -35,7 +36,7 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
     width: part.width / zoom,
     height: (part.height + BELOW) / zoom,
   }
-  const scene = it.scene(page)
+  const scene = sceneOf(it, page)
   for (const layer of scene.titled) {
     // most of a large page lies elsewhere
     if (layer.parent !== page) scene.reveal(layer.at)

@@ -3,6 +3,7 @@ import { layerBox } from '../calls/reads.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 
 /** Between a top frame and its copy. */
 const BESIDE = 100
@@ -24,7 +25,7 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
   if (parent.type === 'CANVAS') {
     if (!layers.every(isFrame)) return null
     const box = around(layers)
-    const scene = it.scene(parent)
+    const scene = sceneOf(it, parent)
     const others: Box[] = []
     const { y, height } = box
     scene.walk({ x: box.x + box.width, y, width: Number.POSITIVE_INFINITY, height }, (i) => {

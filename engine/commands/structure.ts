@@ -9,6 +9,7 @@ import { isGroup, isSizedByContent } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/gridTracks.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import type { DocWrite } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
 import { makeRoom, showsApart, stepAside } from './aside.ts'
@@ -20,7 +21,7 @@ import { removeGuide } from './view.ts'
 export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
   const page = nodes[0]?.page
   if (!page || nodes.length < 2) return [...nodes]
-  const scene = it.scene(page)
+  const scene = sceneOf(it, page)
   return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
 }
 

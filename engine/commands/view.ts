@@ -7,6 +7,7 @@ import { selectionBox } from '../input/box.ts'
 import { cameraFor, clampZoom, freeView, Glide } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 
 const command = (
   args: string,
@@ -27,7 +28,7 @@ export function contentBox(it: EngineInstance): Box | null {
   if (!page) return null
   const focus = it.doc.node(it.focus)
   if (focus) return layerBox(it, focus)
-  const { layers, end, boxes } = it.scene(page)
+  const { layers, end, boxes } = sceneOf(it, page)
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (let i = 0; i < layers.length; i = end[i]!) {
     const at = i * 4

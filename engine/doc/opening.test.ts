@@ -10,6 +10,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import { shelfOf } from '../variables/shelf.ts'
 
 const LAYERS = 4500
@@ -53,7 +54,7 @@ function whole(engine: TestEngine) {
   const main = doc.pages[0]!.nodes[0]!
   const pages = doc.pages.map((page) => {
     engine.it.layOut(page)
-    const scene = engine.it.scene(page)
+    const scene = sceneOf(engine.it, page)
     const backdrops = scene.backdropsAt(EVERYWHERE).map((each) => JSON.stringify(each))
     const order: unknown[] = []
     scene.walk(EVERYWHERE, (i) => {
@@ -112,7 +113,7 @@ test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has lo
     for (let round = 0; round < 60; round++) {
       one(changes)()
       if (next() < 0.3) continue
-      const scene = engine.it.scene(one([...engine.it.doc.pages]))
+      const scene = sceneOf(engine.it, one([...engine.it.doc.pages]))
       hits.push(scene.hits(next() * 20_000, next() * 1800, 0).map((layer) => layer.id))
     }
     return [hits, whole(engine)]
@@ -124,7 +125,7 @@ test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has lo
 test('opening, showing and a first edit read little more than the top layers', () => {
   const decode = vi.spyOn(EncodedNodes.prototype, 'decode')
   const engine = opened(encodeMessage(generateDocument({ layers: LAYERS })))
-  const scene = engine.it.scene(engine.it.shownPage!)
+  const scene = sceneOf(engine.it, engine.it.shownPage!)
   expect(scene.backdropsAt({ x: 0, y: 0, width: 400, height: 900 })).not.toEqual([])
   const [header] = engine.it.shownPage!.nodes.at(-2)!.nodes
   engine.setProps([header!.key], { opacity: 0.5 })

@@ -1,5 +1,6 @@
 import { WHEEL_MOUSE, WHEEL_PINCH } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { CameraMove } from '../kernel.ts'
 import type { Box } from '../layer.ts'
 
 export const LEAST_ZOOM = 0.02
@@ -101,7 +102,7 @@ export function cameraFor(it: EngineInstance, box: Box, most = MOST_ZOOM) {
 const GLIDE_MS = 200
 
 /** Glides between two cameras, zooming on a log scale; ends exactly on the second. */
-export class Glide {
+export class Glide implements CameraMove {
   readonly #from
   readonly #start = performance.now()
 

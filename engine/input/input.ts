@@ -17,13 +17,12 @@ import {
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { ChromePen, KeyInput, PointerInput } from '../kernel.ts'
+import type { ChromePen, Gesture, Hands, KeyInput, PointerInput } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { fitSide } from '../layout/slots.ts'
 import { SHAPES } from '../vector/targets.ts'
 import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './box.ts'
 import { freeView } from './camera.ts'
-import type { Gesture } from './gesture.ts'
 import { DRAWN, Drawing } from './gestures/draw.ts'
 import { GuideDrag, guideAt } from './gestures/guide.ts'
 import { Marquee } from './gestures/marquee.ts'
@@ -50,7 +49,7 @@ interface Press {
 }
 
 /** Turns the pointer and the keys into gestures. */
-export class CanvasInput {
+export class CanvasInput implements Hands {
   /** Space is held: drags pan, or leave a moved layer where it belongs. */
   space = false
   #press: Press | null = null
@@ -69,9 +68,6 @@ export class CanvasInput {
 
   get last(): PointerInput | null {
     return this.#last
-  }
-  get alt(): boolean {
-    return this.#last?.alt ?? false
   }
   get gesture(): Gesture | null {
     return this.#gesture

@@ -6,6 +6,7 @@ import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Instance, Node, Write } from '../kernel.ts'
 import type { Layer, Vector } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 
 /** How far around a line a press still counts, in CSS pixels. */
 const REACH = 2
@@ -22,7 +23,7 @@ export interface Picked {
 export function pick(it: EngineInstance, at: Vector): Picked | null {
   const page = it.shownPage
   if (!page) return null
-  for (const layer of it.scene(page).hits(at.x, at.y, REACH / it.camera.zoom)) {
+  for (const layer of sceneOf(it, page).hits(at.x, at.y, REACH / it.camera.zoom)) {
     const way = chain(layer)
       .reverse()
       .filter((up) => up.node !== page && up.node.type !== 'DOCUMENT')
@@ -104,7 +105,7 @@ export function dropTarget(
 ): Layer | null {
   const page = it.shownPage
   if (!page) return null
-  for (const layer of it.scene(page).hits(at.x, at.y, 0)) {
+  for (const layer of sceneOf(it, page).hits(at.x, at.y, 0)) {
     if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node as never)) continue
     if (isFitted(layer) || pass?.(layer)) continue
     const way = chain(layer)

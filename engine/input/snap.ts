@@ -8,6 +8,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { ChromePen } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
+import { sceneOf } from '../scene/scenes.ts'
 
 /** Lines catch within so many CSS pixels. */
 const REACH = 5
@@ -82,7 +83,7 @@ export class Snapping {
     const { snapToObjects, snapToGeometry } = it.view
     if (snapToObjects && parent.node.type !== 'CANVAS') this.#add(layerBox(it, parent))
     // of a page's many layers most lie far away, which its paint order tells at a glance
-    const scene = parent.node.type === 'CANVAS' ? it.scene(parent as DocNode) : null
+    const scene = parent.node.type === 'CANVAS' ? sceneOf(it, parent as DocNode) : null
     const view = {
       ...it.toPage(0, 0),
       width: it.viewport.width / it.camera.zoom,

@@ -5,6 +5,7 @@ import type { CanvasPen } from '../chrome/pen.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromeLayer, ChromePen, Layer, PointerInput, Vector } from '../kernel.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import { kindOf } from './cell.ts'
 import { type Area, areasOf } from './spacing.ts'
 import { SpacingDrag, spacingCursor } from './spacingDrag.ts'
@@ -96,7 +97,7 @@ function hatch(pen: ChromePen, frames: readonly Layer[], mask: number) {
   const { zoom } = it.camera
   const { x, y, width, height } = it.seen
   const view = { ...it.toPage(x, y), width: width / zoom, height: height / zoom }
-  const scene = it.shownPage && it.scene(it.shownPage)
+  const scene = it.shownPage && sceneOf(it, it.shownPage)
   const boxes: HatchedBox[] = []
   for (const frame of frames) {
     const { at = -1 } = frame as Partial<DocNode>

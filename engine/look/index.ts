@@ -6,7 +6,7 @@ import { hitsLayer } from './hits.ts'
 import { kitLoaded, setKit } from './kit.ts'
 import { paintMasked } from './masks.ts'
 import { nextMove } from './moving.ts'
-import { joinedShape } from './outline.ts'
+import { joinedShape, outline } from './outline.ts'
 import { drawOutline, paintOutlines } from './outlines.ts'
 import { paintLayer } from './painter.ts'
 import { addBitmap, addPlaceholder, admitPictures, markFailed } from './pictures.ts'
@@ -21,6 +21,7 @@ export function installLook(hooks: Hooks): void {
   }
   hooks.paintSiblings = paintMasked
   hooks.drawnBox = drawnBox
+  hooks.outline = (layer) => outline(layer).line
   hooks.clips = clipsChildren
   hooks.hits = hitsLayer
   hooks.derived = joinedShape

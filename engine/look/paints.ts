@@ -4,6 +4,7 @@ import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gr
 import { type ImageMap, imageMap } from '../../src/shared/look/imageMap.ts'
 import type { Affine } from '../../src/shared/look/path.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
+import { sourceOf } from '../doc/sources.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { colorSpaceOf, isP3 } from './blend.ts'
@@ -15,7 +16,6 @@ import { grainShader } from './noise.ts'
 import { patternShader } from './pattern.ts'
 import { isFailed, pictureHash, pictureOf } from './pictures.ts'
 import { customShader } from './shaders.ts'
-import { sourceOf } from './sources.ts'
 
 export const nativeMatrix = (m: Affine): number[] => [m.m00, m.m01, m.m02, m.m10, m.m11, m.m12, 0, 0, 1]
 

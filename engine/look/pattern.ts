@@ -1,11 +1,11 @@
 import type { Shader } from 'canvaskit-wasm'
 import type { Paint } from '../../src/shared/schema/index.ts'
+import { sourceOf } from '../doc/sources.ts'
 import type { Look } from '../hooks.ts'
 import type { Node } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
 import { nativeMatrix } from './paints.ts'
-import { sourceOf } from './sources.ts'
 import { wholeLook } from './whole.ts'
 
 /** Layers whose pattern is being recorded: a pattern inside a pattern may go this deep. */

@@ -53,6 +53,8 @@ interface Heap {
 }
 
 const instances = new Map<number, EngineInstance>()
+/** Those of the instances that have one. */
+const canvases = new Map<number, CanvasPainter>()
 let nextHandle = 1
 
 export function liveInstances(): Iterable<EngineInstance> {
@@ -98,6 +100,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
         if (error instanceof WebAssembly.RuntimeError && lastError.startsWith('Aborted')) {
           for (const it of instances.values()) it.handle = 0
           instances.clear()
+          canvases.clear()
           module.onAbort?.(lastError, heap.HEAPU8.length)
           return failed(E_HANDLE)
         }
@@ -124,7 +127,9 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const it = new EngineInstance(options, kit)
     it.handle = nextHandle++
     if (canvas) {
-      it.canvas = new CanvasPainter(it, canvas, options.gfx === 'software')
+      const painter = new CanvasPainter(it, canvas, options.gfx === 'software')
+      canvases.set(it.handle, painter)
+      it.canvas = painter
       it.input = new CanvasInput(it)
     }
     instances.set(it.handle, it)
@@ -135,7 +140,8 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (!it) return
     instances.delete(handle)
     it.handle = 0
-    it.canvas?.destroy()
+    canvases.get(handle)?.destroy()
+    canvases.delete(handle)
   })
   put('instance', (handle: number) => instances.get(handle) ?? null)
   put('hasEvents', (handle: number) => instances.get(handle)?.hasEvents ?? false)
@@ -147,43 +153,47 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
 
   put('needsFrame', (handle: number) => {
     const it = instances.get(handle)
-    return !!it?.canvas && (it.dirty || it.glide !== null || it.canvas.unfinished || it.owesLayout)
+    const canvas = canvases.get(handle)
+    return !!it && !!canvas && (it.dirty || it.glide !== null || canvas.unfinished || it.owesLayout)
   })
   put('tick', (handle: number) => {
     const it = instances.get(handle)
-    if (!it?.canvas) return 0
+    const canvas = canvases.get(handle)
+    if (!it || !canvas) return 0
     it.input?.tick()
     if (it.glide && !it.glide.step()) it.glide = null
     // the picture comes before everything else
-    if (it.owesLayout && !it.busy && !it.dirty && !it.canvas.unfinished)
+    if (it.owesLayout && !it.busy && !it.dirty && !canvas.unfinished)
       it.layOutOwed(performance.now() + LAYOUT_MS)
     it.settle()
-    return it.dirty || it.canvas.unfinished ? TICK_NEEDS_RENDER : 0
+    return it.dirty || canvas.unfinished ? TICK_NEEDS_RENDER : 0
   })
   put('render', (handle: number, again?: boolean) => {
     const it = instances.get(handle)
-    if (!it?.canvas) return
+    const canvas = canvases.get(handle)
+    if (!it || !canvas) return
     it.dirty = false
-    it.canvas.render(again)
+    canvas.render(again)
   })
   put('nextFrameDelay', (handle: number) => {
     const it = instances.get(handle)
-    if (!it?.canvas) return -1
-    if (it.dirty || it.glide || it.canvas.unfinished || it.owesLayout) return 0
+    const canvas = canvases.get(handle)
+    if (!it || !canvas) return -1
+    if (it.dirty || it.glide || canvas.unfinished || it.owesLayout) return 0
     const wanted = [it.mode?.nextFrame?.(), ...hooks.chrome.map((layer) => layer.nextFrame?.(it))]
     const delays = wanted.filter((delay) => typeof delay === 'number')
     return delays.length > 0 ? Math.min(...delays) : -1
   })
   put('redraw', (handle: number) => instances.get(handle)?.redraw())
   put('gfxSwitch', (handle: number, canvas: HTMLCanvasElement) => {
-    instances.get(handle)?.canvas?.moveTo(canvas)
+    canvases.get(handle)?.moveTo(canvas)
     return 0
   })
-  put('contextLost', (handle: number) => instances.get(handle)?.canvas?.contextLost())
-  put('contextRestored', (handle: number) => instances.get(handle)?.canvas?.contextRestored())
+  put('contextLost', (handle: number) => canvases.get(handle)?.contextLost())
+  put('contextRestored', (handle: number) => canvases.get(handle)?.contextRestored())
   put('purgeMemory', (handle: number) => {
     instances.get(handle)?.release('all')
-    instances.get(handle)?.canvas?.purge()
+    canvases.get(handle)?.purge()
     purgeTexts(kit)
   })
 
@@ -194,11 +204,10 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (!layer) return E_NOT_FOUND
     const element = module.engineBitmaps.get(bitmap) as MediaElement | undefined
     // without an element only the time has changed
-    return !element || !it.canvas || it.canvas.presentMedia(layer, element) ? OK : E_MEMORY
+    const canvas = canvases.get(handle)
+    return !element || !canvas || canvas.presentMedia(layer, element) ? OK : E_MEMORY
   })
-  put('forgetVideo', (handle: number, element: MediaElement) =>
-    instances.get(handle)?.canvas?.forgetMedia(element),
-  )
+  put('forgetVideo', (handle: number, element: MediaElement) => canvases.get(handle)?.forgetMedia(element))
 
   put('setFallbackFonts', (families: readonly string[]) => {
     fonts.fallbackFamilies = families

@@ -8,12 +8,14 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineStats } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { CanvasView } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
 import { colorSpaceOf, isP3 } from '../look/blend.ts'
 import { copyCount, dropCopies } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
 import { outlinesMade } from '../look/outline.ts'
 import { admitPictures, picturesSize } from '../look/pictures.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import { Lift } from './lift.ts'
 import type { MediaElement } from './media.ts'
 import { PagePainter, placed } from './page.ts'
@@ -45,7 +47,7 @@ const UNUSED_MS = 30_000
 const GESTURE_MS = 150
 
 /** The visible canvas: its graphics context, the kept pixels, and what is drawn over them each frame. */
-export class CanvasPainter {
+export class CanvasPainter implements CanvasView {
   element: HTMLCanvasElement
   readonly painter: PagePainter
   readonly pen: CanvasPen
@@ -164,6 +166,10 @@ export class CanvasPainter {
     this.#tiles?.harm(null, null)
   }
 
+  dropEnded() {
+    this.painter.dropWhere((layer) => !!layer.ended)
+  }
+
   lookChanged() {
     this.painter.clear()
     this.#tiles?.clear()
@@ -257,7 +263,7 @@ export class CanvasPainter {
       this.#zoomed = start
       this.#zoom = zoom
     }
-    const scene = it.scene(page)
+    const scene = sceneOf(it, page)
     const damage = scene.takeDamage()
     if (!damage || damage.length) this.#harmed = start
     if (scene.takeReordered()) this.#tiles!.reordered(page.key)
@@ -354,7 +360,7 @@ export class CanvasPainter {
     const carried = this.it.input?.gesture?.carried
     if (this.#lift && !(this.#lift.serves(view, carried) && (carried || this.#lift.ready))) this.#dropLift()
     if (!carried?.length || this.#lift) return this.#lift
-    const scene = this.it.scene(view.page)
+    const scene = sceneOf(this.it, view.page)
     let count = 0
     for (const node of carried) {
       const at = scene.indexOf(node)

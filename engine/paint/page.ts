@@ -8,6 +8,7 @@ import { colorSpaceOf } from '../look/blend.ts'
 import { copyShortages } from '../look/copies.ts'
 import { drawBounds } from '../look/outlines.ts'
 import { grown, type PageScene } from '../scene/scene.ts'
+import { sceneOf } from '../scene/scenes.ts'
 import { MediaFrames } from './media.ts'
 import { MINIATURE_SCALE, Miniature, shownAs } from './miniature.ts'
 import { fillingMemory, type PixelRoom } from './pixels.ts'
@@ -79,7 +80,7 @@ export class PagePainter {
     room: PixelRoom | null = null,
   ): number {
     const { it } = this
-    const scene = it.scene(page)
+    const scene = sceneOf(it, page)
     const look = this.#look(scene, region, matrix)
     const { scale } = look
     const focus = it.doc.node(it.focus)
@@ -140,7 +141,7 @@ export class PagePainter {
   /** Top layers from a place of the paint order on as mere boxes in their colours, until they are painted. */
   sketch(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix, from: number, room: PixelRoom | null) {
     if (this.it.focus) return
-    const scene = this.it.scene(page)
+    const scene = sceneOf(this.it, page)
     const lines = this.it.view.outlines
     canvas.save()
     canvas.concat(native(matrix))
@@ -181,7 +182,7 @@ export class PagePainter {
     from: number,
     until: number,
   ): number {
-    const look = this.#look(this.it.scene(page), region, matrix)
+    const look = this.#look(sceneOf(this.it, page), region, matrix)
     const miniature = this.#miniature(canvas, look, region, matrix, null)
     for (let i = from; i < layers.length; i++) {
       if (i > from && performance.now() > until) return i

@@ -4,6 +4,7 @@ import { isBright } from '../chrome/titles.ts'
 import { chain } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
+import { sceneOf } from '../scene/scenes.ts'
 
 const BLACK = 0
 const WHITE = 1
@@ -18,7 +19,7 @@ export function newFillAt(it: EngineInstance, at: Vector, without?: Layer): Pain
   const page = it.shownPage
   const stored = page?.get('backgroundColor') ?? DEFAULT_PAGE
   let ground: Color | undefined
-  for (const layer of page ? it.scene(page).hits(at.x, at.y, 0) : []) {
+  for (const layer of page ? sceneOf(it, page).hits(at.x, at.y, 0) : []) {
     if (layer !== without) ground = chain(layer).map(groundOf).find(Boolean)
     if (ground) break
   }

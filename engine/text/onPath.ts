@@ -1,7 +1,7 @@
 import { contoursOf, curveAt } from '../geom/contour.ts'
 import { pointAt, type Ruler, ruler } from '../geom/measure.ts'
+import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { outline } from '../look/outline.ts'
 import type { TextBlock } from './block.ts'
 import { layOut } from './layout.ts'
 import type { GlyphRun, LinkBox, TextLayout } from './types.ts'
@@ -15,7 +15,7 @@ export interface TextPath {
 }
 
 export function textPathOf(layer: Layer): TextPath | null {
-  const contour = contoursOf(outline(layer).line).find((each) => each.curves.length > 0)
+  const contour = contoursOf(hooks.outline(layer)).find((each) => each.curves.length > 0)
   if (!contour) return null
   const measure = ruler(contour)
   const { tValue = 0, forward = true } = layer.get('textPathStart') ?? {}
@@ -132,7 +132,7 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
 
 /** The start value of the point of a layer's outline that lies nearest to one in its space. */
 export function nearestValue(layer: Layer, at: { x: number; y: number }): number {
-  const [contour] = contoursOf(outline(layer).line)
+  const [contour] = contoursOf(hooks.outline(layer))
   let value = 0
   let nearest = Infinity
   contour?.curves.forEach((curve, i) => {

@@ -1,9 +1,8 @@
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { PointerInput } from '../../kernel.ts'
+import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { GUID } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
-import type { Gesture } from '../gesture.ts'
 
 /** Drags a ruler guide; over the ruler it is dropped. */
 export class GuideDrag implements Gesture {

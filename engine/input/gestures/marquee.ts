@@ -1,9 +1,8 @@
 import { contains, overlaps } from '../../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../../calls/reads.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, PointerInput } from '../../kernel.ts'
+import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer } from '../../layer.ts'
-import type { Gesture } from '../gesture.ts'
 import { isOpen } from '../pick.ts'
 
 /** Selects what a rectangle touches, live, at the level where it began. */

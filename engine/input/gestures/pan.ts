@@ -1,6 +1,5 @@
 import type { EngineInstance } from '../../instance.ts'
-import type { PointerInput } from '../../kernel.ts'
-import type { Gesture } from '../gesture.ts'
+import type { Gesture, PointerInput } from '../../kernel.ts'
 
 /** Moves the view with the pointer. */
 export class Panning implements Gesture {

@@ -1,10 +1,9 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { PointerInput } from '../../kernel.ts'
+import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Layer, NodeChange } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import type { Handle } from '../box.ts'
-import type { Gesture } from '../gesture.ts'
 
 const FIELDS = {
   '-1,-1': 'rectangleTopLeftCornerRadius',

@@ -1,11 +1,10 @@
 import { apply, invert, multiply, rotation, settleTurn } from '../../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { PointerInput, Write } from '../../kernel.ts'
+import type { Gesture, PointerInput, Write } from '../../kernel.ts'
 import type { Matrix, Vector } from '../../layer.ts'
 import type { DocWrite } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
-import type { Gesture } from '../gesture.ts'
 
 /** Turns the selection about its middle, or about the point shown for it. */
 export class Rotating implements Gesture {

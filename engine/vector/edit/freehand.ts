@@ -15,6 +15,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, PointerInput } from '../../kernel.ts'
 import { fillPath } from '../../look/shape.ts'
 import { hasStroke } from '../../look/stroke.ts'
+import { sceneOf } from '../../scene/scenes.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { OpenStep } from './gesture.ts'
 import { containerAt, placeUnder } from './path.ts'
@@ -124,7 +125,9 @@ export class Freehand implements InputMode {
   /** Alt takes the settings from a stroke that is there. */
   private sample(e: PointerInput): boolean {
     const it = this.it as EngineInstance
-    const under = it.shownPage ? it.scene(it.shownPage).hits(e.page.x, e.page.y, REACH / it.camera.zoom) : []
+    const under = it.shownPage
+      ? sceneOf(it, it.shownPage).hits(e.page.x, e.page.y, REACH / it.camera.zoom)
+      : []
     const found = under.find(hasStroke)
     const paint = found?.get('strokePaints').find((p) => p.visible !== false && p.color)
     if (found && paint) {

@@ -1,6 +1,6 @@
-import type { Changes } from '../doc/doc.ts'
-import type { DocNode } from '../doc/node.ts'
 import { DETAIL_GROUPS } from '../engine.ts'
+import type { Changes } from './doc.ts'
+import type { DocNode } from './node.ts'
 
 /** So many changes can be told as a difference; who asks later reads the whole list. */
 const KEPT = 8192

@@ -1,6 +1,6 @@
 import type { GUID } from '../../src/shared/schema/index.ts'
-import type { DocNode } from '../doc/node.ts'
 import type { Doc, Layer, Node } from '../kernel.ts'
+import type { DocNode } from './node.ts'
 
 /** A layer that others show in their paints or strokes, as it was when they were drawn. */
 interface Source {

@@ -1,0 +1,74 @@
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { PaintOrders } from '../kernel.ts'
+import { PageScene } from './scene.ts'
+
+/** The paint order of a page, with boxes that are right now; those of a large page just opened follow soon. */
+export function sceneOf(it: EngineInstance, page: DocNode): PageScene {
+  const scenes = it.scenes instanceof Scenes ? it.scenes : new Scenes(it)
+  return scenes.of(page)
+}
+
+/** The paint orders of an engine's pages, each made when somebody first asks for it. */
+class Scenes implements PaintOrders {
+  readonly #pages = new Map<DocNode, PageScene>()
+
+  constructor(readonly it: EngineInstance) {
+    it.scenes = this
+    it.doc.onUnpacked = (node) => {
+      for (const scene of this.#pages.values()) scene.unpacked(node)
+    }
+  }
+
+  of(page: DocNode): PageScene {
+    const { it } = this
+    it.open(page)
+    it.settle()
+    let scene = this.#pages.get(page)
+    if (!scene) this.#pages.set(page, (scene = new PageScene(it.doc, page, it.view)))
+    this.follow()
+    return scene.ready
+  }
+
+  follow() {
+    const { boxes, colors, listed, pages } = this.it.doc.stale
+    if (!boxes.size && !colors.size && !pages.size) return
+    const changed = boxes.take().nodes
+    for (const page of pages) this.#pages.get(page)?.reset(listed, changed)
+    const moved = new Map<DocNode, DocNode[]>()
+    let [last, list]: [DocNode | null, DocNode[] | undefined] = [null, undefined]
+    const note = (node: DocNode) => {
+      const { page } = node
+      // mostly all lie on one page
+      if (page !== last) {
+        last = page
+        list = page && this.#pages.has(page) ? (moved.get(page) ?? []) : undefined
+        if (list) moved.set(page!, list)
+      }
+      list?.push(node)
+    }
+    changed.forEach(note)
+    listed.forEach(note)
+    for (const [page, nodes] of moved) {
+      const scene = this.#pages.get(page)!
+      if (pages.has(page)) scene.harm(nodes)
+      else scene.update(nodes)
+    }
+    if (colors.size) for (const scene of this.#pages.values()) scene.harm(colors)
+    colors.clear()
+    listed.clear()
+    pages.clear()
+  }
+
+  forget() {
+    this.#pages.clear()
+  }
+
+  postponeDamage(on: boolean) {
+    for (const scene of this.#pages.values()) scene.postponeDamage(on)
+  }
+
+  releaseDamage() {
+    for (const scene of this.#pages.values()) scene.releaseDamage()
+  }
+}
