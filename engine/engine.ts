@@ -444,7 +444,7 @@ export interface WriteCalls {
   load(message: EngineMessage): Status
   /** A decoded message becomes the document's own, and so do bytes: they are read as needed and must stay as they are. */
   loadKiwi(document: Uint8Array | Message, options?: { page?: string }): Status
-  loadPageOf(other: Engine, page: string): Status
+  loadPageOf(other: { readonly handle: number }, page: string): Status
   /** The number of top-level nodes pasted. */
   paste(message: EngineMessage, options?: { inPlace?: boolean }): number
   pasteKiwi(bytes: Uint8Array, options?: { inPlace?: boolean }): number
@@ -640,8 +640,8 @@ export interface MotionCalls {
 /** Calls that go to one instance of the module and answer at once. */
 export interface EngineCalls extends ReadCalls, WriteCalls, StepCalls, ViewCalls, PictureCalls, MotionCalls {}
 
-/** The page-side object over one instance. */
-export interface Engine extends EngineCalls {
+/** What the page-side object over one instance has besides its calls. */
+export interface EngineObject {
   /** 0 once destroyed. */
   readonly handle: number
   readonly destroyed: boolean

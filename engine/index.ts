@@ -1,5 +1,6 @@
 /** The engine's only door for pages. */
 
+export type { Engine } from './calls/answered.ts'
 export { ENGINE_COMMAND_DOCS } from './commands/docs.ts'
 export { CommandId } from './commands/names.ts'
 export { refusalEnglish, refusalSentence } from './commands/refusals.ts'

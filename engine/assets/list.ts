@@ -109,7 +109,7 @@ export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
   return asked.map((node) => ({ id: node.key, key: node.rec.key ?? '' }))
 }
 
-export const listCalls: Calls = {
+export const listCalls = {
   localAssets(it, { listOnly = false, hashMains = true } = {}) {
     it.settle()
     return ownAssets(it.doc).map((node) => {
@@ -163,7 +163,7 @@ export const listCalls: Calls = {
     })
     return OK
   },
-}
+} satisfies Calls
 
 /** A set is used through its variants. */
 const usersOf = (node: DocNode, own: number): number =>

@@ -100,7 +100,7 @@ function encode(it: EngineInstance, keys: readonly string[]) {
 
 const IMAGES: ReadonlySet<string> = new Set(['Image'])
 
-export const payloadCalls: Calls = {
+export const payloadCalls = {
   encodeAssets(it, keys) {
     const { assets, images } = encode(it, keys)
     return {
@@ -112,4 +112,4 @@ export const payloadCalls: Calls = {
     const { assets, images } = encode(it, keys)
     return { assets: assets.map(({ info, message }) => ({ ...info, bytes: encodeMessage(message) })), images }
   },
-}
+} satisfies Calls

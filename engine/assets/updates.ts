@@ -142,8 +142,8 @@ function repoint(it: EngineInstance, from: DocNode, to: DocNode) {
   write.remove(from)
 }
 
-export const updateCalls: Calls = {
+export const updateCalls = {
   importAssets: (it, payloads, options) => importAssets(it, payloads, options as Options),
   updateAssets: (it, payloads, options) => updateAssets(it, payloads, options as Options),
   applyLibraryUpdate: (it, payloads, options) => updateAssets(it, payloads, options as Options),
-}
+} satisfies Calls

@@ -37,7 +37,7 @@ import { layerBox } from './reads.ts'
 import type { Calls } from './table.ts'
 import { holdsLayers } from './writes.ts'
 
-export const clipboardCalls: Calls = {
+export const clipboardCalls = {
   encodeSelectionKiwi: (it, options) => {
     const message = encodeSelection(it, options?.cut ?? false)
     return message && encodeMessage(message)
@@ -51,7 +51,7 @@ export const clipboardCalls: Calls = {
       return 0
     }
   },
-}
+} satisfies Calls
 
 /** The selected layers with all in them, and where they lay. */
 function encodeSelection(it: EngineInstance, cut: boolean): Message | null {

@@ -4,7 +4,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Calls } from './table.ts'
 
 /** What pages lay over the canvas, and how much memory all of it takes. */
-export const overlayCalls: Calls = {
+export const overlayCalls = {
   setSafeAreas(it, areas) {
     it.safeAreas = areas
     it.redraw()
@@ -26,7 +26,7 @@ export const overlayCalls: Calls = {
   },
   memoryBytes: (it) => heapOf(it) + documentBytes(it),
   heapUsed: (it) => documentBytes(it) + (it.canvas ? it.canvas.usedBytes() : 0),
-}
+} satisfies Calls
 
 /** A record and its place in the tree, on average. */
 const NODE_BYTES = 900

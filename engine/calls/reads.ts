@@ -59,7 +59,7 @@ const ROW_FIELDS = [
   'size',
 ]
 
-export const readCalls: Calls = {
+export const readCalls = {
   readNode(it, ref, options = {}) {
     const layer = ready(it, ref)
     return layer && nodeRecord(layer, options.fields ?? null, !!options.childIds)
@@ -281,7 +281,7 @@ export const readCalls: Calls = {
   setPartial(it, { subset }) {
     it.doc.partial = subset
   },
-}
+} satisfies Calls
 
 /** Reads answer laid-out values, on pages nobody has shown yet too. */
 export function ready(it: EngineInstance, ref: string): Layer | null {

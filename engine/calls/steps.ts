@@ -3,7 +3,7 @@ import { E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
 import type { Calls } from './table.ts'
 
-export const stepCalls: Calls = {
+export const stepCalls = {
   txnBegin: (it, label) => (it.readOnly && !it.viewer?.devEdits ? E_READONLY : it.steps.txnBegin(label)),
   txnBeginRun: (it, label, join) =>
     it.readOnly && !it.viewer?.devEdits ? E_READONLY : it.steps.txnBeginRun(label, join),
@@ -54,4 +54,4 @@ export const stepCalls: Calls = {
   },
   undo: (it) => runCommand(it, 'UNDO').status === OK,
   redo: (it) => runCommand(it, 'REDO').status === OK,
-}
+} satisfies Calls

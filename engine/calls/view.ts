@@ -4,7 +4,7 @@ import { guideAt } from '../input/gestures/guide.ts'
 import { modifierFlags } from '../input/input.ts'
 import type { Calls } from './table.ts'
 
-export const viewCalls: Calls = {
+export const viewCalls = {
   setViewport(it, width, height, ratio, pixelWidth, pixelHeight) {
     it.viewport = { width, height, ratio, pixelWidth, pixelHeight }
     it.canvas?.resized()
@@ -95,4 +95,4 @@ export const viewCalls: Calls = {
     it.focus = node
     it.canvas?.lookChanged()
   },
-}
+} satisfies Calls

@@ -34,7 +34,7 @@ const DEV_FIELDS = new Set([
   'annotationMeasurements',
 ])
 
-export const writeCalls: Calls = {
+export const writeCalls = {
   setProps: (it, refs, fields, options) => setAll(it, [{ refs, fields }], options),
   setEach: (it, writes) => setAll(it, writes),
 
@@ -141,7 +141,7 @@ export const writeCalls: Calls = {
     }
     it.setView(view as typeof it.view)
   },
-}
+} satisfies Calls
 
 interface FieldWrite {
   refs: readonly string[]

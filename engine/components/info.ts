@@ -10,6 +10,7 @@ import {
 import type { ComponentPropDef } from '../../src/shared/schema/index.ts'
 import { boundVariable } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
+import type { Calls } from '../calls/table.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ComponentInfo, ComponentPropertyInfo } from '../engine.ts'
 import type { Layer } from '../layer.ts'
@@ -235,3 +236,11 @@ function exposedIn(layer: Layer): NonNullable<ComponentInfo['exposedInstances']>
   for (const child of layer.children) visit(child)
   return found
 }
+
+export const componentCalls = {
+  componentInfo(it, ref) {
+    it.settle()
+    const layer = it.doc.layer(ref)
+    return layer && componentInfo(layer)
+  },
+} satisfies Calls

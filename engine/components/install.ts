@@ -22,7 +22,7 @@ import { navigateCommands } from './commands/navigate.ts'
 import { propertyCommands } from './commands/properties.ts'
 import { slotCommands } from './commands/slots.ts'
 import { copyAs } from './copies.ts'
-import { componentInfo } from './info.ts'
+import { componentCalls } from './info.ts'
 import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
 import { closesCircle, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { keptOf } from './kept.ts'
@@ -65,7 +65,7 @@ export function installComponents(hooks: Hooks) {
   hooks.remove = remove
   hooks.assets = assetClosure
   hooks.pasteAssets = pasteAssets
-  Object.assign(hooks.calls, variableCalls, listCalls, payloadCalls, updateCalls)
+  Object.assign(hooks.calls, variableCalls, listCalls, payloadCalls, updateCalls, componentCalls)
   Object.assign(hooks.commands, collectionCommands, variableCommands, bindingCommands, styleCommands)
   Object.assign(
     hooks.commands,
@@ -77,11 +77,6 @@ export function installComponents(hooks: Hooks) {
     navigateCommands,
     slotCommands,
   )
-  hooks.calls.componentInfo = (it, ref) => {
-    it.settle()
-    const layer = it.doc.layer(ref)
-    return layer && componentInfo(layer)
-  }
   instances.remeasure = remeasure
   instances.placed = (layer) => placeFillings(layer as DocNode)
   instances.inside = (layer) => {

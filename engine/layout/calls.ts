@@ -15,7 +15,7 @@ interface AdaptStep {
   h?: number
 }
 
-export const layoutCalls: Hooks['calls'] = {
+export const layoutCalls = {
   adaptFrame(instance, ref, size, steps) {
     const it = instance as EngineInstance
     const frame = it.doc.node(ref)
@@ -42,4 +42,4 @@ export const layoutCalls: Hooks['calls'] = {
     return OK
   },
   setSpacingHighlight: (it, mask) => setHighlight(it as EngineInstance, mask),
-}
+} satisfies Hooks['calls']

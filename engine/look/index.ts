@@ -50,7 +50,7 @@ export function installLook(hooks: Hooks): void {
   Object.assign(hooks.calls, pictureCalls)
 }
 
-const pictureCalls: Hooks['calls'] = {
+export const pictureCalls = {
   addImage(it, hash, bitmap, flags = 0) {
     if (!bitmap.width || !bitmap.height) return E_INVALID
     if (!kitLoaded()) setKit(it.kit)
@@ -67,7 +67,7 @@ const pictureCalls: Hooks['calls'] = {
   imageFailed: (_it, hash) => markFailed(hash.toLowerCase()),
   imageColorFlags: () => IMAGE_STRAIGHT | IMAGE_DISPLAY_P3,
   maxTextureSize: () => MOST_TEXTURE,
-}
+} satisfies Hooks['calls']
 
 /** Every graphics card that runs the canvas takes textures this large. */
 const MOST_TEXTURE = 4096

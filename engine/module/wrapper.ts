@@ -1,11 +1,11 @@
 import { type EngineMessage, type EngineNodeChange, messageToEngine } from '../../src/shared/schema/index.ts'
+import type { Engine } from '../calls/answered.ts'
 import { decodeFacet, FACETS } from '../calls/facets.ts'
 import { CALL_NAMES, emptyAnswer } from '../calls/names.ts'
 import {
   type DocumentChange,
   E_HANDLE,
   E_INVALID,
-  type Engine,
   type EngineCalls,
   type EngineEvent,
   type EngineEventType,

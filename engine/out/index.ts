@@ -3,16 +3,18 @@ import { exportInfo, exportList, exportNodes } from './exports.ts'
 import { clearExportImages, giveExportImage } from './images.ts'
 import { layerThumbnail, pageThumbnail, regionPixels } from './thumbnails.ts'
 
+export const outCalls = {
+  renderThumbnailPixels: (it, { page, maxSize }) => pageThumbnail(it, page, maxSize),
+  renderRegionPixels: regionPixels,
+  renderNodeThumbnailPixels: (it, { node, maxSize }) => layerThumbnail(it, node, maxSize),
+  exportNodes,
+  exportInfo,
+  exportList,
+  exportImage: giveExportImage,
+  clearExportImages,
+} satisfies Hooks['calls']
+
 /** Gives the engine its pictures and files. */
 export function installOut(hooks: Hooks): void {
-  Object.assign(hooks.calls, {
-    renderThumbnailPixels: (it, { page, maxSize }) => pageThumbnail(it, page, maxSize),
-    renderRegionPixels: regionPixels,
-    renderNodeThumbnailPixels: (it, { node, maxSize }) => layerThumbnail(it, node, maxSize),
-    exportNodes,
-    exportInfo,
-    exportList,
-    exportImage: giveExportImage,
-    clearExportImages,
-  } satisfies Hooks['calls'])
+  Object.assign(hooks.calls, outCalls)
 }

@@ -15,7 +15,7 @@ const textOf = (it: Instance, ref: string): Layer | null => {
 
 const editOf = (it: Instance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
 
-export const textCalls: Hooks['calls'] = {
+export const textCalls = {
   documentFonts(it) {
     const fonts = new Map<string, { family: string; style: string }>()
     const add = (fields: Partial<NodeChange>) => {
@@ -140,4 +140,4 @@ export const textCalls: Hooks['calls'] = {
     )
     return OK
   },
-}
+} satisfies Hooks['calls']

@@ -91,7 +91,7 @@ function modeIn({ id, defaultMode }: Collection, choice: Choice | null): string 
   return mode
 }
 
-export const variableCalls: Calls = {
+export const variableCalls = {
   variableCollections(it, { includeRemote = false } = {}) {
     it.settle()
     return collectionsOf(it.doc, includeRemote).map((node) => collectionInfo(it, node))
@@ -197,4 +197,4 @@ export const variableCalls: Calls = {
         }),
       )
   },
-}
+} satisfies Calls

@@ -300,22 +300,24 @@ function brushPreview(
   })
 }
 
+export const strokeCalls = {
+  endCaps: (it, ref) => {
+    const layer = it.doc.layer(ref)
+    return layer && capsOf(layer)
+  },
+  listBrushes: (it) =>
+    brushesOf(it).map((b) => ({ guid: b.key, name: b.get('name'), type: b.get('brushType') ?? null })),
+  installBrush: (it, { name, type, artwork, settings }) => {
+    const art = artworkOf(artwork)
+    if (!art?.verbs.length || !it.doc.internal) return null
+    const kind = type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
+    const add = (write: Write) => addBrush(it, write, name, kind, art, settings as Args)?.key ?? null
+    return it.busy ? it.write('Brush', add) : it.writeSystem(add)
+  },
+  brushPreview,
+} satisfies Hooks['calls']
+
 export function installStrokes(hooks: Hooks): void {
   Object.assign(hooks.commands, commands)
-  Object.assign(hooks.calls, {
-    endCaps: (it, ref) => {
-      const layer = it.doc.layer(ref)
-      return layer && capsOf(layer)
-    },
-    listBrushes: (it) =>
-      brushesOf(it).map((b) => ({ guid: b.key, name: b.get('name'), type: b.get('brushType') ?? null })),
-    installBrush: (it, { name, type, artwork, settings }) => {
-      const art = artworkOf(artwork)
-      if (!art?.verbs.length || !it.doc.internal) return null
-      const kind = type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
-      const add = (write: Write) => addBrush(it, write, name, kind, art, settings as Args)?.key ?? null
-      return it.busy ? it.write('Brush', add) : it.writeSystem(add)
-    },
-    brushPreview,
-  } satisfies Hooks['calls'])
+  Object.assign(hooks.calls, strokeCalls)
 }

@@ -52,46 +52,48 @@ function draw(it: Instance, { step, frame, image }: Session, given: Record<strin
   return { layers: layers.length, exceeded }
 }
 
+export const vectorizeCalls = {
+  vectorizeBegin(it, ref, image) {
+    const node = it.doc.node(ref)
+    if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
+    const step = it.busy ? null : OpenStep.begin(it, 'Vectorize')
+    if (!step) return { status: 'busy' }
+    // Beside the picture in a flow the frame would push everything along.
+    const flow = (node.parent.get('stackMode') ?? 'NONE') !== 'NONE'
+    const frame = step.write.create(
+      node.parent,
+      {
+        type: 'FRAME',
+        name: node.get('name') || 'Vectorized',
+        size: node.laid.size,
+        transform: node.laid.transform,
+        fillPaints: [],
+        ...(flow ? { stackPositioning: 'ABSOLUTE' } : {}),
+      },
+      placeOf(node) + 1,
+    )
+    it.settle()
+    sessions.set(it, { step, frame, image })
+    return { status: 'ok', frame: frame.key }
+  },
+  vectorizeUpdate(it, options) {
+    const session = sessions.get(it)
+    return session ? draw(it, session, options) : null
+  },
+  vectorizeEnd(it, apply) {
+    const session = sessions.get(it)
+    sessions.delete(it)
+    if (!session) return null
+    if (!apply) {
+      session.step.cancel()
+      return null
+    }
+    it.select([session.frame.key])
+    session.step.commit()
+    return session.frame.key
+  },
+} satisfies Hooks['calls']
+
 export function installVectorize(hooks: Hooks): void {
-  Object.assign(hooks.calls, {
-    vectorizeBegin(it, ref, image) {
-      const node = it.doc.node(ref)
-      if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
-      const step = it.busy ? null : OpenStep.begin(it, 'Vectorize')
-      if (!step) return { status: 'busy' }
-      // Beside the picture in a flow the frame would push everything along.
-      const flow = (node.parent.get('stackMode') ?? 'NONE') !== 'NONE'
-      const frame = step.write.create(
-        node.parent,
-        {
-          type: 'FRAME',
-          name: node.get('name') || 'Vectorized',
-          size: node.laid.size,
-          transform: node.laid.transform,
-          fillPaints: [],
-          ...(flow ? { stackPositioning: 'ABSOLUTE' } : {}),
-        },
-        placeOf(node) + 1,
-      )
-      it.settle()
-      sessions.set(it, { step, frame, image })
-      return { status: 'ok', frame: frame.key }
-    },
-    vectorizeUpdate(it, options) {
-      const session = sessions.get(it)
-      return session ? draw(it, session, options) : null
-    },
-    vectorizeEnd(it, apply) {
-      const session = sessions.get(it)
-      sessions.delete(it)
-      if (!session) return null
-      if (!apply) {
-        session.step.cancel()
-        return null
-      }
-      it.select([session.frame.key])
-      session.step.commit()
-      return session.frame.key
-    },
-  } satisfies Hooks['calls'])
+  Object.assign(hooks.calls, vectorizeCalls)
 }

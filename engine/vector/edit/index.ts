@@ -20,6 +20,56 @@ function editOf(it: Instance, layer: Layer): VectorEdit | null {
 /** A double click on a picture is meant for the picture. */
 const showsPicture = (layer: Layer): boolean => layer.get('fillPaints').some((paint) => paint.image)
 
+export const editCalls = {
+  startVectorEdit(it, ref) {
+    const layer = it.doc.layer(ref)
+    if (!layer) return E_NOT_FOUND
+    if (it.readOnly) return E_READONLY
+    const edit = editOf(it, layer)
+    if (!edit) return E_INVALID
+    it.setMode(edit)
+    // an edit that was open says that it ended only now
+    edit.changed()
+    return OK
+  },
+  setVectorEditTool(it, tool) {
+    if (it.mode instanceof VectorEdit) it.mode.setTool(tool)
+  },
+  endVectorEdit(it) {
+    if (it.mode instanceof VectorEdit) it.mode.leave()
+  },
+  startPaintEdit(it, ref, { paints, index }) {
+    const layer = it.doc.layer(ref)
+    if (!layer) return E_NOT_FOUND
+    if (it.readOnly) return E_READONLY
+    if ((paints !== 'fillPaints' && paints !== 'strokePaints') || !GradientEdit.takes(layer, paints, index))
+      return E_INVALID
+    it.setMode(new GradientEdit(it, layer, paints, index))
+    return OK
+  },
+  setPaintEditStop(it, stop) {
+    if (it.mode instanceof GradientEdit) it.mode.setStop(stop)
+  },
+  endPaintEdit(it) {
+    if (it.mode instanceof GradientEdit || it.mode instanceof BlurEdit) it.setMode(null)
+  },
+  startBlurEdit(it, ref, index) {
+    const layer = it.doc.layer(ref)
+    if (!layer) return E_NOT_FOUND
+    if (it.readOnly) return E_READONLY
+    if (!BlurEdit.takes(layer, index)) return E_INVALID
+    it.setMode(new BlurEdit(it, layer, index))
+    return OK
+  },
+  setBlurEditHandle(it, handle) {
+    if (it.mode instanceof BlurEdit) it.mode.choose(handle)
+  },
+  setDrawToolSettings(it, given) {
+    setDrawSettings(it, given)
+    return OK
+  },
+} satisfies Hooks['calls']
+
 export function installEdit(hooks: Hooks): void {
   installPoints(hooks)
   installPathTool(hooks)
@@ -29,53 +79,5 @@ export function installEdit(hooks: Hooks): void {
   hooks.tools.PEN = (it) => new VectorEdit(it, []).withTool('PEN')
   hooks.tools.PENCIL = (it) => new Freehand(it, 'PENCIL')
   hooks.tools.BRUSH = (it) => new Freehand(it, 'BRUSH')
-  Object.assign(hooks.calls, {
-    startVectorEdit(it, ref) {
-      const layer = it.doc.layer(ref)
-      if (!layer) return E_NOT_FOUND
-      if (it.readOnly) return E_READONLY
-      const edit = editOf(it, layer)
-      if (!edit) return E_INVALID
-      it.setMode(edit)
-      // an edit that was open says that it ended only now
-      edit.changed()
-      return OK
-    },
-    setVectorEditTool(it, tool) {
-      if (it.mode instanceof VectorEdit) it.mode.setTool(tool)
-    },
-    endVectorEdit(it) {
-      if (it.mode instanceof VectorEdit) it.mode.leave()
-    },
-    startPaintEdit(it, ref, { paints, index }) {
-      const layer = it.doc.layer(ref)
-      if (!layer) return E_NOT_FOUND
-      if (it.readOnly) return E_READONLY
-      if ((paints !== 'fillPaints' && paints !== 'strokePaints') || !GradientEdit.takes(layer, paints, index))
-        return E_INVALID
-      it.setMode(new GradientEdit(it, layer, paints, index))
-      return OK
-    },
-    setPaintEditStop(it, stop) {
-      if (it.mode instanceof GradientEdit) it.mode.setStop(stop)
-    },
-    endPaintEdit(it) {
-      if (it.mode instanceof GradientEdit || it.mode instanceof BlurEdit) it.setMode(null)
-    },
-    startBlurEdit(it, ref, index) {
-      const layer = it.doc.layer(ref)
-      if (!layer) return E_NOT_FOUND
-      if (it.readOnly) return E_READONLY
-      if (!BlurEdit.takes(layer, index)) return E_INVALID
-      it.setMode(new BlurEdit(it, layer, index))
-      return OK
-    },
-    setBlurEditHandle(it, handle) {
-      if (it.mode instanceof BlurEdit) it.mode.choose(handle)
-    },
-    setDrawToolSettings(it, given) {
-      setDrawSettings(it, given)
-      return OK
-    },
-  } satisfies Hooks['calls'])
+  Object.assign(hooks.calls, editCalls)
 }

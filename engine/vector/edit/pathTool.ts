@@ -193,6 +193,15 @@ export class PathTool implements InputMode {
   }
 }
 
+export const pathToolCalls = {
+  pathTool(it, { op, ...values }) {
+    const tool = it.mode instanceof PathTool ? it.mode : null
+    if (op === 'set') tool?.set(values)
+    if (op === 'apply' || op === 'cancel') tool?.close(op === 'apply')
+    return tool && it.mode === tool ? tool.state() : { active: false }
+  },
+} satisfies Hooks['calls']
+
 export function installPathTool(hooks: Hooks): void {
   const start = (kind: 'SIMPLIFY' | 'OFFSET') => ({
     args: '{refs?}',
@@ -204,12 +213,5 @@ export function installPathTool(hooks: Hooks): void {
     },
   })
   Object.assign(hooks.commands, { VECTOR_SIMPLIFY: start('SIMPLIFY'), VECTOR_OFFSET: start('OFFSET') })
-  Object.assign(hooks.calls, {
-    pathTool(it, { op, ...values }) {
-      const tool = it.mode instanceof PathTool ? it.mode : null
-      if (op === 'set') tool?.set(values)
-      if (op === 'apply' || op === 'cancel') tool?.close(op === 'apply')
-      return tool && it.mode === tool ? tool.state() : { active: false }
-    },
-  } satisfies Hooks['calls'])
+  Object.assign(hooks.calls, pathToolCalls)
 }

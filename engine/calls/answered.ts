@@ -1,0 +1,46 @@
+import type { listCalls } from '../assets/list.ts'
+import type { payloadCalls } from '../assets/payload.ts'
+import type { updateCalls } from '../assets/updates.ts'
+import type { componentCalls } from '../components/info.ts'
+import type { EngineCalls, EngineObject } from '../engine.ts'
+import type { layoutCalls } from '../layout/calls.ts'
+import type { pictureCalls } from '../look/index.ts'
+import type { outCalls } from '../out/index.ts'
+import type { textCalls } from '../text/calls.ts'
+import type { variableCalls } from '../variables/reads.ts'
+import type { editCalls } from '../vector/edit/index.ts'
+import type { pathToolCalls } from '../vector/edit/pathTool.ts'
+import type { strokeCalls } from '../vector/strokes.ts'
+import type { vectorizeCalls } from '../vector/vectorize.ts'
+import type { clipboardCalls } from './clipboard.ts'
+import type { overlayCalls } from './overlays.ts'
+import type { readCalls } from './reads.ts'
+import type { stepCalls } from './steps.ts'
+import type { viewCalls } from './view.ts'
+import type { writeCalls } from './writes.ts'
+
+type Answers = typeof readCalls &
+  typeof writeCalls &
+  typeof stepCalls &
+  typeof viewCalls &
+  typeof clipboardCalls &
+  typeof overlayCalls &
+  typeof layoutCalls &
+  typeof textCalls &
+  typeof componentCalls &
+  typeof variableCalls &
+  typeof listCalls &
+  typeof payloadCalls &
+  typeof updateCalls &
+  typeof pictureCalls &
+  typeof outCalls &
+  typeof editCalls &
+  typeof pathToolCalls &
+  typeof strokeCalls &
+  typeof vectorizeCalls
+
+/** The calls that some part answers, declared there: an editor's "go to definition" leads to the code behind them. */
+type Answered = { [K in keyof Answers]: K extends keyof EngineCalls ? EngineCalls[K] : never }
+
+/** The page-side object over one instance. */
+export interface Engine extends EngineObject, Answered, Omit<EngineCalls, keyof Answers> {}
