@@ -21,21 +21,20 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { makeRoom, stepAside } from '../commands/aside.ts'
 import { inStoredKind } from '../doc/kinds.ts'
+import { chain, holdsLayers, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
-import { byPosition, chain, type DocNode, isPinned } from '../doc/node.ts'
+import { byPosition, type DocNode } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
 import { hooks } from '../hooks.ts'
 import { freeView, keepInView } from '../input/camera.ts'
 import { standInFlow } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
-import type { Box, Layer, Matrix, Vector } from '../layer.ts'
+import type { Box, Matrix, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { DocWrite } from '../steps/write.ts'
 import { newFillAt } from '../text/newFill.ts'
-import { layerBox } from './reads.ts'
 import type { Calls } from './table.ts'
-import { holdsLayers } from './writes.ts'
 
 export const clipboardCalls = {
   encodeSelectionKiwi: (it, options) => {
@@ -107,10 +106,6 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
     }),
   }
 }
-
-/** The layer itself, or the instance on the page that shows it. */
-const storedAround = (layer: Layer): DocNode =>
-  layer.holder ? storedAround(layer.holder) : (layer as DocNode)
 
 /** Kinds that only say where the copied layers came from. */
 const CONTEXT = new Set<string | undefined>(['DOCUMENT', 'CANVAS'])
@@ -300,7 +295,7 @@ function shiftFor(
   const free = freeView(it)
   const from = it.toPage(free.x, free.y)
   const view = { ...from, width: free.width / it.camera.zoom, height: free.height / it.camera.zoom }
-  const room = parent.type === 'CANVAS' ? view : layerBox(it, parent)
+  const room = parent.type === 'CANVAS' ? view : layerBox(parent)
   const fits = box.width <= view.width && box.height <= view.height
   const shows = same || !fits || parent.type !== 'CANVAS' ? overlaps : contains
   if (shows(room, box) && (parent.type === 'CANVAS' || overlaps(view, box))) return { x: 0, y: 0 }
@@ -323,7 +318,7 @@ function layBeside(
   if (!step) return
   for (const node of nodes) it.steps.write!.set(node, { transform: moved(node.transform, step.x, step.y) })
   makeRoom(it, parent, nodes)
-  keepInView(it, nodes.map((node) => layerBox(it, node)).reduce(union))
+  keepInView(it, nodes.map((node) => layerBox(node)).reduce(union))
 }
 
 const keyOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`

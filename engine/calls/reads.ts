@@ -1,7 +1,8 @@
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
-import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
+import { union } from '../../src/shared/geometry/matrix.ts'
 import { counts } from '../counts.ts'
 import { prepareDerived } from '../doc/derived.ts'
+import { layerBox, pageOf } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import {
   ANY_FIELD,
@@ -15,7 +16,7 @@ import {
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, Layer, Node } from '../layer.ts'
+import type { Box, Layer } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
@@ -35,8 +36,6 @@ function rowsOf(it: EngineInstance, node: DocNode, listed: boolean): NodeRecord[
     for (const layer of it.layers([...hooks.readInside(node)])) rows.push(nodeRecord(layer, ROW_FIELDS, true))
   return rows
 }
-
-const pageOf = (layer: Layer): Node | null => (layer.holder ? pageOf(layer.holder) : layer.node.page)
 
 /** What says where a row stands in the layer list; none of it needs layout. */
 const STRUCTURE_FIELDS = ['parentIndex', 'resizeToFit', 'isStateGroup', 'stackMode']
@@ -235,7 +234,7 @@ export const readCalls = {
     let box: Box | null = null
     for (const ref of refs) {
       const layer = ready(it, ref)
-      if (layer) box = union(box, layerBox(it, layer))
+      if (layer) box = union(box, layerBox(layer))
     }
     return box
   },
@@ -290,12 +289,6 @@ export function ready(it: EngineInstance, ref: string): Layer | null {
   it.layOutAround(layer)
   it.settle()
   return layer
-}
-
-/** The upright box of a layer on its page, strokes and effects left out. */
-export function layerBox(it: EngineInstance, layer: Layer): Box {
-  const { x, y } = layer.laid.size
-  return boundsOf(it.doc.pageMatrix(layer), 0, 0, x, y)
 }
 
 function treeRows(it: EngineInstance, page: string | undefined): NodeRecord[] {

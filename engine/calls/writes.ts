@@ -8,6 +8,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { inOrder, removeEmptied } from '../commands/structure.ts'
+import { canFill, canMove, isLibraryCopy, isPinned } from '../doc/layers.ts'
 import {
   applyMessage,
   closesCircle,
@@ -16,7 +17,7 @@ import {
   loadMessage,
   orderedNodes,
 } from '../doc/message.ts'
-import { chain, type DocNode, isPinned, MAX_DEPTH } from '../doc/node.ts'
+import type { DocNode } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -82,7 +83,7 @@ export const writeCalls = {
     const slot = asked.holder && asked.get('isSlot') ? asked : null
     if (asked.holder && !slot) return 0
     const nodes = refs.flatMap((ref) => it.doc.node(ref) ?? []).filter((node) => !isPinned(node))
-    const free = nodes.filter((node) => (slot ? canFill(node, slot) : canMove(it, node, asked as DocNode)))
+    const free = nodes.filter((node) => (slot ? canFill(node, slot) : canMove(node, asked as DocNode)))
     if (!free.length) return 0
     // what lay in front stays in front, whatever was named first
     const movable = inOrder(it, free)
@@ -265,36 +266,4 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
     applyMessage(it.doc, message, { whole: kind === 'user' }),
   )
   return OK
-}
-
-/** Copies of library assets are changed by updates alone. */
-export function isLibraryCopy(layer: Layer): boolean {
-  let up: Layer | null = layer
-  for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
-    if (up.node.rec.sourceLibraryKey) return true
-  return false
-}
-
-const PARENTS = new Set(['CANVAS', 'FRAME', 'GROUP', 'SYMBOL', 'SECTION', 'BOOLEAN_OPERATION', 'TRANSFORM'])
-
-/** Whether layers may lie in a node: slots of instances are frames, instances themselves are closed. */
-export function holdsLayers(node: DocNode): boolean {
-  return PARENTS.has(node.type)
-}
-
-/** Pages, and components: those stand on a page. */
-const NOT_IN_SLOTS = new Set(['CANVAS', 'SYMBOL'])
-
-/** Whether a layer may go into a slot of an instance. */
-export function canFill(node: DocNode, slot: Layer): boolean {
-  const way = chain(slot)
-  const instance = way.find((up) => !up.holder) as DocNode
-  return !NOT_IN_SLOTS.has(node.type) && !way.includes(node) && !hooks.closesCircle([node], instance)
-}
-
-export function canMove(it: EngineInstance, node: DocNode, parent: DocNode): boolean {
-  if (node === it.doc.root || isLibraryCopy(node) || isLibraryCopy(parent)) return false
-  if (node.type === 'CANVAS') return parent === it.doc.root
-  if (!holdsLayers(parent)) return false
-  return !chain(parent).includes(node) && !hooks.closesCircle([node], parent)
 }

@@ -1,6 +1,6 @@
 import type { Annotation } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { layerBox } from '../calls/reads.ts'
+import { layerBox } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PointerInput } from '../kernel.ts'
 import type { Box } from '../layer.ts'
@@ -71,7 +71,7 @@ export function annotationHits(it: EngineInstance): AnnotationHit[] {
     layer.rec.annotations?.forEach((note, index) => {
       const id = note.categoryId && guidKey(note.categoryId)
       if (category && id !== category) return
-      const box = layerBox(it, layer)
+      const box = layerBox(layer)
       const at = it.toScreen(box.x + box.width, box.y)
       found.push({
         ref: layer.key,

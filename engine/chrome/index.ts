@@ -1,6 +1,6 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { redlines } from '../../src/shared/geometry/redlines.ts'
-import { layerBox } from '../calls/reads.ts'
+import { layerBox } from '../doc/layers.ts'
 import type { Hooks } from '../hooks.ts'
 import { corner, isLowText, LEAST_EDGE, type SelectionBox, screenBox, selectionBox } from '../input/box.ts'
 import { Panning } from '../input/gestures/pan.ts'
@@ -183,8 +183,8 @@ function drawDistances(pen: CanvasPen) {
   const target = measured(it)
   const box = target && selectionBox(it)
   if (!box) return
-  const a = unionOf(box.layers.map((layer) => layerBox(it, layer)))
-  const b = layerBox(it, target)
+  const a = unionOf(box.layers.map((layer) => layerBox(layer)))
+  const b = layerBox(target)
   pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')
   for (const { x1, y1, x2, y2, guide } of redlines(a, b)) {
     if (guide) pen.dashes(it.toScreen(x1, y1), it.toScreen(x2, y2), 'measure')

@@ -1,5 +1,5 @@
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { layerBox } from '../calls/reads.ts'
+import { layerBox } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { ChromePen, PointerInput } from '../kernel.ts'
 import type { Box, Vector } from '../layer.ts'
@@ -27,7 +27,7 @@ export function measurements(it: EngineInstance): Measured[] {
     const from = it.doc.node(one.fromNode)
     const to = it.doc.node(one.toNode)
     if (!one.id || !from || !to || from.page !== page || to.page !== page) continue
-    const [a, b] = [layerBox(it, from), layerBox(it, to)]
+    const [a, b] = [layerBox(from), layerBox(to)]
     const side = one.fromNodeSide ?? 'TOP'
     const down = side === 'TOP' || side === 'BOTTOM'
     const far = side === 'BOTTOM' || side === 'RIGHT'

@@ -1,7 +1,7 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
-import { layerBox } from '../calls/reads.ts'
+import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -42,7 +42,7 @@ function titles(it: EngineInstance, part: Box = it.seen): Title[] {
     if (layer.parent !== page) scene.reveal(layer.at)
     if (!scene.meets(layer.at, seen) || !layer.get('visible')) continue
     const section = layer.type === 'SECTION'
-    const box = layerBox(it, layer)
+    const box = layerBox(layer)
     const at = it.toScreen(box.x, box.y)
     const wide = box.width * zoom
     const high = section ? canvasChromeMetrics.sectionPill.height : 18

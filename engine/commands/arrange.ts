@@ -1,7 +1,6 @@
 import { invert, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../calls/reads.ts'
-import { isLibraryCopy } from '../calls/writes.ts'
-import { type DocNode, isPinned } from '../doc/node.ts'
+import { isLibraryCopy, isPinned, layerBox } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import { isFlow } from '../input/gestures/move.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -44,11 +43,10 @@ function align(axis: 'x' | 'y', at: number): Command {
     (it, args, refs) => {
       const nodes = needSome(it, refs)
       let target: Box | null = null
-      if (nodes.length > 1 && !args.toParent)
-        for (const node of nodes) target = union(target, layerBox(it, node))
+      if (nodes.length > 1 && !args.toParent) for (const node of nodes) target = union(target, layerBox(node))
       for (const node of nodes) {
         const parent = node.parent!
-        const frame = target ?? (parent.type === 'CANVAS' ? null : layerBox(it, parent))
+        const frame = target ?? (parent.type === 'CANVAS' ? null : layerBox(parent))
         if (!frame) {
           if (nodes.length === 1) it.refuse({ code: 'nothing-to-apply' })
           continue
@@ -60,7 +58,7 @@ function align(axis: 'x' | 'y', at: number): Command {
             it.steps.write!.set(node, { stackChildAlignSelf: at === 0 ? 'MIN' : at === 1 ? 'MAX' : 'CENTER' })
           continue
         }
-        const box = layerBox(it, node)
+        const box = layerBox(node)
         const by = frame[axis] + (frame[side] - box[side]) * at - box[axis]
         shift(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0)
       }
@@ -74,7 +72,7 @@ interface Placed {
 }
 
 function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', least: number): Placed[] {
-  const placed = needSome(it, refs).map((node) => ({ node, box: layerBox(it, node) }))
+  const placed = needSome(it, refs).map((node) => ({ node, box: layerBox(node) }))
   if (placed.length < least) it.refuse({ code: 'nothing-to-apply' })
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
 }
@@ -164,7 +162,7 @@ function flip(axis: 'x' | 'y'): Command {
     }
     for (const nodes of sets.values()) {
       let box: Box | null = null
-      for (const node of nodes) box = union(box, layerBox(it, node))
+      for (const node of nodes) box = union(box, layerBox(node))
       const { x, y, width, height } = box!
       const mirror =
         axis === 'x'

@@ -1,5 +1,5 @@
 import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../calls/reads.ts'
+import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'
@@ -29,7 +29,7 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
     const others: Box[] = []
     const { y, height } = box
     scene.walk({ x: box.x + box.width, y, width: Number.POSITIVE_INFINITY, height }, (i) => {
-      others.push(layerBox(it, scene.layers[i]!))
+      others.push(layerBox(scene.layers[i]!))
       return 'over'
     })
     return { x: freeStep(box, others, 'x', BESIDE), y: 0 }

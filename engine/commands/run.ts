@@ -1,4 +1,4 @@
-import { isLibraryCopy } from '../calls/writes.ts'
+import { isLibraryCopy } from '../doc/layers.ts'
 import { Misfit } from '../doc/walk.ts'
 import {
   CMD_CHECKED,

@@ -1,4 +1,4 @@
-import { chain } from '../doc/node.ts'
+import { chain } from '../doc/layers.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'

@@ -1,7 +1,7 @@
 import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { layerBox } from '../calls/reads.ts'
-import { type DocNode, isPinned, outermost } from '../doc/node.ts'
+import { isPinned, layerBox, outermost } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { keepInView } from '../input/camera.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.ts'
@@ -156,12 +156,12 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
     write.set(copy, fields)
   }
   for (const parent of parents) makeRoom(it, parent, inside(parent, made))
-  if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(it, node)).reduce(union))
+  if ([...steps.values()].some(Boolean)) keepInView(it, made.map((node) => layerBox(node)).reduce(union))
   const copies = made.map((node) => node.key)
   lastCopies.set(it, {
     copies,
     sources: nodes.map((node) => node.key),
-    put: again ? undefined : layerBox(it, made[0]!),
+    put: again ? undefined : layerBox(made[0]!),
   })
   it.select(copies)
   return copies
@@ -173,7 +173,7 @@ function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Vector | nul
   const source = it.doc.node(last?.sources[0])
   if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
     return null
-  const [from, to, { put }] = [layerBox(it, source), layerBox(it, nodes[0]!), last!]
+  const [from, to, { put }] = [layerBox(source), layerBox(nodes[0]!), last!]
   if (put && put.x === to.x && put.y === to.y) return null
   return { x: to.x - from.x, y: to.y - from.y }
 }

@@ -1,7 +1,7 @@
 import { apply, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { layerBox } from '../calls/reads.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { chain, layerBox } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { selectionBox } from '../input/box.ts'
 import { cameraFor, clampZoom, freeView, Glide } from '../input/camera.ts'
@@ -27,7 +27,7 @@ export function contentBox(it: EngineInstance): Box | null {
   const page = it.page
   if (!page) return null
   const focus = it.doc.node(it.focus)
-  if (focus) return layerBox(it, focus)
+  if (focus) return layerBox(focus)
   const { layers, end, boxes } = sceneOf(it, page)
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (let i = 0; i < layers.length; i = end[i]!) {
@@ -82,7 +82,7 @@ function toFrame(it: EngineInstance, by: number, animate: unknown) {
   const at = list.findIndex((node) => around.includes(node))
   const next = list[(at + by + list.length) % list.length] ?? list[0]!
   it.select([next.key])
-  go(it, cameraFor(it, layerBox(it, next), 1), animate)
+  go(it, cameraFor(it, layerBox(next), 1), animate)
 }
 
 export const viewCommands: Record<string, Command> = {
@@ -96,7 +96,7 @@ export const viewCommands: Record<string, Command> = {
   }),
   ZOOM_TO_SELECTION: command('animate?, refs?', (it, args, refs) => {
     let box: Box | null = null
-    for (const layer of it.layers(refs)) box = union(box, layerBox(it, layer))
+    for (const layer of it.layers(refs)) box = union(box, layerBox(layer))
     if (box) go(it, cameraFor(it, box), args.animate)
   }),
   ZOOM_TO_NEXT_FRAME: command('animate?', (it, args) => toFrame(it, 1, args.animate)),

@@ -101,9 +101,6 @@ export class InnerLayer implements Layer {
   }
 }
 
-/** The stored layer that a layer's changes are written to. */
-export const topOf = (layer: Layer): DocNode => (layer instanceof InnerLayer ? layer.top : (layer as DocNode))
-
 /** So many layers inside instances are remembered as read; pages hear when one of those changes. */
 const MOST_READ = 20_000
 const readIn = new WeakMap<Doc, Map<string, DocNode>>()

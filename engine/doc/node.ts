@@ -203,15 +203,6 @@ export function defaultOf<K extends keyof Fields>(field: K): Fields[K] {
   return DEFAULTS[field] as Fields[K]
 }
 
-/** What was removed stays so: brought back, it is another node. */
-export function isGone({ node, holder }: Layer): boolean {
-  return !node.page || (!!holder && isGone(holder))
-}
-
-/** Whether a layer stands where a component puts it: those inside instances, and the holder of a slot's content. */
-export const isPinned = (layer: Layer): boolean =>
-  !!layer.holder || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')
-
 /** Back to front: by position key in code units, ties by GUID. */
 export function byPosition(a: DocNode, b: DocNode): number {
   const left = a.position
@@ -222,24 +213,3 @@ export function byPosition(a: DocNode, b: DocNode): number {
 
 /** Longer chains of parents than this count as broken: peers can close circles. */
 export const MAX_DEPTH = 10_000
-
-/** Whether a layer lies in a component or an instance, or is one. */
-export function inComponent(node: DocNode): boolean {
-  let up: DocNode | null = node
-  for (let depth = 0; up && depth < MAX_DEPTH; depth++, up = up.parent)
-    if (up.type === 'SYMBOL' || up.type === 'INSTANCE') return true
-  return false
-}
-
-/** A layer and what it lies in, from the inside out. */
-export function chain<L extends Layer>(layer: L | null): L[] {
-  const found: L[] = []
-  for (let up = layer; up && found.length < MAX_DEPTH; up = up.parent as L | null) found.push(up)
-  return found
-}
-
-/** Without layers that lie in another one of the list: what takes that one along takes them along. */
-export function outermost<L extends Layer>(layers: readonly L[]): L[] {
-  const listed = new Set<Layer>(layers)
-  return layers.filter((layer) => !chain(layer.parent).some((up) => listed.has(up)))
-}

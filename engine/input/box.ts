@@ -1,5 +1,5 @@
 import { apply, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../calls/reads.ts'
+import { layerBox } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
 
@@ -21,7 +21,7 @@ export function selectionBox(it: EngineInstance): SelectionBox | null {
   // every frame asks, with thousands selected: a box made for each would be work for the garbage collector
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const layer of layers) {
-    const { x, y, width, height } = layerBox(it, layer)
+    const { x, y, width, height } = layerBox(layer)
     left = Math.min(left, x)
     top = Math.min(top, y)
     right = Math.max(right, x + width)

@@ -1,9 +1,9 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
-import { layerBox } from '../calls/reads.ts'
 import { nearEdge, Scrolling, scrollbarAt } from '../chrome/scrollbars.ts'
 import { titleAt } from '../chrome/titles.ts'
 import { runCommand } from '../commands/run.ts'
-import { chain, type DocNode, isPinned } from '../doc/node.ts'
+import { chain, isPinned, layerBox } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import {
   KEY_HANDLED,
   MOD_ALT,
@@ -294,7 +294,7 @@ export class CanvasInput implements Hands {
     const selected = chain(layer).some((up) => it.selection.includes(up.id))
     if (!selected && !p.shift) it.select([layer.id])
     if (title && p.clicks >= 2 && mayWrite) {
-      const box = layerBox(it, layer)
+      const box = layerBox(layer)
       const at = it.toScreen(box.x, box.y)
       it.raise({ type: 'REQUEST_RENAME', ref: layer.id, x: at.x, y: at.y - 20, width: 160, height: 20 })
     }

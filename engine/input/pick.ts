@@ -1,6 +1,6 @@
 import { apply, invert } from '../../src/shared/geometry/matrix.ts'
-import { holdsLayers } from '../calls/writes.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { chain, holdsLayers } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import { isFlow } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'

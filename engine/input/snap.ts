@@ -1,7 +1,7 @@
 import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
-import { layerBox } from '../calls/reads.ts'
 import { stripes } from '../chrome/grids.ts'
+import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { contoursOf } from '../geom/contour.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -81,7 +81,7 @@ export class Snapping {
   #addContent(parent: Layer) {
     const { it } = this
     const { snapToObjects, snapToGeometry } = it.view
-    if (snapToObjects && parent.node.type !== 'CANVAS') this.#add(layerBox(it, parent))
+    if (snapToObjects && parent.node.type !== 'CANVAS') this.#add(layerBox(parent))
     // of a page's many layers most lie far away, which its paint order tells at a glance
     const scene = parent.node.type === 'CANVAS' ? sceneOf(it, parent as DocNode) : null
     const view = {
@@ -94,7 +94,7 @@ export class Snapping {
       if (this.#skip.has(layer.id) || !layer.get('visible') || !this.#inView(layer)) continue
       if (snapToGeometry) this.#addPoints(layer)
       if (snapToObjects) {
-        const box = layerBox(it, layer)
+        const box = layerBox(layer)
         this.#add(box)
         if (this.moving.length && this.#boxes.length < MOST_NEIGHBOURS) this.#boxes.push(box)
       }
@@ -135,7 +135,7 @@ export class Snapping {
 
   #inView(layer: Layer): boolean {
     const { camera, viewport } = this.it
-    const box = layerBox(this.it, layer)
+    const box = layerBox(layer)
     const a = this.it.toScreen(box.x, box.y)
     return (
       a.x <= viewport.width &&

@@ -1,6 +1,7 @@
 import type { Canvas, SkPicture } from 'canvaskit-wasm'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { chain } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'

@@ -1,6 +1,7 @@
 import { invert, moved, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
-import { chain, type DocNode } from '../doc/node.ts'
+import { chain } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import { checkedFields, mapCopied } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'

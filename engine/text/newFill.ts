@@ -1,7 +1,7 @@
 import { DEFAULT_PAGE, isDefaultPageColor } from '../../src/shared/design/page-color.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { isBright } from '../chrome/titles.ts'
-import { chain } from '../doc/node.ts'
+import { chain } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'

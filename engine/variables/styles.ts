@@ -12,11 +12,11 @@ import {
   styleIdOf,
 } from '../../src/shared/styles/styles.ts'
 import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
-import { isLibraryCopy } from '../calls/writes.ts'
 import { type Args, command } from '../commands/command.ts'
 import { contentOf } from '../components/assigned.ts'
 import { layerAt } from '../components/inner.ts'
 import { recordOf } from '../components/instances.ts'
+import { isLibraryCopy } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'

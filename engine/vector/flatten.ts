@@ -7,7 +7,7 @@ import {
   type Paint,
   STROKE_LINE_FIELDS,
 } from '../../src/shared/schema/index.ts'
-import { outermost } from '../doc/node.ts'
+import { outermost } from '../doc/layers.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
 import type { Instance, Layer, Matrix, Node, Vector, Write } from '../kernel.ts'

@@ -12,7 +12,7 @@ import {
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { outermost } from '../doc/node.ts'
+import { outermost } from '../doc/layers.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
 import { splitCrossings } from '../geom/faces.ts'
 import { combined, holds, type PathOperation, simplified, united } from '../geom/ops.ts'

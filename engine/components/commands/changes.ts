@@ -12,7 +12,8 @@ import { propertyOf } from '../../../src/shared/components/properties.ts'
 import type { GUID, NodeChange, VariableDataMapEntry } from '../../../src/shared/schema/index.ts'
 import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
 import { type Args, command } from '../../commands/command.ts'
-import { chain, type DocNode } from '../../doc/node.ts'
+import { chain, storedAround } from '../../doc/layers.ts'
+import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../kernel.ts'
@@ -20,7 +21,7 @@ import type { Layer } from '../../layer.ts'
 import { named } from '../../variables/lists.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn } from '../assigned.ts'
-import { InnerLayer, layerAt, topOf } from '../inner.ts'
+import { InnerLayer, layerAt } from '../inner.ts'
 import { expansionOf } from '../instances.ts'
 import { layOver } from '../merge.ts'
 import { standalone } from '../standalone.ts'
@@ -60,7 +61,7 @@ function keep(it: EngineInstance, top: DocNode, entries: Entries, fields: Partia
 }
 
 function reset(it: EngineInstance, args: Args, layer: Layer) {
-  const top = topOf(layer)
+  const top = storedAround(layer)
   if (args.prop !== undefined) return resetProperty(it, layer, String(args.prop))
   const kind = typeof args.kind === 'string' ? args.kind : null
   const group = RESET_KINDS.find((each) => each.kind === kind)
@@ -106,7 +107,7 @@ function resetProperty(it: EngineInstance, layer: Layer, prop: string) {
   const property = propertyOn(layer, prop)
   if (!property) it.refuse({ code: 'not-found', name: 'The property' })
   assign(it.steps.write!, layer, property.id, null)
-  const top = topOf(layer)
+  const top = storedAround(layer)
   const { main } = contentOf(layer)!
   const before = layer instanceof InnerLayer ? [...layer.path] : []
   let data = top.rec.symbolData ?? {}
@@ -199,7 +200,7 @@ const touched = (entry: Rec) =>
 
 /** Changes that concern a layer shown in an instance, for lists of them. */
 export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
-  const top = topOf(layer)
+  const top = storedAround(layer)
   return (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     const path = pathKey(entry.guidPath?.guids)
     if (layer instanceof InnerLayer && !isBelow(entry.guidPath?.guids, layer)) return []
@@ -219,7 +220,7 @@ export const changeCommands: Record<string, Command> = {
         (layer) => !!layer.holder || isInstance(layer),
         (layer) => {
           reset(it, args, layer)
-          dropUnnamedContent(it, topOf(layer))
+          dropUnnamedContent(it, storedAround(layer))
         },
       ),
     (it, refs) => refs.some((ref) => ref.startsWith('I') || it.doc.node(ref)?.type === 'INSTANCE'),

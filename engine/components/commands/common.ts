@@ -1,12 +1,11 @@
 import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
 import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
-import { isLibraryCopy } from '../../calls/writes.ts'
+import { isLibraryCopy, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import { type EngineInstance, Failed, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { contentOf } from '../assigned.ts'
-import { topOf } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, familyOf, isSet, mainAround, mainOf, mainRecord, variantsIn } from '../mains.ts'
 
@@ -36,7 +35,7 @@ export function onEach(
   for (const ref of refs) {
     it.settle()
     const layer = it.doc.layer(ref)
-    if (!layer || !isFor(layer) || isLibraryCopy(topOf(layer))) continue
+    if (!layer || !isFor(layer) || isLibraryCopy(storedAround(layer))) continue
     try {
       it.write('', () => act(layer))
       done = true

@@ -10,7 +10,7 @@ import {
   parseGuid,
   type VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
-import { layerBox } from '../../calls/reads.ts'
+import { layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { keyRef } from '../../variables/refs.ts'
@@ -44,7 +44,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
   let top = around
   while (top.parent && top.parent.rec.type !== 'CANVAS' && top.parent.rec.type !== 'SECTION') top = top.parent
   it.settle()
-  const box = layerBox(it, top)
+  const box = layerBox(top)
   const { defs, assignments } = takeProperties(it, main, around)
   const inner = new Set([...tree(main)].slice(1).map(({ rec }) => effectiveKey(rec)))
   write.move(main, main.page!, Number.POSITIVE_INFINITY)

@@ -1,13 +1,14 @@
 import { withOverride } from '../../../src/shared/components/overrides.ts'
 import { propertyOf } from '../../../src/shared/components/properties.ts'
 import { type ComponentPropAssignment, type NodeChange, parseGuid } from '../../../src/shared/schema/index.ts'
+import { storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { keyRef } from '../../variables/refs.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf } from '../assigned.ts'
-import { InnerLayer, layerAt, topOf } from '../inner.ts'
+import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
 import { effectiveKey, isSet, mainAround } from '../mains.ts'
 import { assignmentsFor } from '../properties.ts'
@@ -35,7 +36,7 @@ function* valuesIn(holder: Layer, given: Given): Generator<{ layer: InnerLayer; 
   for (const [key, { rec }] of main.keys)
     for (const entry of rec.parameterConsumptionMap?.entries ?? []) {
       const id = propertyOf(entry as never)
-      const layer = id && values.has(id) && layerAt(topOf(holder), [...before, key].map(parseGuid))
+      const layer = id && values.has(id) && layerAt(storedAround(holder), [...before, key].map(parseGuid))
       if (layer) yield { layer, field: entry.variableField!, id }
     }
 }

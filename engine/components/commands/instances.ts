@@ -8,8 +8,8 @@ import {
 import { apply, invert, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
-import { holdsLayers, isLibraryCopy } from '../../calls/writes.ts'
 import { type Args, command } from '../../commands/command.ts'
+import { holdsLayers, isLibraryCopy, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import type { Command } from '../../hooks.ts'
@@ -20,7 +20,6 @@ import { named } from '../../variables/lists.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn, schemaValue, takesVariable } from '../assigned.ts'
 import { carryOver } from '../carry.ts'
-import { topOf } from '../inner.ts'
 import { definerOf, familyOf, isSet, mainAround, variantsIn } from '../mains.ts'
 import { slotTarget } from '../slots.ts'
 import { assign } from '../write.ts'
@@ -47,8 +46,8 @@ function insert(it: EngineInstance, args: Args): string[] {
   const main = needMain(it, args.main)
   const asked = typeof args.parent === 'string' ? it.doc.layer(args.parent) : it.page
   if (!asked) it.refuse({ code: 'not-found', name: 'The parent' })
-  if (isLibraryCopy(topOf(asked))) throw new Failed(E_READONLY)
-  refuseCircle(it, main, topOf(asked))
+  if (isLibraryCopy(storedAround(asked))) throw new Failed(E_READONLY)
+  refuseCircle(it, main, storedAround(asked))
   const parent = slotTarget(it, asked) ?? (asked as DocNode)
   if (asked.holder && parent === asked) it.refuse({ code: 'inside-instance' })
   if (!holdsLayers(parent)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
@@ -68,7 +67,7 @@ function insert(it: EngineInstance, args: Args): string[] {
 /** Shows another component in an instance; what was changed on it stays. */
 function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
   if (contentOf(layer)?.main.node === main) return
-  const top = topOf(layer)
+  const top = storedAround(layer)
   refuseCircle(it, main, top)
   refuseWithin(it, main, layer.holder)
   carryOver(it, [top], () => {
@@ -160,12 +159,12 @@ function setProperty(it: EngineInstance, args: Args, layer: Layer) {
   }
   if (def.type === 'INSTANCE_SWAP') {
     const shown = needMain(it, args.value)
-    refuseCircle(it, shown, topOf(layer))
+    refuseCircle(it, shown, storedAround(layer))
     refuseWithin(it, shown, layer)
   }
   const given = schemaValue(def, args.value)
   if (!given.value) it.refuse({ code: 'wrong-type', name: def.name })
-  const swapped = def.type === 'INSTANCE_SWAP' ? [topOf(layer)] : []
+  const swapped = def.type === 'INSTANCE_SWAP' ? [storedAround(layer)] : []
   carryOver(it, swapped, () => assign(it.steps.write!, layer, id, given))
 }
 

@@ -1,7 +1,6 @@
 import { translation } from '../../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../../calls/reads.ts'
-import { isLibraryCopy } from '../../calls/writes.ts'
 import { type Args, command } from '../../commands/command.ts'
+import { isLibraryCopy, layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Camera } from '../../engine.ts'
 import type { Command } from '../../hooks.ts'
@@ -29,7 +28,7 @@ function goToMain(it: EngineInstance, args: Args, refs: readonly string[]) {
   origins.set(it, { refs: [...from], page: it.pageKey, camera: { ...it.camera } })
   it.showPage(main.page)
   it.select([main.key])
-  if (it.viewport.width) it.setCamera(cameraFor(it, layerBox(it, main), 1))
+  if (it.viewport.width) it.setCamera(cameraFor(it, layerBox(main), 1))
   it.raise({ type: 'INSTANCE_NAVIGATION', returnTo: from[0]! })
 }
 
@@ -80,7 +79,7 @@ function restore(it: EngineInstance, _args: Args, refs: readonly string[]): stri
     if (beside) {
       let top: DocNode = beside
       while (top.parent && top.parent !== page) top = top.parent
-      const box = layerBox(it, top)
+      const box = layerBox(top)
       at = { x: box.x + box.width + 100, y: box.y }
     }
     write.set(main, {

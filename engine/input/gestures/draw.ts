@@ -1,7 +1,7 @@
 import { contains, invert, multiply, rotation, translation } from '../../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../../calls/reads.ts'
 import { defaultLook } from '../../commands/defaults.ts'
 import { freeName } from '../../commands/freeName.ts'
+import { layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type EngineToolName, isFlow } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -156,7 +156,7 @@ export class Drawing implements Gesture {
 
   release() {
     const { it } = this
-    const { x, y, width, height } = layerBox(it, this.#node)
+    const { x, y, width, height } = layerBox(this.#node)
     const takesIn = this.tool === 'FRAME' || this.tool === 'SECTION'
     const middle = { x: x + width / 2, y: y + height / 2 }
     standInFlow(it, this.#write, this.#node, middle, takesIn ? this.#around() : [])
@@ -166,9 +166,9 @@ export class Drawing implements Gesture {
   /** A frame drawn around layers becomes their parent. */
   #around(): DocNode[] {
     const node = this.#node
-    const box = layerBox(this.it, node)
+    const box = layerBox(node)
     return this.#parent.nodes.filter(
-      (other) => other !== node && !other.get('locked') && holdsWhole(box, layerBox(this.it, other)),
+      (other) => other !== node && !other.get('locked') && holdsWhole(box, layerBox(other)),
     )
   }
 

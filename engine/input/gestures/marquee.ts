@@ -1,5 +1,5 @@
 import { contains, overlaps } from '../../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../../calls/reads.ts'
+import { layerBox } from '../../doc/layers.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer } from '../../layer.ts'
@@ -30,7 +30,7 @@ export class Marquee implements Gesture {
     const visit = (parent: Layer) => {
       for (const layer of parent.children) {
         if (!layer.get('visible') || layer.get('locked')) continue
-        const box = layerBox(this.it, layer)
+        const box = layerBox(layer)
         if (!overlaps(box, this.#box)) continue
         // a surround counts itself only when it lies wholly inside
         const surround = p.primary ? layer.children.length > 0 : isOpen(layer)

@@ -1,8 +1,7 @@
 import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
-import { layerBox } from '../../calls/reads.ts'
-import { canFill } from '../../calls/writes.ts'
 import { inOrder } from '../../commands/structure.ts'
-import { chain, type DocNode, isPinned } from '../../doc/node.ts'
+import { canFill, chain, isPinned, layerBox } from '../../doc/layers.ts'
+import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
@@ -72,7 +71,7 @@ export class Moving implements Gesture {
     let box: Box | null = null
     const homes = new Map<DocNode, readonly Home[]>()
     this.#moved = layers.map((source) => {
-      box = union(box, layerBox(it, source))
+      box = union(box, layerBox(source))
       const parent = source.parent!
       let around = homes.get(parent)
       if (!around) homes.set(parent, (around = homesOf(it, parent)))
@@ -305,7 +304,7 @@ function homesOf(it: EngineInstance, parent: DocNode): Home[] {
   const homes: Home[] = []
   for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
     const isGroup = isFitted(node)
-    if (isGroup || isFlow(node)) homes.push({ node, box: layerBox(it, node), isGroup })
+    if (isGroup || isFlow(node)) homes.push({ node, box: layerBox(node), isGroup })
   }
   return homes
 }

@@ -7,7 +7,7 @@ import {
   replaceText,
   styleRange,
 } from '../../../src/shared/text/textData.ts'
-import { isGone } from '../../doc/node.ts'
+import { isGone } from '../../doc/layers.ts'
 import { OK, PointerType } from '../../engine.ts'
 import { keepInView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'

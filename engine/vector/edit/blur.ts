@@ -1,6 +1,6 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
-import { isGone } from '../../doc/node.ts'
+import { isGone } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'
 import { OpenStep } from './gesture.ts'

@@ -1,7 +1,7 @@
 import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { gradientMap, gradientStops, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Color, Matrix, Paint } from '../../../src/shared/schema/index.ts'
-import { isGone } from '../../doc/node.ts'
+import { isGone } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'
 import { held45, OpenStep } from './gesture.ts'

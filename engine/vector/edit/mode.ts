@@ -1,5 +1,5 @@
 import { apply, IDENTITY } from '../../../src/shared/geometry/matrix.ts'
-import { isGone } from '../../doc/node.ts'
+import { isGone } from '../../doc/layers.ts'
 import { OK, PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
 import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
 import { Snapping } from '../../input/snap.ts'
