@@ -165,7 +165,7 @@ test('two cards follow their variables through modes, an extension and a deletio
 
   const [brand, mode] = await hands.run('EXTEND_VARIABLE_COLLECTION', { collection: THEME, name: 'Brand' })
   const listed = () =>
-    page.evaluate(() => window.__quorixEditor!.variables.get().collections.map(({ name }) => name))
+    page.evaluate(() => window.__quorixEditor!.engine.variableCollections().map(({ name }) => name))
   await expect.poll(listed).toEqual(['Primitives', 'Theme', 'Brand'])
   await hands.run('SET_VARIABLE_VALUE', { variable: BACKGROUND, mode, value: { r: 1, g: 0.8, b: 0 } })
   expect(await differences(light, dark)).toEqual([0, 0])

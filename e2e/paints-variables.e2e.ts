@@ -167,8 +167,8 @@ test('a variable decides how many columns a frame has', async () => {
   const guide = async () => (await read(page, frame!))?.layoutGrids?.[0]
   expect(await guide()).toMatchObject({ pattern: 'STRIPES', numSections: 4 })
   await page.evaluate((id) => {
-    const { engine, variables } = window.__quorixEditor!
-    const mode = variables.get().collections[0]!.defaultMode
+    const { engine } = window.__quorixEditor!
+    const mode = engine.variableCollections()[0]!.modes[0]!.modeId
     engine.runCommand('SET_VARIABLE_VALUE', { variable: id, mode, value: 6 })
   }, variable)
   expect(await guide()).toMatchObject({ numSections: 6 })

@@ -62,9 +62,9 @@ export const colorsAt = (page: Frame, ...points: [x: number, y: number][]): Prom
 /** Gives the first variable another colour in a new mode "Dark", and shows the page in it. */
 export async function showDark(page: Frame, color: { r: number; g: number; b: number; a: number }) {
   await page.evaluate((value) => {
-    const { engine, variables } = window.__quorixEditor!
-    const [collection] = variables.get().collections
-    const [variable] = variables.get().variables
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.variableCollections()
+    const [variable] = engine.variables()
     const [mode] = engine.runCommand('ADD_VARIABLE_MODE', {
       collection: collection!.id,
       name: 'Dark',

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import { type EditorCommand, registerCommands } from './commands/index.ts'
 import type { EditorController } from './controller/controller.ts'
+import { endAll } from './ends.ts'
 import type { PanelPartName, PanelParts } from './panel/places.ts'
 import type { PlaceName } from './places.ts'
 
@@ -68,13 +69,5 @@ export function attachFeatures(ed: EditorController, parts: EditorParts): Detach
       console.error(`editor: ${name} didn't start`, error)
     }
   }
-  return () => {
-    for (const off of detach.reverse()) {
-      try {
-        off()
-      } catch (error) {
-        console.error('editor: a feature failed to stop', error)
-      }
-    }
-  }
+  return () => endAll(detach)
 }

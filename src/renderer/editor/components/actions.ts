@@ -5,9 +5,10 @@ import { dismissToast, showToast } from '../../design/index.ts'
 import { engineAllows } from '../commands/engine-command.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { frameAt, toPage } from '../controller/placing.ts'
+import { librariesOf } from '../libraries/library-index.ts'
 import { openLibraryFile } from '../libraries/open.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
-import type { ComponentAsset } from './component-index.ts'
+import { type ComponentAsset, componentsOf } from './component-index.ts'
 import { type PropertyRow, parseDerivedId } from './instance-model.ts'
 import { ancestors, engineInfo, isComponent, isInstance, mainOf, pageOf, readC } from './reads.ts'
 
@@ -53,7 +54,7 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
   }
   const library = readC(ed, engineInfo(ed, instance.guid)?.main?.set ?? main.guid)?.sourceLibraryKey
   if (library) {
-    const name = ed.libraries.get().names.get(library)
+    const name = librariesOf(ed).get().names.get(library)
     const message = () =>
       name ? t('The main component is in {name}', { name }) : t('The main component is in a library')
     openLibraryFile(ed, library, name).catch(() => showToast({ message: message() }))
@@ -130,7 +131,13 @@ export function watchReturnToInstance(ed: EditorController): () => void {
       }, FORGET_MS)
     }
   }
-  const offs = [ed.store.subscribe('selection', follow), ed.ui.subscribe(follow)]
+  const offs = [
+    ed.store.subscribe('selection', follow),
+    ed.ui.subscribe(follow),
+    ed.engine.on('INSTANCE_NAVIGATION', ({ returnTo }) => {
+      if (!returnTo && memoryOf(ed)) ed.ui.set({ returnToInstance: null })
+    }),
+  ]
   return () => {
     for (const off of offs) off()
     clearTimeout(timer)
@@ -175,7 +182,7 @@ export function slotState(ed: EditorController, row: PropertyRow): SlotState | n
     preferredCount: preferred.length,
     children: ids.map((guid) => {
       const main = engineInfo(ed, guid)?.main
-      const asset = main && ed.components.assetOf(main.ref)
+      const asset = main && componentsOf(ed).assetOf(main.ref)
       return { guid, preferred: !!asset && preferred.some((each) => isPreferred(asset, each)) }
     }),
   }

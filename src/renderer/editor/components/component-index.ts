@@ -2,7 +2,7 @@ import { type ComponentInfo, FieldGroup } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { deferredListener } from '../controller/hooks.ts'
-import { watchReturnToInstance } from './actions.ts'
+import { perFile } from '../per-file.ts'
 
 /** A component or set of the file, as lists offer it. */
 export interface ComponentAsset {
@@ -35,10 +35,10 @@ interface Listed {
 /** Changes of these can change the list of components: among the rest are parents, descriptions and keys. */
 const LISTED = FieldGroup.DETAILS | FieldGroup.COMPONENT | FieldGroup.REST
 
+type FileParts = Pick<EditorController, 'engine' | 'store'>
+
 /** What the editor knows about components: the file's own ones, and what the engine says about a layer. */
 export class ComponentIndex {
-  /** Lists built so far. */
-  reads = 0
   #version = 0
   #assetsVersion = 0
   #cache: { version: number; assets: ComponentAsset[] } | null = null
@@ -50,7 +50,7 @@ export class ComponentIndex {
   readonly #listeners = new Set<() => void>()
   readonly #assetListeners = new Set<() => void>()
 
-  constructor(readonly ed: EditorController) {
+  constructor(private readonly ed: FileParts) {
     const { engine, store } = ed
     const tell = deferredListener(() => call(this.#listeners))
     const tellAssets = deferredListener(() => call(this.#assetListeners))
@@ -77,15 +77,11 @@ export class ComponentIndex {
         if (fieldGroupMask.some((mask) => mask & FieldGroup.COMPONENT)) this.#info.clear()
         if (refs.some((ref, i) => (fieldGroupMask[i] ?? 255) & LISTED && this.#watched.has(ref))) bumpAssets()
       }),
-      engine.on('INSTANCE_NAVIGATION', ({ returnTo }) => {
-        if (!returnTo && ed.ui.get().returnToInstance) ed.ui.set({ returnToInstance: null })
-      }),
       store.subscribe('structure', bump),
       store.subscribe('pages', () => {
         bump()
         bumpAssets()
       }),
-      watchReturnToInstance(ed),
     ]
   }
 
@@ -107,11 +103,6 @@ export class ComponentIndex {
     return known
   }
 
-  /** After a write inside an open step. */
-  invalidateInfo(): void {
-    this.#info.clear()
-  }
-
   assets(): ComponentAsset[] {
     if (this.#cache?.version !== this.#assetsVersion)
       this.#cache = { version: this.#assetsVersion, assets: this.#read() }
@@ -126,7 +117,6 @@ export class ComponentIndex {
 
   #read(): ComponentAsset[] {
     const { engine } = this.ed
-    this.reads++
     if (engine.destroyed) return []
     const all = (engine.localAssets({ listOnly: true }) as unknown as Listed[]).filter(
       ({ kind }) => kind === 'COMPONENT' || kind === 'COMPONENT_SET',
@@ -188,6 +178,8 @@ export class ComponentIndex {
     this.#info.clear()
   }
 }
+
+export const componentsOf = perFile((ed: FileParts) => new ComponentIndex(ed))
 
 function listen(listeners: Set<() => void>, listener: () => void): () => void {
   listeners.add(listener)

@@ -1,6 +1,7 @@
 import type { ComponentInfo, NodeRecord } from '../../../../engine/index.ts'
 import { VARIANT_ERRORS, type VariantError } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { componentsOf } from './component-index.ts'
 
 /** How component operations read the document. */
 
@@ -12,7 +13,7 @@ export const isComponentSet = (node: NodeRecord | null): boolean =>
 export const isInstance = (node: NodeRecord | null): boolean => node?.type === 'INSTANCE'
 
 export const engineInfo = (ed: EditorController, id: string): ComponentInfo | null | undefined =>
-  ed.components.info(id)
+  componentsOf(ed).info(id)
 
 /** The component an instance shows. */
 export function mainOf(ed: EditorController, instance: NodeRecord): NodeRecord | null {

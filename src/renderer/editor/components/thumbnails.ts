@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { EnginePixels } from '../../../../engine/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { perFile } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
 
 /** What all kept pictures may take. */
@@ -26,6 +27,8 @@ interface Request {
 const keyOf = (node: string, maxSize: number) => `${node}|${maxSize}`
 const sizeOf = ({ width, height }: EnginePixels) => width * height * 4
 
+type WithEngine = Pick<EditorController, 'engine'>
+
 /** Small pictures of components for the tiles that show them, drawn when a tile comes into view. */
 export class AssetThumbnails {
   /** How many the engine drew. */
@@ -44,7 +47,7 @@ export class AssetThumbnails {
   readonly #watchers = new Map<string, Set<() => void>>()
   readonly #offs: (() => void)[]
 
-  constructor(readonly ed: EditorController) {
+  constructor(private readonly ed: WithEngine) {
     const { engine } = ed
     this.#offs = [
       engine.on('NODES_CHANGED', ({ refs }) => this.#note(refs, false)),
@@ -198,6 +201,8 @@ export class AssetThumbnails {
   }
 }
 
+export const thumbnailsOf = perFile((ed: WithEngine) => new AssetThumbnails(ed))
+
 /** A tile is drawn from so many px outside the visible part of its list. */
 const MARGIN = '200px'
 const visible = new WeakMap<Element, (visible: boolean) => void>()
@@ -224,14 +229,14 @@ export function watchVisible(element: Element, listener: (visible: boolean) => v
 
 /** Keeps a component's picture on a canvas element while that is in view. `maxSize`: the longer side in device px. */
 export function useAssetThumbnail(
-  ed: EditorController,
+  ed: WithEngine,
   canvas: HTMLCanvasElement | null,
   node: string | null,
   maxSize: number,
 ): void {
   const shown = useRef<EnginePixels | null>(null)
   useEffect(() => {
-    const { thumbnails } = ed
+    const thumbnails = thumbnailsOf(ed)
     if (!canvas || !node || !thumbnails.available || maxSize <= 0) return
     shown.current = null
     let cancel: (() => void) | null = null

@@ -14,13 +14,10 @@ import {
 } from '../../../../engine/index.ts'
 import type { ClipboardFormats } from '../../../shared/clipboard/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
-import { ComponentIndex } from '../components/component-index.ts'
-import { AssetThumbnails } from '../components/thumbnails.ts'
 import { ImageService } from '../images/service.ts'
-import { LibraryIndex } from '../libraries/library-index.ts'
+import { endServices } from '../per-file.ts'
 import { FrameQueue } from '../session/frame-queue.ts'
 import type { DocumentSource } from '../source/contract.ts'
-import { VariableIndex } from '../variables/variable-index.ts'
 import type { EngineStore } from './engine-store.ts'
 import { type LayerTree, patchTree, treeOf } from './layer-tree.ts'
 import { loadPreferences } from './preferences.ts'
@@ -54,18 +51,13 @@ export type PasteMode =
 export const EditorContext = createContext<EditorController | null>(null)
 
 /**
- * The root object of one open file: panels, tools, plugins and agents reach everything through it. Its engine,
- * engine store and source belong to whoever made them.
+ * The root object of one open file: what the canvas itself needs. All else hangs on it by `perFile`, beside the feature
+ * it belongs to. Its engine, engine store and source belong to whoever made them.
  */
 export class EditorController {
   readonly ui: Store<EditorUiState>
   readonly images: ImageService
   readonly vector: VectorEditor
-  readonly variables: VariableIndex
-  readonly components: ComponentIndex
-  /** Small pictures of components. */
-  readonly thumbnails: AssetThumbnails
-  readonly libraries: LibraryIndex
   /** The canvas tools of this engine. */
   readonly tools: ReadonlySet<EngineToolName> = new Set(ENGINE_TOOLS)
   /** Run before the file is flushed: what writes itself down only now and then. */
@@ -114,10 +106,6 @@ export class EditorController {
     this.#canvas = engine.canvas
     this.images = new ImageService(engine, source.images)
     this.vector = new VectorEditor(engine)
-    this.variables = new VariableIndex(this)
-    this.components = new ComponentIndex(this)
-    this.thumbnails = new AssetThumbnails(this)
-    this.libraries = new LibraryIndex(this)
     this.#cleanups.push(
       engine.onCanvasChange((canvas) => {
         this.#canvas = canvas
@@ -366,6 +354,7 @@ export class EditorController {
 
   dispose(): void {
     this.cancelEdit()
+    endServices(this)
     for (const off of this.#cleanups.splice(0)) off()
     cancelAnimationFrame(this.#treeFrame)
     clearTimeout(this.#resizing)
@@ -373,9 +362,5 @@ export class EditorController {
     this.#treeListeners.clear()
     this.images.dispose()
     this.vector.dispose()
-    this.variables.dispose()
-    this.components.dispose()
-    this.thumbnails.dispose()
-    this.libraries.dispose()
   }
 }

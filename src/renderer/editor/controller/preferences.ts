@@ -1,7 +1,7 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { keepRecord, keptRecord } from '../../kept.ts'
-import type { EditorController } from './controller.ts'
+import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
 
 interface Preference {
@@ -99,7 +99,9 @@ export function loadPreferences(): Partial<Record<PreferenceKey, boolean>> {
   )
 }
 
-type WithUi = Pick<EditorController, 'ui'>
+interface WithUi {
+  readonly ui: Store<EditorUiState>
+}
 
 export function setPreference(ed: WithUi, key: PreferenceKey, on: boolean): void {
   ed.ui.set({ [key]: on })

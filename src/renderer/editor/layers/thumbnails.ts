@@ -1,5 +1,6 @@
-import type { DocumentChange, Engine, EnginePixels } from '../../../../engine/index.ts'
+import type { DocumentChange, EnginePixels } from '../../../../engine/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { perFile } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
 
 /** The longer side in device pixels; a row shows it at half that size. */
@@ -138,12 +139,8 @@ export class LayerThumbnails {
   }
 }
 
-const byEngine = new WeakMap<Engine, LayerThumbnails>()
-
-export function layerThumbnails(ed: EditorController): LayerThumbnails {
+export const layerThumbnailsOf = perFile((ed: EditorController) => {
   const { engine } = ed
-  const known = byEngine.get(engine)
-  if (known) return known
   const later = (run: () => void): void =>
     void whenIdle(() => (ed.handsBusy ? setTimeout(later, IDLE_MS, run) : run()), IDLE_MS)
   const thumbs = new LayerThumbnails({
@@ -151,7 +148,6 @@ export function layerThumbnails(ed: EditorController): LayerThumbnails {
       engine.destroyed ? null : engine.renderNodeThumbnailPixels({ node, maxSize }),
     schedule: later,
   })
-  byEngine.set(engine, thumbs)
   const follow = ({ refs }: DocumentChange) => {
     const { nodes } = ed.getTree()
     nodes.prefetch(refs)
@@ -161,13 +157,15 @@ export function layerThumbnails(ed: EditorController): LayerThumbnails {
       refs.filter((id) => !nodes.get(id)),
     )
   }
-  engine.on('DOCUMENT_CHANGED', follow)
-  engine.on('PEER_CHANGED', follow)
-  // a frame that lost a layer isn't among the changed ones
-  engine.on('STRUCTURE_CHANGED', ({ parents }) => {
-    if (!parents) return thumbs.clear()
-    const { nodes } = ed.getTree()
-    thumbs.invalidate(parents, (id) => nodes.get(id)?.parent ?? null)
-  })
-  return thumbs
-}
+  const offs = [
+    engine.on('DOCUMENT_CHANGED', follow),
+    engine.on('PEER_CHANGED', follow),
+    // a frame that lost a layer isn't among the changed ones
+    engine.on('STRUCTURE_CHANGED', ({ parents }) => {
+      if (!parents) return thumbs.clear()
+      const { nodes } = ed.getTree()
+      thumbs.invalidate(parents, (id) => nodes.get(id)?.parent ?? null)
+    }),
+  ]
+  return Object.assign(thumbs, { dispose: () => offs.forEach((off) => void off()) })
+})

@@ -1,6 +1,7 @@
 import { OK } from '../../../../engine/index.ts'
 import type { AssetVersion } from '../../../shared/store/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { librariesOf } from './library-index.ts'
 
 export type LibraryPayload = AssetVersion & { message: Uint8Array }
 
@@ -44,7 +45,7 @@ export function importCopies(
 export async function ensureCopy(ed: EditorController, library: string, key: string): Promise<string | null> {
   const held = copiesFrom(ed, library).get(key)
   if (held) return held
-  const manifest = await ed.libraries.manifest(library)
+  const manifest = await librariesOf(ed).manifest(library)
   const asset = manifest?.assets.find((each) => each.key === key)
   if (!asset || ed.engine.destroyed) return null
   const payloads = await fetchForImport(ed, library, [asset])

@@ -1,16 +1,18 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { useEditor } from '../controller/hooks.ts'
-import type { LibraryState } from './library-index.ts'
+import { variablesOf } from '../variables/variable-index.ts'
+import { type LibraryState, librariesOf } from './library-index.ts'
 import { type RemoteAssets, remoteAssetsOf } from './remote-assets.ts'
 
 export function useLibraries(): LibraryState {
-  const { libraries } = useEditor()
+  const libraries = librariesOf(useEditor())
   return useSyncExternalStore(libraries.subscribe, libraries.get)
 }
 
 /** The variables and styles of the file's libraries, also those that it holds no copy of. */
 export function useRemoteAssets(): readonly RemoteAssets[] {
-  const { libraries, variables } = useEditor()
+  const ed = useEditor()
+  const [libraries, variables] = [librariesOf(ed), variablesOf(ed)]
   const state = useLibraries()
   const assets = useSyncExternalStore(variables.subscribe, variables.get)
   const [payloads, setPayloads] = useState(() => new Map(libraries.previews))

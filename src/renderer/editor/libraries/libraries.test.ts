@@ -4,9 +4,9 @@ import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { LibraryAccess, LibraryNews } from '../source/contract.ts'
-import { VariableIndex } from '../variables/variable-index.ts'
+import { variablesOf } from '../variables/variable-index.ts'
 import { ensureCopy } from './copies.ts'
-import { LibraryIndex } from './library-index.ts'
+import { librariesOf } from './library-index.ts'
 import { remoteAssetsOf, remoteDefaultValue } from './remote-assets.ts'
 
 const blue = { r: 0, g: 0, b: 1, a: 1 }
@@ -63,20 +63,19 @@ function fileWith(library: ReturnType<typeof published>) {
     source: { libraries: access },
     whenFree: async () => true,
   } as unknown as EditorController
-  Object.assign(ed, { variables: new VariableIndex(ed) })
-  Object.assign(ed, { libraries: new LibraryIndex(ed) })
+  const [libraries, variables] = [librariesOf(ed), variablesOf(ed)]
   const offer = async () => {
-    const payloads = await ed.libraries.previewPayloads('kit')
-    ed.variables.invalidate()
-    return remoteAssetsOf(ed.libraries.get(), ed.variables.get(), new Map([['kit', payloads]]))[0]!
+    const payloads = await libraries.previewPayloads('kit')
+    variables.invalidate()
+    return remoteAssetsOf(libraries.get(), variables.get(), new Map([['kit', payloads]]))[0]!
   }
-  return { ed, engine, asked, offer }
+  return { ed, engine, libraries, asked, offer }
 }
 
 test('a library’s variables and styles are offered with their values, and as the copy once there is one', async () => {
   const library = published()
-  const { ed, engine, offer } = fileWith(library)
-  await ed.libraries.refresh()
+  const { ed, engine, libraries, offer } = fileWith(library)
+  await libraries.refresh()
   const before = await offer()
   expect(before.variables.map(({ name }) => name)).toEqual(['accent'])
   const [accent] = before.variables
@@ -102,17 +101,17 @@ test('a library’s variables and styles are offered with their values, and as t
 
 test('a library is read again when that failed or it was published; an asset that it no longer has gives no copy', async () => {
   const library = published()
-  const { ed, asked } = fileWith(library)
+  const { ed, libraries, asked } = fileWith(library)
   asked.fail = true
-  expect((await ed.libraries.previewPayloads('kit')).size).toBe(0)
+  expect((await libraries.previewPayloads('kit')).size).toBe(0)
   await expect(ensureCopy(ed, 'kit', library.key(library.style))).rejects.toThrow('offline')
   asked.fail = false
-  expect((await ed.libraries.previewPayloads('kit')).size).toBe(4)
+  expect((await libraries.previewPayloads('kit')).size).toBe(4)
   const { payloads } = asked
-  await ed.libraries.previewPayloads('kit')
+  await libraries.previewPayloads('kit')
   expect(asked.payloads).toBe(payloads)
   asked.tell({ type: 'published', libraryFileKey: 'kit' })
-  await ed.libraries.previewPayloads('kit')
+  await libraries.previewPayloads('kit')
   expect(asked.payloads).toBe(payloads + 1)
   expect(await ensureCopy(ed, 'kit', 'gone')).toBeNull()
 })

@@ -1,5 +1,6 @@
 import type { LibraryVersion } from '../../../shared/store/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { perFile } from '../per-file.ts'
 import type { LibraryAccess } from '../source/contract.ts'
 import { Listeners } from '../source/listeners.ts'
 import { assets } from '../variables/variable-index.ts'
@@ -22,6 +23,8 @@ const OFF: LibraryState = { on: false, loading: false, enabled: [], manifests: n
 /** Opening a file comes first. */
 const AFTER_OPEN_MS = 3000
 
+type FileParts = Pick<EditorController, 'engine' | 'source'>
+
 /** What an open file knows about its libraries. */
 export class LibraryIndex {
   #state = OFF
@@ -34,7 +37,7 @@ export class LibraryIndex {
   /** What `previewPayloads` has answered already. */
   readonly previews = new Map<string, LibraryPayloads>()
 
-  constructor(readonly ed: EditorController) {
+  constructor(private readonly ed: FileParts) {
     const access = ed.source.libraries
     if (!access) return
     this.#access = access
@@ -145,3 +148,5 @@ export class LibraryIndex {
     this.previews.clear()
   }
 }
+
+export const librariesOf = perFile((ed: FileParts) => new LibraryIndex(ed))

@@ -1,5 +1,6 @@
 import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { perFile } from '../per-file.ts'
 import type { DocumentSource } from '../source/contract.ts'
 
 export const SAVE_STATUS = {
@@ -183,10 +184,4 @@ export class SaveStatusTracker {
   }
 }
 
-const trackers = new WeakMap<EditorController, SaveStatusTracker>()
-
-export function saveStatusOf(ed: EditorController): SaveStatusTracker {
-  let tracker = trackers.get(ed)
-  if (!tracker) trackers.set(ed, (tracker = new SaveStatusTracker(ed)))
-  return tracker
-}
+export const saveStatusOf = perFile((ed: EditorController) => new SaveStatusTracker(ed))

@@ -11,6 +11,7 @@ import { syncEngine } from '../controller/modes.ts'
 import { followOtherTabs, syncRoamingPreferences } from '../controller/preferences.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import { attachViewOptions } from '../controller/view-options.ts'
+import { endAll } from '../ends.ts'
 import { attachCanvasInput } from '../input/index.ts'
 import type { PreparedDocument } from '../load/document.ts'
 import { canReplayJournal } from '../load/table.ts'
@@ -49,13 +50,7 @@ class Started {
     this.#ends.push(end)
   }
   end() {
-    for (const end of this.#ends.splice(0).reverse()) {
-      try {
-        end()
-      } catch (error) {
-        console.error('editor: a part failed to stop', error)
-      }
-    }
+    endAll(this.#ends)
   }
 }
 

@@ -11,6 +11,7 @@ import {
 } from '../../../shared/variables/records.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { deferredListener } from '../controller/hooks.ts'
+import { perFile } from '../per-file.ts'
 
 export type EditorCollection = CollectionRecord<NodeRecord>
 export type EditorVariable = VariableRecord<NodeRecord>
@@ -44,6 +45,8 @@ export interface LocalAssets extends AssetLists {
   style(id: string): StyleRecord | undefined
 }
 
+type WithEngine = Pick<EditorController, 'engine'>
+
 export const EMPTY: LocalAssets = {
   internal: null,
   collections: [],
@@ -54,7 +57,7 @@ export const EMPTY: LocalAssets = {
   style: () => undefined,
 }
 
-export function internalCanvasOf({ engine }: EditorController): string | null {
+function internalCanvasOf({ engine }: WithEngine): string | null {
   const pages = new Set(engine.pages().map(({ guid }) => guid))
   const document = engine.readNode('0:0', { fields: [], childIds: true })
   const hidden = (document?.childIds ?? []).filter((id) => !pages.has(id))
@@ -83,7 +86,7 @@ export class VariableIndex {
   readonly #offs: (() => void)[]
   readonly #listeners = new Set<() => void>()
 
-  constructor(readonly ed: EditorController) {
+  constructor(private readonly ed: WithEngine) {
     const tell = deferredListener(() => {
       for (const listener of [...this.#listeners]) listener()
     })
@@ -119,7 +122,9 @@ export class VariableIndex {
   }
 }
 
-function readAssets(ed: EditorController): LocalAssets {
+export const variablesOf = perFile((ed: WithEngine) => new VariableIndex(ed))
+
+function readAssets(ed: WithEngine): LocalAssets {
   const { engine } = ed
   const internal = engine.destroyed ? null : internalCanvasOf(ed)
   if (!internal) return EMPTY
@@ -178,10 +183,11 @@ function linkExtensions(
   }
 }
 
-export const assets = (ed: EditorController): LocalAssets => ed.variables.get()
+export const assets = (ed: WithEngine): LocalAssets => variablesOf(ed).get()
 
 /** Read anew: inside a step, before its events were told. */
-export function fresh(ed: EditorController): LocalAssets {
-  ed.variables.invalidate()
-  return ed.variables.get()
+export function fresh(ed: WithEngine): LocalAssets {
+  const variables = variablesOf(ed)
+  variables.invalidate()
+  return variables.get()
 }

@@ -14,7 +14,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { pref } from '../../controller/preferences.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
 import { useRenameAnimations } from '../../layers/rename-animation.ts'
-import { type LayerThumbnails, layerThumbnails } from '../../layers/thumbnails.ts'
+import { type LayerThumbnails, layerThumbnailsOf } from '../../layers/thumbnails.ts'
 import { nextTask } from '../../session/idle.ts'
 import { LayerGestures, toggleExpand } from './layer-gestures.ts'
 import { LayerList } from './layer-list.ts'
@@ -70,7 +70,7 @@ function Layers({ list }: { list: LayerList }) {
   const revealed = useSyncExternalStore(list.subscribe, () => list.revealed)
   useLayoutEffect(() => keepCellsInView(holder.current), [width])
 
-  const thumbs = large ? layerThumbnails(ed) : null
+  const thumbs = large ? layerThumbnailsOf(ed) : null
   const renderRow = useCallback(
     (index: number) => <Row id={list.idAt(rows, index)} list={list} gestures={gestures} thumbs={thumbs} />,
     [list, rows, gestures, thumbs],

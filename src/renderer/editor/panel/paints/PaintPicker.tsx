@@ -27,7 +27,7 @@ import { hashBytes, normalizeHash, progressivePaintFields } from '../../images/t
 import { bindPaint } from '../../variables/binding.ts'
 import { createCollection } from '../../variables/collections.ts'
 import { applyStyle } from '../../variables/styles.ts'
-import { fresh } from '../../variables/variable-index.ts'
+import { fresh, variablesOf } from '../../variables/variable-index.ts'
 import { createVariable } from '../../variables/variables.ts'
 import { pageColors } from '../colors/gather.ts'
 import {
@@ -209,7 +209,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
       const value = { kind: 'literal' as const, value: { r: color.r, g: color.g, b: color.b, a: opacity } }
       const id = collection && createVariable(ed, collection, 'COLOR', '', value)
       if (!id) return
-      ed.variables.invalidate()
+      variablesOf(ed).invalidate()
       bindPaint(ed, refs, field, index, id)
     })
   }

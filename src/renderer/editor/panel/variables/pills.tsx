@@ -4,12 +4,12 @@ import { tx } from '../../../../shared/i18n/index.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
 import { cx, FieldPrefix, IconButton, Swatch, tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import type { EditorVariable, LocalAssets } from '../../variables/variable-index.ts'
+import { type EditorVariable, type LocalAssets, variablesOf } from '../../variables/variable-index.ts'
 import './variables.css'
 
 /** The file's variables and styles, followed live. */
 export function useAssets(): LocalAssets {
-  const { variables } = useEditor()
+  const variables = variablesOf(useEditor())
   return useSyncExternalStore(variables.subscribe, variables.get)
 }
 
