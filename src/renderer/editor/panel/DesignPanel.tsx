@@ -1,12 +1,4 @@
-import {
-  type ComponentType,
-  type MouseEvent,
-  type ReactNode,
-  useCallback,
-  useEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type ComponentType, type MouseEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { DEFAULT_PAGE, shownPageColor } from '../../../shared/design/page-color.ts'
 import { finishScrubs, ScrollArea, Tabs, useT, useTheme } from '../../design/index.ts'
 import { keyOf, useCurrentPage, useEditor, useEngineSelection, useNodes, useUi } from '../controller/hooks.ts'
@@ -129,7 +121,7 @@ export function DesignPanel() {
         )}
       </FollowSelection>
       {open && Picker && (
-        <Part name="picker">
+        <PartBoundary name="panel picker">
           <OpenPicker
             is={Picker}
             layers={paintLayers}
@@ -137,7 +129,7 @@ export function DesignPanel() {
             canvasColor={shownPageColor(stored, theme)}
             onClose={() => onPick(null)}
           />
-        </Part>
+        </PartBoundary>
       )}
     </>
   )
@@ -150,10 +142,6 @@ interface OpenPickerProps extends Omit<PickerProps, 'nodes'> {
 
 const OpenPicker = ({ is: Picker, layers, ...props }: OpenPickerProps) => (
   <Picker {...props} nodes={useLayersOf(layers, 'picker')} />
-)
-
-export const Part = ({ name, children }: { name: string; children: ReactNode }) => (
-  <PartBoundary name={`panel ${name}`}>{children}</PartBoundary>
 )
 
 /** A gesture belongs to the layers it began on: another selection ends it, before anything is drawn for that one. */

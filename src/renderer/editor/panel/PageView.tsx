@@ -16,7 +16,7 @@ import {
 } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { panelPart } from '../registry.ts'
-import { Part } from './DesignPanel.tsx'
+import { PartBoundary } from '../shell/PartBoundary.tsx'
 import type { PageSectionProps, PanelParts } from './places.ts'
 
 type PagePlace = Extract<keyof PanelParts, `page.${string}`>
@@ -28,9 +28,9 @@ export function PageView(props: PageSectionProps) {
     const Found = panelPart(name)
     return (
       Found && (
-        <Part key={name} name={name}>
+        <PartBoundary key={name} name={`panel ${name}`}>
           <Found {...props} />
-        </Part>
+        </PartBoundary>
       )
     )
   }

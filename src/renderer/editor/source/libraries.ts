@@ -1,9 +1,13 @@
-import type { StoreClient } from '../../../shared/store/index.ts'
+import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
 import type { LibraryAccess } from './contract.ts'
-import type { FilePlace } from './file-place.ts'
+
+interface OpenFile {
+  readonly meta: FileMeta
+  onFileMeta(listener: (meta: FileMeta) => void): () => void
+}
 
 /** The store's libraries as one open file uses them. */
-export function libraryAccess({ libraries, workspace }: StoreClient, file: FilePlace): LibraryAccess {
+export function libraryAccess({ libraries, workspace }: StoreClient, file: OpenFile): LibraryAccess {
   return {
     enabled: () => file.meta.enabledLibraries,
     fileName: async (library) => (await workspace.getFile(library)).name,

@@ -15,7 +15,6 @@ import { ColorField } from '../ColorField.tsx'
 import { FormRow } from '../Form.tsx'
 import { EffectColorField, EffectColorVariables, EffectVariableField } from '../variables/bound.tsx'
 import { DrawSlider } from './DrawSlider.tsx'
-import type { EffectSettingsProps } from './EffectSettings.tsx'
 import {
   type Effect,
   type EffectType,
@@ -29,9 +28,16 @@ import {
 
 const PICK: ChangeInfo = { final: true, source: 'pick' }
 
-interface FieldsProps extends EffectSettingsProps {
+export interface EffectFieldsProps {
+  effect: Effect
+  onChange: (effect: Effect, info: ChangeInfo) => void
+  onCancel: () => void
+  /** The layers that have the effect, and its place among theirs; none while a style is edited. */
   nodes: readonly NodeRecord[]
+  index?: number
   lineOnly: boolean
+  /** A handle of a progressive blur became the one of interest. */
+  onHandle?: (handle: 'START' | 'END') => void
 }
 
 interface AmountOptions {
@@ -51,7 +57,7 @@ interface AmountOptions {
 }
 
 /** The fields of one effect, by its type. */
-export function EffectFields(props: FieldsProps) {
+export function EffectFields(props: EffectFieldsProps) {
   const { effect, onChange, onCancel, nodes, index = 0, lineOnly, onHandle } = props
   const t = useT()
   const set = (fields: Effect, info: ChangeInfo) => onChange({ ...effect, ...fields }, info)

@@ -12,26 +12,20 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { FormRows } from '../Form.tsx'
-import { EffectFields } from './EffectFields.tsx'
+import { EffectFields, type EffectFieldsProps } from './EffectFields.tsx'
 import { EFFECT_TYPES, type Effect, type EffectType, isShadow, typeInfo, withEffectType } from './model.ts'
 import { ShaderParams } from './Shaders.tsx'
 
-type Change = (effect: Effect, info: ChangeInfo) => void
 const PICK: ChangeInfo = { final: true, source: 'pick' }
 
-export interface EffectSettingsProps extends Pick<PopoverProps, 'ignore'> {
-  effect: Effect
+interface EffectSettingsProps
+  extends Pick<PopoverProps, 'ignore'>,
+    Omit<EffectFieldsProps, 'nodes' | 'lineOnly'> {
+  nodes?: EffectFieldsProps['nodes']
   anchor: Element
   /** The types it may not take. */
   full: ReadonlySet<string>
-  onChange: Change
-  onCancel: () => void
   onClose: () => void
-  /** The layers that have the effect, and its place among theirs; none while a style is edited. */
-  nodes?: readonly NodeRecord[]
-  index?: number
-  /** A handle of a progressive blur became the one of interest. */
-  onHandle?: (handle: 'START' | 'END') => void
   onChooseShader?: (button: Element) => void
 }
 

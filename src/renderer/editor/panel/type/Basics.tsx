@@ -8,8 +8,7 @@ import { common, mixed, mixedNumber, refsOf } from '../mixed.ts'
 import { SwitchDirectionButton } from '../styles/SwitchDirectionButton.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { type ListType, listOf, setList } from './lists.ts'
-import { useWrite, valueOf } from './summary.ts'
-import type { TypeTabProps } from './TypeSettings.tsx'
+import { type TypeTabProps, useWrite, valueOf } from './summary.ts'
 
 const isRtl = (node: NodeRecord) => node.textData?.lines?.[0]?.directionalityIntent === 'RTL'
 

@@ -7,8 +7,7 @@ import { refsOf } from '../mixed.ts'
 import { FEATURES, featureOn, numberedFeatures, onByDefault, switched } from './features.ts'
 import { clampMetric, type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './metrics.ts'
 import { editRuns, type Letters, perRun } from './runs.ts'
-import { useWrite, valueOf } from './summary.ts'
-import type { TypeTabProps } from './TypeSettings.tsx'
+import { type TypeTabProps, useWrite, valueOf } from './summary.ts'
 import { UnderlineMetric } from './UnderlineMetric.tsx'
 
 const NONE: readonly string[] = []

@@ -1,12 +1,12 @@
 import { useState } from 'react'
-import type { FontInfo, NodeRecord } from '../../../../../engine/index.ts'
+import type { NodeRecord } from '../../../../../engine/index.ts'
 import { styleWeight } from '../../../../shared/fonts/match.ts'
 import { isMixed, type Mixed, Popover, ScrollArea, Tabs, useT } from '../../../design/index.ts'
 import { variableAxes } from './axes.ts'
 import { Basics } from './Basics.tsx'
 import { Details } from './Details.tsx'
 import { quoted } from './previews.ts'
-import { type TextSummary, useFontInfo, valueOf } from './summary.ts'
+import { type TextSummary, type TypeTabProps, useFontInfo, valueOf } from './summary.ts'
 import { Variable } from './Variable.tsx'
 
 interface TypeSettingsProps {
@@ -14,12 +14,6 @@ interface TypeSettingsProps {
   summary: TextSummary | null
   anchor: Element
   onClose: () => void
-}
-
-export interface TypeTabProps {
-  nodes: readonly NodeRecord[]
-  summary: TextSummary | null
-  info: FontInfo | null
 }
 
 /** Everything about type that the section has no room for. */

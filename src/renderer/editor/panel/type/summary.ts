@@ -9,6 +9,13 @@ import { type Letters, lettersOf } from './runs.ts'
 
 export type TextSummary = StyleSummary
 
+/** What the tabs of the type settings show. */
+export interface TypeTabProps {
+  nodes: readonly NodeRecord[]
+  summary: TextSummary | null
+  info: FontInfo | null
+}
+
 const tagText = (tag: number) =>
   String.fromCharCode(tag >>> 24, (tag >>> 16) & 255, (tag >>> 8) & 255, tag & 255)
 /** A tag's four letters as the number documents keep. */
