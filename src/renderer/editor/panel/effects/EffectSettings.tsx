@@ -1,5 +1,4 @@
 import { useRef } from 'react'
-import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
   BLEND_LABEL,
   BLEND_MODES,
