@@ -17,6 +17,15 @@ export default defineConfig({
         },
       },
       {
+        // needs the service's own packages: `npm test` installs them, or `npm ci` in cloud/
+        test: {
+          name: 'cloud',
+          include: ['cloud/**/*.test.ts'],
+          exclude,
+          testTimeout: 30_000,
+        },
+      },
+      {
         test: {
           name: 'e2e',
           include: ['e2e/**/*.e2e.ts'],

@@ -59,7 +59,7 @@ function importsOf(path) {
   })
 }
 
-for (const folder of ['schema', 'src', 'engine']) visit(folder)
+for (const folder of ['schema', 'src', 'engine', 'cloud']) visit(folder)
 for (const [path, targets] of imports) {
   const from = owner(path)
   for (const to of targets) {

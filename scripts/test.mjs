@@ -7,6 +7,7 @@ import { checkNode, installPackages, needBrowser, root } from './setup.mjs'
 
 checkNode()
 installPackages()
+installPackages(join(root, 'cloud'))
 process.env.MIRELO_BROWSER = needBrowser()
 
 const only = process.argv.slice(2)
@@ -39,6 +40,7 @@ if (only.length === 0) {
   step('imports', join(root, 'scripts/check-imports.mjs'), [])
 }
 vitest('unit')
+vitest('cloud')
 step('build', join(root, 'scripts/build.mjs'), [])
 if (existsSync(join(root, 'e2e'))) vitest('e2e')
 

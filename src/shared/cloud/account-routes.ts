@@ -32,8 +32,8 @@ const Flow = Type.Object({
   challenge: Type.String({ pattern: '^[\\w-]{43}$' }),
   tenant: Type.Optional(Text(64)),
   method: Type.Optional(OneOf('google', 'sso')),
-  /** An invitation's letter code. */
-  invite: Type.Optional(Text(100)),
+  /** Another page than the one to log in. */
+  show: Type.Optional(OneOf('sign-up', 'forgot')),
 })
 
 const Password = Text(200, 8)

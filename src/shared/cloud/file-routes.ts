@@ -53,7 +53,7 @@ export const fileRoutes = {
   'GET /me/shared': { who: 'account', answer: Type.Object({ files: Type.Array(SharedFile) }) },
 
   /** Answers without a pass too, so that a lock is noticed. */
-  'GET /files/:key': { who: 'viewer', answer: FileInfo },
+  'GET /files/:key': { who: 'viewer', withoutPass: true, answer: FileInfo },
   'PATCH /files/:key': {
     who: 'editor',
     inRoom: true,
@@ -71,6 +71,7 @@ export const fileRoutes = {
   'POST /files/:key/restore': { who: 'editor', inRoom: true, answer: Nothing },
   'POST /files/:key/unlock': {
     who: 'viewer',
+    withoutPass: true,
     body: Type.Object({ password: Text(200) }),
     answer: Type.Object({ pass: Type.String() }),
   },
@@ -85,10 +86,10 @@ export const fileRoutes = {
     answer: Members,
   },
   /** An editor removes anybody but the owner, everybody themselves. */
-  'DELETE /files/:key/members/:email': { who: 'viewer', inRoom: true, answer: Members },
+  'DELETE /files/:key/members/:email': { who: 'viewer', account: true, inRoom: true, answer: Members },
   'GET /files/:key/requests': { who: 'editor', answer: Requests },
   /** Asks to edit. */
-  'POST /files/:key/requests': { who: 'viewer', answer: Nothing },
+  'POST /files/:key/requests': { who: 'viewer', account: true, answer: Nothing },
   'POST /files/:key/requests/:user': {
     who: 'editor',
     inRoom: true,

@@ -6,7 +6,7 @@ export const pageRoutes = {
   'GET /f/:key': { who: 'anybody', answer: 'page' },
   /** Only files that everybody with the link may see, without a password. */
   'GET /embed/:key': { who: 'anybody', answer: 'page' },
-  'GET /health': { who: 'anybody', answer: Type.Object({ ok: Type.Literal(true) }) },
+  'GET /health': { who: 'anybody', answer: Type.Object({ ok: Type.Boolean() }) },
 } satisfies Record<string, Route>
 
 /** Only with `MIRELO_CLOUD_DEV=1` on a loopback address: accounts at once, faults and other times for tests. */

@@ -14,6 +14,10 @@ export interface Route {
   body?: TSchema | { form: TSchema } | { bytes: number }
   /** A shape of JSON, or what else comes back. */
   answer: TSchema | 'bytes' | 'page'
+  /** Needs an account, though guests may see the file. */
+  account?: true
+  /** Answers those who lack the link's password too. */
+  withoutPass?: true
   /** Runs in the line of the file's room: frames read before it commit first. */
   inRoom?: true
   /** Counted by another limit than the API's. */
@@ -27,8 +31,11 @@ export type Names<Path extends string> = Path extends `${string}:${infer Name}/$
     ? Record<Name, string>
     : unknown
 
-export type ShapeOf<S> = S extends { form: infer F extends TSchema }
-  ? Static<F>
-  : S extends TSchema
-    ? Static<S>
-    : undefined
+/** Undefined for bytes, pages and nothing. */
+export type ShapeOf<S> = S extends string | undefined | { bytes: number }
+  ? undefined
+  : S extends { form: infer F extends TSchema }
+    ? Static<F>
+    : S extends TSchema
+      ? Static<S>
+      : undefined

@@ -1,4 +1,3 @@
-import type { Static, TSchema } from 'typebox'
 import { accountRoutes } from './account-routes.ts'
 import { contentRoutes } from './content-routes.ts'
 import { fileRoutes } from './file-routes.ts'
@@ -19,5 +18,4 @@ export type Query<R extends RouteName> = ShapeOf<Of<R, 'query'>>
 /** The JSON or form fields sent; undefined where the body is bytes or nothing. */
 export type Body<R extends RouteName> = ShapeOf<Of<R, 'body'>>
 /** The JSON answered; undefined where bytes or a page come back. */
-export type Answer<R extends RouteName> =
-  Of<R, 'answer'> extends infer S extends TSchema ? Static<S> : undefined
+export type Answer<R extends RouteName> = ShapeOf<Of<R, 'answer'>>

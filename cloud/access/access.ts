@@ -1,0 +1,90 @@
+import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import type { FileAccess } from '../../src/shared/cloud/records.ts'
+import { type Db, one } from '../engines/db.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { accessRecord, type Facts, rightsFrom } from './rights.ts'
+
+export interface FileRow {
+  key: string
+  owner_id: string
+  family: string
+  main_key: string | null
+  name: string
+  editor_type: 'design' | 'buzz'
+  draft: number
+  link_access: 'none' | 'viewer' | 'editor'
+  org_link_access: 'none' | 'viewer' | 'editor'
+  proto_link_access: 'none' | 'viewer'
+  proto_org_link_access: 'none' | 'viewer'
+  link_expires_at: number | null
+  link_password: string | null
+  pass_version: number
+  viewers_can_copy: number
+  upload_installation: string | null
+  created_at: number
+  updated_at: number
+  updated_by: string | null
+  trashed_at: number | null
+  deleted_at: number | null
+}
+
+export interface Person {
+  id: string
+  guest: boolean
+}
+
+/** What one person may do with one file now. Nobody keeps it longer than the rights stand: see revs.ts. */
+export interface Access {
+  file: FileRow
+  rights: FileAccess
+  /** Waits for the link's password: says that there is a file, and nothing more. */
+  locked: boolean
+}
+
+/**
+ * The one judge of rights, for calls, sockets, blobs and pages. Throws `gone`, `link_expired`, or `not_found` for
+ * what isn't there as for what isn't theirs.
+ */
+export async function accessOf(
+  service: Service,
+  person: Person,
+  key: string,
+  pass?: string,
+  db: Db = service.db,
+): Promise<Access> {
+  const row = await one(
+    db.all<FileRow & { member_role: 'editor' | 'viewer' | null }>(
+      `SELECT f.*, m.role AS member_role FROM files f
+       LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $2 WHERE f.key = $1`,
+      [key, person.id],
+    ),
+  )
+  if (!row) throw notFound()
+  if (row.deleted_at !== null) throw new Refusal('gone', 'This file was deleted')
+  const { member_role, ...file } = row
+  const now = service.now()
+  const facts: Facts = {
+    owner: file.owner_id === person.id,
+    member: member_role,
+    link: file.link_access,
+    protoLink: file.proto_link_access,
+    linkExpired: file.link_expires_at !== null && file.link_expires_at <= now,
+    passMissing: file.link_password !== null && !passFits(service, person, file, pass),
+    guest: person.guest,
+    viewersCanCopy: file.viewers_can_copy === 1,
+  }
+  const rights = rightsFrom(facts)
+  if (rights === null) throw notFound()
+  if (rights === 'expired') throw new Refusal('link_expired', 'This link has expired')
+  return { file, rights: accessRecord(rights, facts), locked: rights.locked }
+}
+
+/** What a right password gives: for this person, the file with its branches, and this password. */
+export const makePass = (service: Service, person: Person, file: FileRow): string =>
+  service.vault.sign('pass', [person.id, file.family, file.pass_version], service.now() + LIFETIMES.pass)
+
+function passFits(service: Service, person: Person, file: FileRow, pass?: string): boolean {
+  const data = pass && service.vault.check<unknown[]>('pass', pass, service.now())
+  return Boolean(data) && JSON.stringify(data) === JSON.stringify([person.id, file.family, file.pass_version])
+}

@@ -1,0 +1,16 @@
+import type { Db } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+
+export type RightsScope = `file:${string}` | `user:${string}`
+
+/**
+ * Says that rights changed, in the transaction that changes them. Rooms read the counters before they store
+ * anything, so nothing of a removed person is written after the answer; `tellRights` then makes them look at once.
+ */
+export const raiseRights = (t: Db, scope: RightsScope) =>
+  t.all('INSERT INTO revs (scope, n) VALUES ($1, 1) ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1', [
+    scope,
+  ])
+
+/** After the commit: sockets that listen are judged anew. */
+export const tellRights = (service: Service, scope: RightsScope) => service.bus.tell('rights', scope)

@@ -1,0 +1,76 @@
+import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import type { User } from '../../src/shared/cloud/records.ts'
+import { type Db, one } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+import { fingerprint, random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+
+/** Whoever calls, told by the token. */
+export interface Caller {
+  user: User
+  /** Has no account: reads files with an open link. */
+  guest: boolean
+  operator: boolean
+  session: { id: string; hash: string; installation: string | null; activeAt: number; expiresAt: number }
+}
+
+interface Row {
+  hash: string
+  id: string
+  user_id: string
+  guest: number
+  installation: string | null
+  active_at: number
+  expires_at: number
+  email: string | null
+  name: string | null
+  picture: string | null
+  operator: number | null
+  suspended_at: number | null
+}
+
+/** The caller a token belongs to. Dead tokens and suspended accounts are refused. */
+export async function callerOf(service: Service, token: string): Promise<Caller> {
+  const row = await one(
+    service.db.all<Row>(
+      `SELECT s.hash, s.id, s.user_id, s.guest, s.installation, s.active_at, s.expires_at,
+         u.email, u.name, u.picture, u.operator, u.suspended_at
+       FROM auth_sessions s LEFT JOIN users u ON u.id = s.user_id WHERE s.hash = $1`,
+      [fingerprint(token)],
+    ),
+  )
+  if (!row || row.expires_at <= service.now() || (!row.guest && row.email === null))
+    throw new Refusal('session_ended', 'Your session expired. Log in again.')
+  if (row.suspended_at !== null) throw suspended()
+  return {
+    user: { id: row.user_id, email: row.email ?? '', name: row.name ?? '', picture: row.picture ?? '' },
+    guest: row.guest === 1,
+    operator: row.operator === 1,
+    session: {
+      id: row.id,
+      hash: row.hash,
+      installation: row.installation,
+      activeAt: row.active_at,
+      expiresAt: row.expires_at,
+    },
+  }
+}
+
+export const suspended = () => new Refusal('account_suspended', 'This account is suspended')
+
+/** A new session; the token is told only here. */
+export async function openSession(
+  service: Service,
+  db: Db,
+  who: { userId: string; guest?: boolean; client: string; ip: string },
+): Promise<{ token: string; expiresAt: number }> {
+  const token = random(43)
+  const now = service.now()
+  const expiresAt = now + (who.guest ? LIFETIMES.guest : LIFETIMES.session)
+  await db.all(
+    `INSERT INTO auth_sessions (hash, id, user_id, guest, client, ip, created_at, active_at, expires_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $7, $8)`,
+    [fingerprint(token), random(16), who.userId, who.guest ?? false, who.client, who.ip, now, expiresAt],
+  )
+  return { token, expiresAt }
+}

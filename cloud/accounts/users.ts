@@ -1,0 +1,59 @@
+import type { User } from '../../src/shared/cloud/records.ts'
+import { type Db, one } from '../engines/db.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+
+export interface UserRow {
+  id: string
+  email: string
+  provider: 'google' | 'password' | 'dev'
+  subject: string | null
+  name: string
+  picture: string
+  work_role: string
+  view_history: number
+  prefs: string
+  password: string | null
+  two_factor: string | null
+  operator: number
+  confirmed_at: number | null
+  created_at: number
+  suspended_at: number | null
+  suspended_reason: string | null
+}
+
+export const userById = (db: Db, id: string) =>
+  one(db.all<UserRow>('SELECT * FROM users WHERE id = $1', [id]))
+
+export const userByEmail = (db: Db, email: string) =>
+  one(db.all<UserRow>('SELECT * FROM users WHERE lower(email) = $1', [email.toLowerCase()]))
+
+export const publicUser = ({ id, email, name, picture }: UserRow): User => ({ id, email, name, picture })
+
+/** Fails with a `unique` error when the address has an account. */
+export async function createUser(
+  service: Service,
+  db: Db,
+  user: Pick<UserRow, 'email' | 'name' | 'provider'> & {
+    password?: string | null
+    operator?: boolean
+    confirmed: boolean
+  },
+): Promise<UserRow> {
+  const now = service.now()
+  const [row] = await db.all<UserRow>(
+    `INSERT INTO users (id, email, provider, name, password, operator, confirmed_at, created_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING *`,
+    [
+      random(20),
+      user.email,
+      user.provider,
+      user.name,
+      user.password ?? null,
+      user.operator ?? false,
+      user.confirmed ? now : null,
+      now,
+    ],
+  )
+  return row
+}

@@ -1,0 +1,21 @@
+/** Notices between the processes of the service. Nothing is kept: who must not miss one reads `revs`. */
+export interface Bus {
+  tell(topic: string, text: string): void
+  on(topic: string, hear: (text: string) => void): () => void
+}
+
+/** All in this process. */
+export function memoryBus(): Bus {
+  const topics = new Map<string, Set<(text: string) => void>>()
+  return {
+    tell(topic, text) {
+      // later, as it would be between processes: nobody may count on being heard at once
+      for (const hear of topics.get(topic) ?? []) queueMicrotask(() => hear(text))
+    },
+    on(topic, hear) {
+      const heard = topics.get(topic) ?? new Set()
+      topics.set(topic, heard.add(hear))
+      return () => heard.delete(hear)
+    },
+  }
+}

@@ -1,0 +1,28 @@
+export type Value = string | number | Uint8Array | boolean | null
+
+/**
+ * A database. One SQL text serves all: `$1`, whole numbers, text, bytes, ON CONFLICT, RETURNING; neither lists
+ * nor JSON operators. Yes and no are stored as 1 and 0.
+ */
+export interface Db {
+  all<T = Record<string, unknown>>(sql: string, args?: Value[]): Promise<T[]>
+  /** All or nothing; use only `t` inside. Statements sent without waiting in between run in their order. */
+  tx<T>(run: (t: Db) => Promise<T>): Promise<T>
+  /** The time by which all processes of the service go, in ms. */
+  clock(): Promise<number>
+  close(): Promise<void>
+}
+
+export class DbError extends Error {
+  readonly kind: 'unique' | 'full' | 'locked' | 'other'
+  constructor(kind: DbError['kind'], message: string) {
+    super(message)
+    this.kind = kind
+  }
+}
+
+export const one = async <T>(rows: Promise<T[]>): Promise<T | undefined> => (await rows)[0]
+
+/** `($2, $3, $4)` for a list of three behind one other value. */
+export const places = (count: number, from = 1): string =>
+  `(${Array.from({ length: count }, (_, i) => `$${from + i}`).join(', ')})`

@@ -1,0 +1,96 @@
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+import { folderObjects } from './objects.ts'
+
+let data: string
+let cloud: TestCloud
+beforeAll(async () => {
+  data = await mkdtemp(join(tmpdir(), 'mirelo-engines-'))
+  cloud = await startTestCloud({ data })
+})
+afterAll(async () => {
+  await cloud.stop()
+  await rm(data, { recursive: true, force: true })
+})
+
+const raise = 'INSERT INTO revs (scope, n) VALUES ($1, 1) ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1'
+
+it('commits all of a transaction or nothing, while others read what stood before', async () => {
+  const { db } = cloud.service
+  const count = async () => (await db.all<{ n: number }>('SELECT count(*) AS n FROM revs'))[0].n
+  const failing = db.tx(async (t) => {
+    await t.all(raise, ['a'])
+    expect(await count()).toBe(0)
+    await t.all(raise, ['b'])
+    throw new Error('no')
+  })
+  await expect(failing).rejects.toThrow('no')
+  await Promise.all(Array.from({ length: 20 }, () => db.tx((t) => t.all(raise, ['c']))))
+  expect(await db.all('SELECT * FROM revs')).toEqual([{ scope: 'c', n: 20 }])
+})
+
+it('lets one process work on a folder', async () => {
+  await expect(startTestCloud({ data })).rejects.toThrow('Another service works on')
+})
+
+it('says that the disk is full, goes on reading, and writes again once there is room', async () => {
+  await cloud.call(null, 'POST /dev/fault', { body: { full: true } })
+  const name = 'n'.repeat(100)
+  const statuses: number[] = []
+  for (let i = 0; i < 60 && !statuses.includes(503); i++)
+    statuses.push(
+      (await cloud.call(null, 'POST /dev/token', { body: { email: `${i}@example.com`, name } })).status,
+    )
+  expect(statuses).toContain(503)
+  expect((await cloud.call('owner', 'GET /me')).status).toBe(200)
+  await cloud.call(null, 'POST /dev/fault', { body: {} })
+  expect((await cloud.call(null, 'POST /dev/token', { body: { email: 'after@example.com' } })).status).toBe(
+    200,
+  )
+})
+
+it('keeps an object whole or not at all', async () => {
+  const folder = join(data, 'tried')
+  const objects = folderObjects(folder)
+  const bytes = async function* (...parts: string[]) {
+    for (const part of parts) yield Buffer.from(part)
+  }
+  const read = async (id: string, range?: { start: number; end: number }) =>
+    Buffer.concat(await (await objects.get(id, range)).toArray()).toString()
+  await objects.put('one', bytes('abc', 'def'), 6)
+  await objects.copy('one', 'two')
+  await objects.drop('one')
+  expect([await read('two'), await read('two', { start: 1, end: 3 })]).toEqual(['abcdef', 'bcd'])
+  await expect(objects.get('one')).rejects.toThrow()
+  for (const size of [5, 7])
+    await expect(objects.put('cut', bytes('abc', 'def'), size)).rejects.toThrow('announced')
+  await expect(objects.get('cut')).rejects.toThrow()
+  expect(await readdir(join(folder, 'new'))).toEqual([])
+
+  await objects.parts.put('up', 2, bytes('b'), 1)
+  await objects.parts.put('up', 1, bytes('a'), 1)
+  await objects.parts.join('up', 2, 'joined', 2)
+  await objects.parts.drop('up')
+  expect(await read('joined')).toBe('ab')
+})
+
+it('believes only what it signed itself, for the same purpose, in time', () => {
+  const { vault } = cloud.service
+  const text = vault.sign('pass', ['ada', 1], 1000)
+  expect(vault.check('pass', text, 999)).toEqual(['ada', 1])
+  const [body, signature] = text.split('.')
+  const forged = `${Buffer.from(JSON.stringify([9e15, ['eve', 1]])).toString('base64url')}.${signature}`
+  for (const [purpose, given, now] of [
+    ['pass', text, 1000],
+    ['peer', text, 999],
+    ['pass', forged, 999],
+    ['pass', body, 999],
+    ['pass', '', 999],
+  ] as const)
+    expect(vault.check(purpose, given, now)).toBeNull()
+  expect(vault.open(vault.seal('secret'))).toBe('secret')
+  expect(vault.seal('secret')).not.toBe(vault.seal('secret'))
+})

@@ -1,0 +1,69 @@
+// The thread that waits for the disk. Plain JavaScript: a worker starts without the loader that reads TypeScript.
+import { join } from 'node:path'
+import { parentPort, workerData } from 'node:worker_threads'
+import Database from 'better-sqlite3'
+
+/** Raised with each change of schema.sql that stored databases need; `steps[n]` leads from n to n + 1. */
+const steps = [workerData.schema]
+
+let write
+let read
+let lock
+
+function open() {
+  const { folder } = workerData
+  lock = new Database(join(folder, 'cloud.lock'), { timeout: 0 })
+  // held until this process ends, however it ends
+  lock.pragma('journal_mode = MEMORY')
+  lock.exec('BEGIN EXCLUSIVE')
+  const path = join(folder, 'cloud.db')
+  write = new Database(path)
+  write.pragma('journal_mode = WAL')
+  write.pragma('synchronous = FULL')
+  const version = write.pragma('user_version', { simple: true })
+  if (version > steps.length) throw new Error('The database was written by a newer service.')
+  for (let at = version; at < steps.length; at++) {
+    write.transaction(() => {
+      write.exec(steps[at])
+      write.pragma(`user_version = ${at + 1}`)
+    })()
+  }
+  read = new Database(path, { readonly: true })
+}
+
+const known = { read: new Map(), write: new Map() }
+
+function run(on, sql, args) {
+  let statement = known[on].get(sql)
+  if (!statement) {
+    statement = (on === 'read' ? read : write).prepare(sql)
+    if (known[on].size > 2000) known[on].clear()
+    known[on].set(sql, statement)
+  }
+  const values = {}
+  args.forEach((value, i) => {
+    values[i + 1] = typeof value === 'boolean' ? Number(value) : value
+  })
+  const given = args.length > 0 ? [values] : []
+  if (statement.reader) return statement.all(...given)
+  statement.run(...given)
+  return []
+}
+
+const KINDS = {
+  SQLITE_CONSTRAINT_UNIQUE: 'unique',
+  SQLITE_CONSTRAINT_PRIMARYKEY: 'unique',
+  SQLITE_FULL: 'full',
+  SQLITE_BUSY: 'locked',
+}
+
+parentPort.on('message', ({ id, on, sql, args }) => {
+  try {
+    if (on === 'open') open()
+    else if (on === 'close') for (const database of [read, write, lock]) database.close()
+    else return parentPort.postMessage({ id, rows: run(on, sql, args) })
+    parentPort.postMessage({ id })
+  } catch (error) {
+    parentPort.postMessage({ id, error: { kind: KINDS[error.code] ?? 'other', message: error.message } })
+  }
+})

@@ -1,0 +1,77 @@
+import Fastify, { type FastifyError, type FastifyInstance } from 'fastify'
+import { SIZES } from '../../src/shared/cloud/limits.ts'
+import { DbError } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { registerDev } from './dev.ts'
+import { registerMe } from './me.ts'
+import { registerPages } from './pages.ts'
+import { type Group, routesOf } from './serve.ts'
+import { registerSignIn } from './sign-in.ts'
+
+/** One file for each group of routes. */
+const GROUPS: Group[] = [registerSignIn, registerMe, registerPages]
+
+export function makeApp(service: Service): FastifyInstance {
+  const { settings } = service
+  const app = Fastify({
+    // addresses hold tokens and codes: nothing logs them
+    logger: false,
+    bodyLimit: SIZES.json,
+    trustProxy: settings.proxies.length > 0 ? settings.proxies : false,
+    forceCloseConnections: true,
+  })
+
+  // bytes stay a stream: the route decides where they go
+  app.addContentTypeParser('application/octet-stream', (_request, payload, done) => done(null, payload))
+  app.addContentTypeParser(
+    'application/x-www-form-urlencoded',
+    { parseAs: 'string' },
+    (_request, text, done) => done(null, Object.fromEntries(new URLSearchParams(text as string))),
+  )
+
+  app.addHook('onRequest', async (request, reply) => {
+    // tokens travel in a header, so no page gets more from here than its own script brings
+    reply.headers({
+      'access-control-allow-origin': '*',
+      'access-control-expose-headers': 'x-seq, x-sha1, content-length, retry-after',
+      'x-content-type-options': 'nosniff',
+      'referrer-policy': 'no-referrer',
+    })
+    if (request.method !== 'OPTIONS') return
+    reply.headers({
+      'access-control-allow-methods': 'GET, POST, PUT, PATCH, DELETE',
+      'access-control-allow-headers': 'authorization, content-type, x-file-pass',
+      'access-control-max-age': '86400',
+    })
+    return reply.code(204).send()
+  })
+
+  app.setNotFoundHandler((_request, reply) => {
+    const refusal = new Refusal('no_route', 'There is no such call')
+    return reply.code(refusal.status).send(refusal.body)
+  })
+  app.setErrorHandler((error: FastifyError, request, reply) => {
+    const refusal = refusalFrom(error)
+    if (!refusal) {
+      settings.say(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
+      return reply.code(500).send({ error: 'Something went wrong here. Try again.' })
+    }
+    if (refusal.detail.retryAfter) reply.header('retry-after', refusal.detail.retryAfter)
+    return reply.code(refusal.status).send(refusal.body)
+  })
+
+  const routes = routesOf(app, service)
+  for (const register of settings.dev ? [...GROUPS, registerDev] : GROUPS) register(routes, service)
+  return app
+}
+
+function refusalFrom(error: FastifyError): Refusal | null {
+  if (error instanceof Refusal) return error
+  const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
+  if (full)
+    return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')
+  if (error.statusCode === 413) return new Refusal('too_large', 'That is too large')
+  if (error.statusCode && error.statusCode < 500) return new Refusal('invalid', error.message)
+  return null
+}

@@ -1,0 +1,35 @@
+import { openSession } from '../accounts/sessions.ts'
+import { createUser, publicUser, userByEmail } from '../accounts/users.ts'
+import type { Group } from './serve.ts'
+
+/** For tests and benches; `Faults` in service.ts says who heeds what. */
+export const registerDev: Group = (serve, service) => {
+  serve('POST /dev/token', async ({ body, client, ip }) => {
+    const user =
+      (await userByEmail(service.db, body.email)) ??
+      (await createUser(service, service.db, {
+        email: body.email,
+        name: body.name ?? body.email.split('@')[0],
+        provider: 'dev',
+        confirmed: true,
+      }))
+    return {
+      ...(await openSession(service, service.db, { userId: user.id, client, ip })),
+      user: publicUser(user),
+    }
+  })
+
+  serve('POST /dev/fault', async ({ body }) => {
+    const { cut, limits, full = false, ...rest } = body
+    Object.assign(service.faults, { busy: 0, delay: 0, quota: {}, limits: limits === 'on', ...rest })
+    // never below what the database holds already, so from now on it is full
+    await service.db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)
+    if (cut) service.bus.tell('dev', 'cut')
+    return {}
+  })
+
+  serve('POST /dev/clock', async ({ body }) => {
+    service.faults.ahead = body.ahead
+    return { now: service.now() }
+  })
+}

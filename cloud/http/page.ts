@@ -1,0 +1,87 @@
+import { type VuzirColor, vuzirColor } from '../../src/shared/design/theme-colors.ts'
+import { registerCatalogue, setLocale, t } from '../../src/shared/i18n/index.ts'
+import { turkish } from './turkish.ts'
+
+registerCatalogue('tr', turkish)
+
+/** Marks text that is HTML already. */
+export class Html {
+  readonly text: string
+  constructor(text: string) {
+    this.text = text
+  }
+}
+
+const ESCAPES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+const asHtml = (value: unknown): string =>
+  value instanceof Html
+    ? value.text
+    : Array.isArray(value)
+      ? value.map(asHtml).join('')
+      : value === null || value === undefined || value === false
+        ? ''
+        : String(value).replace(/[&<>"']/g, (sign) => ESCAPES[sign])
+
+/** HTML with values in it: they are text, unless `html` made them. */
+export const html = (parts: TemplateStringsArray, ...values: unknown[]): Html =>
+  new Html(parts.reduce((text, part, i) => text + asHtml(values[i - 1]) + part))
+
+const COLORS: VuzirColor[] = [
+  'bg',
+  'bg-secondary',
+  'bg-brand-secondary',
+  'bg-brand-pressed',
+  'bg-danger-tertiary',
+  'border',
+  'border-selected',
+  'text',
+  'text-secondary',
+  'text-danger',
+  'text-onbrand',
+  'text-brand',
+]
+const colors = (theme: 0 | 1) => COLORS.map((name) => `--${name}:${vuzirColor[name][theme]}`).join(';')
+
+const STYLE = `
+:root{color-scheme:light dark;${colors(0)}}
+@media(prefers-color-scheme:dark){:root{${colors(1)}}}
+*{box-sizing:border-box;margin:0}
+body{min-height:100vh;display:grid;place-items:center;padding:24px;background:var(--bg-secondary);color:var(--text);
+font:13px/20px Inter,system-ui,-apple-system,sans-serif}
+main{width:100%;max-width:360px;padding:32px;border-radius:13px;background:var(--bg);border:1px solid var(--border)}
+h1{font-size:20px;line-height:28px;font-weight:600;letter-spacing:-.01em;margin-bottom:8px}
+p{color:var(--text-secondary)}
+form{display:grid;gap:12px;margin-top:20px}
+label{display:grid;gap:4px;font-weight:500}
+input{height:36px;padding:0 10px;border:1px solid var(--border);border-radius:6px;background:var(--bg);color:inherit;font:inherit}
+input:focus-visible,button:focus-visible,a:focus-visible{outline:2px solid var(--border-selected);outline-offset:1px}
+button,.button{height:36px;border:0;border-radius:6px;background:var(--bg-brand-secondary);color:var(--text-onbrand);
+font:inherit;font-weight:550;cursor:pointer;margin-top:4px;display:grid;place-items:center;text-decoration:none}
+button:hover,.button:hover{background:var(--bg-brand-pressed)}
+a{color:var(--text-brand);text-decoration:none}a:hover{text-decoration:underline}
+nav{display:flex;justify-content:space-between;gap:16px;margin-top:20px}
+.wrong{margin-top:16px;padding:8px 10px;border-radius:6px;background:var(--bg-danger-tertiary);color:var(--text)}`
+
+/** A whole page in the browser's language. `content` asks for its texts only now, when the language is known. */
+export function page(languages: string, content: () => { title: string; body: Html }): string {
+  // nothing waits in here, so no other page can change the language meanwhile
+  const language = /^\s*tr\b/i.test(languages) ? 'tr' : 'en'
+  setLocale(language)
+  const { title, body } = content()
+  const whole = html`<!doctype html>
+<html lang="${language}"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width">
+<title>${title} – Mirelo</title><style>${new Html(STYLE)}</style></head>
+<body><main>${body}</main></body></html>`
+  setLocale('en')
+  return whole.text
+}
+
+/** A page that says one thing. */
+export const notice = (languages: string, title: string, sentence: string): string =>
+  page(languages, () => ({ title: t(title), body: html`<h1>${t(title)}</h1><p>${t(sentence)}</p>` }))

@@ -1,0 +1,20 @@
+import { RateLimiterMemory, type RateLimiterRes } from 'rate-limiter-flexible'
+import { RATES, type RateKind } from '../../src/shared/cloud/limits.ts'
+import { Refusal } from '../refusal.ts'
+
+/** Limits by the minute, in memory. Limits by the day and tries at passwords: counting.ts. */
+export function minuteLimits() {
+  const limiters = new Map<RateKind, RateLimiterMemory>()
+  return async (kind: RateKind, who: string) => {
+    let limiter = limiters.get(kind)
+    if (!limiter) {
+      limiter = new RateLimiterMemory({ points: RATES[kind], duration: 60 })
+      limiters.set(kind, limiter)
+    }
+    await limiter.consume(who).catch((state: RateLimiterRes) => {
+      throw new Refusal('rate_limited', 'Too many requests. Wait a moment.', {
+        retryAfter: Math.ceil(state.msBeforeNext / 1000),
+      })
+    })
+  }
+}

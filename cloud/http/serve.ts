@@ -1,0 +1,205 @@
+import { Readable } from 'node:stream'
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import type { TSchema } from 'typebox'
+import { Compile } from 'typebox/compile'
+import { isId, isRoomKey, SHA1 } from '../../src/shared/cloud/keys.ts'
+import type { Route } from '../../src/shared/cloud/route.ts'
+import {
+  type Answer,
+  type Body,
+  type Params,
+  type Query,
+  ROUTES,
+  type RouteName,
+} from '../../src/shared/cloud/routes.ts'
+import { type Access, accessOf } from '../access/access.ts'
+import { type Caller, callerOf } from '../accounts/sessions.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { notice } from './page.ts'
+import { minuteLimits } from './rates.ts'
+
+type WhoOf<R extends RouteName> = (typeof ROUTES)[R]['who']
+
+/** A call that was checked: its values have the declared shapes, its caller the declared rights. */
+export interface Call<R extends RouteName> {
+  params: Params<R>
+  query: Query<R>
+  body: Body<R>
+  /** The body where the route takes bytes. */
+  bytes: { stream: Readable; size: number }
+  caller: WhoOf<R> extends 'anybody' ? null : Caller
+  access: WhoOf<R> extends 'viewer' | 'editor' | 'manager' | 'owner' ? Access : null
+  ip: string
+  client: string
+  /** The languages a browser asks for. */
+  languages: string
+}
+
+export type PageAnswer = { html: string; status?: number } | { redirect: string }
+export interface BytesAnswer {
+  bytes: Uint8Array | Readable
+  size: number
+  headers?: Record<string, string>
+}
+type Result<R extends RouteName> = (typeof ROUTES)[R]['answer'] extends 'page'
+  ? PageAnswer
+  : (typeof ROUTES)[R]['answer'] extends 'bytes'
+    ? BytesAnswer
+    : Answer<R>
+
+export type Serve = <R extends RouteName>(name: R, run: (call: Call<R>) => Promise<Result<R>>) => void
+export type Group = (serve: Serve, service: Service) => void
+
+/** Registers routes of the shared table: whoever runs one finds everything about the call checked. */
+export function routesOf(app: FastifyInstance, service: Service): Serve {
+  const count = minuteLimits()
+
+  return (name, run) => {
+    const route: Route = ROUTES[name]
+    const [method, url] = name.split(' ')
+    const checkQuery = route.query && checker(route.query)
+    const { body } = route
+    const mostBytes = body && 'bytes' in body ? (body as { bytes: number }).bytes : null
+    const fields = body && 'form' in body ? (body as { form: TSchema }).form : body
+    const checkBody = fields && mostBytes === null ? checker(fields) : null
+    const checkAnswer =
+      service.settings.dev && typeof route.answer !== 'string' ? Compile(route.answer) : null
+
+    const handle = async (request: FastifyRequest, reply: FastifyReply) => {
+      const { faults } = service
+      if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
+      if (faults.busy > 0 && !url.startsWith('/dev')) {
+        faults.busy--
+        throw new Refusal('busy', 'The server is busy. Try again in a moment.')
+      }
+      const kind = route.rate ?? 'api'
+      const token = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
+      const byAddress = kind === 'page' || kind === 'token' || !token || route.who === 'anybody'
+      if (faults.limits) await count(kind, byAddress ? request.ip : token)
+
+      const caller = route.who === 'anybody' ? null : await callerFor(service, route, token)
+      const params = request.params as Record<string, string>
+      checkParams(params)
+      const answer = async () => {
+        // judged inside the room's line: rights may have changed while the call waited for its turn
+        const access =
+          caller && 'key' in params ? await accessFor(service, route, caller, params.key, request) : null
+        return run({
+          params,
+          query: checkQuery ? checkQuery(request.query) : undefined,
+          body: checkBody ? checkBody(request.body ?? {}) : undefined,
+          bytes: mostBytes === null ? undefined : bytesOf(request, mostBytes),
+          caller,
+          access,
+          ip: request.ip,
+          client: request.headers['user-agent'] ?? '',
+          languages: request.headers['accept-language'] ?? '',
+        } as unknown as Parameters<typeof run>[0])
+      }
+      const result = await (route.inRoom ? service.line.run(params.key, answer) : answer())
+      if (checkAnswer && !checkAnswer.Check(result))
+        throw new Error(`Not the declared answer: ${JSON.stringify(checkAnswer.Errors(result)[0])}`)
+      return send(reply, route, result)
+    }
+    const handler =
+      route.answer === 'page'
+        ? (request: FastifyRequest, reply: FastifyReply) =>
+            handle(request, reply).catch((error) => sendRefusedPage(request, reply, error))
+        : handle
+    app.route({ method, url, exposeHeadRoute: false, handler })
+  }
+}
+
+/** Gives back the declared fields alone, or says which one is at fault. */
+function checker(shape: TSchema) {
+  const compiled = Compile(shape)
+  return (value: unknown) => {
+    if (compiled.Check(value) && !(value instanceof Readable)) return compiled.Clean(value)
+    const error = compiled.Errors(value)[0]
+    const missing = (error?.params as { requiredProperties?: string[] } | undefined)?.requiredProperties?.[0]
+    const field = missing ?? error?.instancePath.split('/')[1]
+    throw new Refusal('invalid', field ? `“${field}” isn't right` : 'That call isn’t right', { field })
+  }
+}
+
+function checkParams(params: Record<string, string>) {
+  for (const [name, value] of Object.entries(params)) {
+    const right =
+      name === 'key' ? isRoomKey(value) : name === 'sha1' ? SHA1.test(value) : name === 'email' || isId(value)
+    if (!right) throw notFound()
+  }
+}
+
+function bytesOf(request: FastifyRequest, most: number) {
+  const size = Number(request.headers['content-length'] ?? Number.NaN)
+  const stream = request.body
+  if (!(stream instanceof Readable) || !Number.isInteger(size))
+    throw new Refusal('invalid', 'Bytes come as application/octet-stream with their length')
+  if (size > most) throw new Refusal('too_large', 'That is too large')
+  return { stream, size }
+}
+
+async function callerFor(service: Service, route: Route, token?: string): Promise<Caller> {
+  if (!token) throw new Refusal('session_ended', 'Log in to do this')
+  const caller = await callerOf(service, token)
+  const forGuests = route.who === 'guest' || (route.who === 'viewer' && !route.account)
+  if (caller.guest && !forGuests) throw new Refusal('login_required', 'Log in to do this')
+  if (route.who === 'operator' && !caller.operator) throw forbidden()
+  return caller
+}
+
+const forbidden = () => new Refusal('forbidden', "You don't have access")
+
+async function accessFor(
+  service: Service,
+  { who, withoutPass }: Route,
+  caller: Caller,
+  key: string,
+  request: FastifyRequest,
+): Promise<Access> {
+  const pass = request.headers['x-file-pass']
+  const person = { id: caller.user.id, guest: caller.guest }
+  const access = await accessOf(service, person, key, typeof pass === 'string' ? pass : undefined)
+  if (access.locked && !withoutPass) throw new Refusal('forbidden', 'This file is password protected')
+  if (who === 'editor' && !access.rights.canEdit) throw forbidden()
+  if (who === 'manager' && !access.rights.canManage) throw forbidden()
+  if (who === 'owner' && access.rights.role !== 'owner') throw forbidden()
+  return access
+}
+
+/** Pages may hold forms that lead out to the application, so `form-action` stays open. */
+const PAGE_POLICY =
+  "default-src 'none'; style-src 'unsafe-inline'; img-src data:; base-uri 'none'; frame-ancestors 'none'"
+/** What people stored is never run, whatever it is. */
+const BYTES_POLICY = "default-src 'none'; sandbox"
+
+/** Who looks at a page reads a page, whatever went wrong. */
+function sendRefusedPage(request: FastifyRequest, reply: FastifyReply, error: unknown) {
+  if (!(error instanceof Refusal)) throw error
+  const languages = request.headers['accept-language'] ?? ''
+  const html = notice(languages, 'That didn’t work', error.message)
+  return send(reply, { who: 'anybody', answer: 'page' }, { html, status: error.status })
+}
+
+function send(reply: FastifyReply, route: Route, result: unknown) {
+  if (route.answer === 'page') {
+    const page = result as PageAnswer
+    reply.header('cache-control', 'no-store')
+    if ('redirect' in page) return reply.redirect(page.redirect, 303)
+    reply.headers({ 'content-type': 'text/html; charset=utf-8', 'content-security-policy': PAGE_POLICY })
+    return reply.code(page.status ?? 200).send(page.html)
+  }
+  if (route.answer === 'bytes') {
+    const { bytes, size, headers } = result as BytesAnswer
+    reply.headers({
+      'content-type': 'application/octet-stream',
+      'content-length': size,
+      'content-security-policy': BYTES_POLICY,
+      'content-disposition': 'attachment',
+      ...headers,
+    })
+    return reply.send(bytes)
+  }
+  return reply.send(result)
+}

@@ -1,0 +1,115 @@
+import { createHash } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Query } from '../../src/shared/cloud/routes.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud({ returns: ['https://design.example.com'] })
+})
+afterAll(() => cloud.stop())
+
+const verifier = 'a-long-random-text-that-only-the-application-knows'
+const flow: Query<'GET /auth/login'> = {
+  port: '4321',
+  state: 'its state',
+  challenge: createHash('sha256').update(verifier).digest('base64url'),
+}
+const ada = { email: 'Ada@Example.com', password: 'correct horse', name: 'Ada <b>' }
+const wayBack = (headers: Headers) => new URL(headers.get('location') ?? '')
+
+it('leads from a new account to a session, once', async () => {
+  const made = await cloud.call(null, 'POST /auth/sign-up', { query: flow, body: ada })
+  expect(made.status).toBe(303)
+  const back = wayBack(made.headers)
+  expect([back.origin, back.pathname, back.searchParams.get('state')]).toEqual([
+    'http://127.0.0.1:4321',
+    '/callback',
+    'its state',
+  ])
+  const code = back.searchParams.get('code') ?? ''
+  const traded = await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })
+  expect(traded.json.user).toMatchObject({ email: ada.email, name: ada.name })
+  const headers = { authorization: `Bearer ${traded.json.token}` }
+  expect((await cloud.call(null, 'GET /me', { headers })).json).toMatchObject(traded.json.user)
+
+  expect((await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })).status).toBe(400)
+  await cloud.call(null, 'DELETE /me/sessions/current', { headers })
+  const ended = await cloud.call(null, 'GET /me', { headers })
+  expect([ended.status, ended.json.code]).toEqual([401, 'session_ended'])
+})
+
+it('gives a caught code to nobody: another verifier uses it up', async () => {
+  const { headers } = await cloud.call(null, 'POST /auth/password', { query: flow, body: ada })
+  const code = wayBack(headers).searchParams.get('code') ?? ''
+  expect((await cloud.call(null, 'POST /auth/token', { body: { code, verifier: 'guessed' } })).status).toBe(
+    400,
+  )
+  expect((await cloud.call(null, 'POST /auth/token', { body: { code, verifier } })).status).toBe(400)
+})
+
+it('answers alike whether the password or the address is wrong, and refuses after too many tries', async () => {
+  const ask = async (email: string) => {
+    const got = await cloud.call(null, 'POST /auth/password', {
+      query: flow,
+      body: { email, password: 'wrong' },
+    })
+    return [got.status, got.text.replaceAll(email, '')]
+  }
+  expect(await ask('ada@example.com')).toEqual(await ask('nobody@example.com'))
+  await cloud.call(null, 'POST /dev/fault', { body: { limits: 'on' } })
+  const statuses = []
+  for (let i = 0; i < 12; i++) statuses.push((await ask('ada@example.com'))[0])
+  await cloud.call(null, 'POST /dev/fault', { body: {} })
+  expect(statuses).toEqual([...Array(10).fill(403), 429, 429])
+})
+
+it('goes back to this computer, the application or our own pages, and nowhere else', async () => {
+  const { port: _, ...rest } = flow
+  const after = async (target: Partial<typeof flow>) => {
+    const got = await cloud.call(null, 'POST /auth/password', { query: { ...rest, ...target }, body: ada })
+    return got.headers.get('location')?.replace(/code=\w+/, 'code=C') ?? got.status
+  }
+  expect(await after({ callback: 'quorix' })).toBe('quorix://auth/callback?code=C&state=its+state')
+  expect(await after({ return: 'https://design.example.com/f/1?a=b' })).toBe(
+    'https://design.example.com/f/1?a=b&auth_code=C&auth_state=its+state',
+  )
+  for (const target of [
+    { return: 'https://evil.example.com/' },
+    { return: 'javascript:alert(1)' },
+    { port: '4321@evil.example.com' },
+    { port: '99999' },
+    { port: '4321', return: 'https://design.example.com/' },
+    {},
+  ])
+    expect(await after(target), JSON.stringify(target)).toBe(400)
+})
+
+it('shows what was typed as text, in the browser’s language', async () => {
+  const email = '"><script>x</script>@example.com'
+  const got = await cloud.call(null, 'POST /auth/password', {
+    query: flow,
+    body: { email, password: 'wrong' },
+    headers: { 'accept-language': 'tr-TR,tr;q=0.9' },
+  })
+  expect(got.text).toContain('E-posta veya parola doğru değil.')
+  expect(got.text).not.toContain('<script>')
+})
+
+it('makes one operator, with the set-up code alone; elsewhere nobody else signs up', async () => {
+  const open = await startTestCloud({ host: '0.0.0.0', dev: false, origin: null })
+  open.service.origin = open.service.origin.replace('0.0.0.0', '127.0.0.1')
+  const setup = open.service.setupCode ?? ''
+  const signUp = (email: string, code?: string) =>
+    open.call(null, 'POST /auth/sign-up', {
+      query: flow,
+      body: { ...ada, email, ...(code ? { setup: code } : {}) },
+    })
+  expect(wayBack((await signUp('a@example.com')).headers).searchParams.get('error')).toBe('signup_closed')
+  expect((await signUp('a@example.com', 'AAAA-AAAA-AAAA')).status).toBe(403)
+  expect(wayBack((await signUp('a@example.com', setup)).headers).searchParams.get('code')).toBeTruthy()
+  expect((await signUp('b@example.com', setup)).status).toBe(403)
+  const operators = await open.service.db.all('SELECT email FROM users WHERE operator = 1')
+  await open.stop()
+  expect(operators).toEqual([{ email: 'a@example.com' }])
+})

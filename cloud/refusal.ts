@@ -1,0 +1,21 @@
+import { REFUSALS, type RefusalBody, type RefusalCode } from '../src/shared/cloud/errors.ts'
+
+/** An answer that isn't what was asked for. Throw it anywhere below a route. */
+export class Refusal extends Error {
+  readonly code: RefusalCode
+  readonly detail: Partial<RefusalBody>
+  constructor(code: RefusalCode, sentence: string, detail: Partial<RefusalBody> = {}) {
+    super(sentence)
+    this.code = code
+    this.detail = detail
+  }
+  get status(): number {
+    return REFUSALS[this.code]
+  }
+  get body(): RefusalBody {
+    // "forbidden" has no code of its own: the status says it
+    return { error: this.message, ...(this.code === 'forbidden' ? {} : { code: this.code }), ...this.detail }
+  }
+}
+
+export const notFound = () => new Refusal('not_found', 'There is nothing here, or not for you')

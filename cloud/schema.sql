@@ -1,0 +1,262 @@
+-- Every table of the service. SQLite and PostgreSQL both take this text, so: BIGINT for all whole numbers
+-- (times in ms since 1970, 0 and 1 for no and yes), TEXT (JSON where a comment says so), BYTEA.
+-- No foreign keys: deleting is a job that can stop and go on. Statements end with ";" at a line's end.
+
+-- People -------------------------------------------------------------------------------------------------------
+
+CREATE TABLE users (
+  id TEXT PRIMARY KEY,
+  email TEXT NOT NULL,               -- as written; compared in lower case
+  provider TEXT NOT NULL,            -- google, password, dev
+  subject TEXT,                      -- the person's id at that provider
+  name TEXT NOT NULL,
+  picture TEXT NOT NULL DEFAULT '',
+  work_role TEXT NOT NULL DEFAULT '',
+  view_history BIGINT NOT NULL DEFAULT 1,
+  prefs TEXT NOT NULL DEFAULT '{}',  -- JSON
+  password TEXT,                     -- argon2id
+  two_factor TEXT,                   -- sealed JSON: the authenticator's key and hashes of the recovery codes
+  operator BIGINT NOT NULL DEFAULT 0,
+  confirmed_at BIGINT,               -- the address was proven: only then invitations count
+  created_at BIGINT NOT NULL,
+  suspended_at BIGINT,
+  suspended_reason TEXT
+);
+CREATE UNIQUE INDEX users_email ON users (lower(email));
+CREATE UNIQUE INDEX users_subject ON users (provider, subject);
+
+CREATE TABLE auth_sessions (
+  hash TEXT PRIMARY KEY,             -- SHA-256 of the token
+  id TEXT NOT NULL UNIQUE,           -- what lists show
+  user_id TEXT NOT NULL,             -- a guest's has no row in users
+  guest BIGINT NOT NULL DEFAULT 0,
+  installation TEXT,
+  client TEXT NOT NULL DEFAULT '',
+  ip TEXT NOT NULL DEFAULT '',
+  created_at BIGINT NOT NULL,
+  active_at BIGINT NOT NULL,
+  expires_at BIGINT NOT NULL
+);
+CREATE INDEX auth_sessions_user ON auth_sessions (user_id);
+
+CREATE TABLE codes (
+  hash TEXT PRIMARY KEY,             -- SHA-256 of a code that counts once
+  kind TEXT NOT NULL,                -- sign-in, second, confirm, reset, provider
+  user_id TEXT,
+  data TEXT NOT NULL DEFAULT '{}',   -- JSON
+  expires_at BIGINT NOT NULL
+);
+
+CREATE TABLE api_tokens (
+  hash TEXT PRIMARY KEY,
+  id TEXT NOT NULL UNIQUE,
+  user_id TEXT NOT NULL,
+  description TEXT NOT NULL,
+  scopes TEXT NOT NULL,              -- JSON list
+  created_at BIGINT NOT NULL,
+  expires_at BIGINT,
+  last_used_at BIGINT
+);
+CREATE INDEX api_tokens_user ON api_tokens (user_id);
+
+CREATE TABLE devices (
+  installation TEXT PRIMARY KEY,
+  ordinal BIGINT NOT NULL,
+  user_id TEXT NOT NULL,
+  seen_at BIGINT NOT NULL
+);
+
+-- Counting -----------------------------------------------------------------------------------------------------
+
+CREATE TABLE counters (
+  scope TEXT NOT NULL,               -- who or what is counted: an account, an address, a file
+  kind TEXT NOT NULL,
+  span BIGINT NOT NULL,              -- the time's number: ms since 1970 / the kind's window
+  n BIGINT NOT NULL,
+  PRIMARY KEY (scope, kind, span)
+);
+
+CREATE TABLE quotas (
+  user_id TEXT NOT NULL,
+  kind TEXT NOT NULL,
+  most BIGINT NOT NULL,
+  PRIMARY KEY (user_id, kind)
+);
+
+-- Raised whenever rights change. Whoever judged them earlier judges again before anything more is written.
+CREATE TABLE revs (
+  scope TEXT PRIMARY KEY,            -- file:KEY or user:ID
+  n BIGINT NOT NULL
+);
+
+-- Files --------------------------------------------------------------------------------------------------------
+
+CREATE TABLE files (
+  key TEXT PRIMARY KEY,              -- kept for ever: a deleted file's key answers "gone"
+  owner_id TEXT NOT NULL,
+  family TEXT NOT NULL,              -- a file and its branches: they share the numbers of layers
+  main_key TEXT,                     -- a branch's main file
+  name TEXT NOT NULL,
+  editor_type TEXT NOT NULL,
+  draft BIGINT NOT NULL DEFAULT 0,
+  link_access TEXT NOT NULL DEFAULT 'none',
+  org_link_access TEXT NOT NULL DEFAULT 'none',
+  proto_link_access TEXT NOT NULL DEFAULT 'none',
+  proto_org_link_access TEXT NOT NULL DEFAULT 'none',
+  link_expires_at BIGINT,
+  link_password TEXT,                -- argon2id
+  pass_version BIGINT NOT NULL DEFAULT 0, -- raised with each password, so that older passes end
+  viewers_can_copy BIGINT NOT NULL DEFAULT 1,
+  upload_installation TEXT,          -- who may fill the empty file
+  created_at BIGINT NOT NULL,
+  updated_at BIGINT NOT NULL,
+  updated_by TEXT,
+  trashed_at BIGINT,
+  deleted_at BIGINT
+);
+CREATE INDEX files_owner ON files (owner_id);
+CREATE INDEX files_main ON files (main_key);
+
+CREATE TABLE family_numbers (
+  family TEXT NOT NULL,
+  ordinal BIGINT NOT NULL,
+  installation TEXT NOT NULL,
+  next BIGINT NOT NULL,              -- the first counter that nobody was given
+  PRIMARY KEY (family, ordinal)
+);
+CREATE UNIQUE INDEX family_numbers_installation ON family_numbers (family, installation);
+
+CREATE TABLE members (
+  file_key TEXT NOT NULL,
+  email TEXT NOT NULL,               -- in lower case
+  user_id TEXT,                      -- null while the invitation waits
+  role TEXT NOT NULL,                -- editor, viewer
+  created_at BIGINT NOT NULL,
+  PRIMARY KEY (file_key, email)
+);
+CREATE INDEX members_user ON members (user_id);
+CREATE INDEX members_email ON members (email);
+
+CREATE TABLE edit_requests (
+  file_key TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  PRIMARY KEY (file_key, user_id)
+);
+
+-- Files that came to a person by their link: "shared" lists them until the link is switched off.
+CREATE TABLE opened (
+  file_key TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  PRIMARY KEY (file_key, user_id)
+);
+CREATE INDEX opened_user ON opened (user_id);
+
+CREATE TABLE file_activity (
+  file_key TEXT NOT NULL,
+  id BIGINT NOT NULL,                -- counts up in each file
+  at BIGINT NOT NULL,
+  kind TEXT NOT NULL,
+  action TEXT NOT NULL,
+  actor_id TEXT,
+  detail TEXT,
+  PRIMARY KEY (file_key, id)
+);
+
+-- Rooms --------------------------------------------------------------------------------------------------------
+
+CREATE TABLE nodes (
+  id TEXT PRIMARY KEY,               -- a process of the service
+  address TEXT NOT NULL,
+  alive_until BIGINT NOT NULL
+);
+
+CREATE TABLE rooms (
+  key TEXT PRIMARY KEY,
+  owner TEXT,
+  epoch BIGINT NOT NULL DEFAULT 0,   -- raised with each owner: an older one writes nothing more
+  head BIGINT NOT NULL DEFAULT 0,
+  next_session BIGINT NOT NULL DEFAULT 1
+);
+
+CREATE TABLE frames (
+  room TEXT NOT NULL,
+  seq BIGINT NOT NULL,
+  session BIGINT NOT NULL,
+  batch BIGINT NOT NULL,
+  user_id TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  schema_sha1 TEXT,
+  bytes BYTEA NOT NULL,              -- the change's message
+  PRIMARY KEY (room, seq)
+);
+
+CREATE TABLE snapshots (
+  room TEXT NOT NULL,
+  seq BIGINT NOT NULL,
+  object TEXT NOT NULL,
+  sha1 TEXT NOT NULL,
+  size BIGINT NOT NULL,
+  by_user TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  PRIMARY KEY (room, seq)
+);
+
+CREATE TABLE versions (
+  id TEXT PRIMARY KEY,
+  room TEXT NOT NULL,
+  seq BIGINT NOT NULL,
+  kind TEXT NOT NULL,
+  title TEXT,
+  description TEXT,
+  restored_from TEXT,
+  library_version BIGINT,
+  editors TEXT NOT NULL DEFAULT '[]', -- JSON list of {id, name}
+  by_user TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  object TEXT,                       -- its folded snapshot, once an editor sent one
+  size BIGINT NOT NULL DEFAULT 0
+);
+CREATE INDEX versions_room ON versions (room, seq);
+
+CREATE TABLE schemas (
+  sha1 TEXT PRIMARY KEY,
+  bytes BYTEA NOT NULL
+);
+
+-- Bytes --------------------------------------------------------------------------------------------------------
+
+CREATE TABLE objects (
+  id TEXT PRIMARY KEY,
+  sha256 TEXT NOT NULL,
+  size BIGINT NOT NULL,
+  at BIGINT NOT NULL
+);
+CREATE INDEX objects_content ON objects (sha256, size);
+
+-- Equal bytes are stored once, but a file has only what was sent to it.
+CREATE TABLE file_blobs (
+  file_key TEXT NOT NULL,
+  sha1 TEXT NOT NULL,
+  object TEXT NOT NULL,
+  size BIGINT NOT NULL,
+  PRIMARY KEY (file_key, sha1)
+);
+CREATE INDEX file_blobs_object ON file_blobs (object);
+
+CREATE TABLE thumbnails (
+  file_key TEXT PRIMARY KEY,
+  bytes BYTEA NOT NULL,
+  at BIGINT NOT NULL
+);
+
+CREATE TABLE uploads (
+  id TEXT PRIMARY KEY,
+  file_key TEXT NOT NULL,
+  sha1 TEXT NOT NULL,
+  size BIGINT NOT NULL,
+  user_id TEXT NOT NULL,
+  expires_at BIGINT NOT NULL
+);
+CREATE INDEX uploads_end ON uploads (expires_at);

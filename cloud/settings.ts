@@ -1,0 +1,62 @@
+import { isIP } from 'node:net'
+import { join } from 'node:path'
+
+export interface Settings {
+  host: string
+  port: number
+  /** Where people reach the service, when that isn't host and port. */
+  origin: string | null
+  /** Further origins that a sign-in may go back to: web builds served elsewhere. */
+  returns: string[]
+  /** Folder of the database, objects, letters and the key. */
+  data: string
+  /** Proxies whose forwarded address is believed. */
+  proxies: string[]
+  /** The master key, 32 bytes in hex; null: kept in the data folder. */
+  key: string | null
+  /** Opens /dev and lifts the limits by minute and day. Only on a loopback host. */
+  dev: boolean
+  /** Lines for the person who started the service. */
+  say: (line: string) => void
+}
+
+export class SettingError extends Error {}
+
+const list = (text: string | undefined) => (text ?? '').split(',').flatMap((part) => part.trim() || [])
+
+export const isLoopback = (host: string): boolean =>
+  host === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'))
+
+function originOf(text: string, name: string): string {
+  if (URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)) return new URL(text).origin
+  throw new SettingError(
+    `MIRELO_CLOUD_${name} needs an address such as https://files.example.com, not “${text}”.`,
+  )
+}
+
+/** Reads `MIRELO_CLOUD_*`. */
+export function readSettings(env: Record<string, string | undefined>): Settings {
+  const of = (name: string) => env[`MIRELO_CLOUD_${name}`] || undefined
+  const port = Number(of('PORT') ?? 8790)
+  if (!Number.isInteger(port) || port < 0 || port > 65535)
+    throw new SettingError('MIRELO_CLOUD_PORT needs a number from 0 to 65535.')
+  const host = of('HOST') ?? '127.0.0.1'
+  const [origin = null, ...returns] = list(of('ORIGIN')).map((text) => originOf(text, 'ORIGIN'))
+  const key = of('KEY') ?? null
+  if (key && !/^[0-9a-f]{64}$/i.test(key))
+    throw new SettingError('MIRELO_CLOUD_KEY needs 64 hexadecimal digits.')
+  const dev = of('DEV') === '1'
+  if (dev && !isLoopback(host))
+    throw new SettingError('MIRELO_CLOUD_DEV opens every account: it works on a loopback address only.')
+  return {
+    host,
+    port,
+    origin,
+    returns,
+    data: of('DATA') ?? join(process.cwd(), 'cloud-data'),
+    proxies: list(of('PROXIES')),
+    key,
+    dev,
+    say: console.log,
+  }
+}

@@ -1,0 +1,150 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Answer, Body, Params, Query, RouteName } from '../../src/shared/cloud/routes.ts'
+import { openSession } from '../accounts/sessions.ts'
+import { createUser } from '../accounts/users.ts'
+import { places } from '../engines/db.ts'
+import { random } from '../secrets.ts'
+import { type Running, startService } from '../service.ts'
+import type { Settings } from '../settings.ts'
+
+export const PEOPLE = ['owner', 'editor', 'viewer', 'stranger', 'guest', 'suspended'] as const
+export type Person = (typeof PEOPLE)[number]
+
+export interface Sent<R extends RouteName> {
+  params?: Params<R>
+  query?: Query<R>
+  body?: Body<R>
+  bytes?: Uint8Array<ArrayBuffer>
+  pass?: string
+  headers?: Record<string, string>
+}
+
+export interface Got<R extends RouteName> {
+  status: number
+  headers: Headers
+  /** The declared answer, or a refusal's fields. */
+  json: Answer<R> & { code?: string; error?: string; field?: string }
+  text: string
+  bytes: Uint8Array<ArrayBuffer>
+}
+
+export interface TestCloud {
+  service: Running
+  /** Ids and tokens of everybody. "suspended" had a session before. */
+  people: Record<Person, { id: string; email: string; token: string }>
+  /** A call of the shared table, as one of them or as nobody. Redirects are answers. */
+  call<R extends RouteName>(who: Person | null, route: R, sent?: Sent<R>): Promise<Got<R>>
+  /** The same call as everybody, in the order of `PEOPLE`: their statuses. */
+  asEverybody<R extends RouteName>(route: R, sent?: Sent<R> | (() => Sent<R>)): Promise<number[]>
+  /** A file of "owner" with its editor and viewer, put into the database; `columns` are those of `files`. */
+  addFile(columns?: Record<string, string | number | null>): Promise<string>
+  stop(): Promise<void>
+}
+
+/** A real service in a folder of its own, on a free port, with a few people. */
+export async function startTestCloud(settings: Partial<Settings> = {}): Promise<TestCloud> {
+  const data = settings.data ?? (await mkdtemp(join(tmpdir(), 'mirelo-cloud-')))
+  const service = await startService({
+    host: '127.0.0.1',
+    port: 0,
+    origin: null,
+    returns: [],
+    data,
+    proxies: [],
+    key: null,
+    dev: true,
+    say: (line) => line.includes('failed:') && console.error(line),
+    ...settings,
+  })
+  const { db } = service
+
+  const people = {} as TestCloud['people']
+  for (const who of PEOPLE) {
+    const email = `${who}@example.com`
+    const guest = who === 'guest'
+    const id = guest
+      ? `guest-${random(8)}`
+      : (await createUser(service, db, { email, name: who, provider: 'dev', confirmed: true })).id
+    const { token } = await openSession(service, db, { userId: id, guest, client: 'test', ip: '127.0.0.1' })
+    people[who] = { id, email, token }
+  }
+  await db.all('UPDATE users SET suspended_at = $1 WHERE id = $2', [service.now(), people.suspended.id])
+
+  const cloud: TestCloud = {
+    service,
+    people,
+    async call(who, route, sent = {}) {
+      const [method, pattern] = route.split(' ')
+      const params = (sent.params ?? {}) as Record<string, string>
+      const path = pattern.replace(/:(\w+)/g, (_, name) => encodeURIComponent(params[name]))
+      const query = new URLSearchParams((sent.query ?? {}) as Record<string, string>)
+      const isForm = path.startsWith('/auth/') && !['/auth/token', '/auth/guest'].includes(path)
+      const type = sent.bytes ? 'octet-stream' : isForm ? 'x-www-form-urlencoded' : 'json'
+      const body =
+        sent.bytes ??
+        (sent.body &&
+          (isForm
+            ? String(new URLSearchParams(sent.body as Record<string, string>))
+            : JSON.stringify(sent.body)))
+      const answer = await fetch(`${service.origin}${path}?${query}`, {
+        method,
+        redirect: 'manual',
+        body,
+        headers: {
+          ...(body === undefined ? {} : { 'content-type': `application/${type}` }),
+          ...(who ? { authorization: `Bearer ${people[who].token}` } : {}),
+          ...(sent.pass ? { 'x-file-pass': sent.pass } : {}),
+          ...sent.headers,
+        },
+      })
+      const bytes = new Uint8Array(await answer.arrayBuffer())
+      const text = new TextDecoder().decode(bytes)
+      const isJson = answer.headers.get('content-type')?.startsWith('application/json')
+      return {
+        status: answer.status,
+        headers: answer.headers,
+        json: isJson ? JSON.parse(text) : {},
+        text,
+        bytes,
+      }
+    },
+    async asEverybody(route, sent) {
+      const statuses: number[] = []
+      for (const who of PEOPLE)
+        statuses.push((await cloud.call(who, route, typeof sent === 'function' ? sent() : sent)).status)
+      return statuses
+    },
+    async addFile(columns = {}) {
+      const key = `file-${random(22)}`
+      const now = service.now()
+      const row = {
+        key,
+        owner_id: people.owner.id,
+        family: key,
+        name: 'Plan',
+        editor_type: 'design',
+        created_at: now,
+        updated_at: now,
+        ...columns,
+      }
+      const values = Object.values(row)
+      await db.all(
+        `INSERT INTO files (${Object.keys(row).join(', ')}) VALUES ${places(values.length)}`,
+        values,
+      )
+      for (const role of ['editor', 'viewer'] as const)
+        await db.all(
+          'INSERT INTO members (file_key, email, user_id, role, created_at) VALUES ($1, $2, $3, $4, $5)',
+          [key, people[role].email, people[role].id, role, now],
+        )
+      return key
+    },
+    async stop() {
+      await service.stop()
+      if (!settings.data) await rm(data, { recursive: true, force: true })
+    },
+  }
+  return cloud
+}
