@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deflateRawSync } from 'node:zlib'
 import { afterAll, expect, test } from 'vitest'
+import { figContainer } from '../shared/container/index.ts'
 import { NodeTable } from '../shared/document/index.ts'
 import { readFigFile, writeFigFile } from '../shared/interchange/index.ts'
 import { boundedCodecs } from '../shared/interchange/unpack.ts'
-import { decodeMessage, encodeMessage, type NodeChange } from '../shared/schema/index.ts'
+import { decodeMessage, encodeMessage, type NodeChange, SCHEMA_BINARY } from '../shared/schema/index.ts'
 import { MemoryStore } from './page/store.ts'
 import { LocalStore } from './root.ts'
 
@@ -73,6 +74,16 @@ test('what is no design file is refused, and a small file may not unpack to a la
   for (const [bytes, code] of attempts) {
     await expect(page.files.importFigBytes(bytes, 'x')).rejects.toMatchObject({ code })
   }
+  // a layer more than a file may have, in a kilobyte or so
+  const layers = new Uint8Array(2 ** 20 + 6)
+  layers.set([4, 0x81, 0x80, 0x40])
+  const codecs = { deflateRaw: deflateRawSync, inflateRaw: () => new Uint8Array() }
+  const crowd = figContainer(SCHEMA_BINARY, layers, 1, codecs)
+  expect(crowd.length).toBeLessThan(20_000)
+  await expect(page.files.importFigBytes(crowd, 'x')).rejects.toMatchObject({
+    code: 'too-large',
+    message: 'This file is too large to import',
+  })
   await expect(
     page.files.importFigBytes(new Uint8Array(9), 'x', null, { orgId: 'o', projectId: null }),
   ).rejects.toMatchObject({ code: 'unavailable' })

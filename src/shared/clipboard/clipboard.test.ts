@@ -129,6 +129,10 @@ test('what is damaged or from elsewhere is answered with nothing, never with an 
   expect(await archiveMessage(deflated)).toBeNull()
   expect(await archiveMessage(deflated, { inflate: () => Promise.reject(new Error('cut off')) })).toBeNull()
   expect(await archiveMessage(deflated, { inflate: async (b) => inflateSync(b) })).toEqual(bytes)
+  const crowd = new Uint8Array(2 ** 20 + 6)
+  crowd.set([4, 0x81, 0x80, 0x40])
+  const small = figContainer(SCHEMA_BINARY, crowd, 1, { deflateRaw: deflateSync, inflateRaw: inflateSync })
+  expect(await archiveMessage(small, { inflate: async (b) => inflateSync(b) })).toBeNull()
 })
 
 test('a copy lands with its corner on the rounded point, wherever its layers lay', () => {

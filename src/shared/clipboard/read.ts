@@ -1,6 +1,7 @@
 import { type CanvasCodecs, decodeCanvas, isZstd, readCanvasChunks } from '../container/index.ts'
 import { bytesEqual } from '../document/values.ts'
 import {
+  ByteBuffer,
   base64ToBytes,
   decodeMessage,
   type EngineMessage,
@@ -161,6 +162,8 @@ export async function archiveMessage(
       const [first, second] = chunks
       if (!first || !second) return null
       ;[schema, message] = await Promise.all([unpack(first), unpack(second)])
+      // what was packed may hold more layers than any memory: this throws before they are made
+      if (bytesEqual(schema, SCHEMA_BINARY)) decodeMessage(ByteBuffer.fromElsewhere(message))
     }
     if (bytesEqual(schema, SCHEMA_BINARY)) return message
     return convert ? encodeMessage(await convert(schema, message)) : null

@@ -120,6 +120,22 @@ with zipfile.ZipFile('theirs.zip', 'w', zipfile.ZIP_DEFLATED) as theirs:
     }
   })
 
+  it('reads no byte for more than one entry', () => {
+    const twice = writeZip([
+      { name: 'images/a', data: new Uint8Array(9000) },
+      { name: 'images/b', data: new Uint8Array(9000) },
+      { name: 'images/c', data: new Uint8Array() },
+    ])
+    const view = new DataView(twice.buffer)
+    const directory = view.getUint32(twice.length - 6, true)
+    // the second entry's bytes become the first's, and the file as short as if it had them once
+    view.setUint32(directory + 46 + 8 + 42, 0, true)
+    const [first, rest] = [twice.subarray(0, 9100), twice.subarray(directory)]
+    const archive = Buffer.concat([first, rest])
+    archive.writeUInt32LE(first.length, archive.length - 6)
+    expect(() => readZip(archive)).toThrow('share their bytes')
+  })
+
   it('refuses damaged archives', () => {
     const archive = writeZip(files)
     expect(readZip(archive).map(({ name }) => name)).toEqual(['canvas.fig', 'images/süß.png'])

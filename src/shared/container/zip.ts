@@ -33,11 +33,15 @@ export function readZip(bytes: Uint8Array, inflateRaw?: (bytes: Uint8Array) => U
   const { count, offset } = findDirectory(view)
   const entries: ZipEntry[] = []
   let at = offset
+  let left = bytes.length
   for (let i = 0; i < count; i++) {
     const member = readCentralHeader(bytes, view, at)
     at = member.next
     if (member.name.endsWith('/')) continue
     entries.push({ name: member.name, data: readMember(bytes, view, member, inflateRaw) })
+    // thousands of names for one large member would take hours to read
+    left -= LOCAL_SIZE + member.compressed
+    if (left < 0) throw corrupt('ZIP entries share their bytes')
   }
   return entries
 }

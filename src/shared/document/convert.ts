@@ -1,4 +1,5 @@
 import {
+  ByteBuffer,
   decodeMessage,
   type GUID,
   type GuidText,
@@ -41,11 +42,12 @@ function codecOf(schema: Uint8Array): SchemaCodec {
   return codec
 }
 
-/** Reads a message written under any schema and gives it under the current one. */
+/** Reads a message that somebody else wrote, under any schema, and gives it under the current one. */
 export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?: ConvertOptions): Converted {
-  if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(bytes), report: new ImportReport() }
+  const source = ByteBuffer.fromElsewhere(bytes)
+  if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(source), report: new ImportReport() }
   const codec = codecOf(schema)
-  return convertFigMessage(codec.decode('Message', bytes) as Message, codec.model, MODEL, options)
+  return convertFigMessage(codec.decode('Message', source) as Message, codec.model, MODEL, options)
 }
 
 /**

@@ -88,9 +88,9 @@ function layerKeyField(message: Message, theirs: SchemaModel, unknown: ModelFiel
   const values = new Map(candidates.map((f) => [f.name, new Set<GuidText>()]))
   for (const node of message.nodeChanges ?? []) {
     if (node.guid) nodes.add(guidKey(node.guid))
-    for (const [name, found] of values) {
+    for (const name in node) {
       const value = (node as Target)[name]
-      if (value) found.add(guidKey(value as NonNullable<NodeChange['guid']>))
+      if (value) values.get(name)?.add(guidKey(value as NonNullable<NodeChange['guid']>))
     }
     walkValue(theirs, 'NodeChange', node, NODES, (_, value) => {
       for (const guid of (value as NodeChange).guidPath?.guids ?? []) named.add(guidKey(guid))

@@ -9,12 +9,13 @@ import {
   type Message,
   MODEL,
   type NodeChange,
+  OverfullError,
   type Paint,
   RESERVED_SESSION_LIMIT,
 } from '../schema/index.ts'
 import { StoreError } from '../store/index.ts'
 import { readFigFile } from './fig-file.ts'
-import { boundedCodecs } from './unpack.ts'
+import { boundedCodecs, MOST_BYTES, tooLarge } from './unpack.ts'
 
 export const MAX_FIG_BYTES = 2 ** 30
 
@@ -37,8 +38,9 @@ export async function prepareFigImport(
   sha1: (bytes: Uint8Array) => Promise<string>,
 ): Promise<PreparedFigImport> {
   if (!bytes?.length) throw new StoreError('unsupported-format', "This isn't a .fig file")
-  if (bytes.length > MAX_FIG_BYTES) throw new StoreError('too-large', 'This file is too large to import')
-  const codecs = boundedCodecs()
+  if (bytes.length > MAX_FIG_BYTES) throw tooLarge()
+  // images are as large unpacked as they are packed
+  const codecs = boundedCodecs(MOST_BYTES + 2 * bytes.length)
   try {
     const file = readFigFile(bytes, codecs)
     const canvas = decodeCanvas(file.canvas, codecs)
@@ -60,6 +62,7 @@ export async function prepareFigImport(
     }
   } catch (error) {
     if (error instanceof StoreError) throw error
+    if (error instanceof OverfullError) throw tooLarge()
     const reason = (error as Error).message
     if (error instanceof FigFormatError) throw new StoreError(error.code, reason)
     throw new StoreError('corrupt', `This file couldn't be read: ${reason}`)

@@ -3,10 +3,10 @@ import { Decompress } from 'fzstd'
 import type { CanvasCodecs } from '../container/index.ts'
 import { StoreError } from '../store/index.ts'
 
-/** All that one file may unpack to. A few kilobytes can be made to fill any memory. */
-const MOST_BYTES = 2 ** 30
+/** All that a document may unpack to. A few kilobytes can be made to fill any memory. */
+export const MOST_BYTES = 2 ** 28
 
-const tooLarge = () => new StoreError('too-large', 'This file is too large to import')
+export const tooLarge = () => new StoreError('too-large', 'This file is too large to import')
 
 interface Unpacker {
   push(chunk: Uint8Array, final: boolean): void

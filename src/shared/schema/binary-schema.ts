@@ -24,15 +24,25 @@ export const NATIVE_TYPES: ReadonlySet<string> = new Set(NATIVE)
 
 const KINDS: DefinitionKind[] = ['ENUM', 'STRUCT', 'MESSAGE']
 
+/** Several times those of this program. What compares them with each other would take hours with more. */
+const MOST_DEFINITIONS = 2048
+const MOST_FIELDS = 16_384
+
 export function readBinarySchema(bytes: Uint8Array): BinaryDefinition[] {
   const b = new ByteBuffer(bytes)
   const definitions: BinaryDefinition[] = []
   const types: { field: BinaryField; type: number }[] = []
-  for (let n = b.readCount(3); n > 0; n--) {
+  const count = b.readCount(3)
+  let allFields = 0
+  if (count > MOST_DEFINITIONS) b.fail('Too many definitions')
+  for (let n = count; n > 0; n--) {
     const name = b.readString()
     const kind = KINDS[b.readByte()] ?? b.fail('Unknown kind of definition')
     const fields: BinaryField[] = []
-    for (let left = b.readCount(4); left > 0; left--) {
+    const fieldCount = b.readCount(4)
+    allFields += fieldCount
+    if (allFields > MOST_FIELDS) b.fail('Too many fields')
+    for (let left = fieldCount; left > 0; left--) {
       const field: BinaryField = { name: b.readString(), isArray: false, value: 0, isDeprecated: false }
       if (kind === 'ENUM') b.readInt()
       else types.push({ field, type: b.readInt() })

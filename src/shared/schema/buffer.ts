@@ -14,6 +14,15 @@ export class DecodeError extends Error {
   }
 }
 
+/** Bytes that a few kilobytes may have unpacked to, and that would fill the memory with next to nothing. */
+export class OverfullError extends DecodeError {
+  override name = 'OverfullError'
+}
+
+/** Layers, or whatever else is listed. The largest honest documents have a tenth of it. */
+const LONGEST_LIST = 2 ** 20
+const MOST_LISTED = 2 ** 24
+
 /** Deepest nesting of records that a decoder follows. Honest documents stay below 100. */
 const MAX_DEPTH = 512
 const FIRST_CAPACITY = 1024
@@ -31,10 +40,19 @@ export class ByteBuffer {
   repeated?: unknown[]
   guids?: unknown[]
   private depth = 0
+  private listed = 0
+  private isBounded = false
 
   constructor(data?: Uint8Array) {
     this.data = data ?? new Uint8Array(FIRST_CAPACITY)
     this.length = data?.length ?? 0
+  }
+
+  /** Bytes that anybody may have made: their lists may be as long as in honest documents, and no longer. */
+  static fromElsewhere(data: Uint8Array): ByteBuffer {
+    const buffer = new ByteBuffer(data)
+    buffer.isBounded = true
+    return buffer
   }
 
   /** What was written so far, as bytes of its own. */
@@ -129,7 +147,8 @@ export class ByteBuffer {
   }
 
   readBytes(): Uint8Array {
-    const length = this.readCount(1)
+    const length = this.readUint()
+    if (length > this.length - this.position) this.fail('List longer than the data')
     const bytes = this.data.slice(this.position, this.position + length)
     this.position += length
     return bytes
@@ -139,6 +158,10 @@ export class ByteBuffer {
   readCount(leastSize: number): number {
     const count = this.readUint()
     if (count * leastSize > this.length - this.position) this.fail('List longer than the data')
+    this.listed += count
+    if (this.isBounded && (count > LONGEST_LIST || this.listed > MOST_LISTED)) {
+      throw new OverfullError('Too many records', this.position)
+    }
     return count
   }
 

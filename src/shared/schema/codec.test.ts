@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { everyRecord } from '../../../scripts/every-record.ts'
 import { generateDocument } from '../../../scripts/generate-document.ts'
 import {
+  type BinaryDefinition,
   ByteBuffer,
   codec,
   DecodeError,
@@ -11,8 +12,10 @@ import {
   type Message,
   MODEL,
   type NodeChange,
+  OverfullError,
   SCHEMA_BINARY,
   SchemaCodec,
+  SchemaModel,
 } from './index.ts'
 
 /** Bytes of a record given as ids and raw values. */
@@ -115,6 +118,44 @@ describe('codec', () => {
     let nested: Message = {}
     for (let i = 0; i < 1000; i++) nested = { localUndoStack: [nested] }
     expect(() => encodeMessage(nested)).toThrow(DecodeError)
+  })
+
+  it('never lets records that take next to no bytes run away', () => {
+    // a few kilobytes unpack to a list like this
+    const layers = bytes((b) => {
+      b.writeByte(4)
+      b.writeUint(2 ** 20 + 1)
+      b.writeBytes(new Uint8Array(2 ** 20 + 2))
+    })
+    expect(() => decodeMessage(ByteBuffer.fromElsewhere(layers))).toThrow(OverfullError)
+
+    const definition = (name: string, fields: string[]): BinaryDefinition => ({
+      name,
+      kind: name === 'Message' ? 'MESSAGE' : 'STRUCT',
+      fields: fields.map((type, i) => ({
+        name: `f${i}`,
+        type: type.replace('[]', ''),
+        isArray: type.endsWith('[]'),
+        value: i + 1,
+        isDeprecated: false,
+      })),
+    })
+    const doubled = (last: string[]) =>
+      Array.from({ length: 100 }, (_, i) => definition(`S${i}`, i < 99 ? [`S${i + 1}`, `S${i + 1}`] : last))
+    const wrapped = Array.from({ length: 100 }, (_, i) =>
+      definition(`S${i}`, [i < 99 ? `S${i + 1}` : 'byte']),
+    )
+    const one = new Uint8Array([1, 0])
+    const some = new Uint8Array([1, 5, 0, 0, 0, 0, 0, 0])
+    for (const [schema, type, data, message] of [
+      [doubled([]), 'S0', one, null],
+      [doubled([]), 'S0[]', some, 'A list of records without a size'],
+      [wrapped, 'S0[]', some, 'Records without a size'],
+    ] as const) {
+      const codec = new SchemaCodec(new SchemaModel([definition('Message', [type]), ...schema]))
+      if (message) expect(() => codec.decode('Message', data)).toThrow(message)
+      else expect(codec.decode('Message', data)).toEqual({ f0: {} })
+    }
   })
 
   it('gives equal values of a document once, safe from changes', () => {

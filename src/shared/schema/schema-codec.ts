@@ -29,10 +29,20 @@ const WRITERS: Record<string, Writer> = {
   uint64: (b, value) => b.writeUint64(value),
 }
 
+/** The least that a value is made of. */
+interface Substance {
+  bytes: number
+  records: number
+}
+const PLAIN: Substance = { bytes: 1, records: 0 }
+/** Records in records for each byte; honest ones have one or two. */
+const MOST_RECORDS = 8
+
 /** Reads and writes records under any schema: one of an older build, or of another program. */
 export class SchemaCodec {
   private readonly readers = new Map<string, Reader>()
   private readonly writers = new Map<string, Writer>()
+  private readonly substances = new Map<string, Substance>()
 
   constructor(readonly model: SchemaModel) {}
 
@@ -41,8 +51,8 @@ export class SchemaCodec {
   }
 
   /** The record in the shape of its own schema. */
-  decode(def: string, bytes: Uint8Array): Values {
-    return this.reader(def)(new ByteBuffer(bytes)) as Values
+  decode(def: string, bytes: Uint8Array | ByteBuffer): Values {
+    return this.reader(def)(bytes instanceof ByteBuffer ? bytes : new ByteBuffer(bytes)) as Values
   }
 
   encode(def: string, value: object): Uint8Array {
@@ -66,6 +76,10 @@ export class SchemaCodec {
   private makeReader({ name, kind, byId, enumNames, fields }: ModelDefinition): Reader {
     if (kind === 'ENUM') return (b) => enumNames.get(b.readUint())
     if (kind === 'STRUCT') {
+      const { bytes, records } = this.substanceOf(name)
+      // it says nothing, and neither does what is in it
+      if (bytes === 0) return () => ({})
+      if (records > bytes * MOST_RECORDS) return (b) => b.fail('Records without a size')
       const parts = fields.map((field) => ({ name: field.name, read: this.fieldReader(field) }))
       return (b) => {
         b.enter()
@@ -93,8 +107,11 @@ export class SchemaCodec {
     if (isArray && type === 'byte') return (b) => b.readBytes()
     const read = this.reader(type!)
     if (!isArray) return read
+    const hasSize = this.substanceOf(type!).bytes > 0
     return (b) => {
       const count = b.readCount(1)
+      // a few bytes could claim any number of them
+      if (count > 0 && !hasSize) b.fail('A list of records without a size')
       const list = emptyList<unknown>(count)
       let length = 0
       for (let i = 0; i < count; i++) {
@@ -104,6 +121,19 @@ export class SchemaCodec {
       list.length = length
       return list
     }
+  }
+
+  private substanceOf(type: string): Substance {
+    const known = READERS[type] ? PLAIN : this.substances.get(type)
+    if (known) return known
+    const { kind, fields } = this.model.def(type)
+    const substance = { bytes: 1, records: kind === 'ENUM' ? 0 : 1 }
+    this.substances.set(type, substance)
+    if (kind !== 'STRUCT') return substance
+    const parts = fields.map((field) => (field.isArray ? PLAIN : this.substanceOf(field.type!)))
+    substance.bytes = parts.reduce((sum, part) => sum + part.bytes, 0)
+    substance.records = parts.reduce((sum, part) => sum + part.records, 1)
+    return substance
   }
 
   private writer(type: string): Writer {

@@ -1,7 +1,8 @@
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
-import type { PreparedFigImport } from '../../shared/interchange/index.ts'
+import { type PreparedFigImport, tooLarge } from '../../shared/interchange/index.ts'
 import { deserializeError, type SerializedError, serializeError } from '../../shared/store/index.ts'
 import { type Interchange, interchange } from '../interchange.ts'
+import { SerialQueue } from '../queue.ts'
 import { type FoldInput, type FoldOutput, foldFiles } from './fold.ts'
 
 export interface Compactor {
@@ -47,12 +48,17 @@ export function runCompactorThread(): void {
 
 const ownsBuffer = (bytes: Uint8Array) => bytes.byteLength === bytes.buffer.byteLength
 
-/** Folds and imports on a thread of its own, which is started when it is first needed. */
-export function workerCompactor(entry: string): Compactor & Pick<Interchange, 'prepareImport'> {
+/** A thread that starts when it is first asked, and anew after it has failed. */
+function lazyThread(entry: string) {
   let worker: Worker | null = null
   let lastId = 0
   const waiting = new Map<number, { resolve: (out: never) => void; reject: (error: unknown) => void }>()
 
+  const refuse = (error: unknown) => {
+    worker = null
+    for (const request of waiting.values()) request.reject(error)
+    waiting.clear()
+  }
   const start = () => {
     const started = new Worker(entry, {
       workerData: { quorixStoreRole: COMPACTOR_ROLE },
@@ -60,10 +66,7 @@ export function workerCompactor(entry: string): Compactor & Pick<Interchange, 'p
     })
     started.unref()
     const fail = (error: unknown) => {
-      if (worker !== started) return
-      worker = null
-      for (const request of waiting.values()) request.reject(error)
-      waiting.clear()
+      if (worker === started) refuse(error)
     }
     started.on('message', (answer: Answer) => {
       const request = waiting.get(answer.id)
@@ -76,26 +79,64 @@ export function workerCompactor(entry: string): Compactor & Pick<Interchange, 'p
     return started
   }
 
-  const ask = <T>(work: Work): Promise<T> => {
-    try {
-      worker ??= start()
-    } catch {
-      return carryOut(work) as Promise<T>
-    }
-    const id = ++lastId
-    return new Promise((resolve, reject) => {
-      waiting.set(id, { resolve, reject })
-      worker!.postMessage({ id, ...work } satisfies Request)
-    })
-  }
-
   return {
-    compact: (fold) => ask({ fold }),
-    prepareImport: (fig, options) => ask({ fig, options }),
-    async close() {
+    ask<T>(work: Work): Promise<T> {
+      try {
+        worker ??= start()
+      } catch {
+        return carryOut(work) as Promise<T>
+      }
+      const id = ++lastId
+      return new Promise((resolve, reject) => {
+        waiting.set(id, { resolve, reject })
+        worker!.postMessage({ id, ...work } satisfies Request)
+      })
+    },
+    /** With an error those who wait are told. */
+    async end(error?: Error) {
       const old = worker
       worker = null
+      if (error) refuse(error)
       await old?.terminate()
+    },
+  }
+}
+
+/** The largest honest files take a third of it. */
+const IMPORT_MS = 3 * 60_000
+/** Files are often imported one after another. */
+const REST_MS = 10_000
+
+/**
+ * Folds on one thread and imports on another: anybody may have made the file that is imported, and whatever it does to
+ * its thread, work is saved meanwhile, and the next import has its turn.
+ */
+export function workerCompactor(
+  entry: string,
+  importMs = IMPORT_MS,
+): Compactor & Pick<Interchange, 'prepareImport'> {
+  const folds = lazyThread(entry)
+  const imports = lazyThread(entry)
+  const queue = new SerialQueue()
+  let rest: NodeJS.Timeout | undefined
+  return {
+    compact: (fold) => folds.ask({ fold }),
+    prepareImport: (fig, options) =>
+      queue.run(async () => {
+        clearTimeout(rest)
+        const late = setTimeout(() => void imports.end(tooLarge()), importMs)
+        try {
+          return await imports.ask<PreparedFigImport>({ fig, options })
+        } catch (error) {
+          throw (error as { code?: unknown }).code === 'ERR_WORKER_OUT_OF_MEMORY' ? tooLarge() : error
+        } finally {
+          clearTimeout(late)
+          rest = setTimeout(() => void imports.end(), REST_MS).unref()
+        }
+      }),
+    async close() {
+      clearTimeout(rest)
+      await Promise.all([folds.end(), imports.end()])
     },
   }
 }
