@@ -1,12 +1,18 @@
+/**
+ * rights: a scope of access/revs.ts whose rights changed. session-ended: a session's id, whose sockets close.
+ * dev: "cut", which cuts all sockets.
+ */
+export type Topic = 'rights' | 'session-ended' | 'dev'
+
 /** Notices between the processes of the service. Nothing is kept: who must not miss one reads `revs`. */
 export interface Bus {
-  tell(topic: string, text: string): void
-  on(topic: string, hear: (text: string) => void): () => void
+  tell(topic: Topic, text: string): void
+  on(topic: Topic, hear: (text: string) => void): () => void
 }
 
 /** All in this process. */
 export function memoryBus(): Bus {
-  const topics = new Map<string, Set<(text: string) => void>>()
+  const topics = new Map<Topic, Set<(text: string) => void>>()
   return {
     tell(topic, text) {
       // later, as it would be between processes: nobody may count on being heard at once

@@ -25,9 +25,9 @@ export const contentRoutes = {
     query: Type.Object({ before: Type.Optional(Whole) }),
     answer: 'bytes',
   },
+  /** Only storing it runs in the room's line: nobody's changes wait for a gigabyte on its way. */
   'PUT /files/:key/snapshot': {
     who: 'editor',
-    inRoom: true,
     query: Type.Object({ seq: Whole }),
     body: { bytes: SIZES.snapshot },
     answer: Nothing,
