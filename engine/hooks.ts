@@ -2,22 +2,14 @@ import type { Canvas, CanvasKit, Image } from 'canvaskit-wasm'
 import { EMPTY_PATH, type PathData } from '../src/shared/look/path.ts'
 import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
+import type { Doc } from './doc/doc.ts'
 import type { Marked } from './doc/marks.ts'
+import type { DocNode } from './doc/node.ts'
 import type { EngineCalls, Status, ViewOptions } from './engine.ts'
-import type {
-  Box,
-  ChromeLayer,
-  Doc,
-  Fields,
-  GUID,
-  InputMode,
-  Instance,
-  Layer,
-  Node,
-  NodeChange,
-  Vector,
-  Write,
-} from './kernel.ts'
+import type { EngineInstance } from './instance.ts'
+import type { ChromeLayer, InputMode } from './kernel.ts'
+import type { Box, Fields, GUID, Layer, NodeChange, Vector } from './layer.ts'
+import type { Write } from './steps/write.ts'
 
 /**
  * The places where the engine's parts plug in. Each has a simple default, so that the engine runs while a
@@ -27,15 +19,15 @@ export interface Hooks {
   // ---------------------------------------------------------------- views: variables, styles, components
 
   /** What variables, styles and properties lay over a stored node's record; null when the record alone rules. */
-  overlay(node: Node): Partial<Fields> | null
+  overlay(node: DocNode): Partial<Fields> | null
   /** What an INSTANCE shows, back to front. */
-  sublayers(instance: Node): readonly Layer[]
+  sublayers(instance: DocNode): readonly Layer[]
   /** The layers inside an instance that pages know of and must hear about. */
-  readInside(instance: Node): Iterable<string>
+  readInside(instance: DocNode): Iterable<string>
   /** The layers that stand for an instance in a picture: equal instances share them. Null: it is painted itself. */
   paintedAs(layer: Layer): Layer | null
   /** What an instance shows when nothing cuts it off, in its own space; null when its own box holds that. */
-  overhang(instance: Node, lines: boolean): Box | null
+  overhang(instance: DocNode, lines: boolean): Box | null
   /** The layer behind a derived id "I…;…". */
   resolve(doc: Doc, id: string): Layer | null
   /** Turns a write on what is shown into writes of records. */
@@ -46,20 +38,20 @@ export interface Hooks {
    * Where layers go that are put into a slot of an instance: a node of its own, made when it has none yet. Null for
    * any other layer.
    */
-  slotContent(it: Instance, layer: Layer): Node | null
+  slotContent(it: EngineInstance, layer: Layer): DocNode | null
   /** A colleague's change was applied: mends what it broke together with an own one. */
-  met(it: Instance): void
+  met(it: EngineInstance): void
   /**
    * A layer that a component places, with all in it, as layers of their own that lie on its page: parents first, and in
    * no document.
    */
-  loose(layer: Layer): readonly Node[]
+  loose(layer: Layer): readonly DocNode[]
   /** Whether a component would come to show itself with these layers in that place. */
-  closesCircle(nodes: readonly Node[], parent: Node): boolean
+  closesCircle(nodes: readonly DocNode[], parent: DocNode): boolean
   /** Deletes an asset that is still shown elsewhere by hiding it away; false leaves it to the kernel. */
-  remove(write: Write, node: Node): boolean
+  remove(write: Write, node: DocNode): boolean
   /** Mains, styles and variables that copied nodes need beside them. */
-  assets(doc: Doc, nodes: readonly Node[]): readonly Node[]
+  assets(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
   /** Takes pasted assets in, or finds the document's own; old key to the GUID to use here. */
   pasteAssets(
     write: Write,
@@ -72,9 +64,9 @@ export interface Hooks {
    * What a copy in `home` is that isn't a node like its source: an instance of a component. Null: the same with all
    * below it.
    */
-  copyAs(node: Node, home: Node | null): Partial<NodeChange> | null
+  copyAs(node: DocNode, home: DocNode | null): Partial<NodeChange> | null
   /** Nodes were made from these records, perhaps another file's: keep or drop layer keys and marks of assets. */
-  copied(write: Write, copies: ReadonlyMap<Node, NodeChange>, otherFile?: string): void
+  copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, otherFile?: string): void
   /** The effective record in schema form, with the box after layout. */
   record(layer: Layer): NodeChange
   /** A step of the user ends: what lies elsewhere now may have to change with its place. */
@@ -101,7 +93,7 @@ export interface Hooks {
   // ---------------------------------------------------------------- layout
 
   /** Before fields of a node, or its list of children, are written: fold laid boxes into records. */
-  beforeWrite(write: Write, node: Node, fields: Partial<NodeChange> | null, keepChildren: boolean): void
+  beforeWrite(write: Write, node: DocNode, fields: Partial<NodeChange> | null, keepChildren: boolean): void
   /**
    * Lays out everything the marked nodes reach, by `doc.place`. A node is marked when one of its fields, its
    * children or its view changed; the number holds the changed field groups. A page is marked with all groups
@@ -109,16 +101,16 @@ export interface Hooks {
    */
   layout(doc: Doc, marked: Marked): void
   /** Which layout results an own write stores in the records. */
-  stored(doc: Doc, written: Notes): Iterable<Node>
+  stored(doc: Doc, written: Notes): Iterable<DocNode>
   /** Where a drag over an auto-layout container drops; null when the container has no flow. */
   dropSlot(container: Layer, point: Vector, refs: readonly Layer[]): DropSlot | null
   /** The visible box a resize gesture writes, turned into the fields that hold it (FIXED sides, text sizing). */
   resized(layer: Layer, size: Vector, axes: { x: boolean; y: boolean }): Partial<NodeChange>
 
   /** Texts are set in another face now; the pages are marked already. */
-  fontsBound(instance: Instance): void
+  fontsBound(instance: EngineInstance): void
   /** What a copy of the document carries so that it looks the same where its fonts are missing. */
-  derived(node: Node): Partial<NodeChange> | null
+  derived(node: DocNode): Partial<NodeChange> | null
 
   // ---------------------------------------------------------------- painting
 
@@ -138,9 +130,9 @@ export interface Hooks {
   // ---------------------------------------------------------------- input
 
   /** The mode that edits a layer after a double click or Enter, null when it has none. */
-  edit(instance: Instance, layer: Layer, at: Vector | null): InputMode | null
+  edit(instance: EngineInstance, layer: Layer, at: Vector | null): InputMode | null
   /** Tools that bring a mode of their own (PEN, PENCIL, TEXT …). */
-  tools: Partial<Record<string, (instance: Instance) => InputMode | null>>
+  tools: Partial<Record<string, (instance: EngineInstance) => InputMode | null>>
   /** Everything drawn over the content. */
   chrome: ChromeLayer[]
 
@@ -149,7 +141,7 @@ export interface Hooks {
   /** Calls that parts answer; a call nobody answers gives its empty value. */
   calls: {
     [K in keyof EngineCalls]?: (
-      instance: Instance,
+      instance: EngineInstance,
       ...args: Parameters<EngineCalls[K]>
     ) => ReturnType<EngineCalls[K]>
   }
@@ -158,17 +150,17 @@ export interface Hooks {
 
 /** What somebody sees while a gesture is open. */
 export interface GestureView {
-  page: Node | null
+  page: DocNode | null
   box: Box
 }
 
 /** What changed, by node. */
-export interface Notes extends Iterable<[Node, NodeTrace]> {
+export interface Notes extends Iterable<[DocNode, NodeTrace]> {
   readonly size: number
   /** Nodes whose lists of children changed. */
-  readonly lists: Iterable<Node>
-  get(node: Node): NodeTrace | undefined
-  forEach(visit: (notes: NodeTrace, node: Node) => void): void
+  readonly lists: Iterable<DocNode>
+  get(node: DocNode): NodeTrace | undefined
+  forEach(visit: (notes: NodeTrace, node: DocNode) => void): void
 }
 
 export interface NodeTrace {
@@ -197,7 +189,7 @@ export interface DropSlot {
 /** What a painter needs to know about the picture it paints into. */
 export interface Look {
   readonly kit: CanvasKit
-  readonly instance: Instance
+  readonly instance: EngineInstance
   /** Device pixels per unit of the layer's space, for what depends on the resolution. */
   readonly scale: number
   /** Software surface: raster images only. */
@@ -222,10 +214,14 @@ export interface Command {
   /** Works on copies of library assets too. */
   copies?: boolean
   /** By the selection's types and the indexes alone: menus ask for all commands at every redraw. */
-  enabled?(instance: Instance, refs: readonly string[]): boolean
-  checked?(instance: Instance, refs: readonly string[]): boolean
+  enabled?(instance: EngineInstance, refs: readonly string[]): boolean
+  checked?(instance: EngineInstance, refs: readonly string[]): boolean
   /** Writes through `instance.write`; answers what it created. Refuses by `instance.refuse`. */
-  run(instance: Instance, args: Record<string, unknown>, refs: readonly string[]): readonly string[] | void
+  run(
+    instance: EngineInstance,
+    args: Record<string, unknown>,
+    refs: readonly string[],
+  ): readonly string[] | void
 }
 
 const NO_LAYERS: readonly Layer[] = []

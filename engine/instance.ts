@@ -22,12 +22,12 @@ import type {
   ViewOptions,
 } from './engine.ts'
 import { type GestureView, hooks } from './hooks.ts'
-import type { CameraMove, CanvasView, Hands, InputMode, Instance, PaintOrders } from './kernel.ts'
-import type { Box, GUID, Layer, Node, Vector } from './layer.ts'
+import type { CameraMove, CanvasView, Hands, InputMode, PaintOrders } from './kernel.ts'
+import type { Box, GUID, Layer, Vector } from './layer.ts'
 import { PlainChange } from './steps/plain.ts'
 import { splitMessage } from './steps/split.ts'
 import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
-import type { DocWrite } from './steps/write.ts'
+import type { Write } from './steps/write.ts'
 
 /** What a view option is worth when nobody sets it. */
 export const DEFAULT_VIEW: Required<ViewOptions> = {
@@ -108,7 +108,7 @@ export interface InstanceOptions {
 }
 
 /** One live engine. It runs without a canvas, and without CanvasKit as long as nobody asks for a picture. */
-export class EngineInstance implements Instance, StepsHost {
+export class EngineInstance implements StepsHost {
   handle = 0
   readonly doc: Doc
   readonly steps: Steps
@@ -262,7 +262,7 @@ export class EngineInstance implements Instance, StepsHost {
     return kept
   }
 
-  showPage(page: Node) {
+  showPage(page: DocNode) {
     if (this.#actor) {
       if (this.#actor.page !== page.key) this.#actor = { page: page.key, refs: [] }
       return
@@ -271,7 +271,7 @@ export class EngineInstance implements Instance, StepsHost {
     this.mode?.end()
     this.#page = page.key
     this.hover = null
-    this.open(page as DocNode)
+    this.open(page)
     this.canvas?.pageShown()
     this.redraw()
   }
@@ -289,11 +289,11 @@ export class EngineInstance implements Instance, StepsHost {
 
   // ---------------------------------------------------------------- writing
 
-  write<T>(label: string, fn: (write: DocWrite) => T): T {
+  write<T>(label: string, fn: (write: Write) => T): T {
     return this.steps.run(label, fn)
   }
 
-  writeSystem<T>(fn: (write: DocWrite) => T): T {
+  writeSystem<T>(fn: (write: Write) => T): T {
     return this.steps.run('', fn, 'system')
   }
 
@@ -381,8 +381,8 @@ export class EngineInstance implements Instance, StepsHost {
   /** Lays out what a layer lies in, for somebody who reads it or goes by its box. */
   layOutAround({ node }: Layer) {
     if (!node.page) return
-    this.open(node.page as DocNode)
-    this.doc.layOutOwed(node as DocNode)
+    this.open(node.page)
+    this.doc.layOutOwed(node)
   }
 
   layOutSelection() {
@@ -391,7 +391,7 @@ export class EngineInstance implements Instance, StepsHost {
 
   /** Pages nobody looked at yet. */
   unlaidPages(): DocNode[] {
-    return this.doc.pages.filter((page) => !this.#laidPages.has(page)) as DocNode[]
+    return this.doc.pages.filter((page) => !this.#laidPages.has(page))
   }
 
   committed({ kind, label, actor, message, refs }: Commit) {
@@ -443,7 +443,7 @@ export class EngineInstance implements Instance, StepsHost {
     hooks.loaded(this.doc)
     const shown = this.doc.node(page) ?? this.doc.pages[0] ?? null
     this.#page = shown?.key ?? null
-    if (shown) this.open(shown as DocNode)
+    if (shown) this.open(shown)
     this.settle()
     this.doc.changes.pages = true
     this.doc.told.clear()
@@ -620,7 +620,7 @@ export class EngineInstance implements Instance, StepsHost {
     if (shown?.page === shown && shown) return
     const next = this.doc.pages[0] ?? null
     this.#page = next?.key ?? null
-    if (next) this.open(next as DocNode)
+    if (next) this.open(next)
     this.canvas?.pageShown()
   }
 }

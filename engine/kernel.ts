@@ -1,108 +1,14 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import type { Message } from '../src/shared/schema/index.ts'
 import type { Changes } from './doc/doc.ts'
 import type { DocNode } from './doc/node.ts'
-import type { Camera, EngineEvent, EngineStats, Refusal, Status, ViewOptions } from './engine.ts'
-import type { Box, Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, Vector } from './layer.ts'
+import type { Camera, EngineStats } from './engine.ts'
+import type { EngineInstance } from './instance.ts'
+import type { Box, Layer, Matrix, Vector } from './layer.ts'
 
 /**
- * What the engine's parts (layout, text, painting, components …) may ask of its kernel. `Doc` and `Write`
- * run without any canvas; `Instance` is one live engine: a document, its steps and, perhaps, a canvas.
+ * What the engine's core (document, steps, instance) and the parts that plug into it ask of each other: pointer and
+ * keys, modes, what is drawn over the page. The parts themselves stand in `hooks.ts`.
  */
-
-/** The document in memory. */
-export interface Doc {
-  /** The DOCUMENT node "0:0". */
-  readonly root: Node | null
-  /** The listed pages in order. */
-  readonly pages: readonly Node[]
-  /** The hidden page that holds variables, styles and library copies. */
-  readonly internal: Node | null
-  readonly sessionID: number
-  /** Layers of flows that hang on the pointer: they lie where they were put, in front of their siblings. */
-  readonly held: ReadonlySet<Layer> | null
-  /** Every stored node, reachable or not. */
-  all(): Iterable<Node>
-  node(ref: string | GUID | null | undefined): Node | null
-  /** The layer behind an id, "I…;…" inside instances included. */
-  layer(id: string): Layer | null
-  /** A fresh GUID of this session; modes, definitions and interactions take theirs from here too. */
-  newGuid(): GUID
-  blob(index: number): Uint8Array | null
-  /** Puts bytes into the pool; equal bytes share one index. */
-  addBlob(bytes: Uint8Array): number
-  /** Layout's result for a layer. Never journaled by itself; unchanged values are cheap. */
-  place(node: Node, laid: Partial<Laid>): void
-  /** Says that a layer looks different although its record is the same (a variable, a style, a main changed). */
-  touch(layer: Node, groups: number): void
-  /** Says that a layer must be drawn anew wherever it shows, though nothing in it changed (its picture came). */
-  refresh(layer: Layer): void
-  /** The matrix from a layer's own space to its page, in doubles. */
-  pageMatrix(layer: Layer): Matrix
-}
-
-/** One open write: every change of a record goes through it, so that it can be taken back, undone and sent. */
-export interface Write {
-  readonly doc: Doc
-  /** What the step is called in the user's history. */
-  label: string
-  /** Writes record fields as they come; undefined clears. */
-  set(node: Node, fields: Partial<NodeChange>, keepChildren?: boolean): void
-  /** Writes through the layer's view: overrides inside instances, ended bindings and style references. */
-  setShown(layer: Layer, fields: Partial<NodeChange>, options?: { keepChildren?: boolean }): Status
-  /** Makes a node; index counts the parent's children, back = 0, absent = in front. */
-  create(parent: Node, fields: Partial<NodeChange>, index?: number): Node
-  /** Removes a node with all below it; components that are still shown elsewhere are hidden away instead. */
-  remove(node: Node): void
-  /** Puts a node under a parent at an index among the other children; its place on the page stays unless asked. */
-  move(node: Node, parent: Node, index: number, options?: { keepLocal?: boolean }): void
-  /** Deep copies with fresh GUIDs; references inside the copies follow. */
-  copy(nodes: readonly Node[], parent: Node, index?: number): Node[]
-}
-
-export interface Selection {
-  readonly page: Node | null
-  readonly refs: readonly string[]
-}
-
-/** One engine: a document, its histories and, unless headless, a canvas. */
-export interface Instance {
-  readonly handle: number
-  readonly doc: Doc
-  readonly kit: CanvasKit
-  readonly headless: boolean
-  readonly theme: 'LIGHT' | 'DARK'
-  readonly view: Required<ViewOptions>
-  readonly readOnly: boolean
-  /** The page shown; inside an actor's write that actor's. */
-  readonly page: Node | null
-  readonly selection: readonly string[]
-  /** True while a gesture, a step or an actor's write is open. */
-  readonly busy: boolean
-  readonly camera: { readonly x: number; readonly y: number; readonly zoom: number }
-  select(refs: readonly string[]): void
-  showPage(page: Node): void
-  /** Has a page laid out that nobody may have looked at yet. */
-  open(page: Node): void
-  /** Runs `fn` in the open step, or as a step of its own named `label`; what it throws rolls back. */
-  write<T>(label: string, fn: (write: Write) => T): T
-  /** A change that belongs to nobody's history but must be stored. */
-  writeSystem<T>(fn: (write: Write) => T): T
-  /** Variables and styles, instances, layout, boxes: everything marked is right afterwards. */
-  settle(): void
-  raise(event: EngineEvent): void
-  /** Ends a command without any change. */
-  refuse(refusal: Refusal): never
-  /** Asks for a frame. */
-  redraw(): void
-  /** Makes a mode the taker of pointer and keys until it ends; null gives them back to the canvas. */
-  setMode(mode: InputMode | null): void
-  readonly mode: InputMode | null
-  toPage(x: number, y: number): Vector
-  toScreen(x: number, y: number): Vector
-  /** Reads the whole document as one message. */
-  encode(options?: { derived?: boolean }): Message
-}
 
 export interface PointerInput {
   type: number
@@ -144,7 +50,7 @@ export interface InputMode {
   cursor?(event: PointerInput): { kind: string; angle?: number } | null
   draw?(pen: ChromePen): void
   /** Nodes changed that this mode didn't write. */
-  outside?(nodes: readonly Node[]): void
+  outside?(nodes: readonly DocNode[]): void
   blur?(): void
   cameraMoved?(): void
   /** The mode is over; it commits what it holds. */
@@ -240,7 +146,7 @@ export interface CameraMove {
 export interface ChromePen {
   readonly kit: CanvasKit
   readonly canvas: import('canvaskit-wasm').Canvas
-  readonly instance: Instance
+  readonly instance: EngineInstance
   /** Device pixels per CSS pixel. The canvas stands in CSS pixels. */
   readonly ratio: number
   color(name: string): Float32Array
@@ -261,11 +167,9 @@ export interface ChromeLayer {
   readonly order: number
   draw(pen: ChromePen): void
   /** Milliseconds until it wants the next frame, null for none. */
-  nextFrame?(instance: Instance): number | null
+  nextFrame?(instance: EngineInstance): number | null
   /** The pointer moved or a modifier changed, and nothing is pressed; answers the cursor over a handle. */
-  hover?(event: PointerInput, instance: Instance): { kind: string; angle?: number } | null
+  hover?(event: PointerInput, instance: EngineInstance): { kind: string; angle?: number } | null
   /** Takes a press before the layers under it do. */
-  press?(event: PointerInput, instance: Instance): boolean
+  press?(event: PointerInput, instance: EngineInstance): boolean
 }
-
-export type { Box, Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, Vector }

@@ -1,7 +1,7 @@
 import type { Box } from '../src/shared/geometry/matrix.ts'
 import type { GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
 import type { BoxFields } from './doc/boxFields.ts'
-import type { Doc } from './kernel.ts'
+import type { DocNode } from './doc/node.ts'
 
 export type { Box, GUID, Matrix, NodeChange, NodeType, Vector }
 
@@ -43,7 +43,7 @@ export interface Layer {
   /** "s:l", or "I…;…" inside an instance. */
   readonly id: string
   /** The stored record that is shown: inside an instance, the layer of the main component. */
-  readonly node: Node
+  readonly node: DocNode
   /** The instance around it, null outside instances. */
   readonly holder: Layer | null
   /** Inside instances: pictures of it are old, though nothing of it changed. */
@@ -67,26 +67,4 @@ export interface Layer {
   readonly shared?: true
   /** A shared layer that instances no longer show: what is kept for it can go. */
   readonly ended?: boolean
-}
-
-/** A stored node of the document. Only `engine/doc` writes these fields. */
-export interface Node extends Layer {
-  /** Where it is stored; shapes read their path data from its blobs. */
-  readonly doc: Doc
-  /** The GUID as "s:l". */
-  readonly key: string
-  readonly guid: GUID
-  readonly type: NodeType
-  /** Every stored field in schema form, without `phase` and `clearedFields`. Read it only in `engine/doc`. */
-  readonly rec: Readonly<NodeChange>
-  readonly parent: Node | null
-  /** Stored children, back to front, without motion's tracks and keyframes. */
-  readonly nodes: readonly Node[]
-  /** Keyframe tracks, keyframes and animation clips, which stand in no child list. */
-  readonly motion: readonly Node[]
-  /** The page it lies on; null while its chain of parents reaches none. */
-  readonly page: Node | null
-  /** Rises with every change of the record itself. */
-  readonly ver: number
-  readonly holder: null
 }

@@ -1,12 +1,13 @@
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { definerOf, isSet, mainAround } from '../components/mains.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Doc, Node, NodeChange } from '../kernel.ts'
+import type { NodeChange } from '../layer.ts'
 import { shelfOf } from '../variables/shelf.ts'
 
 /** The asset that a reference means: a variant's is its set, a variable's also its collection. */
 export function assetFor(doc: Doc, id: string): DocNode | null {
-  const node = doc.node(id) as DocNode | null
+  const node = doc.node(id)
   if (!node) return null
   const { type } = node.rec
   if (type === 'SYMBOL') return definerOf(node)
@@ -14,7 +15,7 @@ export function assetFor(doc: Doc, id: string): DocNode | null {
 }
 
 /** The assets that nodes need to look as they do, roots only, in the order in which they are met. */
-export function assetRoots(doc: Doc, nodes: Iterable<Node>): DocNode[] {
+export function assetRoots(doc: Doc, nodes: Iterable<DocNode>): DocNode[] {
   const shelf = shelfOf(doc)
   const found = new Set<DocNode>()
   const own = new Set(nodes)
@@ -30,15 +31,15 @@ export function assetRoots(doc: Doc, nodes: Iterable<Node>): DocNode[] {
     visit(node)
     for (const child of node.nodes) subtree(child)
   }
-  for (const node of own) visit(node as DocNode)
+  for (const node of own) visit(node)
   return [...found]
 }
 
 /** The same with all layers in them, and what strokes and fills are painted with: brushes and the layers of patterns. */
-export function assetClosure(doc: Doc, nodes: readonly Node[]): Node[] {
-  const all: Node[] = []
+export function assetClosure(doc: Doc, nodes: readonly DocNode[]): DocNode[] {
+  const all: DocNode[] = []
   const known = new Set(nodes)
-  const add = (node: Node) => {
+  const add = (node: DocNode) => {
     all.push(node)
     known.add(node)
     for (const child of [...node.nodes, ...node.motion]) add(child)
@@ -50,7 +51,7 @@ export function assetClosure(doc: Doc, nodes: readonly Node[]): Node[] {
       if (!known.has(mainAround(root) ?? root)) add(root)
     }
     for (const node of [...fresh, ...all.slice(first)])
-      for (const source of paintedWith(doc, (node as DocNode).rec)) if (!holdsAny(source, known)) add(source)
+      for (const source of paintedWith(doc, node.rec)) if (!holdsAny(source, known)) add(source)
     fresh = all.slice(first)
   }
   return all
@@ -66,5 +67,5 @@ function* paintedWith(doc: Doc, { strokeBrush, fillPaints, strokePaints }: Reado
     }
 }
 
-const holdsAny = (node: Node, known: ReadonlySet<Node>): boolean =>
+const holdsAny = (node: DocNode, known: ReadonlySet<DocNode>): boolean =>
   known.has(node) || node.nodes.some((child) => holdsAny(child, known))

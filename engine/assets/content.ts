@@ -4,8 +4,8 @@ import { type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { DERIVED, type GUID, guidKey, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Doc } from '../kernel.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { sha1 } from './sha1.ts'
 
@@ -163,7 +163,7 @@ class Writer {
     const id = guidKey(guid)
     const place = this.places.get(id)
     if (place !== undefined) return `#${place}`
-    const key = (this.doc.node(id) as DocNode | null)?.rec.key
+    const key = this.doc.node(id)?.rec.key
     return key ? `@${key}` : id
   }
 }

@@ -2,10 +2,10 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { isHiddenName } from '../../src/shared/variables/records.ts'
 import type { Calls } from '../calls/table.ts'
 import { isSet, variantsIn } from '../components/mains.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type AssetInfo, E_BUSY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Doc } from '../kernel.ts'
 import { byPlace, collectionsOf, internalCanvas, variablesOf } from '../variables/lists.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { versionHash } from './content.ts'
@@ -30,7 +30,7 @@ function components(doc: Doc): DocNode[] {
     else if (node.rec.type === 'SYMBOL') found.push(node)
     else if (node.rec.type !== 'INSTANCE') for (const child of node.nodes) visit(child)
   }
-  for (const page of doc.pages) for (const node of page.nodes) visit(node as DocNode)
+  for (const page of doc.pages) for (const node of page.nodes) visit(node)
   for (const node of internalCanvas(doc)?.nodes ?? []) visit(node)
   return found
 }

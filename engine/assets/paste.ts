@@ -5,11 +5,11 @@ import {
   type Message,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import type { Doc as DocRecords } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import { takenFrom } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import { mapGuids } from '../doc/walk.ts'
-import type { Write } from '../kernel.ts'
+import type { Write } from '../steps/write.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { ownAssets } from './list.ts'
@@ -26,7 +26,7 @@ export function pasteAssets(
   message: Message,
   same: boolean,
 ): ReadonlyMap<string, GUID> {
-  const doc = write.doc as DocRecords
+  const doc = write.doc
   const guids = new Map<string, GUID>()
   const fresh: NodeChange[][] = []
   let held: Map<string | undefined, DocNode> | undefined
@@ -69,7 +69,7 @@ export function pasteAssets(
 }
 
 /** The brush that this document has already: those that ship with the program are in many files. */
-function likeBrush(doc: DocRecords, { type, name, brushType, size }: NodeChange): DocNode | undefined {
+function likeBrush(doc: Doc, { type, name, brushType, size }: NodeChange): DocNode | undefined {
   if (type !== 'BRUSH' || !size) return undefined
   return internalCanvas(doc)?.nodes.find(
     ({ rec }) =>
@@ -92,7 +92,7 @@ function trees(assets: readonly NodeChange[]): Set<NodeChange[]> {
 }
 
 /** Whether a pasted asset is this document's own: pasting into the file it was copied from brings nothing new. */
-function isOwn(doc: DocRecords, asset: NodeChange, { pasteFileKey }: Message, same: boolean): boolean {
+function isOwn(doc: Doc, asset: NodeChange, { pasteFileKey }: Message, same: boolean): boolean {
   const node = doc.node(asset.guid)
   if (!node || node.rec.type !== asset.type) return false
   // every file counts its ids from one, and calls its first component alike

@@ -26,7 +26,7 @@ const OWN_MARKS = ['publishedVersion', 'version', 'libraryMoveInfo', 'editInfo',
  */
 export function payloadOf(root: DocNode): Message {
   const layers = layersOf(root)
-  const message = encodeNodes(root.doc as DocNode['doc'], layers, { sessionID: 0 })
+  const message = encodeNodes(root.doc, layers, { sessionID: 0 })
   const own = new Set(layers.map(({ key }) => key))
   const [first, ...rest] = message.nodeChanges!
   const nodeChanges: NodeChange[] = [

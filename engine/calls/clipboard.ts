@@ -32,7 +32,7 @@ import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
-import type { DocWrite } from '../steps/write.ts'
+import type { Write } from '../steps/write.ts'
 import { newFillAt } from '../text/newFill.ts'
 import type { Calls } from './table.ts'
 
@@ -65,7 +65,7 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
   }
   for (const layer of layers) {
     const first = nodes.length
-    if (isPinned(layer)) for (const node of hooks.loose(layer)) nodes.push(node as DocNode)
+    if (isPinned(layer)) for (const node of hooks.loose(layer)) nodes.push(node)
     else add(layer as DocNode)
     if (nodes[first]) tops.push(nodes[first])
   }
@@ -87,7 +87,7 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
   const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
   // components come along hidden, wherever they lie here
   copied.nodeChanges = copied.nodeChanges!.map((change, i) => {
-    const around = turned.size > 0 && turned.get(nodes[i]?.parent as DocNode)
+    const around = turned.size > 0 && turned.get(nodes[i]?.parent!)
     if (around) return { ...change, transform: multiply(around, change.transform ?? IDENTITY) }
     const asset = assets[i - nodes.length]
     if (!asset || (asset.parent && inside.has(asset.parent))) return change
@@ -148,7 +148,7 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
   if (!tops.length) return 0
   const same = !!message.pasteFileKey && message.pasteFileKey === it.fileKey
 
-  const putIn = (write: DocWrite) => {
+  const putIn = (write: Write) => {
     const { doc } = it
     const sources = same ? tops.flatMap((key) => doc.node(key) ?? []) : []
     const last = lastPaste.get(it)
@@ -257,7 +257,7 @@ const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly strin
  */
 function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNode; index: number } {
   const [first] = it.selected
-  const slot = first?.holder && it.selection.length === 1 && (hooks.slotContent(it, first) as DocNode | null)
+  const slot = first?.holder && it.selection.length === 1 && hooks.slotContent(it, first)
   if (slot) return { parent: slot, index: slot.nodes.length }
   const node = first && storedAround(first)
   if (

@@ -89,7 +89,7 @@ export const readCalls = {
         it.layOutAround(layer)
         if (!it.settled) it.settle()
       }
-      if (subtree && layer.node.type === 'CANVAS') it.layOut(layer.node as DocNode)
+      if (subtree && layer.node.type === 'CANVAS') it.layOut(layer.node)
       add(layer)
     }
     return rows
@@ -116,7 +116,7 @@ export const readCalls = {
 
   pages: (it) =>
     it.doc.pages.map((page): PageRow => {
-      const rec = (page as DocNode).rec
+      const rec = page.rec
       return {
         guid: page.key,
         name: rec.name ?? '',
@@ -168,7 +168,7 @@ export const readCalls = {
     const types: string[] = []
     const typeIndex = new Map<string, number>()
     const add = (layer: Layer, parent: number): number => {
-      const { rec } = layer.node as DocNode
+      const { rec } = layer.node
       // of most layers the record says it all, and nobody has to work out what they look like
       const plain = !layer.holder && rec.type !== 'INSTANCE' && !rec.isSlotContent
       const type = plain ? layer.node.type : layer.get('type')

@@ -94,9 +94,9 @@ export const writeCalls = {
       const others = target.nodes.filter((node) => !movable.includes(node))
       let at = index
       if (target === it.doc.root) {
-        const listed = it.doc.pages.filter((page) => !movable.includes(page as DocNode))
-        const next = listed[index] as DocNode | undefined
-        const last = listed.at(-1) as DocNode | undefined
+        const listed = it.doc.pages.filter((page) => !movable.includes(page))
+        const next = listed[index]
+        const last = listed.at(-1)
         at = next ? others.indexOf(next) : last ? others.indexOf(last) + 1 : 0
       }
       const left = movable.flatMap((node) => node.parent ?? [])

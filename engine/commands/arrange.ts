@@ -13,9 +13,7 @@ import { layerCommand } from './command.ts'
 export function movable(it: EngineInstance, refs: readonly string[]): DocNode[] {
   return it
     .layers(refs)
-    .filter(
-      (layer) => !isPinned(layer) && layer.node.type !== 'CANVAS' && !isLibraryCopy(layer),
-    ) as unknown as DocNode[]
+    .filter((layer) => !isPinned(layer) && layer.node.type !== 'CANVAS' && !isLibraryCopy(layer)) as DocNode[]
 }
 
 export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[] {
@@ -217,8 +215,7 @@ function toggle(field: 'locked' | 'visible'): Command {
     label: field === 'locked' ? 'Lock' : 'Hide',
     enabled: (_it, refs) => refs.length > 0,
     checked: (it, refs) => it.doc.layer(refs[0] ?? '')?.get(field) === !usual,
-    run(instance, _args, refs) {
-      const it = instance as EngineInstance
+    run(it, _args, refs) {
       const layers = it.layers(refs)
       if (!layers.length) it.refuse({ code: 'nothing-selected' })
       const to = !layers[0]!.get(field)

@@ -37,8 +37,7 @@ export const defaultCommands: Record<string, Command> = {
   SET_DEFAULT_PROPERTIES: {
     args: 'refs? (one shape: new ones are drawn with its fills, strokes and effects)',
     enabled: (it, refs) => refs.length === 1 && !!kindOf(it.doc.layer(refs[0]!)?.node.type ?? 'NONE'),
-    run(instance, _args, refs) {
-      const it = instance as EngineInstance
+    run(it, _args, refs) {
       const layer = it.doc.layer(refs[0] ?? '')
       if (!layer) it.refuse({ code: 'nothing-selected' })
       const kind = kindOf(layer!.node.type)

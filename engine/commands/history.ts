@@ -17,12 +17,12 @@ function takeBack(it: EngineInstance, redo: boolean) {
 export const historyCommands: Record<'UNDO' | 'REDO', Command> = {
   UNDO: {
     args: 'none',
-    enabled: (it) => (it as EngineInstance).steps.undoState().canUndo,
-    run: (it) => takeBack(it as EngineInstance, false),
+    enabled: (it) => it.steps.undoState().canUndo,
+    run: (it) => takeBack(it, false),
   },
   REDO: {
     args: 'none',
-    enabled: (it) => (it as EngineInstance).steps.undoState().canRedo,
-    run: (it) => takeBack(it as EngineInstance, true),
+    enabled: (it) => it.steps.undoState().canRedo,
+    run: (it) => takeBack(it, true),
   },
 }

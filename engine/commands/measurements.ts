@@ -56,8 +56,7 @@ export const measurementCommands: Record<string, Command> = {
     args: 'from, to, side (TOP, BOTTOM, LEFT or RIGHT of from), toSameSide?, page?, inner? or outer?, freeText?',
     label: 'Add measurement',
     dev: true,
-    run(instance, args) {
-      const it = instance as EngineInstance
+    run(it, args) {
       const page = pageOf(it, args)
       const from = measured(it, args.from, page)
       const to = measured(it, args.to, page)
@@ -84,8 +83,7 @@ export const measurementCommands: Record<string, Command> = {
     args: 'id, page?, inner? or outer?, freeText? ("" shows the measured value)',
     label: 'Change measurement',
     dev: true,
-    run(instance, args) {
-      const it = instance as EngineInstance
+    run(it, args) {
       const page = holderOf(it, args)
       const fields = options(it, args)
       write(
@@ -99,8 +97,7 @@ export const measurementCommands: Record<string, Command> = {
     args: 'id, page?',
     label: 'Delete measurement',
     dev: true,
-    run(instance, args) {
-      const it = instance as EngineInstance
+    run(it, args) {
       const page = holderOf(it, args)
       write(
         it,

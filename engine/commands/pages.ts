@@ -21,9 +21,8 @@ export const pageCommands: Record<string, Command> = {
     args: 'name?',
     label: 'Add page',
     enabled: always,
-    run(instance, args) {
-      const it = instance as EngineInstance
-      const pages = it.doc.pages as readonly DocNode[]
+    run(it, args) {
+      const pages = it.doc.pages
       let number = pages.length + 1
       while (pages.some((page) => page.rec.name === `Page ${number}`)) number++
       const page = it.steps.write!.create(
@@ -44,10 +43,9 @@ export const pageCommands: Record<string, Command> = {
     args: 'page?',
     label: 'Delete page',
     enabled: (it) => it.doc.pages.length > 1,
-    run(instance, args) {
-      const it = instance as EngineInstance
+    run(it, args) {
       const page = pageOf(it, args)
-      const pages = it.doc.pages as readonly DocNode[]
+      const pages = it.doc.pages
       if (pages.length < 2) it.refuse({ code: 'last-page' })
       const at = pages.indexOf(page)
       if (it.page === page) it.showPage(pages[at + 1] ?? pages[at - 1]!)
@@ -58,8 +56,7 @@ export const pageCommands: Record<string, Command> = {
     args: 'page?',
     label: 'Duplicate page',
     enabled: always,
-    run(instance, args) {
-      const it = instance as EngineInstance
+    run(it, args) {
       const page = pageOf(it, args)
       const write = it.steps.write!
       const [copy] = write.copy([page], it.doc.root!, after(it, page))

@@ -10,7 +10,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/gridTracks.ts'
 import { sceneOf } from '../scene/scenes.ts'
-import type { DocWrite } from '../steps/write.ts'
+import type { Write } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
 import { makeRoom, showsApart, stepAside } from './aside.ts'
 import { layerCommand } from './command.ts'
@@ -121,7 +121,7 @@ function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
 }
 
 /** A group whose last layer left has nothing to hold. */
-export function removeEmptied(write: DocWrite, parents: Iterable<DocNode>) {
+export function removeEmptied(write: Write, parents: Iterable<DocNode>) {
   for (let parent of parents)
     while (parent.parent && isSizedByContent(parent) && !parent.nodes.length) {
       const up: DocNode = parent.parent
@@ -181,7 +181,7 @@ function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Vector | nul
 export const structureCommands: Record<string, Command> = {
   DELETE: {
     ...layerCommand('Delete', 'refs?', remove),
-    enabled: (it, refs) => refs.length > 0 || !!(it as EngineInstance).guide,
+    enabled: (it, refs) => refs.length > 0 || !!it.guide,
   },
   DUPLICATE: layerCommand('Duplicate', 'refs?', duplicate),
   GROUP: layerCommand('Group', 'refs?', (it, _args, refs) => {

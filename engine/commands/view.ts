@@ -123,8 +123,7 @@ function guides(keep: (axis: string) => boolean): Command {
   return {
     args: 'none',
     label: 'Remove guides',
-    run(instance) {
-      const it = instance as EngineInstance
+    run(it) {
       const page = it.page
       const left = (page?.rec.guides ?? []).filter((guide) => keep(guide.axis ?? 'X'))
       if (page) it.steps.write!.set(page, { guides: left.length ? left : undefined })
@@ -136,8 +135,7 @@ export const guideCommands: Record<string, Command> = {
   REMOVE_GUIDE: {
     args: 'guide? (its id; else the one last clicked)',
     label: 'Remove guide',
-    run(instance, args) {
-      const it = instance as EngineInstance
+    run(it, args) {
       const id = typeof args.guide === 'string' ? args.guide : it.guide && guidKey(it.guide)
       if (!removeGuide(it, id)) it.refuse({ code: 'not-found' })
     },

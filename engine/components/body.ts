@@ -195,7 +195,7 @@ export class Sub implements DerivedLayer {
     const { rec } = this.merged
     const def = rec.isSlot && slotProperty(rec)
     const id = def && this.content.assigned.get(def)
-    const node = typeof id === 'string' ? (this.content.doc.node(id) as DocNode | null) : null
+    const node = typeof id === 'string' ? this.content.doc.node(id) : null
     return node?.rec.isSlotContent ? node : null
   }
 

@@ -1,10 +1,9 @@
 import { isOwnBinding, isRootField, SWAP_ROOT_FIELDS } from '../../src/shared/components/overrides.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
-import type { Doc as DocRecords } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import { type DocNode, defaultOf } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
-import type { Doc } from '../kernel.ts'
 import type { Fields, Vector } from '../layer.ts'
 import { scopeWith } from '../variables/scope.ts'
 import { Place, type PropertyOwner, shownFields } from '../variables/shown.ts'
@@ -245,7 +244,7 @@ export function expand(
       )
     : null
   const named = own?.overriddenSymbolID ?? rec.overriddenSymbolID ?? rec.symbolData?.symbolID
-  if (named && !doc.node(named)) (doc as DocRecords).lacks(named)
+  if (named && !doc.node(named)) doc.lacks(named)
   let node = mainOf(doc, idText(named))
   if (node) node = boundVariant(node, rec.componentPropAssignments, place)
   if (!node || around.includes(node) || around.length >= MOST_NESTED || outer?.content.main.isTooLarge)
@@ -302,7 +301,7 @@ export function expandOnPage(doc: Doc, rec: Rec, place: Place): Expansion {
     rec.overriddenSymbolID ||
     rec.parameterConsumptionMap ||
     rec.variableModeBySetMap
-  const node = says ? null : (doc.node(symbolID) as DocNode | null)
+  const node = says ? null : doc.node(symbolID)
   const main = node?.rec.type === 'SYMBOL' ? mainRecord(node, doc) : null
   const { scope } = place
   const last = main?.plain

@@ -1,7 +1,7 @@
 import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/boxFields.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Doc } from '../kernel.ts'
 import type { Fields, Laid, Layer } from '../layer.ts'
 import { type Body, Sub } from './body.ts'
 import { bodyOfInstance } from './instances.ts'
@@ -190,7 +190,7 @@ export function sublayers(top: DocNode): readonly Layer[] {
 /** The layer behind "I…;…". Steps that name plain frames on the way are passed over. */
 export function resolve(doc: Doc, id: string): Layer | null {
   const [first, ...path] = id.slice(1).split(';')
-  const top = doc.node(first) as DocNode | null
+  const top = doc.node(first)
   if (top?.type !== 'INSTANCE' || !path.length) return null
   let holder: DocNode | InnerLayer = top
   let steps: string[] = []

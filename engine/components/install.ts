@@ -5,7 +5,6 @@ import { payloadCalls } from '../assets/payload.ts'
 import { updateCalls } from '../assets/updates.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
-import type { EngineInstance } from '../instance.ts'
 import { instances } from '../layout/cell.ts'
 import { bindingCommands } from '../variables/binding.ts'
 import { collectionCommands } from '../variables/collections.ts'
@@ -40,13 +39,13 @@ import { writeShown } from './write.ts'
 
 /** Puts variables, styles and components into the kernel's hooks. */
 export function installComponents(hooks: Hooks) {
-  hooks.overlay = (node) => overlay(node as DocNode)
-  hooks.sublayers = (node) => sublayers(node as DocNode)
+  hooks.overlay = (node) => overlay(node)
+  hooks.sublayers = (node) => sublayers(node)
   hooks.resolve = resolve
   hooks.record = recordOf
   hooks.paintedAs = paintedAs
-  hooks.overhang = (node, lines) => overhang(node as DocNode, lines)
-  hooks.readInside = (node) => readInside(node as DocNode)
+  hooks.overhang = (node, lines) => overhang(node, lines)
+  hooks.readInside = (node) => readInside(node)
   hooks.loaded = (doc) => void renewShelf(doc)
   hooks.index = (doc, until) => shelfOf(doc).search(until)
   hooks.changed = changed
@@ -55,8 +54,8 @@ export function installComponents(hooks: Hooks) {
   hooks.bodies = (doc) => ({ bodies: keptOf(doc).bodies.size, bodiesBuilt: keptOf(doc).built })
   hooks.writeShown = writeShown
   hooks.preview = preview
-  hooks.slotContent = (it, layer) => slotTarget(it as EngineInstance, layer)
-  hooks.met = (it) => joinRivalContents(it as EngineInstance)
+  hooks.slotContent = (it, layer) => slotTarget(it, layer)
+  hooks.met = (it) => joinRivalContents(it)
   hooks.loose = looseLayers
   hooks.closesCircle = closesCircle
   hooks.copyAs = copyAs

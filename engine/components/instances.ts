@@ -1,7 +1,7 @@
 import { SLOT_LOOK_FIELDS } from '../../src/shared/components/overrides.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Doc, Node } from '../kernel.ts'
 import type { Fields, Layer } from '../layer.ts'
 import { type Scope, scopeAt } from '../variables/scope.ts'
 import { isPlain, Place, shownFields } from '../variables/shown.ts'
@@ -99,14 +99,14 @@ export function overlay(node: DocNode): Partial<Fields> | null {
 }
 
 /** Whether a component would come to show itself with these layers in that place. */
-export function closesCircle(nodes: readonly Node[], parent: Node): boolean {
-  const around = mainAround(parent as DocNode)
+export function closesCircle(nodes: readonly DocNode[], parent: DocNode): boolean {
+  const around = mainAround(parent)
   if (!around) return false
   const shows = (node: DocNode): boolean => {
     const main = node.rec.type === 'INSTANCE' ? expansionOf(node).content?.main : null
     return node === around || main?.node === around || !!main?.holds.has(around) || node.nodes.some(shows)
   }
-  return (nodes as readonly DocNode[]).some(shows)
+  return nodes.some(shows)
 }
 
 /** What fills a slot looks like the slot and lays its layers out like it. */

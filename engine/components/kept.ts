@@ -1,4 +1,4 @@
-import type { Doc } from '../kernel.ts'
+import type { Doc } from '../doc/doc.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import type { Body } from './body.ts'
 import type { Content } from './content.ts'

@@ -1,9 +1,9 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { GestureView } from '../hooks.ts'
-import type { Doc } from '../kernel.ts'
 import { mainAround } from './mains.ts'
 
 /** A drag in a component changes all its instances with every move: those out of view wait for its end. */

@@ -1,7 +1,7 @@
 import { ownAssets } from '../assets/list.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Node, Write } from '../kernel.ts'
 import type { NodeChange } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { keyRef } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
@@ -21,11 +21,10 @@ const UNPUBLISHED: Partial<NodeChange> = {
  * Gives copies their keys and their marks as assets. `otherFile` names the file they were pasted from, when that isn't
  * this one.
  */
-export function copied(write: Write, copies: ReadonlyMap<Node, NodeChange>, otherFile?: string) {
+export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, otherFile?: string) {
   const here = otherFile === undefined
-  for (const [made, rec] of copies) {
-    const copy = made as DocNode
-    const source = here ? (write.doc.node(rec.guid!) as DocNode | null) : null
+  for (const [copy, rec] of copies) {
+    const source = here ? write.doc.node(rec.guid!) : null
     // a component that was cut and is back, or one that was cut while nothing showed it, is the asset it was
     if ((rec.key || rec.publishedVersion) && source !== copy && (source || !here || isTaken(copy))) {
       const moves = otherFile && rec.key && rec.publishedVersion
@@ -57,8 +56,8 @@ function continues(source: DocNode | null, main: DocNode, key: string): boolean 
  * A component that something still shows is hidden away instead of deleted, and goes on being shown. True when that was
  * done to the node itself; components inside it are saved before the rest goes.
  */
-export function remove(write: Write, node: Node): boolean {
-  const { saved, going } = stillShown(node as DocNode)
+export function remove(write: Write, node: DocNode): boolean {
+  const { saved, going } = stillShown(node)
   const internal = internalCanvas(write.doc)
   for (const main of internal ? saved : []) {
     write.move(main, internal!, Number.POSITIVE_INFINITY, { keepLocal: true })
@@ -69,7 +68,7 @@ export function remove(write: Write, node: Node): boolean {
   for (const main of sets.length && internal ? internal.nodes : [])
     if (main.rec.isSoftDeleted && main.type === 'SYMBOL' && sets.includes(familyOf(main)))
       leaveSet(write, main, null, familyOf(main).rec.name)
-  return !!internal && saved.has(node as DocNode)
+  return !!internal && saved.has(node)
 }
 
 /** The outermost components and sets from a node down that something shows which stays, and what really goes. */

@@ -1,8 +1,8 @@
 import { defaultVariant } from '../../src/shared/components/variants.ts'
 import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
+import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
-import type { Doc } from '../kernel.ts'
 import type { Scope } from '../variables/scope.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import type { Place, PropertyOwner } from '../variables/shown.ts'
@@ -49,7 +49,7 @@ export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }
 
 /** The component that a reference shows: of a set, the variant that stands for it. */
 export function mainOf(doc: Doc, id: string | null): DocNode | null {
-  const node = doc.node(id) as DocNode | null
+  const node = doc.node(id)
   if (!node) return null
   if (node.rec.type === 'SYMBOL') return node
   if (!isSet(node)) return null
@@ -188,7 +188,7 @@ export class Main implements PropertyOwner {
       }
       const style = shelf.style(id)
       if (style) for (const ref of shelf.refs(style)) visit(ref)
-      const target = shelf.doc.node(id) as DocNode | null
+      const target = shelf.doc.node(id)
       if (!target) return
       // any variant of a set may come to be shown
       for (const main of isSet(target) ? variantsIn(target) : target.rec.type === 'SYMBOL' ? [target] : []) {

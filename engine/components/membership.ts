@@ -11,7 +11,7 @@ import { guidKey } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Notes } from '../hooks.ts'
-import type { Write } from '../kernel.ts'
+import type { Write } from '../steps/write.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { adoptDefs } from './commands/defs.ts'
 import { isSet, variantsIn } from './mains.ts'
@@ -22,12 +22,11 @@ import { isSet, variantsIn } from './mains.ts'
  */
 export function settleMoved(write: Write, written: Notes) {
   const moved: [main: DocNode, from: DocNode | null][] = []
-  written.forEach(({ created, removed, before }, each) => {
-    if (each.type !== 'SYMBOL' || !before.parentIndex || created || removed) return
-    const main = each as DocNode
+  written.forEach(({ created, removed, before }, main) => {
+    if (main.type !== 'SYMBOL' || !before.parentIndex || created || removed) return
     const from = before.parentIndex.guid
     if (!main.rec.isSoftDeleted && guidKey(from) !== main.parent?.key)
-      moved.push([main, write.doc.node(from) as DocNode | null])
+      moved.push([main, write.doc.node(from)])
   })
   for (const [main, from] of moved) {
     const set = isSet(main.parent) ? main.parent! : null

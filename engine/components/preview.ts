@@ -1,9 +1,8 @@
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import type { Doc as DocRecords } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import type { Write } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
 import { InnerLayer } from './inner.ts'
 import { pretended } from './instances.ts'
 import { writeShown } from './write.ts'
@@ -12,7 +11,7 @@ import { writeShown } from './write.ts'
 export function preview(layer: Layer, fields: Partial<NodeChange> | null) {
   if (!(layer instanceof InnerLayer)) return
   const { top } = layer
-  const doc = top.doc as DocRecords
+  const doc = top.doc
   pretended.delete(top)
   if (fields) {
     let record: Partial<NodeChange> = {}

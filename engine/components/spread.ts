@@ -2,13 +2,12 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes, readCollection } from '../../src/shared/variables/records.ts'
-import type { Doc as DocRecords } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import { groupsOf, Meaning, meaningOf } from '../doc/groups.ts'
 import { inComponent } from '../doc/layers.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { GestureView, NodeTrace, Notes } from '../hooks.ts'
-import type { Doc, Node } from '../kernel.ts'
 import type { NodeChange } from '../layer.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { propertyRef } from '../variables/refs.ts'
@@ -58,7 +57,7 @@ class Spread {
   readonly #mains = new Map<DocNode, number>()
 
   constructor(
-    readonly doc: DocRecords,
+    readonly doc: Doc,
     readonly shelf: Shelf,
     readonly view: GestureView | null,
     readonly onlyColors: boolean,
@@ -214,17 +213,15 @@ function isBelow(node: DocNode, top: DocNode): boolean {
 }
 
 /** A font came for texts of components: what was worked out for their instances is old. */
-export function remeasure(doc: Doc, texts: Iterable<Node>) {
-  const spread = new Spread(doc as DocRecords, shelfOf(doc), null, false)
-  for (const text of texts) spread.follow(text as DocNode, FieldGroup.TEXT | FieldGroup.LAYOUT)
+export function remeasure(doc: Doc, texts: Iterable<DocNode>) {
+  const spread = new Spread(doc, shelfOf(doc), null, false)
+  for (const text of texts) spread.follow(text, FieldGroup.TEXT | FieldGroup.LAYOUT)
 }
 
 export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   const shelf = shelfOf(doc)
-  const records = doc as DocRecords
-  const told = records.changes
-  changes.forEach((notes, each) => {
-    const node = each as DocNode
+  const told = doc.changes
+  changes.forEach((notes, node) => {
     if (staysAlone(node, notes)) return
     const { created, removed, before } = notes
     shelf.follow(node, created || removed ? null : before, !!removed)
@@ -236,11 +233,10 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
     }
     if (isStyleNode(node.rec)) told.styles = true
   })
-  const spread = new Spread(records, shelf, view, changes.size === 1 && [...changes].every(isRecolored))
-  records.latest.spread = spread
+  const spread = new Spread(doc, shelf, view, changes.size === 1 && [...changes].every(isRecolored))
+  doc.latest.spread = spread
   let rearranged = false
-  changes.forEach((notes, each) => {
-    const node = each as DocNode
+  changes.forEach((notes, node) => {
     if (staysAlone(node, notes)) return
     const { created, removed, before } = notes
     const moved = created || removed || 'parentIndex' in before
@@ -260,7 +256,7 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
     if (moved) {
       // what it left, or what the removed one lay in
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
-      const parent = records.node(old)
+      const parent = doc.node(old)
       if (parent) spread.follow(parent, ALL)
       rearranged ||= !!mainAround(parent)
       if (parent?.type === 'INSTANCE') spread.reach(parent, ALL)
@@ -295,8 +291,8 @@ function staysAlone(node: DocNode, { created, removed, before }: NodeTrace): boo
 }
 
 /** A style whose paints are what they were but for their colours, as while one is dragged in the picker. */
-function isRecolored([node, { created, removed, before }]: [Node, NodeTrace]): boolean {
-  const { rec } = node as DocNode
+function isRecolored([node, { created, removed, before }]: [DocNode, NodeTrace]): boolean {
+  const { rec } = node
   const { fillPaints, editInfo, ...others } = before
   if (created || removed || !fillPaints || Object.keys(others).length || !isStyleNode(rec)) return false
   const colorless = (paints: typeof fillPaints = []) => paints.map(({ color, ...rest }) => rest)

@@ -6,8 +6,8 @@ import { idText } from '../../src/shared/variables/values.ts'
 import { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import { mapGuids } from '../doc/walk.ts'
-import type { Write } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
 import { schemaValue } from './assigned.ts'
 import type { Sub } from './body.ts'
 import type { Level } from './content.ts'
@@ -31,7 +31,7 @@ interface Maker {
  */
 export const makeStandalone = (write: Write, subs: readonly Sub[], parent: DocNode) =>
   make(subs, parent, {
-    create: (home, fields) => write.create(home, fields) as DocNode,
+    create: (home, fields) => write.create(home, fields),
     take(home, nodes) {
       for (const node of [...nodes]) write.move(node, home, Number.POSITIVE_INFINITY, { keepLocal: true })
     },

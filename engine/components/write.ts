@@ -12,8 +12,8 @@ import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import { checkedFields } from '../doc/walk.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
-import type { Write } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
 import { isPlain } from '../variables/shown.ts'
 import { type Given, propertyFields, withAssignment } from './assign.ts'
 import { contentOf } from './assigned.ts'
@@ -66,7 +66,7 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
 
 /** A variant's new name says what its values are, also those of properties that its set doesn't define. */
 function withSpecs(layer: Layer, fields: Fields): Fields {
-  const set = layer.node.parent as DocNode | null
+  const set = layer.node.parent
   const pairs = fields.name && layer.node.type === 'SYMBOL' && isSet(set) && parseVariantName(fields.name)
   if (!pairs) return fields
   const specs = variantSpecs(set!.rec.componentPropDefs ?? [], pairs)

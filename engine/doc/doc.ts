@@ -2,7 +2,6 @@ import { BlobPool, putIn, valueIn } from '../../src/shared/document/index.ts'
 import { IDENTITY, multiply, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { Doc as DocView } from '../kernel.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
 import { groupsIn, Meaning, meaningOf } from './groups.ts'
 import { isListed } from './kinds.ts'
@@ -32,7 +31,7 @@ export interface Changes {
  * between the changes of a message, since a merge may remove a frame first and give its children a new one
  * later.
  */
-export class Doc implements DocView {
+export class Doc {
   #sessions = new Map<number, Map<number, DocNode>>()
   /** Nodes that name a parent which doesn't exist (yet), by that parent's key. */
   #waiting = new Map<string, Set<DocNode>>()
@@ -60,7 +59,7 @@ export class Doc implements DocView {
    * Layers of flows that hang on the pointer: they lie where they were put, in front of their siblings, and the flow
    * keeps the places that they had.
    */
-  held: ReadonlySet<DocNode> | null = null
+  held: ReadonlySet<Layer> | null = null
   /** How far groups begin from where their records say, until a write stores it: there their first layer lies now. */
   readonly fits = new Map<DocNode, Vector>()
   /** Top layers of large pages in which all boxes are still those of the records. */
@@ -245,7 +244,7 @@ export class Doc implements DocView {
 
   /** Says that a layer must be drawn anew wherever it shows, though nothing in it changed. */
   refresh(layer: Layer) {
-    const node = layer.node as DocNode
+    const node = layer.node
     this.touch(node, 0)
     if (!this.recent.has(node)) this.recent.set(node, { before: {} })
   }

@@ -1,6 +1,6 @@
 import { type Box, boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { hooks } from '../hooks.ts'
-import type { Layer, Node } from '../layer.ts'
+import type { Layer } from '../layer.ts'
 import { type DocNode, MAX_DEPTH } from './node.ts'
 
 /** What a layer is by its place in the tree; `src/shared/document/kinds.ts` says what it is by itself. */
@@ -22,7 +22,7 @@ export function outermost<L extends Layer>(layers: readonly L[]): L[] {
 export const storedAround = (layer: Layer): DocNode =>
   layer.holder ? storedAround(layer.holder) : (layer as DocNode)
 
-export const pageOf = (layer: Layer): Node | null => storedAround(layer).page
+export const pageOf = (layer: Layer): DocNode | null => storedAround(layer).page
 
 /** The upright box of a layer on its page, strokes and effects left out. */
 export function layerBox(layer: Layer): Box {

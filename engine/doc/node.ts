@@ -1,7 +1,7 @@
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
 import { hooks } from '../hooks.ts'
-import type { Fields, GUID, Laid, Layer, Matrix, Node, NodeChange, NodeType, Vector } from '../layer.ts'
+import type { Fields, GUID, Laid, Layer, Matrix, NodeChange, NodeType, Vector } from '../layer.ts'
 import type { BoxFields } from './boxFields.ts'
 import type { Doc } from './doc.ts'
 import type { UnreadTree } from './unread.ts'
@@ -31,7 +31,7 @@ const endsInDigit = (name = '') => name.at(-1)! >= '0' && name.at(-1)! <= '9'
  * A stored node: its record, its place in the tree and its box after layout. In a document that was opened from
  * bytes, a record is decoded when it is first read, and children are made when somebody first asks for one.
  */
-export class DocNode implements Node, Laid {
+export class DocNode implements Layer, Laid {
   readonly holder = null
   /** Counts through all nodes that the document ever had. */
   readonly serial: number
@@ -170,7 +170,7 @@ export class DocNode implements Node, Laid {
   get id(): string {
     return this.key
   }
-  get node(): Node {
+  get node(): DocNode {
     return this
   }
   get type(): NodeType {

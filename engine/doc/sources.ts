@@ -1,11 +1,12 @@
 import type { GUID } from '../../src/shared/schema/index.ts'
-import type { Doc, Layer, Node } from '../kernel.ts'
+import type { Layer } from '../layer.ts'
+import type { Doc } from './doc.ts'
 import type { DocNode } from './node.ts'
 
 /** A layer that others show in their paints or strokes, as it was when they were drawn. */
 interface Source {
   readonly guid: GUID
-  readonly node: Node | null
+  readonly node: DocNode | null
   readonly look: number
   readonly users: Set<Layer>
 }
@@ -13,10 +14,10 @@ interface Source {
 const sources = new WeakMap<Doc, Map<string, Source>>()
 
 /** −1 for one that is gone. */
-const lookOf = (node: Node | null): number => (node?.page ? (node as DocNode).look : -1)
+const lookOf = (node: DocNode | null): number => (node?.page ? node.look : -1)
 
 /** The layer that a pattern repeats or a brush draws with; its user is drawn anew when it changes, comes or goes. */
-export function sourceOf(user: Layer, guid: GUID | undefined): Node | null {
+export function sourceOf(user: Layer, guid: GUID | undefined): DocNode | null {
   if (!guid) return null
   const { doc } = user.node
   const node = doc.node(guid)

@@ -3,7 +3,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { BoardGrid, BoxNumbers } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Vector } from '../layer.ts'
-import type { DocWrite } from '../steps/write.ts'
+import type { Write } from '../steps/write.ts'
 
 /** Posts dragged over a board's grids: the others make room, as in a flow. */
 export class BoardDrag {
@@ -12,14 +12,14 @@ export class BoardDrag {
 
   constructor(
     readonly it: EngineInstance,
-    readonly write: DocWrite,
+    readonly write: Write,
     readonly posts: readonly DocNode[],
   ) {
     this.#moving = new Set(posts.map((post) => post.key))
   }
 
   /** Null unless everything dragged is a post of the board. */
-  static of(it: EngineInstance, write: DocWrite, nodes: readonly DocNode[]): BoardDrag | null {
+  static of(it: EngineInstance, write: Write, nodes: readonly DocNode[]): BoardDrag | null {
     const posts = new Set(it.board.flatMap((grid) => grid.ids))
     return nodes.length && nodes.every((node) => posts.has(node.key)) ? new BoardDrag(it, write, nodes) : null
   }

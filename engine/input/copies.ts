@@ -1,7 +1,7 @@
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
-import type { DocWrite } from '../steps/write.ts'
+import type { Write } from '../steps/write.ts'
 
 /** Copies and what they were made from. */
 interface Copies {
@@ -15,7 +15,7 @@ interface Copies {
 export const lastCopies = new WeakMap<EngineInstance, Copies>()
 
 /** Copies of layers, together in front of them: neither in between nor, in a flow, one by one behind its original. */
-export function copyInFront(write: DocWrite, nodes: readonly DocNode[]): DocNode[] {
+export function copyInFront(write: Write, nodes: readonly DocNode[]): DocNode[] {
   const copies = new Map<DocNode, DocNode>()
   for (const parent of new Set(nodes.map((node) => node.parent!))) {
     const chosen = new Set(nodes.filter((node) => node.parent === parent))

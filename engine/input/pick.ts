@@ -4,9 +4,9 @@ import type { DocNode } from '../doc/node.ts'
 import { isFlow } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Instance, Node, Write } from '../kernel.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
+import type { Write } from '../steps/write.ts'
 
 /** How far around a line a press still counts, in CSS pixels. */
 const REACH = 2
@@ -75,11 +75,11 @@ export function placeAt(it: EngineInstance, at: Vector): DocNode {
  * In a row, a column or a grid a new layer takes its place by where it was put, and may take neighbours into itself.
  */
 export function standInFlow(
-  it: Instance,
+  it: EngineInstance,
   write: Write,
-  node: Node,
+  node: DocNode,
   at: Vector,
-  inside: readonly Node[] = [],
+  inside: readonly DocNode[] = [],
 ) {
   const parent = node.parent!
   const flows = isFlow(parent.get('stackMode'))

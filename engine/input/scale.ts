@@ -1,7 +1,7 @@
 import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import type { NodeChange } from '../layer.ts'
-import type { DocWrite } from '../steps/write.ts'
+import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
 
@@ -14,7 +14,7 @@ export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<Doc
 
 /** Places and sizes of a group's content follow its box; a frame's follow their constraints instead. */
 export function stretchContent(
-  write: DocWrite,
+  write: Write,
   group: DocNode,
   start: ReadonlyMap<DocNode, Rec>,
   sx: number,
@@ -43,7 +43,7 @@ export function stretchContent(
 }
 
 /** Everything in and of a layer by one factor: sizes, places, strokes, radii, type, effects, gaps. */
-export function scaleAll(write: DocWrite, top: DocNode, start: ReadonlyMap<DocNode, Rec>, factor: number) {
+export function scaleAll(write: Write, top: DocNode, start: ReadonlyMap<DocNode, Rec>, factor: number) {
   const visit = (node: DocNode, inside: boolean) => {
     const rec = start.get(node)
     if (!rec) return

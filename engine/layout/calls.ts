@@ -2,7 +2,6 @@ import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import { remember, scaleAll } from '../input/scale.ts'
-import type { EngineInstance } from '../instance.ts'
 import { setHighlight } from './spacingHandles.ts'
 
 /** Where a child of a resized post goes: scaled by a factor, or stretched to a size. */
@@ -16,8 +15,7 @@ interface AdaptStep {
 }
 
 export const layoutCalls = {
-  adaptFrame(instance, ref, size, steps) {
-    const it = instance as EngineInstance
+  adaptFrame(it, ref, size, steps) {
     const frame = it.doc.node(ref)
     if (!frame) return E_NOT_FOUND
     if (it.readOnly) return E_READONLY
@@ -41,5 +39,5 @@ export const layoutCalls = {
     })
     return OK
   },
-  setSpacingHighlight: (it, mask) => setHighlight(it as EngineInstance, mask),
+  setSpacingHighlight: (it, mask) => setHighlight(it, mask),
 } satisfies Hooks['calls']

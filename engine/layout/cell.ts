@@ -1,7 +1,8 @@
 import { boundsOf, IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
-import type { Doc } from '../kernel.ts'
-import type { Layer, Node } from '../layer.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Layer } from '../layer.ts'
 import { limited } from './flow.ts'
 import { type Inputs, inputsOf } from './inputs.ts'
 
@@ -43,7 +44,7 @@ export const instances: {
   /** An instance got its box: layers of its own that fill a slot take their places. */
   placed(layer: Layer): void
   /** These texts of components measure otherwise now, though no record changed. */
-  remeasure(doc: Doc, texts: Iterable<Node>): void
+  remeasure(doc: Doc, texts: Iterable<DocNode>): void
 } = { inside: () => null, placed() {}, remeasure() {} }
 
 /** A layer while its tree is laid out. Sides count in its own space, `y` in the parent's. */

@@ -5,7 +5,8 @@ import { FRAME_ROUND, wrap } from '../commands/structure.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Instance, NodeChange, Write } from '../kernel.ts'
+import type { NodeChange } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
 import { kindOf } from './cell.ts'
 import { selectTracks } from './gridTracks.ts'
 import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
@@ -39,12 +40,11 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
   write.set(frame, found.container)
 }
 
-function add(instance: Instance, args: Record<string, unknown>, refs: readonly string[]): string[] {
-  const it = instance as EngineInstance
+function add(it: EngineInstance, args: Record<string, unknown>, refs: readonly string[]): string[] {
   const nodes = needSome(it, refs)
   if (nodes.some((node) => node.type === 'SECTION')) it.refuse({ code: 'nothing-to-apply' })
   const asked = args.direction === 'VERTICAL' || args.direction === 'HORIZONTAL' ? args.direction : undefined
-  const write = it.steps.write as Write
+  const write = it.steps.write!
   const [only] = nodes
   if (nodes.length === 1 && isFrame(only) && !hasLayout(only)) {
     if (kindOf(only) === 'GROUP') write.set(only, { ...FRAME_ROUND, resizeToFit: undefined })
@@ -112,7 +112,7 @@ function* withLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
   }
 }
 
-const some = (_it: Instance, refs: readonly string[]) => refs.length > 0
+const some = (_it: EngineInstance, refs: readonly string[]) => refs.length > 0
 
 export const layoutCommands: Hooks['commands'] = {
   ADD_AUTO_LAYOUT: {
@@ -125,30 +125,27 @@ export const layoutCommands: Hooks['commands'] = {
     args: 'refs?',
     label: 'Remove auto layout',
     enabled: (it, refs) => refs.some((ref) => (it.doc.node(ref)?.get('stackMode') ?? 'NONE') !== 'NONE'),
-    run(instance, _args, refs) {
-      const it = instance as EngineInstance
+    run(it, _args, refs) {
       const frames = needSome(it, refs).filter(hasLayout)
       if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
-      for (const frame of frames) removeFrom(it.steps.write as Write, frame)
+      for (const frame of frames) removeFrom(it.steps.write!, frame)
     },
   },
   REMOVE_ALL_AUTO_LAYOUT: {
     args: 'refs?: with everything inside',
     label: 'Remove auto layout',
     enabled: some,
-    run(instance, _args, refs) {
-      const it = instance as EngineInstance
+    run(it, _args, refs) {
       const frames = [...withLayout(needSome(it, refs))]
       if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
-      for (const frame of frames) removeFrom(it.steps.write as Write, frame)
+      for (const frame of frames) removeFrom(it.steps.write!, frame)
     },
   },
   SUGGEST_AUTO_LAYOUT: {
     args: 'refs?: frames; rows and columns inside them get frames of their own',
     label: 'Suggest auto layout',
     enabled: some,
-    run(instance, _args, refs) {
-      const it = instance as EngineInstance
+    run(it, _args, refs) {
       const frames = needSome(it, refs).filter(
         (node) => isFrame(node) && !hasLayout(node) && node.nodes.length,
       )
@@ -161,8 +158,7 @@ export const layoutCommands: Hooks['commands'] = {
     args: '{version, refs?}',
     label: 'Update layout',
     enabled: some,
-    run(instance, { version }, refs) {
-      const it = instance as EngineInstance
+    run(it, { version }, refs) {
       const fields: Partial<NodeChange> = { stackLayoutVersion: Number(version) || 0 }
       for (const node of needSome(it, refs)) it.steps.write?.set(node, fields)
     },
@@ -170,7 +166,7 @@ export const layoutCommands: Hooks['commands'] = {
   SELECT_GRID_TRACKS: {
     args: '{frame, axis COLUMNS or ROWS, tracks [index]}: [] clears',
     run(it, args) {
-      selectTracks(it as EngineInstance, {
+      selectTracks(it, {
         frame: String(args.frame ?? it.selection[0] ?? ''),
         axis: args.axis === 'ROWS' ? 'ROWS' : 'COLUMNS',
         tracks: Array.isArray(args.tracks) ? args.tracks.map(Number) : [],

@@ -1,14 +1,16 @@
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
 import { OK } from '../engine.ts'
 import type { Notes } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Doc, Node, Write } from '../kernel.ts'
+import type { Write } from '../steps/write.ts'
 import { settingOf, textStarted } from '../text/texts.ts'
 
 /**
  * Texts written here while their font was still on its way: their boxes are those of a stand-in. Once the font is
  * there the right ones are stored, by the engine that wrote the text and no other.
  */
-const debts = new WeakMap<Doc, Set<Node>>()
+const debts = new WeakMap<Doc, Set<DocNode>>()
 
 export function noteDebts(doc: Doc, written: Notes) {
   if (!textStarted()) return
@@ -33,7 +35,7 @@ export function payDebts(it: EngineInstance) {
     return node.laid.size.x !== recorded.x || node.laid.size.y !== recorded.y
   })
   const { steps } = it
-  const store = (write: Write | null, nodes: readonly Node[]) => {
+  const store = (write: Write | null, nodes: readonly DocNode[]) => {
     for (const node of nodes) write?.set(node, { size: node.laid.size })
   }
   const newest = steps.history().at(-1)

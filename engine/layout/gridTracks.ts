@@ -16,7 +16,8 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { PointerType } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, ChromeLayer, ChromePen, PointerInput } from '../kernel.ts'
+import type { ChromeLayer, ChromePen, PointerInput } from '../kernel.ts'
+import type { Box } from '../layer.ts'
 import { HandleDrag } from './drag.ts'
 import { laidGrid } from './slots.ts'
 
@@ -174,7 +175,7 @@ export const trackPills: ChromeLayer = {
   name: 'grid tracks',
   order: 57,
   draw(pen) {
-    const it = pen.instance as EngineInstance
+    const it = pen.instance
     const frame = it.mode && !(it.mode instanceof TrackDrag) ? null : gridShown(it)
     const chosen = selectedTracks(it)
     if (!frame) return
@@ -191,14 +192,12 @@ export const trackPills: ChromeLayer = {
     }
     if (it.mode instanceof TrackDrag) it.mode.drawPlace(pen)
   },
-  hover(event, instance) {
-    const it = instance as EngineInstance
+  hover(event, it) {
     const frame = it.mode ? null : gridShown(it)
     const axis = frame && AXES.find((each) => edgeAt(pillsOf(it, frame, each), each, event) >= 0)
     return axis ? { kind: 'RESIZE', angle: axis === 'COLUMNS' ? 0 : 90 } : null
   },
-  press(event, instance) {
-    const it = instance as EngineInstance
+  press(event, it) {
     const frame = it.steps.open ? null : gridShown(it)
     if (!frame) return false
     for (const axis of AXES) {

@@ -1,5 +1,5 @@
 import type { NodeChange, StackAlign } from '../../src/shared/schema/index.ts'
-import type { Box } from '../kernel.ts'
+import type { Box } from '../layer.ts'
 
 /** A layer as far as the search for a layout looks at it, in its container's space. */
 export interface Item {

@@ -1,5 +1,4 @@
 import type { Hooks } from '../hooks.ts'
-import type { EngineInstance } from '../instance.ts'
 import { layoutCalls } from './calls.ts'
 import { layoutCommands } from './commands.ts'
 import { payDebts } from './debts.ts'
@@ -17,8 +16,7 @@ export function installLayout(hooks: Hooks) {
   hooks.stored = stored
   hooks.dropSlot = dropSlot
   hooks.resized = resized
-  hooks.fontsBound = (instance) => {
-    const it = instance as EngineInstance
+  hooks.fontsBound = (it) => {
     remeasureInstances(it.doc)
     payDebts(it)
   }

@@ -1,11 +1,10 @@
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { counts } from '../counts.ts'
-import type { Doc as DocRecords } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import { borrowMarks, type Marked, type Marks, returnMarks } from '../doc/marks.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import type { Doc } from '../kernel.ts'
-import type { Layer, Node, Vector } from '../layer.ts'
+import type { Layer, Vector } from '../layer.ts'
 import { Cell, instances, kindOf } from './cell.ts'
 import { inputsOf } from './inputs.ts'
 import { hugsContent } from './sides.ts'
@@ -39,13 +38,13 @@ function environmentOf(doc: Doc): Environment {
     place(layer, size, transform) {
       counts.laidLayers++
       if (layer.holder) return (layer as DerivedLayer).takeLaid({ size, transform })
-      const node = layer as Node
+      const node = layer as DocNode
       if (doc.held?.has(node)) transform = node.get('transform')
       if (size !== node.laid.size || transform !== node.laid.transform) doc.place(node, { size, transform })
       if (node.nodes.length && node.type === 'INSTANCE') instances.placed(node)
     },
     fit(group, x, y) {
-      const { fits } = doc as DocRecords
+      const { fits } = doc
       if (group.holder) return
       if (x || y) fits.set(group as DocNode, { x, y })
       else if (fits.size) fits.delete(group as DocNode)
@@ -104,7 +103,7 @@ export function layOutMarked(doc: Doc, marked: Marked) {
 }
 
 /** A shape on its own lies where its record says; most layers of a large page are that. */
-function isStill(node: Node): boolean {
+function isStill(node: DocNode): boolean {
   return (
     !node.nodes.length &&
     node.type !== 'TEXT' &&
@@ -156,7 +155,7 @@ function climb(from: DocNode, groups: number, tasks: Marks) {
   }
 }
 
-const isInFlow = (node: Node) => node.get('visible') && node.get('stackPositioning') !== 'ABSOLUTE'
+const isInFlow = (node: DocNode) => node.get('visible') && node.get('stackPositioning') !== 'ABSOLUTE'
 
 function isCovered(node: DocNode, tasks: Marks): boolean {
   for (let up = node.parent; up; up = up.parent) if (tasks.has(up)) return true

@@ -3,7 +3,7 @@ import { isInFlow, type SizingNode, sizingChanges, sizingOf } from '../../src/sh
 import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { DropSlot } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, Layer, Vector } from '../kernel.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
 import { Cell, kindOf } from './cell.ts'
 import { GridCells, storedTracks } from './gridCells.ts'
 import { dryRun } from './run.ts'

@@ -1,6 +1,6 @@
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
-import type { Box, Layer } from '../kernel.ts'
+import type { Box, Layer } from '../layer.ts'
 import { Cell } from './cell.ts'
 import { justifyOf, shareOf } from './sides.ts'
 import { laidGrid, standsInFlow } from './slots.ts'

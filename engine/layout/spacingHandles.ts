@@ -4,7 +4,8 @@ import { drawHatch, type HatchedBox } from '../chrome/hatch.ts'
 import type { CanvasPen } from '../chrome/pen.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { ChromeLayer, ChromePen, Layer, PointerInput, Vector } from '../kernel.ts'
+import type { ChromeLayer, ChromePen, PointerInput } from '../kernel.ts'
+import type { Layer, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { kindOf } from './cell.ts'
 import { type Area, areasOf } from './spacing.ts'
@@ -53,7 +54,7 @@ export const spacingHandles: ChromeLayer = {
   name: 'spacing',
   order: 55,
   draw(pen) {
-    const it = pen.instance as EngineInstance
+    const it = pen.instance
     const mask = highlights.get(it) ?? 0
     if (mask) {
       hatch(pen, it.shownLayers, mask)
@@ -71,16 +72,14 @@ export const spacingHandles: ChromeLayer = {
       drawBar(pen, found.frame, found.area, middleOf(found.area))
     }
   },
-  hover(event, instance) {
-    const it = instance as EngineInstance
+  hover(event, it) {
     const found = areaAt(it, event)
     const key = found ? `${found.area.kind} ${found.area.box.x} ${found.area.box.y}` : ''
     if (key !== (pointed.get(it) ?? '')) it.redraw()
     pointed.set(it, key)
     return found?.onBar ? spacingCursor(it, found.frame, found.area) : null
   },
-  press(event, instance) {
-    const it = instance as EngineInstance
+  press(event, it) {
     const found = areaAt(it, event)
     if (found?.onBar) it.setMode(new SpacingDrag(it, found.frame, found.area, event))
     return found?.onBar ?? false
@@ -93,7 +92,7 @@ const middleOf = ({ box }: Area): Vector => ({ x: box.x + box.width / 2, y: box.
 
 /** Only what is on screen: a list has a thousand gaps, and each of them hundreds of lines. */
 function hatch(pen: ChromePen, frames: readonly Layer[], mask: number) {
-  const it = pen.instance as EngineInstance
+  const it = pen.instance
   const { zoom } = it.camera
   const { x, y, width, height } = it.seen
   const view = { ...it.toPage(x, y), width: width / zoom, height: height / zoom }
@@ -115,7 +114,7 @@ function hatch(pen: ChromePen, frames: readonly Layer[], mask: number) {
 }
 
 function drawBar(pen: ChromePen, frame: Layer, { along }: Area, middle: Vector) {
-  const it = pen.instance as EngineInstance
+  const it = pen.instance
   const half = BAR.length / 2 / it.camera.zoom
   const [a, b] = [-half, half].map((by) => {
     const { x, y } = apply(

@@ -1,11 +1,11 @@
 import type { DocNode } from '../doc/node.ts'
-import type { DocWrite } from '../steps/write.ts'
+import type { Write } from '../steps/write.ts'
 import type { GridCells } from './gridCells.ts'
 import { anchorsAt, laidGrid, standsInFlow } from './slots.ts'
 
 /** Arrow keys in a flow: its layers change places with the neighbours that people see there. */
 export function stepInFlow(
-  write: DocWrite,
+  write: Write,
   container: DocNode,
   nodes: readonly DocNode[],
   dx: number,
@@ -32,7 +32,7 @@ const holds = (grid: GridCells, column: number, columns: number, row: number, ro
   column >= 0 && row >= 0 && column + columns <= grid.columns.length && row + rows <= grid.rows.length
 
 /** Several go along together and stop at the end. */
-function stepInOrder(write: DocWrite, container: DocNode, nodes: readonly DocNode[], by: number) {
+function stepInOrder(write: Write, container: DocNode, nodes: readonly DocNode[], by: number) {
   if (!by) return
   const flow = container.nodes.filter(standsInFlow)
   const moving = flow.filter((node) => nodes.includes(node))

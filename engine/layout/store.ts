@@ -1,10 +1,10 @@
 import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
-import type { Doc as DocRecords } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import { borrowMarks, returnMarks } from '../doc/marks.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Notes } from '../hooks.ts'
-import type { Doc, Write } from '../kernel.ts'
-import type { Layer, Node, NodeChange, Vector } from '../layer.ts'
+import type { Layer, NodeChange, Vector } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
 import { TEXT_LAYOUT_FIELDS } from '../text/spec.ts'
 import { kindOf } from './cell.ts'
 import { noteDebts } from './debts.ts'
@@ -18,17 +18,17 @@ import { noteRetyped } from './texts.ts'
  * While a step is open, writing the size alone only moves the edges: the children go on being measured from
  * the size they were recorded in, until a fold writes where they stand now.
  */
-const spaces = new WeakMap<object, Map<Node, Vector>>()
+const spaces = new WeakMap<object, Map<DocNode, Vector>>()
 
-const openSpaces = (doc: Doc): Map<Node, Vector> | undefined => {
-  const { trace } = doc as DocRecords
+const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
+  const { trace } = doc
   return trace ? spaces.get(trace) : undefined
 }
 
 /** The size that the recorded boxes of a container's children belong to. */
 export function spaceOf(doc: Doc, container: Layer): Vector {
   return (
-    openSpaces(doc)?.get(container as Node) ??
+    openSpaces(doc)?.get(container as DocNode) ??
     (container as Partial<DerivedLayer>).space ??
     container.get('size')
   )
@@ -39,14 +39,14 @@ const TYPED = [...TEXT_LAYOUT_FIELDS, 'textAutoResize', 'styleIdForText', 'size'
 /** Runs before a write: `fields` null means that the list of children changes. */
 export function beforeWrite(
   write: Write,
-  node: Node,
+  node: DocNode,
   fields: Partial<NodeChange> | null,
   keepChildren: boolean,
 ) {
-  const doc = write.doc as DocRecords
+  const doc = write.doc
   if (!doc.trace) return
   // what a write moves and stores goes by where layers lie
-  doc.layOutOwed(node as DocNode)
+  doc.layOutOwed(node)
   if (!fields) {
     fold(doc, node)
     return
@@ -72,7 +72,7 @@ const isConstraint = (fields: Partial<NodeChange>) =>
   'horizontalConstraint' in fields || 'verticalConstraint' in fields || 'stackPositioning' in fields
 
 /** Writes where the children of a resized container stand into their records, and its size into its own. */
-function fold(doc: DocRecords, container: Node) {
+function fold(doc: Doc, container: DocNode) {
   const open = spaces.get(doc.trace as object)
   const size = container.get('size')
   const isOpen = open?.has(container)
@@ -86,7 +86,7 @@ function fold(doc: DocRecords, container: Node) {
     if (was.x === now.x && was.y === now.y && sameMatrix(child.get('transform'), transform)) continue
     // Its own children were recorded in its old size
     if (child.nodes.length && kindOf(child) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
-      const map = open ?? new Map<Node, Vector>()
+      const map = open ?? new Map<DocNode, Vector>()
       if (!open) spaces.set(doc.trace as object, map)
       if (!map.has(child)) map.set(child, was)
     }
@@ -99,11 +99,11 @@ function fold(doc: DocRecords, container: Node) {
 }
 
 /** Its children, and all that lies in groups among them. */
-const followers = (container: Node): Node[] =>
+const followers = (container: DocNode): DocNode[] =>
   container.nodes.flatMap((child) => (kindOf(child) === 'GROUP' ? [child, ...followers(child)] : child))
 
 /** Whether any child keeps to the container's edges instead of standing in a flow or making up a group. */
-function followsEdges(container: Node): boolean {
+function followsEdges(container: DocNode): boolean {
   const kind = kindOf(container)
   if (kind === 'BOX') return container.type !== 'SECTION'
   return kind !== 'GROUP' && container.nodes.some((child) => child.get('stackPositioning') === 'ABSOLUTE')
@@ -115,25 +115,24 @@ const round = ({ x, y }: Vector): Vector => ({ x: Math.fround(x), y: Math.fround
  * Which layout results go into the records with a write: those of the containers it touched, and on from there
  * whatever they resized or moved. What follows from a variable, a style or a main alone is shown, not stored.
  */
-export function stored(doc: Doc, written: Notes): Iterable<Node> {
+export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
   noteDebts(doc, written)
   const found = borrowMarks()
   const seen = borrowMarks()
-  const following = new Set<Node>()
+  const following = new Set<DocNode>()
   const queue: DocNode[] = []
   const open = (container: DocNode | null) => {
     if (container && container.type !== 'CANVAS' && container.type !== 'DOCUMENT' && seen.add(container))
       queue.push(container)
   }
-  written.forEach(({ removed }, each) => {
-    const node = each as DocNode
+  written.forEach(({ removed }, node) => {
     if (removed || !node.page) return
     open(node)
     open(node.parent)
   })
-  for (const container of written.lists) if (container.page) open(container as DocNode)
+  for (const container of written.lists) if (container.page) open(container)
   for (let container = queue.pop(); container; container = queue.pop()) {
-    if (inputsOf(container).stackMode === 'GRID') storeRows(doc as DocRecords, container)
+    if (inputsOf(container).stackMode === 'GRID') storeRows(doc, container)
     const laidAnew = differs(container)
     if (laidAnew) found.add(container)
     // a group alone in another stays at that one's corner, and it is the outer one that moves

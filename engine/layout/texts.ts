@@ -1,5 +1,6 @@
 import type { Doc } from '../doc/doc.ts'
-import type { Layer, Node } from '../layer.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Layer } from '../layer.ts'
 import { Fit, fitOf } from '../text/letters.ts'
 import type { Setting } from '../text/setting.ts'
 import { isComposed, settingOf, textStarted } from '../text/texts.ts'
@@ -7,18 +8,18 @@ import { instances } from './cell.ts'
 import type { Environment } from './solve.ts'
 
 /** By open write, the texts whose words, type or size it wrote. */
-const retyped = new WeakMap<object, Set<Node>>()
+const retyped = new WeakMap<object, Set<DocNode>>()
 
-export function noteRetyped(node: Node) {
-  const { trace } = node.doc as Doc
-  if (trace) retyped.set(trace, (retyped.get(trace) ?? new Set<Node>()).add(node))
+export function noteRetyped(node: DocNode) {
+  const { trace } = node.doc
+  if (trace) retyped.set(trace, (retyped.get(trace) ?? new Set<DocNode>()).add(node))
 }
 
 /** By document, the texts of components that an instance measured without their fonts. */
-const guessed = new WeakMap<object, Set<Node>>()
+const guessed = new WeakMap<object, Set<DocNode>>()
 
-const noteGuessed = (node: Node) =>
-  guessed.set(node.doc, (guessed.get(node.doc) ?? new Set<Node>()).add(node))
+const noteGuessed = (node: DocNode) =>
+  guessed.set(node.doc, (guessed.get(node.doc) ?? new Set<DocNode>()).add(node))
 
 /** Pages are laid out again when a font comes, but instances keep what they measured until they are told. */
 export function remeasureInstances(doc: Doc) {
@@ -52,6 +53,6 @@ export const measureText: Environment['text'] = (layer, width) => {
  */
 function outgrowsRecord(layer: Layer, setting: Setting): boolean {
   if (layer.holder) return setting.stamp !== settingOf(layer.node).stamp
-  const { trace } = layer.node.doc as Doc
+  const { trace } = layer.node.doc
   return isComposed(layer) || (!!trace && !!retyped.get(trace)?.has(layer.node))
 }

@@ -1,5 +1,6 @@
 import type { ColorSpace, EmbindEnumEntity, BlendMode as NativeMode } from 'canvaskit-wasm'
-import type { Layer, Node } from '../layer.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 
 const MODES: Record<string, string> = {
@@ -29,7 +30,7 @@ export function nativeBlend(mode: string | undefined): NativeMode {
 }
 
 /** Colour numbers of a document are meant in its own profile. */
-export function isP3(node: Node): boolean {
+export function isP3(node: DocNode): boolean {
   return node.doc.root?.get('documentColorProfile') === 'DISPLAY_P3'
 }
 

@@ -1,8 +1,8 @@
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import { imageMap } from '../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import type { Box, Instance } from '../kernel.ts'
-import type { Layer } from '../layer.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer } from '../layer.ts'
 import { isFailed, onPicture, pictureHash, pictureOf, picturesSize, SMALL, shrink } from './pictures.ts'
 
 /** One picture in one engine. */
@@ -29,9 +29,9 @@ interface Demand {
   settled: number
 }
 
-const demands = new WeakMap<Instance, Demand>()
+const demands = new WeakMap<EngineInstance, Demand>()
 /** Engines that show pictures; weak, since nobody tells when one goes. */
-const watching = new Set<WeakRef<Instance>>()
+const watching = new Set<WeakRef<EngineInstance>>()
 /** While a thumbnail is drawn: the pictures in it, and their longer sides in its units. */
 let noted: Map<Use, number> | null = null
 
@@ -42,7 +42,7 @@ const BUDGET = 512 * 2 ** 20
 /** An export asks again and again while it waits; after so long without a word it was given up. */
 const RESERVED_MS = 15_000
 
-function demandOf(instance: Instance): Demand {
+function demandOf(instance: EngineInstance): Demand {
   let found = demands.get(instance)
   if (!found) {
     demands.set(instance, (found = { uses: new Map(), view: null, settled: -1 }))
@@ -59,7 +59,7 @@ function hasSmallCopy({ hash, paint }: Use): boolean {
   return small !== '' && small !== hash
 }
 
-function findUse(instance: Instance, hash: string, paint: Paint): Use {
+function findUse(instance: EngineInstance, hash: string, paint: Paint): Use {
   const { uses } = demandOf(instance)
   let use = uses.get(hash)
   if (!use) {
@@ -79,7 +79,13 @@ export function shownSide(layer: Layer, paint: Paint, hash: string): number {
 }
 
 /** Remembers that a layer shows a picture, and how large. */
-export function noteShown(instance: Instance, layer: Layer, paint: Paint, hash: string, side: number): void {
+export function noteShown(
+  instance: EngineInstance,
+  layer: Layer,
+  paint: Paint,
+  hash: string,
+  side: number,
+): void {
   const use = findUse(instance, hash, paint)
   const known = use.layers.get(layer)
   if (!known || side > known.side) demandOf(instance).settled = -1
@@ -88,7 +94,7 @@ export function noteShown(instance: Instance, layer: Layer, paint: Paint, hash: 
   noted?.set(use, Math.max(side, noted.get(use) ?? 0))
 }
 
-function ask(instance: Instance, use: Use, maxDevicePx: number): void {
+function ask(instance: EngineInstance, use: Use, maxDevicePx: number): void {
   use.waiting = true
   use.asked = maxDevicePx
   if (maxDevicePx <= SMALL && hasSmallCopy(use)) use.smallComing = true
@@ -112,7 +118,7 @@ function isWanting(use: Use, drawn: number, tolerance = TOLERANCE): boolean {
 }
 
 /** Asks for what a view of the canvas lacks. Once a frame: nearly always there is nothing to do. */
-export function followDemand(instance: Instance, scale: number, box: Box): void {
+export function followDemand(instance: EngineInstance, scale: number, box: Box): void {
   const demand = demandOf(instance)
   demand.view = { box, scale }
   if (demand.settled >= scale) return
@@ -129,7 +135,7 @@ export function followDemand(instance: Instance, scale: number, box: Box): void 
 }
 
 /** The device pixels at which the canvas shows a picture now; 0 when it is out of sight. */
-function drawnSide(instance: Instance, use: Use): number {
+function drawnSide(instance: EngineInstance, use: Use): number {
   const { view } = demandOf(instance)
   if (!view) return 0
   let most = 0
@@ -147,7 +153,7 @@ function drawnSide(instance: Instance, use: Use): number {
 }
 
 /** Draws a thumbnail with the pictures at hand and asks for those that it lacks at `scale`. */
-export function askingForPictures<T>(instance: Instance, scale: number, draw: () => T): T {
+export function askingForPictures<T>(instance: EngineInstance, scale: number, draw: () => T): T {
   const sides = new Map<Use, number>()
   noted = sides
   try {
@@ -163,7 +169,7 @@ export function askingForPictures<T>(instance: Instance, scale: number, draw: ()
 
 /** Asks for what an export at `scale` needs; answers how many pictures it has to wait for. */
 export function pendingPictures(
-  instance: Instance,
+  instance: EngineInstance,
   paints: Iterable<readonly [Layer, Paint]>,
   scale: number,
 ): number {
@@ -187,7 +193,7 @@ export function pendingPictures(
 }
 
 /** Makes pictures as small as they are needed, those that came first before the others, until all fit. */
-function keepWithinBudget(instances: readonly Instance[], newest: string): void {
+function keepWithinBudget(instances: readonly EngineInstance[], newest: string): void {
   let over = picturesSize() - BUDGET
   if (over <= 0) return
   const now = performance.now()
@@ -215,7 +221,7 @@ function keepWithinBudget(instances: readonly Instance[], newest: string): void 
 
 /** Draws the layers of a picture anew when it comes, gets better or fails. */
 onPicture((hash, came) => {
-  const instances: Instance[] = []
+  const instances: EngineInstance[] = []
   for (const ref of watching) {
     const instance = ref.deref()
     if (instance) instances.push(instance)

@@ -1,13 +1,12 @@
-import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Look } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Instance, Layer } from '../kernel.ts'
+import type { Layer } from '../layer.ts'
 
 /** Milliseconds between two pictures of a shader that moves. */
 const STEP = 33
 
-const shown = new WeakMap<Instance, Set<Layer>>()
+const shown = new WeakMap<EngineInstance, Set<Layer>>()
 
 /** Seconds that shaders see: running on the canvas, standing at 0 in all that leaves the engine. */
 export const shaderTime = (look: Look): number => (look.leaves ? 0 : performance.now() / 1000)
@@ -16,7 +15,7 @@ const NO_POINTER = [-1, -1] as const
 
 /** The pointer in a layer's own space while it is over it on the canvas; without one shaders take the middle. */
 export function pointerIn(look: Look, layer: Layer): readonly [x: number, y: number] {
-  const it = look.instance as EngineInstance
+  const it = look.instance
   const last = look.leaves || layer.shared ? null : it.input?.last
   if (!last) return NO_POINTER
   const { x, y } = it.toLayer(layer, last.x, last.y)
@@ -35,12 +34,12 @@ export function noteMoving(look: Look, layer: Layer): void {
  * When the layers of the last frame that move want to be drawn again; null while none do or the window has no
  * focus. Only their pictures get old: nobody is told of a change.
  */
-export function nextMove(instance: Instance): number | null {
+export function nextMove(instance: EngineInstance): number | null {
   const layers = shown.get(instance)
   if (!layers?.size || typeof document === 'undefined' || !document.hasFocus()) return null
-  const doc = instance.doc as Doc
+  const doc = instance.doc
   for (const layer of layers) {
-    const node = layer.node as DocNode
+    const node = layer.node
     for (let up: DocNode | null = node; up; up = up.parent) {
       up.rev++
       up.look++

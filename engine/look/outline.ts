@@ -9,6 +9,7 @@ import {
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import { movedBox, rrectOf } from '../geom/box.ts'
 import { chainPath, regionPaths, sharpCorners, strokeChains } from '../geom/chains.ts'
 import { combined, united } from '../geom/ops.ts'
@@ -21,7 +22,7 @@ import {
   polygonPath,
   roundedPath,
 } from '../geom/shapes.ts'
-import type { Layer, Node } from '../layer.ts'
+import type { Layer } from '../layer.ts'
 import { clipsChildren } from './bounds.ts'
 import { kit, kitLoaded } from './kit.ts'
 import { lineInk } from './stroke.ts'
@@ -206,7 +207,7 @@ function makeOutline(layer: Layer, before: Outline | undefined): Outline {
 }
 
 /** What a copy of the document says about the shape of joined areas: others would need this very library for it. */
-export function joinedShape(node: Node): Partial<NodeChange> | null {
+export function joinedShape(node: DocNode): Partial<NodeChange> | null {
   if (node.type !== 'BOOLEAN_OPERATION' || !kitLoaded()) return null
   const { fill } = outline(node)
   const commandsBlob = node.doc.addBlob(encodePath(fill))

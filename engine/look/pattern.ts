@@ -1,8 +1,8 @@
 import type { Shader } from 'canvaskit-wasm'
 import type { Paint } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import { sourceOf } from '../doc/sources.ts'
 import type { Look } from '../hooks.ts'
-import type { Node } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
 import { nativeMatrix } from './paints.ts'
@@ -10,7 +10,7 @@ import { wholeLook } from './whole.ts'
 
 /** Layers whose pattern is being recorded: a pattern inside a pattern may go this deep. */
 const DEPTH = 4
-const open: Node[] = []
+const open: DocNode[] = []
 
 /**
  * Another layer's picture, repeated; null when that layer is gone, or while it is being recorded itself. So whatever

@@ -1,6 +1,7 @@
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
 import { E_INVALID, E_MEMORY, E_UNSUPPORTED, type ExportResult } from '../engine.ts'
-import type { Instance, Layer } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
 import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
@@ -15,7 +16,7 @@ import { drawPageContent, pageGround } from './thumbnails.ts'
 
 type Settings = Partial<ExportSettings>
 
-const layersOf = (instance: Instance, refs: readonly string[]): Layer[] =>
+const layersOf = (instance: EngineInstance, refs: readonly string[]): Layer[] =>
   refs.length === 0
     ? (instance.page?.children.filter((l) => l.get('visible')) ?? [])
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
@@ -39,7 +40,7 @@ function waitsForFont(layer: Layer): boolean {
 
 /** Draws or writes layers in one of the still formats. */
 export function exportNodes(
-  instance: Instance,
+  instance: EngineInstance,
   refs: readonly string[],
   settings: Settings,
   options: { allowPending?: boolean; motionTimeUs?: number } = {},
@@ -94,7 +95,7 @@ export function exportNodes(
 }
 
 /** Sizes in pixels and the pictures needed, before anything is drawn. */
-export function exportInfo(instance: Instance, refs: readonly string[], settings: Settings) {
+export function exportInfo(instance: EngineInstance, refs: readonly string[], settings: Settings) {
   instance.settle()
   setKit(instance.kit)
   const perLayer = settings.imageType === 'PDF' && refs.length > 1
@@ -111,7 +112,7 @@ export function exportInfo(instance: Instance, refs: readonly string[], settings
 }
 
 /** The layers of a page that have export settings, in painting order. */
-export function exportList(instance: Instance, page?: string): Record<string, unknown>[] {
+export function exportList(instance: EngineInstance, page?: string): Record<string, unknown>[] {
   instance.settle()
   const root = page ? instance.doc.node(page) : instance.page
   const list: Record<string, unknown>[] = []

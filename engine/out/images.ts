@@ -1,5 +1,5 @@
 import type { EnginePixels } from '../engine.ts'
-import type { Instance } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
 import { imageFor } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
 import { pictureOf } from '../look/pictures.ts'
@@ -9,19 +9,19 @@ export type ExportImage =
   | { kind: 'file'; width: number; height: number; data: Uint8Array }
   | { kind: 'jpeg'; width: number; height: number; data: Uint8Array; alpha: Uint8Array | null }
 
-const given = new WeakMap<Instance, Map<string, ExportImage>>()
+const given = new WeakMap<EngineInstance, Map<string, ExportImage>>()
 
-export function giveExportImage(instance: Instance, hash: string, image: ExportImage): void {
+export function giveExportImage(instance: EngineInstance, hash: string, image: ExportImage): void {
   let own = given.get(instance)
   if (!own) given.set(instance, (own = new Map()))
   own.set(hash.toLowerCase(), image)
 }
 
-export const clearExportImages = (instance: Instance): void => {
+export const clearExportImages = (instance: EngineInstance): void => {
   given.delete(instance)
 }
 
-export const exportImageOf = (instance: Instance, hash: string): ExportImage | undefined =>
+export const exportImageOf = (instance: EngineInstance, hash: string): ExportImage | undefined =>
   given.get(instance)?.get(hash)
 
 export function pngOf(pixels: EnginePixels, p3 = false): Uint8Array {
@@ -45,7 +45,7 @@ export function pngOf(pixels: EnginePixels, p3 = false): Uint8Array {
 
 /** The file to embed for a picture: the one handed in, else the copy that the canvas holds. */
 export function embeddedFile(
-  instance: Instance,
+  instance: EngineInstance,
   hash: string,
 ): { width: number; height: number; data: Uint8Array } | null {
   const image = exportImageOf(instance, hash)

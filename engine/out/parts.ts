@@ -1,7 +1,8 @@
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { EnginePixels } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
 import { ink } from '../look/ink.ts'
 import { Scratch } from '../look/kit.ts'
@@ -20,7 +21,7 @@ function sizeAt(box: Box, density: number): { width: number; height: number } {
 
 /** A layer (or only its shadows) as pixels, over a box in its own space. */
 export function partPixels(
-  instance: Instance,
+  instance: EngineInstance,
   layer: Layer,
   box: Box,
   density: number,
@@ -37,7 +38,7 @@ export function partPixels(
 
 /** One of a layer's paints by itself, unblended, over any box of the layer's space. */
 export function paintPixels(
-  instance: Instance,
+  instance: EngineInstance,
   layer: Layer,
   paint: Paint,
   box: Box,
@@ -57,7 +58,7 @@ export function paintPixels(
 
 /** What a background effect makes of all that lies under its layer, over a box of the roots' space. */
 export function groundUnder(
-  instance: Instance,
+  instance: EngineInstance,
   roots: readonly { layer: Layer; matrix: Matrix }[],
   layer: Layer,
   box: Box,

@@ -6,7 +6,8 @@ import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import type { EnginePixels } from '../engine.ts'
 import { dashLengths } from '../geom/measure.ts'
 import { lineArea } from '../geom/ops.ts'
-import type { Instance, Layer, Matrix } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, Matrix } from '../layer.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { kit } from '../look/kit.ts'
 import { pictureHash } from '../look/pictures.ts'
@@ -20,7 +21,7 @@ import { type Area, type Group, type Raster, type Sink, Visitor } from './visito
 
 /** One page for each target, 1 unit = 1 point. */
 export function pdfFile(
-  instance: Instance,
+  instance: EngineInstance,
   targets: readonly Target[],
   settings: Partial<ExportSettings>,
 ): Uint8Array {
@@ -68,7 +69,7 @@ class PdfWriter implements Sink {
   private out: string[] = []
 
   constructor(
-    private readonly instance: Instance,
+    private readonly instance: EngineInstance,
     private readonly pdf: PdfDocument,
     private readonly fonts: PdfFonts,
     private readonly space: number,

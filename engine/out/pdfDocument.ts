@@ -1,5 +1,5 @@
 import { zlibSync } from 'fflate'
-import type { Matrix } from '../kernel.ts'
+import type { Matrix } from '../layer.ts'
 
 export const num = (v: number): string => {
   const text = (Math.round(v * 10_000) / 10_000 || 0).toFixed(4)

@@ -1,6 +1,6 @@
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import type { Layer, Matrix } from '../kernel.ts'
+import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
 import { textLayoutOf, textStarted } from '../text/texts.ts'

@@ -1,7 +1,8 @@
 import type { Canvas, MallocObj, Surface } from 'canvaskit-wasm'
 import type { EnginePixels, ViewOptions } from '../engine.ts'
 import { hooks, type Look } from '../hooks.ts'
-import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
 import { dropCopies } from '../look/copies.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { nativeMatrix } from '../look/paints.ts'
@@ -17,7 +18,7 @@ const MARGIN = 128
 const PLAIN: Required<ViewOptions> = {} as Required<ViewOptions>
 
 /** What painters see while a picture is made: no view options, images in memory. */
-export function pictureLook(instance: Instance, scale: number, child?: Look['child']): Look {
+export function pictureLook(instance: EngineInstance, scale: number, child?: Look['child']): Look {
   setKit(instance.kit)
   const look: Look = {
     kit: instance.kit,

@@ -3,7 +3,7 @@ import { type PathData, transformPath } from '../../src/shared/look/path.ts'
 import { movedBox, roundBoxPath } from '../geom/box.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import { ellipsePath } from '../geom/shapes.ts'
-import type { Box, Layer } from '../kernel.ts'
+import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 

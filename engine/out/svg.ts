@@ -6,7 +6,8 @@ import { bytesToBase64 } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { dashLengths } from '../geom/measure.ts'
 import type { LineStyle } from '../geom/ops.ts'
-import type { Instance, Layer, Matrix } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, Matrix } from '../layer.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { drawnBounds, effectReach } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'
@@ -19,7 +20,11 @@ import type { Target } from './target.ts'
 import { type Area, type Group, holdsLayers, type Raster, type Sink, Visitor } from './visitor.ts'
 
 /** A finished SVG file: real shapes, gradients and text; pictures only where the format knows nothing better. */
-export function svgFile(instance: Instance, target: Target, settings: Partial<ExportSettings>): Uint8Array {
+export function svgFile(
+  instance: EngineInstance,
+  target: Target,
+  settings: Partial<ExportSettings>,
+): Uint8Array {
   const { box, scale } = target
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
@@ -62,7 +67,7 @@ class SvgWriter implements Sink {
   private lastBlur: (Written & { d: string; radius: string }) | null = null
 
   constructor(
-    private readonly instance: Instance,
+    private readonly instance: EngineInstance,
     settings: Partial<ExportSettings>,
   ) {
     this.cutsStrokes = settings.svgForceStrokeMasks === true

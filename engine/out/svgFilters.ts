@@ -1,5 +1,5 @@
 import type { Effect } from '../../src/shared/schema/index.ts'
-import type { Layer, Matrix } from '../kernel.ts'
+import type { Layer, Matrix } from '../layer.ts'
 import { sigma } from '../look/effects.ts'
 import { outline } from '../look/outline.ts'
 import { isOpaque } from '../look/paints.ts'

@@ -1,5 +1,5 @@
 import { pathText } from '../../src/shared/look/path.ts'
-import type { Matrix } from '../kernel.ts'
+import type { Matrix } from '../layer.ts'
 import { blends } from '../look/blend.ts'
 import type { Area } from './visitor.ts'
 

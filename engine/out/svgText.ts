@@ -1,7 +1,7 @@
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { cssWeight } from '../../src/shared/look/css.ts'
 import { EMPTY_PATH } from '../../src/shared/look/path.ts'
-import type { Layer, Matrix } from '../kernel.ts'
+import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
 import { textLayoutOf, textStarted } from '../text/texts.ts'

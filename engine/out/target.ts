@@ -1,6 +1,7 @@
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
-import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'
 import { inkBox, unionOf } from './inkBox.ts'
@@ -42,7 +43,7 @@ export function scaleOf(settings: Partial<ExportSettings>, box: Box): number {
 
 /** The layers behind references; without any, the shown page with its visible layers. */
 export function targetOf(
-  instance: Instance,
+  instance: EngineInstance,
   refs: readonly string[],
   settings: Partial<ExportSettings>,
 ): Target | null {

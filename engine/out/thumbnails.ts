@@ -1,7 +1,9 @@
 import type { Canvas } from 'canvaskit-wasm'
+import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels } from '../engine.ts'
 import type { Look } from '../hooks.ts'
-import type { Box, Instance, Layer, Node } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer } from '../layer.ts'
 import { colorSpaceOf, isP3 } from '../look/blend.ts'
 import { askingForPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
@@ -21,13 +23,13 @@ export function pageGround(page: Layer): Ground {
   return { ...color, a: shown ? (page.get('backgroundOpacity') ?? 1) * color.a : 0 }
 }
 
-const pageNode = (instance: Instance, ref: string | undefined): Node | null => {
+const pageNode = (instance: EngineInstance, ref: string | undefined): DocNode | null => {
   if (!ref) return instance.page
   const node = instance.doc.node(ref)
   return node?.type === 'CANVAS' ? node : null
 }
 
-function prepare(instance: Instance): void {
+function prepare(instance: EngineInstance): void {
   admitPictures()
   instance.settle()
   setKit(instance.kit)
@@ -36,7 +38,7 @@ function prepare(instance: Instance): void {
 let plain: PlainBoxes | null = null
 
 /** Thumbnails show details of less than a pixel as the canvas does from far. */
-function smallLook(instance: Instance, root: Layer, scale: number): Look {
+function smallLook(instance: EngineInstance, root: Layer, scale: number): Look {
   const boxes = (plain ??= new PlainBoxes(instance.kit))
   boxes.space = colorSpaceOf(root)
   const look = pictureLook(instance, scale, (canvas, layer) => {
@@ -47,13 +49,13 @@ function smallLook(instance: Instance, root: Layer, scale: number): Look {
 }
 
 /** A page's visible layers on its colour. */
-export function drawPageContent(canvas: Canvas, instance: Instance, page: Layer, scale: number): void {
+export function drawPageContent(canvas: Canvas, instance: EngineInstance, page: Layer, scale: number): void {
   paintMasked(canvas, page.children, pictureLook(instance, scale))
 }
 
 /** The whole page in a square of `maxSize`; null when it holds nothing. */
 export function pageThumbnail(
-  instance: Instance,
+  instance: EngineInstance,
   ref: string | undefined,
   maxSize: number,
 ): EnginePixels | null {
@@ -69,7 +71,7 @@ export function pageThumbnail(
   return box && fitted(instance, page, box, size / Math.max(box.width, box.height))
 }
 
-const fitted = (instance: Instance, page: Node, box: Box, scale: number): EnginePixels | null =>
+const fitted = (instance: EngineInstance, page: DocNode, box: Box, scale: number): EnginePixels | null =>
   region(
     instance,
     page,
@@ -80,7 +82,7 @@ const fitted = (instance: Instance, page: Node, box: Box, scale: number): Engine
   )
 
 export function regionPixels(
-  instance: Instance,
+  instance: EngineInstance,
   options: { page?: string; x: number; y: number; w: number; h: number; width: number; height: number },
 ): EnginePixels | null {
   prepare(instance)
@@ -94,8 +96,8 @@ export function regionPixels(
 }
 
 function region(
-  instance: Instance,
-  page: Node,
+  instance: EngineInstance,
+  page: DocNode,
   box: Box,
   width: number,
   height: number,
@@ -109,11 +111,11 @@ function region(
 }
 
 const KEPT_BYTES = 16 * 1024 * 1024
-const kept = new WeakMap<Instance, Map<string, { rev: number; pixels: EnginePixels }>>()
-const keptBytes = new WeakMap<Instance, number>()
+const kept = new WeakMap<EngineInstance, Map<string, { rev: number; pixels: EnginePixels }>>()
+const keptBytes = new WeakMap<EngineInstance, number>()
 
 /** A layer on transparent ground, its longer side `maxSize`, small ones enlarged at most four times. */
-export function layerThumbnail(instance: Instance, ref: string, maxSize: number): EnginePixels | null {
+export function layerThumbnail(instance: EngineInstance, ref: string, maxSize: number): EnginePixels | null {
   prepare(instance)
   const layer = instance.doc.layer(ref)
   if (!layer || layer.get('type') === 'DOCUMENT') return null

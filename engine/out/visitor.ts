@@ -4,7 +4,8 @@ import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import type { EnginePixels } from '../engine.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
-import type { Box, Instance, Layer, Matrix } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
 import { clipsChildren, drawnBounds } from '../look/bounds.ts'
@@ -93,7 +94,7 @@ export class Visitor {
   private readonly roots: Target['layers']
 
   constructor(
-    private readonly instance: Instance,
+    private readonly instance: EngineInstance,
     private readonly sink: Sink,
     private readonly target: Target,
   ) {

@@ -1,6 +1,5 @@
 import { exactMatrix, exactSize, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
-import type { DocNode } from '../doc/node.ts'
 import type { Trace } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import type { Matrix } from '../layer.ts'
@@ -22,8 +21,7 @@ const isElsewhere = (a: Matrix, b: Matrix) =>
 
 /** Copies what layout changed, starting from what the step wrote, into the records, and notes that it was layout. */
 export function storeLayout(doc: Doc, trace: Trace) {
-  for (const each of hooks.stored(doc, trace)) {
-    const node = each as DocNode
+  for (const node of hooks.stored(doc, trace)) {
     const { size, transform, rec } = node
     const old = node.boxed?.of === rec ? node.boxed : rec
     const { size: was, transform: m } = old

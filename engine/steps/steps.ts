@@ -10,7 +10,7 @@ import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
 import { PlainChange } from './plain.ts'
 import { mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
-import { DocWrite } from './write.ts'
+import { Write } from './write.ts'
 
 /** One entry of a history. */
 export interface Step {
@@ -50,7 +50,7 @@ type OpenKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system'
 
 interface Open {
   kind: OpenKind
-  write: DocWrite
+  write: Write
   trace: Trace
   actor: number
   /** Whose undo takes the step. */
@@ -80,7 +80,7 @@ export class Steps {
   get open(): OpenKind | null {
     return this.#open?.kind ?? null
   }
-  get write(): DocWrite | null {
+  get write(): Write | null {
     return this.#open?.write ?? null
   }
   get actor(): number {
@@ -93,11 +93,11 @@ export class Steps {
     kind: OpenKind,
     label: string,
     { actor = 0, history = 0, joins = null as Step | null, run = false } = {},
-  ): DocWrite {
+  ): Write {
     const { doc } = this.host
     // gestures and commands go by where the layers lie
     this.host.layOutSelection()
-    const write = new DocWrite(doc, label)
+    const write = new Write(doc, label)
     doc.latest.write = write
     const trace = new Trace(false, this.#usual)
     doc.note(trace)
@@ -107,7 +107,7 @@ export class Steps {
   }
 
   /** Runs `fn` inside what is open, or as a write of its own. What it throws takes back what it wrote. */
-  run<T>(label: string, fn: (write: DocWrite) => T, kind: OpenKind = 'call'): T {
+  run<T>(label: string, fn: (write: Write) => T, kind: OpenKind = 'call'): T {
     if (this.#open) return this.#inside(this.#open.write, fn)
     const write = this.begin(kind, label)
     let result: T
@@ -121,7 +121,7 @@ export class Steps {
     return result
   }
 
-  #inside<T>(write: DocWrite, fn: (write: DocWrite) => T): T {
+  #inside<T>(write: Write, fn: (write: Write) => T): T {
     const { doc, pageKey, selection } = this.host
     const outer = doc.replaced
     const replaced = outer ?? new Replaced()

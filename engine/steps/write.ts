@@ -5,12 +5,11 @@ import type { DocNode } from '../doc/node.ts'
 import { checkedFields, mapCopied } from '../doc/walk.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { Write } from '../kernel.ts'
-import type { GUID, Layer, Node, NodeChange } from '../layer.ts'
+import type { GUID, Layer, NodeChange } from '../layer.ts'
 import { placeKeys } from './keys.ts'
 
 /** Changes records on behalf of an open step. The notes that undo needs are the document's. */
-export class DocWrite implements Write {
+export class Write {
   constructor(
     readonly doc: Doc,
     public label: string,
@@ -33,8 +32,8 @@ export class DocWrite implements Write {
   }
 
   /** A place is meant as people see it, from where a group begins now. */
-  set(node: Node, fields: Partial<NodeChange>, keepChildren = false) {
-    const fit = fields.transform && this.doc.fits.size && this.doc.fits.get(node.parent as DocNode)
+  set(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
+    const fit = fields.transform && this.doc.fits.size && this.doc.fits.get(node.parent!)
     this.setRecord(
       node,
       fit ? { ...fields, transform: moved(fields.transform!, fit.x, fit.y) } : fields,
@@ -43,19 +42,19 @@ export class DocWrite implements Write {
   }
 
   /** For places that go by the record, as those of a whole group that is stretched from what it was. */
-  setRecord(node: Node, fields: Partial<NodeChange>, keepChildren = false) {
+  setRecord(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
     hooks.beforeWrite(this, node, fields, keepChildren)
-    this.doc.assign(node as DocNode, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+    this.doc.assign(node, checkedFields(fields as Record<string, unknown>) as Partial<NodeChange>)
   }
 
   setShown(layer: Layer, fields: Partial<NodeChange>, { keepChildren = false } = {}): Status {
-    this.doc.layOutOwed(layer.node as DocNode)
+    this.doc.layOutOwed(layer.node)
     return hooks.writeShown(this, layer, fields, keepChildren)
   }
 
-  create(parent: Node, fields: Partial<NodeChange>, index = Number.POSITIVE_INFINITY): DocNode {
+  create(parent: DocNode, fields: Partial<NodeChange>, index = Number.POSITIVE_INFINITY): DocNode {
     hooks.beforeWrite(this, parent, null, false)
-    const [position] = placeKeys(this.doc, (parent as DocNode).nodes, index, 1)
+    const [position] = placeKeys(this.doc, parent.nodes, index, 1)
     return this.doc.put({
       ...(checkedFields(fields as Record<string, unknown>) as NodeChange),
       guid: fields.guid ?? this.doc.newGuid(),
@@ -63,45 +62,44 @@ export class DocWrite implements Write {
     })
   }
 
-  remove(node: Node) {
+  remove(node: DocNode) {
     if (hooks.remove(this, node)) return
     if (node.parent) hooks.beforeWrite(this, node.parent, null, false)
     const drop = (gone: DocNode) => {
       for (const child of [...gone.nodes, ...gone.motion]) drop(child)
       this.doc.drop(gone)
     }
-    drop(node as DocNode)
+    drop(node)
   }
 
-  move(node: Node, parent: Node, index: number, options?: { keepLocal?: boolean }) {
+  move(node: DocNode, parent: DocNode, index: number, options?: { keepLocal?: boolean }) {
     this.moveAll([node], parent, index, options)
   }
 
   /** Puts layers beside each other in this order; `index` counts the parent's other children. */
-  moveAll(nodes: readonly Node[], parent: Node, index: number, { keepLocal = false } = {}) {
-    const moving = new Set(nodes as readonly DocNode[])
-    const target = parent as DocNode
-    const around = chain(target)
+  moveAll(nodes: readonly DocNode[], parent: DocNode, index: number, { keepLocal = false } = {}) {
+    const moving = new Set(nodes)
+    const around = chain(parent)
     for (const node of moving) {
       // a circle of parents would take both out of the document
       if (around.includes(node)) throw new Error(`${node.key} can't go into itself`)
       this.doc.layOutOwed(node)
-      if (node.parent && node.parent !== target) hooks.beforeWrite(this, node.parent, null, false)
+      if (node.parent && node.parent !== parent) hooks.beforeWrite(this, node.parent, null, false)
     }
-    const at = Math.max(0, Math.min(index, target.nodes.length - moving.size))
+    const at = Math.max(0, Math.min(index, parent.nodes.length - moving.size))
     let next = at
-    if ([...moving].every((node) => node === target.nodes[next++])) return
-    hooks.beforeWrite(this, target, null, false)
-    const siblings = target.nodes.filter((other) => !moving.has(other))
+    if ([...moving].every((node) => node === parent.nodes[next++])) return
+    hooks.beforeWrite(this, parent, null, false)
+    const siblings = parent.nodes.filter((other) => !moving.has(other))
     const positions = placeKeys(this.doc, siblings, index, moving.size)
     next = 0
     for (const node of moving) {
-      const parentIndex = { guid: target.guid, position: positions[next++]! }
+      const parentIndex = { guid: parent.guid, position: positions[next++]! }
       const fields: Partial<NodeChange> = { parentIndex }
-      if (!keepLocal && node.parent !== target && node.rec.type !== 'CANVAS') {
+      if (!keepLocal && node.parent !== parent && node.rec.type !== 'CANVAS') {
         const place = this.doc.pageMatrix(node)
-        const space = target.type === 'CANVAS' ? null : this.doc.pageMatrix(target)
-        const fit = this.doc.fits.get(target)
+        const space = parent.type === 'CANVAS' ? null : this.doc.pageMatrix(parent)
+        const fit = this.doc.fits.get(parent)
         const own = space ? multiply(invert(space), place) : place
         fields.transform = fit ? moved(own, fit.x, fit.y) : own
       }
@@ -109,12 +107,12 @@ export class DocWrite implements Write {
     }
   }
 
-  copy(nodes: readonly Node[], parent: Node, index = Number.POSITIVE_INFINITY): DocNode[] {
+  copy(nodes: readonly DocNode[], parent: DocNode, index = Number.POSITIVE_INFINITY): DocNode[] {
     hooks.beforeWrite(this, parent, null, false)
     const guids = new Map<string, GUID>()
     const instances = new Map<string, GUID>()
     const sources = new Map<DocNode, Partial<NodeChange> | null>()
-    const collect = (node: DocNode, home: Node) => {
+    const collect = (node: DocNode, home: DocNode) => {
       const other = hooks.copyAs(node, home)
       sources.set(node, other)
       if (other) {
@@ -125,9 +123,9 @@ export class DocWrite implements Write {
       for (const child of node.nodes) collect(child, node)
       for (const child of node.motion) collect(child, node)
     }
-    for (const node of nodes) collect(node as DocNode, parent)
-    const keys = placeKeys(this.doc, (parent as DocNode).nodes, index, nodes.length)
-    const tops = new Map(nodes.map((node, i) => [node as DocNode, keys[i]!]))
+    for (const node of nodes) collect(node, parent)
+    const keys = placeKeys(this.doc, parent.nodes, index, nodes.length)
+    const tops = new Map(nodes.map((node, i) => [node, keys[i]!]))
     const made = new Map<DocNode, DocNode>()
     this.doc.batch(() => {
       for (const [source, other] of sources) {
@@ -141,7 +139,7 @@ export class DocWrite implements Write {
       }
     })
     hooks.copied(this, new Map([...made].map(([source, copy]) => [copy, source.rec])))
-    return nodes.map((node) => made.get(node as DocNode)!)
+    return nodes.map((node) => made.get(node)!)
   }
 }
 

@@ -2,18 +2,19 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import { MODEL, type NodeChange, toEngineValue } from '../../src/shared/schema/index.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, type FontInfo, OK, type TextLayoutInfo } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
-import type { Instance, Layer } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { pairKey } from './fonts.ts'
 import { isText, textLayoutOf, textStarted, texts } from './texts.ts'
 import { RUN_FIELDS, runValue, styleTargetOf } from './write.ts'
 
-const textOf = (it: Instance, ref: string): Layer | null => {
+const textOf = (it: EngineInstance, ref: string): Layer | null => {
   const layer = it.doc.layer(ref)
   return layer && isText(layer) ? layer : null
 }
 
-const editOf = (it: Instance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
+const editOf = (it: EngineInstance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
 
 export const textCalls = {
   documentFonts(it) {

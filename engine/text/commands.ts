@@ -1,6 +1,6 @@
 import type { FontName, NodeChange } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
-import type { Node } from '../kernel.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { pairKey } from './fonts.ts'
 import { isText } from './texts.ts'
@@ -23,7 +23,7 @@ export const textCommands: Hooks['commands'] = {
         return to ? { family: to.family, style: to.style, postscript: '' } : null
       }
       const among = args.refs as string[] | undefined
-      const nodes: Iterable<Node> = among
+      const nodes: Iterable<DocNode> = among
         ? among.flatMap((ref) => [...below(it.doc.node(ref))])
         : [...it.doc.all()]
       it.write('Replace fonts', (write) => {
@@ -67,7 +67,7 @@ function replacedIn(
   return { ...(font && { fontName: font }), ...(inRuns && { textData: { ...textData, styleOverrideTable } }) }
 }
 
-function* below(node: Node | null): Iterable<Node> {
+function* below(node: DocNode | null): Iterable<DocNode> {
   if (!node) return
   yield node
   for (const child of node.nodes) yield* below(child)

@@ -12,7 +12,7 @@ import { textsInside } from '../components/texts.ts'
 import { counts } from '../counts.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Layer, Node } from '../layer.ts'
+import type { Layer } from '../layer.ts'
 import { isBundled } from './fonts.ts'
 import { Fit, findLetters, fitOf, keepLetters } from './letters.ts'
 import { isPlain, PICTURE } from './scripts.ts'
@@ -25,11 +25,11 @@ import type { Face, FaceInstance, GlyphRun, TextLayout, TextLine } from './types
  * The letters that a copy of the document carries for a text, or for the texts that an instance shows otherwise than
  * its component: where their fonts are missing they are drawn from those. Null: the record's own go on as they came.
  */
-export function derivedTexts(node: Node): Partial<NodeChange> | null {
+export function derivedTexts(node: DocNode): Partial<NodeChange> | null {
   if (!textStarted() || texts().fonts.onlyBuiltIn) return null
   if (isText(node)) return { derivedTextData: lettersFor(node) ?? undefined }
   const entries: NodeChange[] = []
-  for (const { layer, path } of textsInside(node as DocNode)) {
+  for (const { layer, path } of textsInside(node)) {
     const derivedTextData = lettersFor(layer)
     if (derivedTextData && derivedTextData.source !== lettersFor(layer.node)?.source)
       entries.push({ guidPath: { guids: path() }, derivedTextData })
@@ -50,7 +50,7 @@ function lettersFor(layer: Layer): DerivedTextData | null {
   const { characters } = setting.spec
   const isEverywhere = (run: GlyphRun) => run.instance.face.builtIn || pictureAt(run, 0, characters)
   if (!layout.runs.length || (builtIn && layout.runs.every(isEverywhere))) return null
-  const letters = outlined(layout, setting.spec, layer.node.doc as Doc)
+  const letters = outlined(layout, setting.spec, layer.node.doc)
   letters.source = sourceOf(setting.stamp, size)
   keepLetters(layer, letters)
   counts.outlinedTexts++

@@ -1,5 +1,4 @@
 import type { Hooks } from '../hooks.ts'
-import type { EngineInstance } from '../instance.ts'
 import { textCalls } from './calls.ts'
 import { textCommands } from './commands.ts'
 import { derivedTexts } from './derived.ts'
@@ -18,9 +17,8 @@ export function installText(hooks: Hooks) {
   const { edit, writeShown, derived } = hooks
   hooks.writeShown = (write, layer, fields, keepChildren) =>
     writeShown(write, layer, isText(layer) ? textFields(write.doc, layer, fields) : fields, keepChildren)
-  hooks.edit = (it, layer, at) =>
-    canEdit(it as EngineInstance, layer) ? new TextEdit(it as EngineInstance, layer, at) : edit(it, layer, at)
+  hooks.edit = (it, layer, at) => (canEdit(it, layer) ? new TextEdit(it, layer, at) : edit(it, layer, at))
   hooks.derived = (node) => (LETTERED.has(node.type) ? derivedTexts(node) : derived(node))
-  hooks.tools.TEXT = (it) => new TextTool(it as EngineInstance)
-  hooks.tools.TEXT_PATH = (it) => new TextPathTool(it as EngineInstance)
+  hooks.tools.TEXT = (it) => new TextTool(it)
+  hooks.tools.TEXT_PATH = (it) => new TextPathTool(it)
 }

@@ -39,7 +39,7 @@ class Shelf {
 const shelves = new WeakMap<object, Shelf>()
 
 function shelfOf(layer: Layer): Shelf {
-  const doc = layer.node.doc as Doc
+  const doc = layer.node.doc
   let shelf = shelves.get(doc.blobs)
   if (!shelf) shelves.set(doc.blobs, (shelf = new Shelf(doc)))
   return shelf

@@ -1,8 +1,8 @@
 import { apply, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Instance, Node } from '../kernel.ts'
 import { outline } from '../look/outline.ts'
 import { fittedFields, networkOfPath } from '../vector/network.ts'
 import { editableNetwork } from '../vector/styles.ts'
@@ -19,8 +19,13 @@ const SOURCES = new Set([
 ])
 
 /** Puts a text on the outline of a shape, in its place or in front of it. */
-export function createTextPath(it: Instance, source: Node, tValue: number, replace: boolean): Node {
-  const parent = source.parent as Node
+export function createTextPath(
+  it: EngineInstance,
+  source: DocNode,
+  tValue: number,
+  replace: boolean,
+): DocNode {
+  const parent = source.parent!
   const path = outline(source)
   const net = editableNetwork(source) ?? networkOfPath(path.line, false)
   const scaled = { ...net, regions: [] }
@@ -36,7 +41,7 @@ export function createTextPath(it: Instance, source: Node, tValue: number, repla
     textData: { characters: 'Text' },
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     fontSize: 16,
-    fillPaints: newFillAt(it as EngineInstance, apply(it.doc.pageMatrix(source), 0, 0), source),
+    fillPaints: newFillAt(it, apply(it.doc.pageMatrix(source), 0, 0), source),
     textPathStart: { tValue, forward: true },
     ...fittedFields(it.doc, scaled, multiply(source.laid.transform, stretch)),
   }
@@ -48,7 +53,7 @@ export function createTextPath(it: Instance, source: Node, tValue: number, repla
   })
 }
 
-const pathOf = (it: Instance, ref: unknown): Node | null => {
+const pathOf = (it: EngineInstance, ref: unknown): DocNode | null => {
   const node = typeof ref === 'string' ? it.doc.node(ref) : null
   return node?.type === 'TEXT_PATH' ? node : null
 }
@@ -63,10 +68,10 @@ export const textPathCommands: Hooks['commands'] = {
       if (!source || !SOURCES.has(source.type) || !source.parent) it.refuse({ code: 'needs-path' })
       const tValue =
         Math.max(0, Number(args.segment ?? 0)) + Math.min(1, Math.max(0, Number(args.position ?? 0)))
-      const node = createTextPath(it, source as Node, tValue, args.replace === true)
+      const node = createTextPath(it, source!, tValue, args.replace === true)
       it.select([node.key])
       // a person goes on by typing over the first words
-      const { input, steps } = it as EngineInstance
+      const { input, steps } = it
       if (!steps.actor) input?.edit(node, null)
       return [node.key]
     },
@@ -78,7 +83,7 @@ export const textPathCommands: Hooks['commands'] = {
       const node = pathOf(it, ref ?? refs[0])
       if (!node) it.refuse({ code: 'nothing-to-apply' })
       const start = { ...node?.get('textPathStart'), tValue: Math.max(0, Number(position) || 0) }
-      it.write('Text start', (write) => write.set(node as Node, { textPathStart: start }))
+      it.write('Text start', (write) => write.set(node!, { textPathStart: start }))
     },
   },
   FLIP_TEXT_PATH: {
@@ -100,4 +105,4 @@ export const textPathCommands: Hooks['commands'] = {
   },
 }
 
-export const takesText = (node: Node) => SOURCES.has(node.type)
+export const takesText = (node: DocNode) => SOURCES.has(node.type)

@@ -1,6 +1,6 @@
 import { decodePath, EMPTY_PATH, type PathData } from '../../src/shared/look/path.ts'
 import type { Baseline, DerivedTextData, Glyph } from '../../src/shared/schema/index.ts'
-import type { Doc } from '../kernel.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { ShapeCache } from './items.ts'
 import { familiesFor } from './scripts.ts'
 import type { TextSpec } from './spec.ts'

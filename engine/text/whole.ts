@@ -1,5 +1,6 @@
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import type { Doc, Node } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 
 /** Texts that are being edited: what is cut short otherwise shows all of its words, past its box. */
@@ -35,6 +36,6 @@ export class ShownWhole {
     text.redraw?.()
     let top = text
     while (top.holder) top = top.holder
-    this.doc.touch(top as Node, FieldGroup.TEXT)
+    this.doc.touch(top as DocNode, FieldGroup.TEXT)
   }
 }

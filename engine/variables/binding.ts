@@ -177,18 +177,17 @@ export const bindingCommands: Record<string, Command> = {
   BIND_VARIABLE: {
     label: 'Apply variable',
     args: '{refs?, target, variable}: a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"',
-    run: (it, args, refs) => run(it as EngineInstance, args, refs, args.variable ?? ''),
+    run: (it, args, refs) => run(it, args, refs, args.variable ?? ''),
   },
   DETACH_VARIABLE: {
     label: 'Detach variable',
     args: '{refs?, target}',
-    run: (it, args, refs) => run(it as EngineInstance, args, refs, null),
+    run: (it, args, refs) => run(it, args, refs, null),
   },
   SET_VARIABLE_MODE: {
     label: 'Apply variable mode',
     args: '{refs? or page, collection, mode}: "" clears the choice',
-    run(instance, args, refs) {
-      const it = instance as EngineInstance
+    run(it, args, refs) {
       const shelf = shelfOf(it.doc)
       const lineage = shelf.lineage(String(args.collection))
       if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })

@@ -1,9 +1,9 @@
 import type { VariableSetMode } from '../../src/shared/schema/index.ts'
 import { orderedModes } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Doc } from '../kernel.ts'
 import { isLive } from './lists.ts'
 import { shelfOf } from './shelf.ts'
 

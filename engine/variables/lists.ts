@@ -1,8 +1,8 @@
 import { INTERNAL_CANVAS_GUID, keysBetween, type NodeChange } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_READONLY } from '../engine.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
-import type { Doc } from '../kernel.ts'
 import { type Collection, type Shelf, shelfOf } from './shelf.ts'
 
 /** What commands on variables and styles share: finding them, their order, and room for new ones. */
@@ -12,8 +12,7 @@ export const isLive = ({ rec }: DocNode) => !rec.isSoftDeleted
 /** Where variables, styles and library copies live. Documents from elsewhere may lack it. */
 export function internalCanvas(doc: Doc): DocNode | null {
   return (
-    (doc.internal as DocNode | null) ??
-    ((doc.root as DocNode | null)?.nodes.find(({ rec }) => rec.type === 'CANVAS' && rec.internalOnly) || null)
+    doc.internal ?? (doc.root?.nodes.find(({ rec }) => rec.type === 'CANVAS' && rec.internalOnly) || null)
   )
 }
 

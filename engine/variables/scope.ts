@@ -7,8 +7,8 @@ import {
   type VariableValue,
   valueIn,
 } from '../../src/shared/variables/values.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Doc } from '../kernel.ts'
 import { type Collection, type Shelf, shelfOf } from './shelf.ts'
 
 /** A mode and the collection it is seen through: the variables' own, or one that extends it. */

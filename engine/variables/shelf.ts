@@ -13,10 +13,9 @@ import {
   type VariableRecord,
 } from '../../src/shared/variables/records.ts'
 import { idText, type Lookup, MAX_EXTENSIONS } from '../../src/shared/variables/values.ts'
-import type { Doc as DocRecords } from '../doc/doc.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import type { Doc } from '../kernel.ts'
 import { assetRefs, touchesRefs } from './refs.ts'
 import { Users } from './users.ts'
 
@@ -52,8 +51,8 @@ export class Shelf implements Lookup<Variable, Collection> {
   readonly choosing = new Set<DocNode>()
 
   constructor(readonly doc: Doc) {
-    for (const node of (doc as DocRecords).loadedWith(Trait.SHELVED)) this.#shelve(node)
-    this.#unsearched = (doc as DocRecords).loadedWith(Trait.REFERS)
+    for (const node of doc.loadedWith(Trait.SHELVED)) this.#shelve(node)
+    this.#unsearched = doc.loadedWith(Trait.REFERS)
   }
 
   /** Goes on looking for references until the time is up; answers whether all are known. */
@@ -91,7 +90,7 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   variable(id: string): Variable | undefined {
     if (!this.#variables.has(id)) {
-      const rec = (this.doc.node(id) as DocNode | null)?.rec
+      const rec = this.doc.node(id)?.rec
       this.#variables.set(id, rec?.type === 'VARIABLE' ? readVariable(rec) : undefined)
     }
     return this.#variables.get(id)
@@ -99,7 +98,7 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   collection(id: string, depth = 0): Collection | undefined {
     if (!this.#collections.has(id)) {
-      const node = this.doc.node(id) as DocNode | null
+      const node = this.doc.node(id)
       const collection = node?.rec.type === 'VARIABLE_SET' ? readCollection(node.rec) : undefined
       if (collection?.parent && depth < MAX_EXTENSIONS) {
         collection.parentCollection = this.collection(collection.parent, depth + 1)
@@ -130,13 +129,13 @@ export class Shelf implements Lookup<Variable, Collection> {
   }
 
   style(id: string | GUID): DocNode | null {
-    const node = this.doc.node(id) as DocNode | null
+    const node = this.doc.node(id)
     return node && isStyleNode(node.rec) ? node : null
   }
 
   /** The layers that go by a key, in an order that doesn't depend on when they came. */
   keyed(key: string): DocNode[] {
-    const first = this.doc.node(key) as DocNode | null
+    const first = this.doc.node(key)
     const others = [...(this.#keyed.get(key) ?? [])].sort((a, b) => compareGuids(a.guid, b.guid))
     return first && !first.rec.layerKey ? [first, ...others] : others
   }

@@ -1,7 +1,7 @@
 import { idText } from '../../src/shared/variables/values.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Doc } from '../kernel.ts'
 import { shelfOf } from './shelf.ts'
 
 /** The variable that a node gives an extension's values; null for other nodes. */
@@ -22,7 +22,7 @@ export function usedAmong(doc: Doc, variables: readonly DocNode[]): Set<DocNode>
       for (const user of shelf.users(variable.key)) {
         // an extension's values are part of the variable they stand for
         const own = overriddenBy(user)
-        const holder = own ? (doc.node(own) as DocNode | null) : user
+        const holder = own ? doc.node(own) : user
         if (!holder || holder === variable || (going.has(holder) && !used.has(holder))) continue
         used.add(variable)
         more = true

@@ -4,9 +4,10 @@ import { removeEmptied } from '../commands/structure.ts'
 import { outermost } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
-import type { Instance, Matrix, Node, Write } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Matrix } from '../layer.ts'
 import { outline } from '../look/outline.ts'
-import type { DocWrite } from '../steps/write.ts'
+import type { Write } from '../steps/write.ts'
 import { lookOf, placeOf, targetsOf } from './targets.ts'
 
 const NAMES: Record<BooleanOperation, string> = {
@@ -17,26 +18,25 @@ const NAMES: Record<BooleanOperation, string> = {
 }
 
 /** The matrix from a node's parent to the page. */
-export const parentMatrix = (it: Instance, node: Node): Matrix =>
+export const parentMatrix = (it: EngineInstance, node: DocNode): Matrix =>
   node.parent && node.parent.type !== 'CANVAS' ? it.doc.pageMatrix(node.parent) : IDENTITY
 
-export const parentsOf = (nodes: readonly Node[]): Set<Node> =>
+export const parentsOf = (nodes: readonly DocNode[]): Set<DocNode> =>
   new Set(nodes.flatMap((node) => node.parent ?? []))
 
 /** Removes the groups whose last layers went somewhere else. */
-export const dropEmptied = (write: Write, left: ReadonlySet<Node>): void =>
-  removeEmptied(write as DocWrite, left as ReadonlySet<DocNode>)
+export const dropEmptied = (write: Write, left: ReadonlySet<DocNode>): void => removeEmptied(write, left)
 
 /** Wraps layers in a new node at the front one's place; they keep their places on the page. */
 export function wrapped(
-  it: Instance,
+  it: EngineInstance,
   write: Write,
-  chosen: readonly Node[],
+  chosen: readonly DocNode[],
   fields: Parameters<Write['create']>[1],
-  at: Node = outermost(chosen).at(-1)!,
-): Node {
+  at: DocNode = outermost(chosen).at(-1)!,
+): DocNode {
   const nodes = outermost(chosen)
-  const parent = at.parent as Node
+  const parent = at.parent!
   const space = invert(parentMatrix(it, at))
   let [x, y] = [Infinity, Infinity]
   for (const node of nodes) {

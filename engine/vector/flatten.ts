@@ -8,9 +8,11 @@ import {
   STROKE_LINE_FIELDS,
 } from '../../src/shared/schema/index.ts'
 import { outermost } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
-import type { Instance, Layer, Matrix, Node, Vector, Write } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer, Matrix, Vector } from '../layer.ts'
 import { clipsChildren } from '../look/bounds.ts'
 import { kit, setKit } from '../look/kit.ts'
 import { isGroup, networkOf, outline } from '../look/outline.ts'
@@ -18,6 +20,7 @@ import { isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { hasStroke, inkArea, lineInk, sideWeights } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
+import type { Write } from '../steps/write.ts'
 import { dropEmptied, parentMatrix, parentsOf } from './booleans.ts'
 import { fromUnit, inOtherBox } from './inOtherBox.ts'
 import { fittedFields, joinedNetworks, networkBox, networkOfPath, transformedNetwork } from './network.ts'
@@ -124,8 +127,8 @@ const STROKE = [
 ] as const
 
 /** All layers share one stroke, so that the flat path can keep it as a stroke. */
-function commonStroke(nodes: readonly Node[]): boolean {
-  const simple = (n: Node) =>
+function commonStroke(nodes: readonly DocNode[]): boolean {
+  const simple = (n: DocNode) =>
     (n.children.length === 0 || n.type === 'BOOLEAN_OPERATION') &&
     n.type !== 'TEXT' &&
     !sideWeights(n) &&
@@ -135,18 +138,18 @@ function commonStroke(nodes: readonly Node[]): boolean {
 }
 
 /** Whether a layer can turn into a vector itself, with all that isn't its shape. */
-const isPlain = (node: Node): boolean =>
+const isPlain = (node: DocNode): boolean =>
   node.type === 'BOOLEAN_OPERATION' ||
   (node.nodes.length === 0 && node.type !== 'INSTANCE' && node.type !== 'SYMBOL')
 
-function becomeVector(write: Write, node: Node, fields: Partial<NodeChange>): string {
+function becomeVector(write: Write, node: DocNode, fields: Partial<NodeChange>): string {
   write.set(node, { ...SHAPE_ONLY, ...fields, type: 'VECTOR' })
   for (const operand of [...node.nodes]) write.remove(operand)
   return node.key
 }
 
 /** Shadows turn with their layer: those that fall the same way once `m` is part of its path. Null for no change. */
-function turnedEffects(node: Node, m: Matrix): Effect[] | null {
+function turnedEffects(node: DocNode, m: Matrix): Effect[] | null {
   const effects = node.get('effects')
   const upright = Math.abs(m.m00 - 1) + Math.abs(m.m01) + Math.abs(m.m10) + Math.abs(m.m11 - 1) < 1e-6
   if (upright || !effects.some(({ offset }) => offset)) return null
@@ -163,15 +166,15 @@ interface FlatPiece {
   /** What its areas are filled with; none without areas. */
   filling?: Filling
   /** Whose points these are, with their own looks. */
-  points?: Node
+  points?: DocNode
 }
 
-function flatten(it: Instance, nodes: readonly Node[]): string[] {
+function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const top = nodes[nodes.length - 1]
-  const parent = top.parent as Node
+  const parent = top.parent!
   const space = invert(parentMatrix(it, top))
   const keepStroke = commonStroke(nodes)
-  const fillingOf = (node: Node): Filling => ({
+  const fillingOf = (node: DocNode): Filling => ({
     paints: node.get('fillPaints'),
     size: node.laid.size,
     m: multiply(space, it.doc.pageMatrix(node)),
@@ -231,7 +234,7 @@ function flatten(it: Instance, nodes: readonly Node[]): string[] {
   }
 }
 
-function outlineStroke(it: Instance, nodes: readonly Node[]): string[] {
+function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const stroked = nodes.filter((n) => hasStroke(n) && lineInk(n).verbs.length > 0)
   if (stroked.length === 0) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Outline stroke', (write) => {
@@ -251,7 +254,7 @@ function outlineStroke(it: Instance, nodes: readonly Node[]): string[] {
       const keeps = holds || node.get('fillPaints').some(isShown)
       if (!keeps && isPlain(node)) return becomeVector(write, node, { ...NO_LINE, ...look })
       const vector = write.create(
-        node.parent as Node,
+        node.parent!,
         {
           ...look,
           opacity: node.get('opacity'),
@@ -274,10 +277,10 @@ function outlineStroke(it: Instance, nodes: readonly Node[]): string[] {
 
 /** Of a large selection the first speak for all. */
 const MOST_ASKED = 2000
-const isStroked = (node: Node | null) => node !== null && hasStroke(node)
+const isStroked = (node: DocNode | null) => node !== null && hasStroke(node)
 
 export function installFlatten(hooks: Hooks): void {
-  const some = (_it: Instance, refs: readonly string[]) => refs.length > 0
+  const some = (_it: EngineInstance, refs: readonly string[]) => refs.length > 0
   Object.assign(hooks.commands, {
     FLATTEN: {
       args: '{refs?}',

@@ -2,7 +2,8 @@ import { fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.
 import { gradientMap, isGradient } from '../../src/shared/look/gradient.ts'
 import { cropped, isCroppable } from '../../src/shared/look/imageMap.ts'
 import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
-import type { Box, Matrix, Node, Vector } from '../kernel.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Box, Matrix, Vector } from '../layer.ts'
 import type { fittedFields } from './network.ts'
 
 /** From the unit square of a box into the space that it lies in. A line has no height, and paints along it all the same. */
@@ -26,7 +27,10 @@ export function inOtherBox(paints: readonly Paint[], size: Vector, box: Matrix):
 }
 
 /** A layer's new path and box, and with them the paints that would move along with the box. */
-export function withPaintsInPlace(node: Node, fields: ReturnType<typeof fittedFields>): Partial<NodeChange> {
+export function withPaintsInPlace(
+  node: DocNode,
+  fields: ReturnType<typeof fittedFields>,
+): Partial<NodeChange> {
   const { x: width, y: height } = fields.size!
   const unit = fromUnit({ x: 0, y: 0, width, height })
   const box = multiply(invert(node.laid.transform), multiply(fields.transform!, unit))

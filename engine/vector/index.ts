@@ -1,5 +1,5 @@
 import type { Command, Hooks } from '../hooks.ts'
-import type { Instance } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
 import { kitLoaded, setKit } from '../look/kit.ts'
 import { installBooleans } from './booleans.ts'
 import { installEdit } from './edit/index.ts'
@@ -29,7 +29,7 @@ export function installVector(hooks: Hooks): void {
 /** Paths are joined and cut by the drawing module, also where nothing was drawn yet. */
 const ready = (command: Command): Command => ({
   ...command,
-  run(it: Instance, args, refs) {
+  run(it: EngineInstance, args, refs) {
     if (!kitLoaded()) setKit(it.kit)
     return command.run(it, args, refs)
   },

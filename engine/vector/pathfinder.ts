@@ -13,11 +13,12 @@ import {
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import { outermost } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
 import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
 import { splitCrossings } from '../geom/faces.ts'
 import { combined, holds, type PathOperation, simplified, united } from '../geom/ops.ts'
 import type { Command, Hooks } from '../hooks.ts'
-import type { Instance, Node } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
 import { kit } from '../look/kit.ts'
 import { isGroup } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
@@ -34,11 +35,11 @@ const MOST_FACES = 2000
 interface Area {
   path: PathData
   /** Whose look it takes */
-  node: Node
+  node: DocNode
   box: Bounds
 }
 
-const areaOf = (path: PathData | null, node: Node): Area[] => {
+const areaOf = (path: PathData | null, node: DocNode): Area[] => {
   const box = path && pathBounds(path)
   return path && box && box.x1 - box.x0 > 1e-4 && box.y1 - box.y0 > 1e-4 ? [{ path, node, box }] : []
 }
@@ -52,10 +53,10 @@ function cut(a: Area, b: Area, op: PathOperation): PathData | null {
 }
 
 /** Leaves of groups count one by one: they are what people see as shapes. */
-const leaves = (node: Node): Node[] =>
+const leaves = (node: DocNode): DocNode[] =>
   !node.get('visible') ? [] : isGroup(node) && node.type !== 'TRANSFORM' ? node.nodes.flatMap(leaves) : [node]
 
-function shapesOf(it: Instance, nodes: readonly Node[], front: Node): Area[] {
+function shapesOf(it: EngineInstance, nodes: readonly DocNode[], front: DocNode): Area[] {
   const space = invert(parentMatrix(it, front))
   return nodes.flatMap(leaves).flatMap((node) => {
     const paths = flatParts(node, it.doc.pageMatrix(node), false).map((p) => transformPath(p.path, space))
@@ -63,7 +64,7 @@ function shapesOf(it: Instance, nodes: readonly Node[], front: Node): Area[] {
   })
 }
 
-function divided(it: Instance, shapes: readonly Area[]): Area[] {
+function divided(it: EngineInstance, shapes: readonly Area[]): Area[] {
   let faces: Area[] = []
   for (const shape of shapes) {
     const next: Area[] = []
@@ -157,7 +158,7 @@ type Kind = 'DIVIDE' | 'TRIM' | 'MERGE' | 'CROP' | 'OUTLINE' | 'MINUS_BACK'
 
 const KEEPS_STROKES = new Set<Kind>(['DIVIDE', 'MINUS_BACK'])
 
-function areasFor(it: Instance, kind: Kind, shapes: readonly Area[]): Area[] {
+function areasFor(it: EngineInstance, kind: Kind, shapes: readonly Area[]): Area[] {
   const front = shapes[shapes.length - 1]
   switch (kind) {
     case 'DIVIDE':
@@ -203,7 +204,7 @@ function pathfinder(kind: Kind, label: string): Command {
       if (areas.length === 0) it.refuse({ code: 'no-overlap' })
       return it.write(label, (write) => {
         const group = write.create(
-          front.parent as Node,
+          front.parent!,
           {
             type: 'FRAME',
             name: label,

@@ -1,7 +1,6 @@
+import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import { placeAt } from '../input/pick.ts'
-import type { EngineInstance } from '../instance.ts'
-import type { Node } from '../kernel.ts'
 import { placeUnder } from './edit/path.ts'
 
 interface PlacedImage {
@@ -38,7 +37,7 @@ export function installPlaceImages(hooks: Hooks): void {
         : (hooks.calls.viewCenter?.(it) ?? it.toPage(0, 0))
       if (!it.page) return it.refuse({ code: 'cannot-hold-layers' })
       return it.write('Place images', (write) => {
-        const parent: Node = placeAt(it as EngineInstance, centre)
+        const parent: DocNode = placeAt(it, centre)
         let x = Math.round(given ? centre.x : centre.x - whole / 2)
         const y = Math.round(given ? centre.y : centre.y - tallest / 2)
         const made = images.map((image) => {

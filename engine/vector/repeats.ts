@@ -1,8 +1,9 @@
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/constants.ts'
 import type { TransformModifier } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
-import type { Instance, Node } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { wrapped } from './booleans.ts'
 import { placeOf, targetsOf } from './targets.ts'
@@ -31,10 +32,10 @@ function modified(before: TransformModifier, given: unknown): TransformModifier 
 }
 
 function repeated(
-  it: Instance,
+  it: EngineInstance,
   args: Args,
   refs: readonly string[],
-): { node: Node; list: TransformModifier[]; at: number } {
+): { node: DocNode; list: TransformModifier[]; at: number } {
   const node = targetsOf(it, refs).find((n) => n.type === 'TRANSFORM')
   if (!node) return it.refuse({ code: 'nothing-to-apply' })
   const list = [...(node.get('transformModifiers') ?? [])]
@@ -43,7 +44,7 @@ function repeated(
   return { node, list, at }
 }
 
-const isRepeat = (it: Instance, refs: readonly string[]) =>
+const isRepeat = (it: EngineInstance, refs: readonly string[]) =>
   refs.some((ref) => it.doc.node(ref)?.type === 'TRANSFORM')
 
 export function installRepeats(hooks: Hooks): void {
@@ -113,7 +114,7 @@ export function installRepeats(hooks: Hooks): void {
           const groups = nodes.map((node) => {
             const places = repeatPlaces(contentBox(node), node.get('transformModifiers'))
             const group = write.create(
-              node.parent as Node,
+              node.parent!,
               {
                 type: 'FRAME',
                 name: node.get('name'),

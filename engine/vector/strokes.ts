@@ -10,16 +10,19 @@ import {
 import { joinPaths, type PathData, Pen, parsePathText } from '../../src/shared/look/path.ts'
 import { flippedPoints, presetPoints, readWidthPoints } from '../../src/shared/look/widthProfile.ts'
 import type { BrushType, NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels } from '../engine.ts'
 import { strokeChains } from '../geom/chains.ts'
 import { united } from '../geom/ops.ts'
 import type { Command, Hooks } from '../hooks.ts'
-import type { Instance, Layer, Node, Write } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
 import { scatterAlong, stretchAlong } from '../look/brush.ts'
 import { kit, kitLoaded, setKit } from '../look/kit.ts'
 import { outline } from '../look/outline.ts'
 import { fillPath } from '../look/shape.ts'
 import { drawPixels } from '../out/pixels.ts'
+import type { Write } from '../steps/write.ts'
 import { flatParts } from './flatten.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { capsOf, editableNetwork, StyleTable, sameBoxFields } from './styles.ts'
@@ -40,7 +43,7 @@ function ranged<K extends string>(given: unknown, ranges: Readonly<Record<K, rea
   return out
 }
 
-function setEndCaps(it: Instance, args: Args, refs: readonly string[]): void {
+function setEndCaps(it: EngineInstance, args: Args, refs: readonly string[]): void {
   const known = new Set<unknown>(END_POINTS.map((p) => p.value))
   const cap = (value: unknown) =>
     value === undefined ? undefined : known.has(value) ? (value as StrokeCap) : null
@@ -77,14 +80,14 @@ function setEndCaps(it: Instance, args: Args, refs: readonly string[]): void {
 }
 
 /** Strokes are looks: those of layers inside an instance change there as well. */
-function strokedOf(it: Instance, refs: readonly string[]): Layer[] {
+function strokedOf(it: EngineInstance, refs: readonly string[]): Layer[] {
   const layers = refs.flatMap((ref) => it.doc.layer(ref) ?? []).filter((l) => l.get('type') !== 'CANVAS')
   if (layers.length === 0) it.refuse({ code: 'nothing-selected' })
   return layers
 }
 
 function setProfile(
-  it: Instance,
+  it: EngineInstance,
   layers: readonly Layer[],
   change: (layer: Layer) => NodeChange['variableWidthPoints'],
 ) {
@@ -119,7 +122,7 @@ function brushFields(args: Args): Partial<NodeChange> {
   return fields
 }
 
-const some = (_it: Instance, refs: readonly string[]) => refs.length > 0
+const some = (_it: EngineInstance, refs: readonly string[]) => refs.length > 0
 
 const commands: Hooks['commands'] = {
   SET_END_CAPS: {
@@ -227,7 +230,7 @@ const commands: Hooks['commands'] = {
 }
 
 /** The brush behind an id or the key of one that ships with the program, which is then installed. */
-function brushNode(it: Instance, write: Write, brush: string): Node | null {
+function brushNode(it: EngineInstance, write: Write, brush: string): DocNode | null {
   const node = it.doc.node(brush)
   if (node) return node.type === 'BRUSH' ? node : null
   const builtin = builtinBrush(brush)
@@ -241,13 +244,13 @@ function brushNode(it: Instance, write: Write, brush: string): Node | null {
 
 /** Brushes live on the hidden page, beside styles and variables. */
 function addBrush(
-  it: Instance,
+  it: EngineInstance,
   write: Write,
   name: string,
   type: BrushType,
   artwork: PathData,
   settings?: Args,
-): Node | null {
+): DocNode | null {
   const parent = it.doc.internal
   return (
     parent &&
@@ -263,14 +266,15 @@ function addBrush(
   )
 }
 
-const brushesOf = (it: Instance): Node[] => (it.doc.internal?.nodes ?? []).filter((n) => n.type === 'BRUSH')
+const brushesOf = (it: EngineInstance): DocNode[] =>
+  (it.doc.internal?.nodes ?? []).filter((n) => n.type === 'BRUSH')
 
 const artworkOf = (artwork: unknown): PathData | null =>
   typeof artwork === 'string' ? parsePathText(artwork) : null
 
 /** Black pixels whose alpha is the brush's stroke along an S; null when there is nothing to draw. */
 function brushPreview(
-  it: Instance,
+  it: EngineInstance,
   source: unknown,
   width: number,
   height: number,

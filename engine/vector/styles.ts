@@ -5,8 +5,10 @@ import {
   type VectorNetwork,
 } from '../../src/shared/look/network.ts'
 import type { NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
 import { strokeChains } from '../geom/chains.ts'
-import type { Doc, Instance, Layer } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 
 /** A network as it is stored, in its own box. */
@@ -64,7 +66,7 @@ export class StyleTable {
 
 /** Stores a network in the box it already has. */
 export function sameBoxFields(
-  it: Instance,
+  it: EngineInstance,
   layer: Layer,
   net: VectorNetwork,
   table: StyleTable,

@@ -1,5 +1,7 @@
 import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
-import type { Instance, Node, NodeChange } from '../kernel.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { NodeChange } from '../layer.ts'
 
 /** Layers that are a path, or become one when their points change. */
 export const SHAPES: ReadonlySet<string> = new Set([
@@ -14,20 +16,20 @@ export const SHAPES: ReadonlySet<string> = new Set([
 ])
 
 /** The stored layers behind references, in painting order; those inside instances can't change their shape. */
-export function targetsOf(it: Instance, refs: readonly string[], least = 1): Node[] {
+export function targetsOf(it: EngineInstance, refs: readonly string[], least = 1): DocNode[] {
   const nodes = refs
     .map((ref) => it.doc.node(ref))
-    .filter((n): n is Node => n !== null && n.type !== 'CANVAS')
+    .filter((n): n is DocNode => n !== null && n.type !== 'CANVAS')
   if (nodes.length === 0 && refs.some((ref) => ref.startsWith('I'))) it.refuse({ code: 'inside-instance' })
   if (nodes.length < least) it.refuse({ code: least > 1 ? 'needs-two-shapes' : 'nothing-selected' })
   return inPaintOrder(nodes)
 }
 
 /** Layers in the order they are painted, back to front, whatever their parents. */
-export function inPaintOrder(nodes: readonly Node[]): Node[] {
-  const path = (node: Node): number[] => {
+export function inPaintOrder(nodes: readonly DocNode[]): DocNode[] {
+  const path = (node: DocNode): number[] => {
     const places: number[] = []
-    for (let n: Node | null = node; n?.parent; n = n.parent) places.unshift(n.parent.nodes.indexOf(n))
+    for (let n: DocNode | null = node; n?.parent; n = n.parent) places.unshift(n.parent.nodes.indexOf(n))
     return places
   }
   const keyed = nodes.map((node) => ({ node, path: path(node) }))
@@ -40,7 +42,7 @@ export function inPaintOrder(nodes: readonly Node[]): Node[] {
   return keyed.map((k) => k.node)
 }
 
-export const placeOf = (node: Node): number => node.parent?.nodes.indexOf(node) ?? 0
+export const placeOf = (node: DocNode): number => node.parent?.nodes.indexOf(node) ?? 0
 
 const LOOK = [
   'fillPaints',
@@ -55,7 +57,7 @@ const LOOK = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /** How a layer is painted, for one that takes its place. */
-export function lookOf(node: Node): Partial<NodeChange> {
+export function lookOf(node: DocNode): Partial<NodeChange> {
   const look: Record<string, unknown> = {}
   for (const field of LOOK) {
     const value = node.get(field)

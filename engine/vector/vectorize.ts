@@ -1,8 +1,9 @@
 import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
+import type { DocNode } from '../doc/node.ts'
 import { E_NOT_FOUND, type EnginePixels } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
-import type { Instance, Node } from '../kernel.ts'
+import type { EngineInstance } from '../instance.ts'
 import { OpenStep } from './edit/gesture.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { placeOf } from './targets.ts'
@@ -10,10 +11,10 @@ import { type TraceOptions, tracePixels } from './trace.ts'
 
 interface Session {
   step: OpenStep
-  frame: Node
+  frame: DocNode
   image: EnginePixels
 }
-const sessions = new WeakMap<Instance, Session>()
+const sessions = new WeakMap<EngineInstance, Session>()
 
 function optionsOf(given: Record<string, unknown>): TraceOptions {
   const number = (v: unknown, low: number, high: number, otherwise: number) =>
@@ -27,7 +28,7 @@ function optionsOf(given: Record<string, unknown>): TraceOptions {
   }
 }
 
-function draw(it: Instance, { step, frame, image }: Session, given: Record<string, unknown>) {
+function draw(it: EngineInstance, { step, frame, image }: Session, given: Record<string, unknown>) {
   const { layers, exceeded } = tracePixels(image, optionsOf(given))
   const { x: w, y: h } = frame.laid.size
   const place = { m00: w / image.width, m01: 0, m02: 0, m10: 0, m11: h / image.height, m12: 0 }

@@ -6,7 +6,7 @@ import type {
   VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
-import type { Write } from '../../kernel.ts'
+import type { Write } from '../../steps/write.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { textOf } from './common.ts'
 

@@ -52,9 +52,8 @@ function setOfVariant(it: EngineInstance, main: DocNode): DocNode | null {
   const ids = new Set(main.rec.variantPropSpecs?.map((spec) => textOf(spec.propDefId)))
   if (!ids.size) return null
   for (const node of it.doc.all())
-    if (isSet(node as DocNode) && !(node as DocNode).rec.isSoftDeleted && !isLibraryCopy(node))
-      if ((node as DocNode).rec.componentPropDefs?.some((def) => ids.has(textOf(def.id))))
-        return node as DocNode
+    if (isSet(node) && !node.rec.isSoftDeleted && !isLibraryCopy(node))
+      if (node.rec.componentPropDefs?.some((def) => ids.has(textOf(def.id)))) return node
   return null
 }
 

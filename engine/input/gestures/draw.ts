@@ -7,7 +7,7 @@ import { type EngineToolName, isFlow } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, NodeChange, Vector } from '../../layer.ts'
-import type { DocWrite } from '../../steps/write.ts'
+import type { Write } from '../../steps/write.ts'
 import { newFillAt } from '../../text/newFill.ts'
 import { endOfLine } from '../../vector/styles.ts'
 import { placeAt, standInFlow } from '../pick.ts'
@@ -49,7 +49,7 @@ export class Drawing implements Gesture {
   readonly label: string
   readonly cursor = { kind: 'CROSSHAIR' }
   readonly sizes = true
-  readonly #write: DocWrite
+  readonly #write: Write
   readonly #node: DocNode
   readonly #parent: DocNode
   readonly #snap: Snapping

@@ -2,13 +2,13 @@ import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { GUID } from '../../layer.ts'
-import type { DocWrite } from '../../steps/write.ts'
+import type { Write } from '../../steps/write.ts'
 
 /** Drags a ruler guide; over the ruler it is dropped. */
 export class GuideDrag implements Gesture {
   readonly label: string
   readonly cursor
-  readonly #write: DocWrite
+  readonly #write: Write
   readonly #guid: GUID
   #over = false
 

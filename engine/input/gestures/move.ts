@@ -6,7 +6,7 @@ import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Box, Layer, Matrix, NodeChange, Vector } from '../../layer.ts'
-import type { DocWrite } from '../../steps/write.ts'
+import type { Write } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../copies.ts'
 import { dropTarget, isFitted } from '../pick.ts'
@@ -37,7 +37,7 @@ const SURFACES = new Set(['CANVAS', 'SECTION'])
 /** Drags layers over the page and into other containers. */
 export class Moving implements Gesture {
   readonly label = 'Move'
-  readonly #write: DocWrite
+  readonly #write: Write
   readonly #moved: Moved[]
   readonly #sources: readonly DocNode[]
   readonly #box: Box
@@ -65,7 +65,7 @@ export class Moving implements Gesture {
   ) {
     const free = it
       .layers(refs)
-      .filter((layer) => !isPinned(layer) && !layer.get('locked') && layer.parent) as unknown as DocNode[]
+      .filter((layer) => !isPinned(layer) && !layer.get('locked') && layer.parent) as DocNode[]
     // what lay in front stays in front wherever they go, whatever was selected first
     const layers = inOrder(it, free)
     let box: Box | null = null
@@ -172,7 +172,7 @@ export class Moving implements Gesture {
         this.#leaveSlot()
       }
       const { componentPropAssignments, symbolData } = instance.rec
-      const content = hooks.slotContent(it, found) as DocNode | null
+      const content = hooks.slotContent(it, found)
       if (content) {
         this.#filled = { content, instance, before: { componentPropAssignments, symbolData } }
         return content

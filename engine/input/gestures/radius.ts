@@ -2,7 +2,7 @@ import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Layer, NodeChange } from '../../layer.ts'
-import type { DocWrite } from '../../steps/write.ts'
+import type { Write } from '../../steps/write.ts'
 import type { Handle } from '../box.ts'
 
 const FIELDS = {
@@ -15,7 +15,7 @@ const FIELDS = {
 /** Pulls a corner's radius; with Alt that corner alone. */
 export class Rounding implements Gesture {
   readonly label = 'Corner radius'
-  readonly #write: DocWrite
+  readonly #write: Write
   readonly cursor = { kind: 'DEFAULT' }
 
   constructor(

@@ -7,7 +7,7 @@ import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange, Vector } from '../../layer.ts'
-import type { DocWrite } from '../../steps/write.ts'
+import type { Write } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox } from '../box.ts'
 import { isSizedByContent, remember, scaleAll, stretchContent } from '../scale.ts'
 import { Snapping } from '../snap.ts'
@@ -18,7 +18,7 @@ const LEAST = 0.01
 /** Drags an edge or corner of the selection's box. */
 export class Resizing implements Gesture {
   readonly label: string
-  readonly #write: DocWrite
+  readonly #write: Write
   readonly #snap: Snapping
   readonly #start
   readonly #matrices: Map<DocNode, Matrix>
@@ -37,9 +37,7 @@ export class Resizing implements Gesture {
     readonly scaling = false,
   ) {
     this.label = scaling ? 'Scale' : 'Resize'
-    this.#nodes = box.layers.filter(
-      (layer) => !isPinned(layer) && !layer.get('locked'),
-    ) as unknown as DocNode[]
+    this.#nodes = box.layers.filter((layer) => !isPinned(layer) && !layer.get('locked')) as DocNode[]
     this.#start = new Map<DocNode, Readonly<NodeChange>>()
     for (const node of this.#nodes) remember(node, this.#start)
     for (const node of this.#nodes) {

@@ -1,15 +1,15 @@
 import { apply, invert, multiply, rotation, settleTurn } from '../../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { Gesture, PointerInput, Write } from '../../kernel.ts'
+import type { Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, Vector } from '../../layer.ts'
-import type { DocWrite } from '../../steps/write.ts'
+import type { Write } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
 
 /** Turns the selection about its middle, or about the point shown for it. */
 export class Rotating implements Gesture {
   readonly label = 'Rotate'
-  readonly #write: DocWrite
+  readonly #write: Write
   readonly #middle: Vector
   readonly #starts: { node: DocNode; matrix: Matrix }[]
   readonly #turned: number
@@ -54,7 +54,7 @@ const middleOf = (it: EngineInstance, { matrix, size }: SelectionBox): Vector =>
   it.turningPoint ?? apply(matrix, size.x / 2, size.y / 2)
 
 const turnable = ({ layers }: SelectionBox) =>
-  layers.filter((layer) => !layer.holder && !layer.get('locked')) as unknown as DocNode[]
+  layers.filter((layer) => !layer.holder && !layer.get('locked')) as DocNode[]
 
 /** From how it lay on the page, clockwise in radians. */
 function turnTo(write: Write, node: DocNode, matrix: Matrix, angle: number, { x, y }: Vector) {

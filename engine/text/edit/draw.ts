@@ -1,6 +1,7 @@
 import type { Paint } from 'canvaskit-wasm'
 import type { Color } from '../../../src/shared/schema/index.ts'
-import type { Box, ChromePen, Matrix, Vector } from '../../kernel.ts'
+import type { ChromePen } from '../../kernel.ts'
+import type { Box, Matrix, Vector } from '../../layer.ts'
 import type { TextLayout } from '../types.ts'
 import type { CaretPlace } from './caret.ts'
 

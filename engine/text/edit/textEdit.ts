@@ -8,10 +8,12 @@ import {
   styleRange,
 } from '../../../src/shared/text/textData.ts'
 import { isGone } from '../../doc/layers.ts'
+import type { DocNode } from '../../doc/node.ts'
 import { OK, PointerType } from '../../engine.ts'
 import { keepInView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, InputMode, KeyInput, Layer, Node, PointerInput, Vector } from '../../kernel.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
+import type { Layer, Vector } from '../../layer.ts'
 import { setShownText, textLayoutOf } from '../texts.ts'
 import { ShownWhole } from '../whole.ts'
 import { RUN_FIELDS, styleTargetOf } from '../write.ts'
@@ -419,7 +421,7 @@ export class TextEdit implements InputMode {
   // ---------------------------------------------------------------- what others do
 
   /** Carets move through the difference; when the text is gone, so is the edit. */
-  outside(nodes: readonly Node[]) {
+  outside(nodes: readonly DocNode[]) {
     if (this.writing) return
     if (isGone(this.layer) || !this.it.doc.layer(this.layer.id)) {
       this.it.setMode(null)

@@ -1,8 +1,10 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
+import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
 import { clicked, pick, placeAt, standInFlow } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, InputMode, Layer, Node, NodeChange, PointerInput } from '../../kernel.ts'
+import type { ChromePen, InputMode, PointerInput } from '../../kernel.ts'
+import type { Layer, NodeChange } from '../../layer.ts'
 import { newFillAt } from '../newFill.ts'
 import { nearestValue } from '../onPath.ts'
 import { createTextPath, takesText } from '../pathCommands.ts'
@@ -59,7 +61,7 @@ export class TextTool implements InputMode {
       size: { x: round(width), y: LINE },
     }
     const node = it.write(NEW_TEXT, (write) => {
-      const parent: Node = placeAt(it, from.page)
+      const parent: DocNode = placeAt(it, from.page)
       const space = parent.type === 'CANVAS' ? null : invert(it.doc.pageMatrix(parent))
       const { x, y } = space ? apply(space, left, top) : { x: left, y: top }
       const transform = { m00: 1, m01: 0, m02: round(x), m10: 0, m11: 1, m12: round(y) }

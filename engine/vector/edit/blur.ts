@@ -2,7 +2,9 @@ import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
 import { isGone } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
-import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
+import type { Layer, Vector } from '../../layer.ts'
 import { OpenStep } from './gesture.ts'
 
 export type BlurHandle = 'START' | 'END'
@@ -15,7 +17,7 @@ export class BlurEdit implements InputMode {
   private held: BlurHandle | null = null
 
   constructor(
-    private readonly it: Instance,
+    private readonly it: EngineInstance,
     private readonly layer: Layer,
     private readonly index: number,
     private chosen: BlurHandle = 'END',

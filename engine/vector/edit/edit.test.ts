@@ -2,9 +2,10 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { pathBounds } from '../../../src/shared/look/path.ts'
 import { runCommand } from '../../commands/run.ts'
+import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { Node, PointerInput } from '../../kernel.ts'
+import type { PointerInput } from '../../kernel.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../../look/fixture.ts'
 import { outline } from '../../look/outline.ts'
 import { hooks } from '../../parts.ts'
@@ -79,12 +80,12 @@ function edited(layers: Drawn[], tool = 'MOVE'): { engine: EngineInstance; edit:
 }
 
 /** Where a layer's path lies on the page. */
-function onPage(engine: EngineInstance, node: Node) {
+function onPage(engine: EngineInstance, node: DocNode) {
   const b = pathBounds(outline(node).line)
   const { m02, m12 } = engine.doc.pageMatrix(node)
   return b && [b.x0 + m02, b.y0 + m12, b.x1 + m02, b.y1 + m12].map((v) => Math.round(v * 10) / 10)
 }
-const first = (engine: EngineInstance): Node => engine.doc.pages[0].nodes[0]
+const first = (engine: EngineInstance): DocNode => engine.doc.pages[0].nodes[0]
 const state = (engine: EngineInstance) => engine.doc.pages[0].nodes.map((n) => ({ ...n.rec }))
 
 describe('moving points', () => {

@@ -12,7 +12,7 @@ import { contourPath } from '../../geom/contour.ts'
 import { fitCurves } from '../../geom/fit.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, InputMode, Instance, KeyInput, PointerInput } from '../../kernel.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import { fillPath } from '../../look/shape.ts'
 import { hasStroke } from '../../look/stroke.ts'
 import { sceneOf } from '../../scene/scenes.ts'
@@ -31,13 +31,13 @@ interface DrawSettings {
 }
 export type DrawTool = 'PENCIL' | 'BRUSH'
 
-const settings = new WeakMap<Instance, { pencil?: DrawSettings; brush?: DrawSettings }>()
+const settings = new WeakMap<EngineInstance, { pencil?: DrawSettings; brush?: DrawSettings }>()
 
-export function setDrawSettings(it: Instance, given: Record<string, unknown>): void {
+export function setDrawSettings(it: EngineInstance, given: Record<string, unknown>): void {
   settings.set(it, { ...settings.get(it), ...given })
 }
 
-function strokeFields(it: Instance, tool: DrawTool): Partial<NodeChange> {
+function strokeFields(it: EngineInstance, tool: DrawTool): Partial<NodeChange> {
   const own = settings.get(it)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
   const [low, high] = DRAW_WEIGHT_RANGE
   const weight = Math.min(high, Math.max(low, own.weight ?? (tool === 'PENCIL' ? 1 : 10)))
@@ -67,7 +67,7 @@ export class Freehand implements InputMode {
   private step: OpenStep | null = null
 
   constructor(
-    private readonly it: Instance,
+    private readonly it: EngineInstance,
     private readonly tool: DrawTool,
   ) {}
 
@@ -114,7 +114,7 @@ export class Freehand implements InputMode {
     const path = contourPath([{ curves, closed, x: first[0], y: first[1] }])
     const node = step.write.create(parent, {
       type: 'VECTOR',
-      name: freeName(it as EngineInstance, 'Vector'),
+      name: freeName(it, 'Vector'),
       ...fittedFields(it.doc, networkOfPath(path, false), placeUnder(it, parent, IDENTITY)),
       ...strokeFields(it, this.tool),
     })
@@ -124,7 +124,7 @@ export class Freehand implements InputMode {
 
   /** Alt takes the settings from a stroke that is there. */
   private sample(e: PointerInput): boolean {
-    const it = this.it as EngineInstance
+    const it = this.it
     const under = it.shownPage
       ? sceneOf(it, it.shownPage).hits(e.page.x, e.page.y, REACH / it.camera.zoom)
       : []
@@ -151,7 +151,7 @@ export class Freehand implements InputMode {
     if (e.key !== 'Escape' || e.phase === 'up') return false
     if (this.step) this.blur()
     else {
-      const it = this.it as EngineInstance
+      const it = this.it
       it.setMode(null)
       it.setTool('MOVE')
     }

@@ -1,5 +1,7 @@
 import type { EngineInstance } from '../../instance.ts'
-import type { Instance, PointerInput, Vector, Write } from '../../kernel.ts'
+import type { PointerInput } from '../../kernel.ts'
+import type { Vector } from '../../layer.ts'
+import type { Write } from '../../steps/write.ts'
 
 /** What a press began; it lives until the pointer is let go. */
 export interface Drag {
@@ -16,11 +18,10 @@ export class OpenStep {
   ) {}
 
   /** Null while somebody else's step is open: the canvas then only selects. */
-  static begin(it: Instance, label: string): OpenStep | null {
-    const engine = it as EngineInstance
+  static begin(it: EngineInstance, label: string): OpenStep | null {
     // The engine also calls itself busy while the mode that asks here is dragging.
-    if (engine.steps.open !== null || it.readOnly) return null
-    return new OpenStep(engine, engine.steps.begin('gesture', label))
+    if (it.steps.open !== null || it.readOnly) return null
+    return new OpenStep(it, it.steps.begin('gesture', label))
   }
 
   commit(): void {

@@ -3,7 +3,9 @@ import { gradientMap, gradientStops, isGradient, type Stop } from '../../../src/
 import type { Color, Matrix, Paint } from '../../../src/shared/schema/index.ts'
 import { isGone } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
-import type { ChromePen, InputMode, Instance, KeyInput, Layer, PointerInput, Vector } from '../../kernel.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
+import type { Layer, Vector } from '../../layer.ts'
 import { held45, OpenStep } from './gesture.ts'
 
 type Field = 'fillPaints' | 'strokePaints'
@@ -81,7 +83,7 @@ export class GradientEdit implements InputMode {
   private ended = false
 
   constructor(
-    private readonly it: Instance,
+    private readonly it: EngineInstance,
     private readonly layer: Layer,
     private readonly field: Field,
     private readonly index: number,

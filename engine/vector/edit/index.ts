@@ -1,6 +1,8 @@
+import type { DocNode } from '../../doc/node.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../../engine.ts'
 import type { Hooks } from '../../hooks.ts'
-import type { Instance, Layer, Node } from '../../kernel.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Layer } from '../../layer.ts'
 import { inPaintOrder, SHAPES } from '../targets.ts'
 import { BlurEdit } from './blur.ts'
 import { Freehand, setDrawSettings } from './freehand.ts'
@@ -9,11 +11,11 @@ import { VectorEdit } from './mode.ts'
 import { installPathTool } from './pathTool.ts'
 import { installPoints } from './points.ts'
 
-function editOf(it: Instance, layer: Layer): VectorEdit | null {
+function editOf(it: EngineInstance, layer: Layer): VectorEdit | null {
   if (layer.node !== layer || !SHAPES.has(layer.node.type)) return null
   const selected = it.selection
     .map((ref) => it.doc.node(ref))
-    .filter((n): n is Node => n !== null && SHAPES.has(n.type))
+    .filter((n): n is DocNode => n !== null && SHAPES.has(n.type))
   return new VectorEdit(it, selected.includes(layer.node) ? inPaintOrder(selected) : [layer.node])
 }
 

@@ -1,19 +1,13 @@
 import { apply, IDENTITY } from '../../../src/shared/geometry/matrix.ts'
 import { isGone } from '../../doc/layers.ts'
+import type { DocNode } from '../../doc/node.ts'
 import { OK, PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
 import { healVertex, removeSegments, removeVertices } from '../../geom/edits.ts'
 import { Snapping } from '../../input/snap.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type {
-  ChromePen,
-  InputMode,
-  Instance,
-  KeyInput,
-  Node,
-  PointerInput,
-  Vector,
-  Write,
-} from '../../kernel.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
+import type { Vector } from '../../layer.ts'
+import type { Write } from '../../steps/write.ts'
 import { FillingAreas } from './bucket.ts'
 import { BuildingShape } from './builder.ts'
 import { Cutting, Erasing } from './cut.ts'
@@ -54,8 +48,8 @@ export class VectorEdit implements InputMode {
   }
 
   constructor(
-    readonly it: Instance,
-    nodes: readonly Node[],
+    readonly it: EngineInstance,
+    nodes: readonly DocNode[],
   ) {
     this.paths = nodes.map((node) => new EditedPath(it, node))
     this.changed()
@@ -71,7 +65,7 @@ export class VectorEdit implements InputMode {
 
   /** Where a point lands that is put there: on lines and points around the paths, else on whole pixels. */
   snapped(p: Vector): Vector {
-    const it = this.it as EngineInstance
+    const it = this.it
     const nodes = this.paths.map(({ node }) => node)
     this.lines ??= new Snapping(it, nodes, nodes.length ? null : it.shownPage)
     const by = this.lines.shift({ ...p, width: 0, height: 0 }, false, { x: [0], y: [0] }, true)
@@ -189,7 +183,7 @@ export class VectorEdit implements InputMode {
       case 'ArrowUp':
       case 'ArrowDown': {
         if (!selected || e.primary || e.alt) return selected
-        const { small, big } = (this.it as EngineInstance).nudge
+        const { small, big } = this.it.nudge
         const step = e.shift ? big : small
         const x = e.key === 'ArrowLeft' ? -step : e.key === 'ArrowRight' ? step : 0
         const y = e.key === 'ArrowUp' ? -step : e.key === 'ArrowDown' ? step : 0
@@ -303,7 +297,7 @@ export class VectorEdit implements InputMode {
     this.changed()
   }
 
-  outside(nodes: readonly Node[]): void {
+  outside(nodes: readonly DocNode[]): void {
     if (this.drag) return
     const own = new Set(this.paths.map((p) => p.node))
     if (nodes.some((n) => own.has(n)) || this.paths.some(({ node }) => isGone(node))) this.reload()
@@ -349,7 +343,7 @@ export class VectorEdit implements InputMode {
 
   /** The pen goes back too: the next press is meant for the layers. */
   leave(): void {
-    const it = this.it as EngineInstance
+    const it = this.it
     it.setMode(null)
     if (it.tool === 'PEN') it.setTool('MOVE')
   }
@@ -365,7 +359,7 @@ export class VectorEdit implements InputMode {
     this.dropEmptied()
     const lone = this.paths.filter((p) => p.net.segments.length === 0)
     if (lone.length > 0 && !this.it.busy) {
-      const { steps } = this.it as EngineInstance
+      const { steps } = this.it
       // a first point that nothing followed leaves no step that would bring it back unseen
       const onlySet = lone.length === 1 && steps.undoState().undoLabel === ADD_POINT
       if (onlySet && steps.txnBeginAmend(ADD_POINT) === OK) {

@@ -1,9 +1,12 @@
 import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { NodeChange, VertexMirroring } from '../../../src/shared/schema/index.ts'
+import type { DocNode } from '../../doc/node.ts'
 import { copyNetwork } from '../../geom/edits.ts'
-import type { Instance, Matrix, Node, Vector, Write } from '../../kernel.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Matrix, Vector } from '../../layer.ts'
 import { networkOf, outline } from '../../look/outline.ts'
+import type { Write } from '../../steps/write.ts'
 import { SHAPE_ONLY } from '../flatten.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { editableNetwork, StyleTable } from '../styles.ts'
@@ -16,8 +19,8 @@ export class EditedPath {
   readonly segments = new Set<number>()
 
   constructor(
-    readonly it: Instance,
-    readonly node: Node,
+    readonly it: EngineInstance,
+    readonly node: DocNode,
   ) {
     this.reload()
   }
@@ -141,11 +144,11 @@ export class EditedPath {
 }
 
 /** The deepest container under a page point that takes new layers. */
-export function containerAt(it: Instance, point: Vector): Node | null {
+export function containerAt(it: EngineInstance, point: Vector): DocNode | null {
   const page = it.page
   if (!page) return null
   const holds = new Set(['FRAME', 'SYMBOL', 'SECTION'])
-  const find = (parent: Node): Node => {
+  const find = (parent: DocNode): DocNode => {
     for (const child of [...parent.nodes].reverse()) {
       if (!child.get('visible') || child.get('locked') || !holds.has(child.type) || child.get('resizeToFit'))
         continue
@@ -159,5 +162,5 @@ export function containerAt(it: Instance, point: Vector): Node | null {
 }
 
 /** The matrix that places a new layer, drawn in page space, under a parent. */
-export const placeUnder = (it: Instance, parent: Node, m: Matrix): Matrix =>
+export const placeUnder = (it: EngineInstance, parent: DocNode, m: Matrix): Matrix =>
   parent.type === 'CANVAS' ? m : multiply(invert(it.doc.pageMatrix(parent)), m)

@@ -1,4 +1,5 @@
 import { joinPaths, type PathData } from '../../../src/shared/look/path.ts'
+import type { DocNode } from '../../doc/node.ts'
 import { chainPath, strokeChains } from '../../geom/chains.ts'
 import { type Curve, contourPath, contoursOf, curveAt, curveLength, directionAt } from '../../geom/contour.ts'
 import { removeSegments } from '../../geom/edits.ts'
@@ -6,7 +7,8 @@ import { fitCurves } from '../../geom/fit.ts'
 import { combined, lineArea, united } from '../../geom/ops.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { Hooks } from '../../hooks.ts'
-import type { ChromePen, InputMode, Instance, KeyInput, Node, PointerInput } from '../../kernel.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import { kit } from '../../look/kit.ts'
 import { networkOf, outline } from '../../look/outline.ts'
 import { SHAPE_ONLY } from '../flatten.ts'
@@ -71,7 +73,7 @@ interface Part {
 }
 
 /** A layer's areas, each with its own fills where it has some, and the lines that border none. */
-function partsOf(node: Node): Part[] {
+function partsOf(node: DocNode): Part[] {
   const shape = outline(node)
   if (!shape.filled) return [{ path: shape.line, filled: false, style: 0 }]
   const areas = shape.regions ?? [{ path: shape.fill, style: null }]
@@ -87,10 +89,10 @@ function partsOf(node: Node): Part[] {
 export class PathTool implements InputMode {
   readonly busy = true
   private readonly sources: {
-    node: Node
+    node: DocNode
     parts: Part[]
     styles: StyleTable
-    transform: Node['laid']['transform']
+    transform: DocNode['laid']['transform']
   }[]
   private step: OpenStep | null
   private threshold = 0
@@ -100,8 +102,8 @@ export class PathTool implements InputMode {
   private readonly sides: number[][]
 
   constructor(
-    private readonly it: Instance,
-    nodes: readonly Node[],
+    private readonly it: EngineInstance,
+    nodes: readonly DocNode[],
     private readonly kind: 'SIMPLIFY' | 'OFFSET',
   ) {
     this.sources = nodes.map((node) => ({
@@ -205,8 +207,8 @@ export const pathToolCalls = {
 export function installPathTool(hooks: Hooks): void {
   const start = (kind: 'SIMPLIFY' | 'OFFSET') => ({
     args: '{refs?}',
-    enabled: (_it: Instance, refs: readonly string[]) => refs.length > 0,
-    run(it: Instance, _args: Record<string, unknown>, refs: readonly string[]) {
+    enabled: (_it: EngineInstance, refs: readonly string[]) => refs.length > 0,
+    run(it: EngineInstance, _args: Record<string, unknown>, refs: readonly string[]) {
       const nodes = targetsOf(it, refs).filter((n) => SHAPES.has(n.type) && outline(n).line.verbs.length > 0)
       if (nodes.length === 0) it.refuse({ code: 'needs-path' })
       it.setMode(new PathTool(it, nodes, kind))

@@ -3,8 +3,8 @@ import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import { freeName } from '../../commands/freeName.ts'
 import { meetings } from '../../geom/chains.ts'
 import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
-import type { EngineInstance } from '../../instance.ts'
-import type { PointerInput, Vector } from '../../kernel.ts'
+import type { PointerInput } from '../../kernel.ts'
+import type { Vector } from '../../layer.ts'
 import { newFillAt } from '../../text/newFill.ts'
 import { fittedFields } from '../network.ts'
 import { type Drag, held45, OpenStep } from './gesture.ts'
@@ -131,10 +131,10 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   const place = placeUnder(it, parent, { ...IDENTITY, m02: at.x, m12: at.y })
   const node = step.write.create(parent, {
     type: 'VECTOR',
-    name: freeName(it as EngineInstance, 'Vector'),
+    name: freeName(it, 'Vector'),
     ...fittedFields(it.doc, emptyNetwork(), place),
     fillPaints: [],
-    strokePaints: newFillAt(it as EngineInstance, at),
+    strokePaints: newFillAt(it, at),
     strokeWeight: 1,
     strokeAlign: 'CENTER',
   })

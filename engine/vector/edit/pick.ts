@@ -1,5 +1,5 @@
 import { nearestOn } from '../../geom/edits.ts'
-import type { Vector } from '../../kernel.ts'
+import type { Vector } from '../../layer.ts'
 import type { EditedPath } from './path.ts'
 
 /** CSS pixels around points and segments that still count as a hit. */

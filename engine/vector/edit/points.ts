@@ -1,10 +1,11 @@
 import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { MIRRORING } from '../../../src/shared/look/constants.ts'
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
+import type { DocNode } from '../../doc/node.ts'
 import { strokeChains } from '../../geom/chains.ts'
 import { fillClosedLoops, mergeVertices, openEnds, removeSegments } from '../../geom/edits.ts'
 import type { Command, Hooks } from '../../hooks.ts'
-import type { Instance, Node } from '../../kernel.ts'
+import type { EngineInstance } from '../../instance.ts'
 import { networkOf } from '../../look/outline.ts'
 import { dropEmptied, parentsOf } from '../booleans.ts'
 import { withPaintsInPlace } from '../inOtherBox.ts'
@@ -15,16 +16,16 @@ import { VectorEdit } from './mode.ts'
 import type { EditedPath } from './path.ts'
 
 /** The running edit, if points are selected in it. */
-function editing(it: Instance): VectorEdit | null {
+function editing(it: EngineInstance): VectorEdit | null {
   return it.mode instanceof VectorEdit && it.mode.paths.some((p) => p.vertices.size > 0) ? it.mode : null
 }
 
-const needsPoints = (it: Instance): VectorEdit => editing(it) ?? it.refuse({ code: 'nothing-selected' })
+const needsPoints = (it: EngineInstance): VectorEdit => editing(it) ?? it.refuse({ code: 'nothing-selected' })
 
 const onPoints = (
   label: string,
   args: string,
-  run: (edit: VectorEdit, args: Record<string, unknown>, it: Instance) => void,
+  run: (edit: VectorEdit, args: Record<string, unknown>, it: EngineInstance) => void,
 ): Command => ({
   args,
   label,
@@ -148,7 +149,7 @@ function withLoops(net: VectorNetwork): VectorNetwork {
   return next
 }
 
-function joinLayers(it: Instance, nodes: readonly Node[]): string[] {
+function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const open = nodes.filter(
     (n) =>
       openEnds(networkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] }).length > 0,
@@ -197,7 +198,7 @@ function joinLayers(it: Instance, nodes: readonly Node[]): string[] {
 }
 
 /** Each piece that hangs together becomes a layer of its own. */
-function splitLayers(it: Instance, nodes: readonly Node[]): string[] {
+function splitLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const parts = nodes.map((node) => ({ node, groups: piecesOf(networkOf(node)) }))
   if (parts.every((p) => p.groups.length < 2)) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Split', (write) => {
@@ -214,7 +215,7 @@ function splitLayers(it: Instance, nodes: readonly Node[]): string[] {
       })
       // copied before the layer itself changes
       const copies = pieces.slice(1).map((fields, i) => {
-        const [copy] = write.copy([node], node.parent as Node, placeOf(node) + i + 1)
+        const [copy] = write.copy([node], node.parent!, placeOf(node) + i + 1)
         write.set(copy, fields)
         return copy.key
       })
