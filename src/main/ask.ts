@@ -114,13 +114,14 @@ export class Questions {
     return answer === go ? 'go' : 'wait'
   }
 
-  async storeGone(): Promise<'quit' | 'retry'> {
+  async storeGone(reason: string | null): Promise<'quit' | 'retry'> {
+    const detail = t(
+      'The part of Mirelo that saves your files stopped several times. Changes made since then may not be saved.',
+    )
     const answer = await this.ask(null, {
       type: 'error',
       message: t('Mirelo can’t save changes right now.'),
-      detail: t(
-        'The part of Mirelo that saves your files stopped several times. Changes made since then may not be saved.',
-      ),
+      detail: reason ? `${detail}\n\n${reason}` : detail,
       buttons: ['Try Again', 'Quit'],
       defaultId: 0,
       cancelId: 0,

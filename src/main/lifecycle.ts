@@ -79,9 +79,9 @@ export class Lifecycle {
   }
 
   /** The store keeps stopping. Who wants to quit, but stays for what isn't saved, needs it more than anybody. */
-  async storeGone() {
+  async storeGone(reason: string | null) {
     const { questions, store } = this.#shell
-    if ((await questions.storeGone()) === 'quit' && (await this.quit())) return
+    if ((await questions.storeGone(reason)) === 'quit' && (await this.quit())) return
     store.retry()
   }
 

@@ -56,7 +56,7 @@ if (process.env.QUORIX_LOG === 'debug') {
   })
   console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
 }
-store.start(() => void lifecycle.storeGone())
+store.start((reason) => void lifecycle.storeGone(reason))
 windows.openSession()
 gate.open()
 

@@ -41,9 +41,11 @@ export class StoreHost {
   #generation = 0
   #restarts: number[] = []
   #lastError: string | null = null
+  /** The same in the store's own words, where it has said anything. */
+  #reason: string | null = null
   #views = new Set<View>()
   #stopping = false
-  #onGiveUp: () => void = () => {}
+  #onGiveUp: (reason: string | null) => void = () => {}
   #ready = false
 
   constructor(shell: Shell) {
@@ -55,7 +57,8 @@ export class StoreHost {
     return join(this.#shell.data.path, 'workspace')
   }
 
-  start(onGiveUp: () => void) {
+  /** `onGiveUp` is told why the store doesn't start, where it could say so. */
+  start(onGiveUp: (reason: string | null) => void) {
     this.#onGiveUp = onGiveUp
     this.#spawn()
   }
@@ -83,9 +86,12 @@ export class StoreHost {
       if (this.#process !== store) return
       if (answer.type === 'ready') {
         this.#lastError = null
+        this.#reason = null
         this.#ready = true
-      } else if (answer.type === 'error')
+      } else if (answer.type === 'error') {
+        this.#reason = answer.message
         this.#failed(t('The store couldn’t start: {reason}', { reason: answer.message }))
+      }
     })
     store.on('exit', (code) => {
       transport.end()
@@ -102,7 +108,7 @@ export class StoreHost {
       const again = () => {
         if (!this.#process && !this.#stopping) this.#spawn()
       }
-      if (this.#restarts.length > MOST_RESTARTS) this.#onGiveUp()
+      if (this.#restarts.length > MOST_RESTARTS) this.#onGiveUp(this.#reason)
       else if (wasReady) again()
       // the store of an application that crashed just now may still be putting its things in order
       else setTimeout(again, START_AGAIN_MS)

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,10 +6,13 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { becomeOnly } from './single.ts'
 
-test('a later start hands its arguments over, also after somebody who talked nonsense', async () => {
+test('the folder is its owner’s, and a later start hands its arguments over, also after somebody who talked nonsense', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const folder = mkdtempSync(join(tmpdir(), 'only-'))
+  // as earlier builds left it
+  chmodSync(folder, 0o755)
   const first = await becomeOnly(folder, [])
+  expect(statSync(folder).mode & 0o777).toBe(0o700)
   const heard: string[][] = []
   first!.listen((args) => void heard.push(args))
   await new Promise((done) =>

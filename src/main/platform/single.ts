@@ -1,5 +1,5 @@
 /** One running application for each user-data folder: a second start hands its arguments over and leaves. */
-import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -39,7 +39,7 @@ export async function becomeOnly(userData: string, args: string[]): Promise<Inst
   const early: string[][] = []
   let onSecond: Take = (given) => void early.push(given)
   const waiting = new Set<Socket>()
-  mkdirSync(userData, { recursive: true })
+  keepToOwner(userData)
   const door = doorOf(userData)
   for (let attempt = 0; attempt < 50; attempt++) {
     const server = await listen(door, waiting, (given) => onSecond(given))
@@ -62,6 +62,17 @@ export async function becomeOnly(userData: string, args: string[]): Promise<Inst
     if (answer === 'nobody' && (await clearDoor(door, args))) return null
   }
   throw new Error('Mirelo already runs on this folder and does not answer')
+}
+
+/** Documents, names and accounts lie in it: other people on this computer don't get in, whatever the files allow. */
+function keepToOwner(folder: string) {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  try {
+    chmodSync(folder, 0o700)
+  } catch (error) {
+    // somebody else's folder, or a disk without rights
+    console.warn('[instance] other users may be able to read the application’s folder:', error)
+  }
 }
 
 /**

@@ -50,7 +50,7 @@ async function start() {
   shell = new Shell(memory)
   registerIpc(shell)
   shell.menu.install()
-  shell.store.start(() => void shell.lifecycle.storeGone())
+  shell.store.start((reason) => void shell.lifecycle.storeGone(reason))
   await settle()
   const window = shell.windows.openSession()
   await settle()
@@ -157,10 +157,12 @@ test('who stays when the store keeps stopping gets it back, also after a quit th
   memory.answers = ['Quit', 'Cancel']
   for (let crash = 0; crash < 4; crash++) {
     expect(memory.stores.length).toBe(crash + 1)
+    memory.stores.at(-1)!.emit('message', { type: 'error', message: 'It is in use' })
     memory.stores.at(-1)!.kill()
     await settle()
   }
   await settle()
+  expect(memory.asked[0]!.detail).toMatch(/may not be saved\.\n\nIt is in use$/)
   expect([memory.stores.length, shell.store.running, memory.answers]).toEqual([5, true, []])
 })
 
