@@ -7,27 +7,16 @@ import {
   type SchemaModel,
   UNCLEARABLE,
 } from '../schema/index.ts'
+import { isShape } from './kinds.ts'
 import { asCreated, type NodeTable, withoutDerived } from './table.ts'
 import { rebaseBlobIndices, valuesEqual } from './values.ts'
-
-const BECOMES_VECTOR: ReadonlySet<string | undefined> = new Set<NodeType>([
-  'ROUNDED_RECTANGLE',
-  'RECTANGLE',
-  'ELLIPSE',
-  'LINE',
-  'STAR',
-  'REGULAR_POLYGON',
-  'BOOLEAN_OPERATION',
-  'TEXT',
-  'VECTOR',
-])
 
 /** Whether a node may turn from one type into another in place. Every other change of type replaces it. */
 export const isTypeConversion = (from: NodeType | undefined, to: NodeType | undefined): boolean =>
   from === to ||
   (from === 'FRAME' && to === 'SYMBOL') ||
   (from === 'INSTANCE' && to === 'FRAME') ||
-  (to === 'VECTOR' && BECOMES_VECTOR.has(from))
+  (to === 'VECTOR' && (isShape(from) || from === 'BOOLEAN_OPERATION' || from === 'TEXT'))
 
 /** The change that turns one table into the other, derived fields aside. */
 export function diffTables(current: NodeTable, target: NodeTable, model: SchemaModel = MODEL): Message {

@@ -14,6 +14,7 @@ import {
   type ParentIndex,
   parseGuid,
 } from '../schema/index.ts'
+import { isMain } from './kinds.ts'
 import { asCreated, NodeTable, withoutDerived } from './table.ts'
 import { rebaseBlobIndices } from './values.ts'
 
@@ -37,8 +38,6 @@ export const mainOf = ({ overriddenSymbolID, symbolData }: NodeChange): GuidText
   const main = overriddenSymbolID ?? symbolData?.symbolID
   return main ? guidKey(main) : null
 }
-
-const isMain = ({ type, isStateGroup }: NodeChange) => type === 'SYMBOL' || isStateGroup === true
 
 /** Whether a change says where nodes lie, which component they show, or what is one. */
 export const concernsOutline = ({ nodeChanges = [] }: Message): boolean => nodeChanges.some(isPlacing)

@@ -1,3 +1,4 @@
+import { isFlow } from '../document/kinds.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 
 /**
@@ -23,8 +24,7 @@ export type SizingNode = Pick<
   | 'maxSize'
 >
 
-const hasLayout = (node: SizingNode | null | undefined): node is SizingNode =>
-  node?.stackMode !== undefined && node.stackMode !== 'NONE'
+const hasLayout = (node: SizingNode | null | undefined): node is SizingNode => isFlow(node?.stackMode)
 
 /** Which of its own sizing fields rules an axis. A grid's columns go with the primary one. */
 const isPrimary = (node: SizingNode, axis: Axis) => (node.stackMode === 'VERTICAL') === (axis === 'y')

@@ -73,18 +73,6 @@ export const CONTRAST_SCALE = 0.3
 
 // ---------------------------------------------------------------- corners, masks, points
 
-const BOX_TYPES: ReadonlySet<string> = new Set([
-  'FRAME',
-  'SYMBOL',
-  'INSTANCE',
-  'SECTION',
-  'RECTANGLE',
-  'ROUNDED_RECTANGLE',
-])
-/** Layers whose four corners can be set one by one */
-export const hasCorners = (node: { type?: string; resizeToFit?: boolean }): boolean =>
-  BOX_TYPES.has(node.type ?? '') && !node.resizeToFit
-
 /** Bit of each corner in `invertedCornerMask` */
 export const CORNER_BIT = {
   rectangleTopLeftCornerRadius: 1,

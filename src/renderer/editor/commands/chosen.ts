@@ -1,16 +1,14 @@
 import { type Engine, FieldGroup, type NodeRecord } from '../../../../engine/index.ts'
+import { isFlow, isText } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 /** What menus need to know of a selected layer. */
 export interface Chosen {
   id: string
   type: NodeRecord['type']
+  resizeToFit?: boolean
+  isStateGroup?: boolean
   parent: string
-  group: boolean
-  frame: boolean
-  main: boolean
-  set: boolean
-  instance: boolean
   /** Inside an instance. */
   derived: boolean
   autoLayout: boolean
@@ -52,28 +50,23 @@ export function chosen(ed: EditorController): readonly Chosen[] {
 
 function facts(node: NodeRecord): Chosen {
   const { type, resizeToFit, isStateGroup, stackMode } = node
-  const group = type === 'FRAME' && resizeToFit === true
   return {
     id: node.guid,
     type,
+    resizeToFit,
+    isStateGroup,
     parent: node.parentIndex?.guid ?? '',
-    group,
-    frame: type === 'FRAME' && !group,
-    main: type === 'SYMBOL',
-    set: isStateGroup === true,
-    instance: type === 'INSTANCE',
     derived: node.derived === true,
-    autoLayout: stackMode !== undefined && stackMode !== 'NONE',
+    autoLayout: isFlow(stackMode),
   }
 }
 
 export const some = (ed: EditorController): boolean => ed.store.selection.refs.length > 0
 export const several = (ed: EditorController): boolean => ed.store.selection.refs.length > 1
 
-export const isText = ({ type }: Pick<Chosen, 'type'>): boolean => type === 'TEXT' || type === 'TEXT_PATH'
 /** Every selected text. */
 export const selectedTexts = ({ engine, selection }: EditorController): string[] =>
   engine
     .readNodes(selection, { fields: [] })
-    .filter(isText)
+    .filter(({ type }) => isText(type))
     .map(({ guid }) => guid)

@@ -6,7 +6,7 @@
  * Order     order.ts: which of two commands with the same key gets it
  * Keys      usual ones in `src/shared/shortcuts/default-keys.ts`, the user's in `shortcutPrefs`
  */
-export { type Chosen, chosen, isText, selectedTexts, several, some } from './chosen.ts'
+export { type Chosen, chosen, selectedTexts, several, some } from './chosen.ts'
 export { attachKeyboard, commandForKey } from './dispatch.ts'
 export { engineAllows, engineCommand, runEngine } from './engine-command.ts'
 export { comboText } from './keys.ts'

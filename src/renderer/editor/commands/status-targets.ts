@@ -1,8 +1,6 @@
+import { takesStatus } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type Chosen, chosen } from './chosen.ts'
-
-const takesStatus = ({ frame, group, main, instance, set, type }: Chosen) =>
-  frame || group || main || instance || set || type === 'SECTION'
 
 /**
  * The selected layers when each of them can be marked for development: frames and the like on the page or right
@@ -12,5 +10,5 @@ export function statusTargets(ed: EditorController): string[] {
   const layers = chosen(ed)
   const inPlace = ({ parent }: Chosen) =>
     parent === ed.store.page || ed.engine.readNode(parent, { fields: [] })?.type === 'SECTION'
-  return layers.every((layer) => takesStatus(layer) && inPlace(layer)) ? layers.map(({ id }) => id) : []
+  return layers.every((layer) => takesStatus(layer.type) && inPlace(layer)) ? layers.map(({ id }) => id) : []
 }

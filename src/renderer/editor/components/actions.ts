@@ -1,5 +1,6 @@
 import { OK } from '../../../../engine/index.ts'
 import { type ChangeKind, groupChanges } from '../../../shared/components/overrides.ts'
+import { isComponent, isInstance } from '../../../shared/document/kinds.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../design/index.ts'
 import { engineAllows } from '../commands/engine-command.ts'
@@ -10,7 +11,7 @@ import { openLibraryFile } from '../libraries/open.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
 import { type ComponentAsset, componentsOf } from './component-index.ts'
 import { type PropertyRow, parseDerivedId } from './instance-model.ts'
-import { ancestors, engineInfo, isComponent, isInstance, mainOf, pageOf, readC } from './reads.ts'
+import { ancestors, engineInfo, mainOf, pageOf, readC } from './reads.ts'
 
 /** Everything an instance changes, or one kind of it. */
 export const resetChanges = (ed: EditorController, instance: string, kind?: string): boolean =>

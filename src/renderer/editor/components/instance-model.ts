@@ -1,5 +1,6 @@
 import type { ComponentPropertyInfo, NodeRecord } from '../../../../engine/index.ts'
 import { toPropValue } from '../../../shared/components/properties.ts'
+import { isInner } from '../../../shared/document/kinds.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { definer, engineInfo, mainOf, readC, setOf } from './reads.ts'
@@ -9,7 +10,7 @@ export const derivedId = (instance: string, path: readonly string[]): string =>
   ['I' + instance, ...path].join(';')
 
 export function parseDerivedId(id: string): { instance: string; path: string[] } | null {
-  if (!id.startsWith('I')) return null
+  if (!isInner(id)) return null
   const [instance = '', ...path] = id.slice(1).split(';')
   return { instance, path }
 }

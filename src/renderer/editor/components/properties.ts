@@ -6,11 +6,12 @@ import {
   sortedDefs,
 } from '../../../shared/components/properties.ts'
 import type { DefLike } from '../../../shared/components/variants.ts'
+import { isComponent, isComponentSet } from '../../../shared/document/kinds.ts'
 import { type ComponentPropType, type ComponentPropValue, keyAfter } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
 import type { PropertyDef, PropertyValue } from './instance-model.ts'
-import { definer, isComponent, isComponentSet, readC, subtree, variantsOf } from './reads.ts'
+import { definer, readC, subtree, variantsOf } from './reads.ts'
 
 const plain = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
   fromPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)

@@ -1,16 +1,12 @@
 import type { ComponentInfo, NodeRecord } from '../../../../engine/index.ts'
 import { VARIANT_ERRORS, type VariantError } from '../../../shared/components/variants.ts'
+import { isComponent, isComponentSet, isInner, isLayer } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { componentsOf } from './component-index.ts'
 
 /** How component operations read the document. */
 
 export const readC = (ed: EditorController, id: string): NodeRecord | null => ed.engine.readNode(id)
-
-export const isComponent = (node: NodeRecord | null): boolean => node?.type === 'SYMBOL'
-export const isComponentSet = (node: NodeRecord | null): boolean =>
-  node?.type === 'FRAME' && node.isStateGroup === true
-export const isInstance = (node: NodeRecord | null): boolean => node?.type === 'INSTANCE'
 
 export const engineInfo = (ed: EditorController, id: string): ComponentInfo | null | undefined =>
   componentsOf(ed).info(id)
@@ -41,7 +37,7 @@ export function ancestors(ed: EditorController, id: string): NodeRecord[] {
   const found: NodeRecord[] = []
   const node = readC(ed, id)
   let up = node && parentOf(ed, node)
-  while (up && up.type !== 'CANVAS' && up.type !== 'DOCUMENT' && found.length < HIGHEST) {
+  while (up && isLayer(up.type) && found.length < HIGHEST) {
     found.push(up)
     up = parentOf(ed, up)
   }
@@ -61,7 +57,7 @@ export function subtree(ed: EditorController, root: string, limit = 5000): NodeR
   while (level.length && found.length < limit) {
     const rows = ed.engine.readNodes(level, { childIds: true })
     found.push(...rows)
-    level = rows.flatMap(({ childIds = [] }) => childIds.filter((id) => !id.startsWith('I')))
+    level = rows.flatMap(({ childIds = [] }) => childIds.filter((id) => !isInner(id)))
   }
   return found
 }

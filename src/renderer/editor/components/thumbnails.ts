@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { EnginePixels } from '../../../../engine/index.ts'
+import { isLayer } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
 import { whenIdle } from '../session/idle.ts'
@@ -181,9 +182,7 @@ export class AssetThumbnails {
     const parentsOf = (ids: Iterable<string>) =>
       engine
         .readNodes([...ids], { fields: ['parentIndex'] })
-        .flatMap(({ type, parentIndex }) =>
-          type === 'CANVAS' || type === 'DOCUMENT' || !parentIndex?.guid ? [] : [parentIndex.guid],
-        )
+        .flatMap(({ type, parentIndex }) => (!isLayer(type) || !parentIndex?.guid ? [] : [parentIndex.guid]))
     const seen = new Set<string>()
     let level = new Set([...dirty, ...parentsOf(above)])
     for (let depth = 0; level.size && depth < HIGHEST; depth++) {

@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
+import { isGroup, isLayer } from '../../../shared/document/kinds.ts'
 import {
   type Box,
   IDENTITY,
@@ -17,13 +18,6 @@ type Reader = Pick<EditorController, 'store'>
 const DEEPEST = 256
 const MOST_GROUPS = 64
 const NO_SIZE: Point = { x: 0, y: 0 }
-
-export const isGroup = (node: Pick<NodeRecord, 'type' | 'resizeToFit'>): boolean =>
-  node.type === 'GROUP' || (node.type === 'FRAME' && node.resizeToFit === true)
-
-/** Groups, boolean groups and repeats: they are as large as what is in them, and a size of their own would be lost. */
-export const isSizedByContent = (node: Pick<NodeRecord, 'type' | 'resizeToFit'>): boolean =>
-  isGroup(node) || node.type === 'BOOLEAN_OPERATION' || node.type === 'TRANSFORM'
 
 const parentOf = ({ store }: Reader, node: NodeRecord): NodeRecord | null => {
   const guid = node.parentIndex?.guid
@@ -54,7 +48,7 @@ export function groupChain(ed: Reader, node: NodeRecord): Matrix {
 export function worldTransform(ed: Reader, node: NodeRecord): Matrix {
   let matrix = node.transform ?? IDENTITY
   let up = parentOf(ed, node)
-  for (let level = 0; up && up.type !== 'CANVAS' && up.type !== 'DOCUMENT' && level < DEEPEST; level++) {
+  for (let level = 0; up && isLayer(up.type) && level < DEEPEST; level++) {
     matrix = multiply(up.transform ?? IDENTITY, matrix)
     up = parentOf(ed, up)
   }

@@ -1,3 +1,4 @@
+import { holdsLayers } from '../../../shared/document/kinds.ts'
 import type { LayerRow, LayerTree } from './layer-tree.ts'
 
 /** Rules of the lists that show a page's layers: pure functions over its tree. */
@@ -9,18 +10,8 @@ export interface VisibleRow {
   expanded: boolean
 }
 
-const CONTAINERS = new Set([
-  'FRAME',
-  'GROUP',
-  'SECTION',
-  'SYMBOL',
-  'BOOLEAN_OPERATION',
-  'TRANSFORM',
-  'CANVAS',
-])
-
 /** Whether layers can be dropped into a row. */
-export const isContainer = (row: LayerRow): boolean => row.slotHost === true || CONTAINERS.has(row.type)
+export const isContainer = (row: LayerRow): boolean => row.slotHost === true || holdsLayers(row.type)
 
 /**
  * The rows of the list from top to bottom: a row's or column's layers in reading order, of all others the front

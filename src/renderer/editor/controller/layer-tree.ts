@@ -1,4 +1,5 @@
-import { type Engine, isFlow, type LayerChanges, type NodeRecord } from '../../../../engine/index.ts'
+import type { Engine, LayerChanges, NodeRecord } from '../../../../engine/index.ts'
+import { isComponentSet, isFlow, isGroup, isInner, isRectangle } from '../../../shared/document/kinds.ts'
 
 /** A layer as the lists show it. Its details are read when the row is drawn: pages hold many layers. */
 export interface LayerRow {
@@ -58,9 +59,6 @@ export const DETAIL_FIELDS = [
   'size',
 ] as const satisfies readonly (keyof NodeRecord)[]
 
-/** Their rows show them as they are, in place of an icon. */
-const SHAPES: ReadonlySet<string> = new Set(['ELLIPSE', 'RECTANGLE', 'ROUNDED_RECTANGLE'])
-
 const UNKNOWN: LayerDetails = { name: '', visible: true, locked: false }
 
 export function detailsOf(row: NodeRecord | undefined): LayerDetails {
@@ -80,7 +78,10 @@ export function detailsOf(row: NodeRecord | undefined): LayerDetails {
     ...(row.isSlot ? { slot: true } : {}),
     ...(row.stackPositioning === 'ABSOLUTE' ? { absolute: true } : {}),
     ...(media ? { media } : {}),
-    ...(SHAPES.has(row.type) ? { aspect: size && size.x > 0 && size.y > 0 ? size.x / size.y : 0 } : {}),
+    // rows of these show them as they are, in place of an icon
+    ...(isRectangle(row.type) || row.type === 'ELLIPSE'
+      ? { aspect: size && size.x > 0 && size.y > 0 ? size.x / size.y : 0 }
+      : {}),
   }
 }
 
@@ -202,9 +203,9 @@ function rowOf(node: NodeRecord): LayerRow {
     parent: node.parentIndex?.guid || null,
     type,
     children: node.childIds ?? [],
-    group: type === 'GROUP' || (type === 'FRAME' && node.resizeToFit === true),
-    ...(type === 'FRAME' && node.isStateGroup ? { stateGroup: true } : {}),
-    ...(node.derived || guid.startsWith('I') ? { derived: true } : {}),
+    group: isGroup(node),
+    ...(isComponentSet(node) ? { stateGroup: true } : {}),
+    ...(node.derived || isInner(guid) ? { derived: true } : {}),
     ...(node.slotHost ? { slotHost: true } : {}),
     ...(isFlow(node.stackMode) ? { flow: true } : {}),
   }

@@ -1,3 +1,4 @@
+import { isDesign } from '../../../shared/document/kinds.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
 import type { ImportedImage } from '../images/import.ts'
@@ -120,12 +121,9 @@ export function toPage(ed: EditorController, x: number, y: number): Point {
   return { x: (x - camera.x) / camera.zoom, y: (y - camera.y) / camera.zoom }
 }
 
-const FRAME_LIKE = new Set(['FRAME', 'SECTION', 'SYMBOL', 'INSTANCE'])
-
 /** The frame that holds what lies under a point of the canvas. */
 export function frameAt(ed: EditorController, x: number, y: number): string | null {
   for (const ref of ed.engine.hitTest(x, y))
-    for (const { guid, type, resizeToFit } of upFrom(ed, ref))
-      if (FRAME_LIKE.has(type) && resizeToFit !== true) return guid
+    for (const node of upFrom(ed, ref)) if (isDesign(node)) return node.guid
   return null
 }

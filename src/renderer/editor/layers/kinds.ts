@@ -1,3 +1,4 @@
+import { isFlow, isRectangle } from '../../../shared/document/kinds.ts'
 import type { IconName } from '../../design/index.ts'
 import type { LayerDetails, LayerRow, LayerTree } from '../controller/layer-tree.ts'
 
@@ -39,8 +40,6 @@ const MEDIA = { VIDEO: ['16.play', 'Video'], IMAGE: ['16.image', 'Image'] } as c
   Named
 >
 
-const isRectangle = ({ type }: LayerLook) => type === 'RECTANGLE' || type === 'ROUNDED_RECTANGLE'
-
 function frameIcon({ slot, stackMode, stackWrap }: LayerLook): IconName {
   if (slot) return '16.slot'
   if (stackMode === 'HORIZONTAL')
@@ -50,7 +49,7 @@ function frameIcon({ slot, stackMode, stackWrap }: LayerLook): IconName {
 }
 
 const frameKind = ({ slot, stackMode }: LayerLook) =>
-  slot ? 'Slot' : stackMode && stackMode !== 'NONE' ? 'Auto layout' : 'Frame'
+  slot ? 'Slot' : isFlow(stackMode) ? 'Auto layout' : 'Frame'
 
 function named(row: LayerLook, parent?: LayerLook | null): Named {
   if (row.mask) return ['16.mask', 'Mask']
@@ -63,7 +62,7 @@ function named(row: LayerLook, parent?: LayerLook | null): Named {
   const known = TYPES.get(row.type)
   if (known) return known
   const [icon, kind] = row.media ? MEDIA[row.media] : (['16.rectangle', 'Rectangle'] as const)
-  return [isRectangle(row) ? icon : '16.rectangle', kind]
+  return [isRectangle(row.type) ? icon : '16.rectangle', kind]
 }
 
 export const editorLayerIcon = (row: LayerLook, parent?: LayerLook | null): IconName => named(row, parent)[0]
@@ -75,5 +74,5 @@ export const layerKind = (row: LayerLook, parent?: LayerLook | null): string => 
 export function layerShape(row: LayerLook): { kind: 'ellipse' | 'rectangle'; aspect: number } | undefined {
   if (row.mask || !row.aspect) return undefined
   if (row.type === 'ELLIPSE') return { kind: 'ellipse', aspect: row.aspect }
-  return isRectangle(row) && !row.media ? { kind: 'rectangle', aspect: row.aspect } : undefined
+  return isRectangle(row.type) && !row.media ? { kind: 'rectangle', aspect: row.aspect } : undefined
 }

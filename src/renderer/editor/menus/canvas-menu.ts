@@ -1,6 +1,14 @@
+import {
+  isComponent,
+  isComponentSet,
+  isFrame,
+  isInstance,
+  isMain,
+  isPlainFrame,
+} from '../../../shared/document/kinds.ts'
 import { getLocale, t } from '../../../shared/i18n/index.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
-import { type Chosen, COMMAND_BY_ID, chosen, command, commandItem, isEnabled } from '../commands/index.ts'
+import { COMMAND_BY_ID, chosen, command, commandItem, isEnabled } from '../commands/index.ts'
 import { changedProperties, instanceChanges } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
@@ -111,8 +119,7 @@ export const MAIN_ACTIONS: readonly string[] = [
 /** Properties are listed one by one, and what a layer is can't be reset alone. */
 const NOT_ALONE = ['PROPERTY_ASSIGNMENTS', 'LAYER']
 
-export const selectedInstance = (ed: EditorController): string | undefined =>
-  chosen(ed).find(({ instance }) => instance)?.id
+export const selectedInstance = (ed: EditorController): string | undefined => chosen(ed).find(isInstance)?.id
 
 /** What was changed in the selected instance, to take back whole or in parts. */
 export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | null {
@@ -141,7 +148,6 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
   }
 }
 
-const isMain = ({ main, set }: Chosen) => main || set
 const applies = (ed: EditorController, id: string) => COMMAND_BY_ID.has(id) && isEnabled(ed, command(id))
 
 export function mainComponentActions(ed: EditorController): MenuSpec[] {
@@ -154,7 +160,7 @@ export function mainComponentActions(ed: EditorController): MenuSpec[] {
 
 export function componentEntries(ed: EditorController): MenuSpec[] {
   const layers = chosen(ed)
-  if (layers.some(({ instance }) => instance)) {
+  if (layers.some(isInstance)) {
     return [
       'object.create-component',
       (controller) => resetSubmenu(controller, 'Reset instance'),
@@ -163,7 +169,7 @@ export function componentEntries(ed: EditorController): MenuSpec[] {
     ]
   }
   const create: MenuSpec[] = layers.every(isMain)
-    ? layers.length > 1 && layers.every(({ main }) => main)
+    ? layers.length > 1 && layers.every(isComponent)
       ? ['object.combine-as-variants']
       : []
     : ['object.create-component']
@@ -184,8 +190,6 @@ const nothingSelected: readonly MenuSpec[] = [
   buttons,
 ]
 
-const FRAME_LIKE = ({ frame, main, set, instance }: Chosen) => frame || main || set || instance
-
 /** The menu at the pointer; `row` for one opened on a row of the layers list. */
 export function canvasMenu(
   ed: EditorController,
@@ -196,11 +200,11 @@ export function canvasMenu(
   if (nodes.length === 0) return withoutDisabled(ed, build(ed, nothingSelected, 'canvas.'))
   const single = nodes.length === 1 ? nodes[0] : undefined
   const multi = nodes.length > 1
-  const topFrame = single !== undefined && FRAME_LIKE(single) && single.parent === ed.store.page
-  const instance = nodes.some((node) => node.instance)
+  const topFrame = single !== undefined && isFrame(single) && single.parent === ed.store.page
+  const instance = nodes.some(isInstance)
   const allComponents = nodes.every(isMain)
-  const autoLayout = nodes.some((node) => node.autoLayout && !node.instance)
-  const plainFrame = topFrame && single.frame && !single.set
+  const autoLayout = nodes.some((node) => node.autoLayout && !isInstance(node))
+  const plainFrame = topFrame && isPlainFrame(single) && !isComponentSet(single)
   const mode = modeOf(ed)
   const when = (condition: boolean, ...specs: MenuSpec[]) => (condition ? specs : [])
 
@@ -255,7 +259,7 @@ export function canvasMenu(
     'object.use-as-mask',
     '-',
     autoLayout ? 'object.remove-auto-layout' : 'object.add-auto-layout',
-    ...when((topFrame || multi || (single !== undefined && FRAME_LIKE(single))) && !instance, MORE_LAYOUT),
+    ...when((topFrame || multi || (single !== undefined && isFrame(single))) && !instance, MORE_LAYOUT),
     ...componentEntries(ed),
     PLUGINS,
     widgets,

@@ -1,13 +1,11 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
+import { isGroup, isLayer } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { isGroup } from '../controller/geometry.ts'
 import { still, topicsSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
 
 /** Whether rows show their captions; give it to `PropertyGrid`. */
 export const usePropertyLabels = (): boolean => useUi((ui) => ui.propertyLabels)
-
-const PAGES = new Set(['CANVAS', 'DOCUMENT'])
 
 /** Each layer's parent, null where that is the page. */
 export function useParents(nodes: readonly NodeRecord[]): (NodeRecord | null)[] {
@@ -19,14 +17,14 @@ export function useParents(nodes: readonly NodeRecord[]): (NodeRecord | null)[] 
   const parents = useNodes(ids)
   return useMemo(() => {
     const byId = new Map<string | undefined, NodeRecord>()
-    for (const parent of parents) if (parent && !PAGES.has(parent.type)) byId.set(parent.guid, parent)
+    for (const parent of parents) if (parent && isLayer(parent.type)) byId.set(parent.guid, parent)
     return nodes.map((node) => byId.get(node.parentIndex?.guid) ?? null)
   }, [nodes, parents])
 }
 
 export function parentOf(ed: EditorController, node: NodeRecord): NodeRecord | null {
   const parent = node.parentIndex?.guid ? ed.store.readNode(node.parentIndex.guid) : null
-  return parent && !PAGES.has(parent.type) ? parent : null
+  return parent && isLayer(parent.type) ? parent : null
 }
 
 export const childIds = (ed: EditorController, ref: string): string[] =>

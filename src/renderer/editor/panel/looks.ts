@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
+import { isGroup } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { isGroup } from '../controller/geometry.ts'
 import { percentOf } from './appearance/AppearanceSection.tsx'
 import { CORNERS, commonRadius, cornerOf, cornersDiffer, RADIUS_FIELDS } from './appearance/corners.ts'
 import { spreadBlocker } from './effects/model.ts'

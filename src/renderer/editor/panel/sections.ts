@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { isGroup } from '../controller/geometry.ts'
+import { isFrame, isInner, isLayer, isText } from '../../../shared/document/kinds.ts'
 import type { PanelMode } from './places.ts'
 
 /** What a selection shows in the Design tab. */
@@ -16,16 +16,15 @@ export type SectionId =
   | 'layoutGuide'
   | 'export'
 
-const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
-export const isFrameNode = (node: NodeRecord): boolean => FRAMES.has(node.type) && !isGroup(node)
-export const isTextNode = ({ type }: NodeRecord): boolean => type === 'TEXT' || type === 'TEXT_PATH'
-/** A layer inside an instance: its id names the instance. */
-export const isInstanceLayer = ({ guid }: NodeRecord): boolean => guid.startsWith('I')
+export const isTextNode = ({ type }: NodeRecord): boolean => isText(type)
+/** A layer inside an instance. */
+export const isInstanceLayer = ({ guid }: NodeRecord): boolean => isInner(guid)
 
-const UNREPEATABLE = new Set(['SECTION', 'SLICE', 'CANVAS', 'DOCUMENT'])
+const UNREPEATABLE = new Set(['SECTION', 'SLICE'])
 /** Whether a repeat can be put around the selection. */
 export const canTransform = (nodes: readonly NodeRecord[]): boolean =>
-  nodes.length > 0 && nodes.every((node) => !UNREPEATABLE.has(node.type) && !isInstanceLayer(node))
+  nodes.length > 0 &&
+  nodes.every((node) => isLayer(node.type) && !UNREPEATABLE.has(node.type) && !isInstanceLayer(node))
 
 export function designSections(mode: PanelMode, nodes: readonly NodeRecord[]): SectionId[] {
   const transform =
@@ -43,7 +42,7 @@ export function designSections(mode: PanelMode, nodes: readonly NodeRecord[]): S
     'stroke',
     ...(section ? [] : (['effects'] as const)),
     ...(mode === 'draw' ? [] : (['selectionColors'] as const)),
-    ...(mode !== 'draw' && !section && nodes.every(isFrameNode) ? (['layoutGuide'] as const) : []),
+    ...(mode !== 'draw' && !section && nodes.every(isFrame) ? (['layoutGuide'] as const) : []),
     'export',
   ]
 }

@@ -1,4 +1,5 @@
 import type { Engine } from '../../../../engine/index.ts'
+import { isInner } from '../../../shared/document/kinds.ts'
 import {
   decodeMessage,
   encodeMessage,
@@ -141,9 +142,7 @@ function stillFilled(tree: Tree, changes: NodeChange[]): Set<GuidText> {
     count = filled.size
     for (const { guid, childIds = [] } of rows) {
       const stays = (child: GuidText) =>
-        !child.startsWith('I') &&
-        (!gone.has(child) || filled.has(child)) &&
-        (moved.get(child) ?? guid) === guid
+        !isInner(child) && (!gone.has(child) || filled.has(child)) && (moved.get(child) ?? guid) === guid
       if (childIds.some(stays)) filled.add(guid)
     }
   }

@@ -1,4 +1,5 @@
 import type { EnginePixels, PageRow } from '../../../../engine/index.ts'
+import { isFrame } from '../../../shared/document/kinds.ts'
 import { base64ToBytes, guidKey, THUMBNAIL_FRAME_GUID } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { upFrom } from '../controller/geometry.ts'
@@ -17,7 +18,6 @@ const IMAGE_UPLOAD_MS = 60
 const IMAGE_PATIENCE_MS = 300
 const IDLE_MS = 2000
 
-const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
 const UNTOUCHED_COVER = guidKey(THUMBNAIL_FRAME_GUID)
 
 /** The frame that stands for the file: the chosen one, else the first of the first page. */
@@ -34,7 +34,7 @@ export function thumbnailFrame(ed: EditorController): string | null {
   // usually one of the first: pages hold thousands
   const stands = children.find((ref) => {
     const node = engine.readNode(ref, { fields: ['visible', 'resizeToFit'] })
-    return node && node.visible !== false && FRAMES.has(node.type) && node.resizeToFit !== true
+    return node && node.visible !== false && isFrame(node)
   })
   return stands ?? null
 }

@@ -1,11 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
 import { gridDefaults, sessionOf } from '../../../../shared/geometry/gridTracks.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { topLevelOf } from '../../controller/geometry.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
-
-const STEPPED = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
 
 const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
   ed.engine.readNodes(ed.engine.readNode(page, { fields: [], childIds: true })?.childIds ?? [], {
@@ -15,7 +14,7 @@ const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
 /** The page's frames in the order in which one steps through them. */
 export const pageFrames = (ed: EditorController): NodeRecord[] =>
   childrenOf(ed, ed.store.page)
-    .filter((node) => node.visible !== false && STEPPED.has(node.type) && node.resizeToFit !== true)
+    .filter((node) => node.visible !== false && isDesign(node))
     .reverse()
 
 /** Selects the next (1) or previous (-1) frame and brings it to the middle of the view, at the same zoom. */
@@ -47,8 +46,9 @@ export function canSetThumbnail(ed: EditorController): boolean {
   if (!ref || others.length > 0) return false
   const node = ed.engine.readNode(ref, { fields: ['parentIndex', 'resizeToFit'] })
   return (
-    (node?.type === 'FRAME' || node?.type === 'SYMBOL') &&
-    node.resizeToFit !== true &&
+    node !== null &&
+    isFrame(node) &&
+    !isInstance(node) &&
     node.parentIndex?.guid === ed.store.page &&
     thumbnailNode(ed) !== ref
   )
@@ -62,7 +62,7 @@ export function addLayout(ed: EditorController, flow: Flow): void {
   ed.batch(flow === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {
     const read = () => ed.engine.readNodes(ed.selection, {})
     const [only, ...more] = read()
-    const hasLayout = more.length === 0 && only?.stackMode && only.stackMode !== 'NONE'
+    const hasLayout = more.length === 0 && isFlow(only?.stackMode)
     if (!hasLayout && !runEngine(ed, 'ADD_AUTO_LAYOUT', { direction: flow === 'GRID' ? 'VERTICAL' : flow }))
       return
     for (const node of read()) {

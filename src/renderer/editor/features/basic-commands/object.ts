@@ -1,4 +1,12 @@
 import type { CommandName } from '../../../../../engine/index.ts'
+import {
+  isComponent,
+  isComponentSet,
+  isGroup,
+  isInstance,
+  isMain,
+  isPlainFrame,
+} from '../../../../shared/document/kinds.ts'
 import { POINT_ALIGN } from '../../../../shared/look/constants.ts'
 import {
   type Chosen,
@@ -19,7 +27,6 @@ const any = (test: (layer: Chosen) => boolean) => (ed: EditorController) => chos
 const every = (test: (layer: Chosen) => boolean) => (ed: EditorController) =>
   some(ed) && chosen(ed).every(test)
 
-const isMain = (layer: Chosen) => layer.main || layer.set
 const own = any((layer) => !layer.derived)
 
 /** To each other, to the frame that holds it, or the points of a path to theirs. */
@@ -64,26 +71,29 @@ export const objectCommands: readonly EditorCommand[] = [
   engineCommand('object.group', 'Group selection', 'GROUP', { when: own }),
   engineCommand('object.ungroup', 'Ungroup selection', 'UNGROUP', {
     when: any(
-      ({ group, frame, set, type, derived }) => !derived && !set && (group || frame || type === 'SECTION'),
+      (layer) =>
+        !layer.derived &&
+        !isComponentSet(layer) &&
+        (isGroup(layer) || isPlainFrame(layer) || layer.type === 'SECTION'),
     ),
   }),
   engineCommand('object.frame-selection', 'Frame selection', 'FRAME_SELECTION', { when: own }),
   engineCommand('object.wrap-in-section', 'Wrap in new section', 'WRAP_IN_SECTION', { when: onPage }),
   engineCommand('object.convert-to-section', 'Convert to section', 'CONVERT_TO_SECTION', {
-    when: (ed) => any(({ frame, set }) => frame && !set)(ed) && onPage(ed),
+    when: (ed) => any((layer) => isPlainFrame(layer) && !isComponentSet(layer))(ed) && onPage(ed),
   }),
   engineCommand('object.convert-to-frame', 'Convert to frame', 'CONVERT_TO_FRAME', {
-    when: any(({ group, type }) => group || type === 'SECTION'),
+    when: any((layer) => isGroup(layer) || layer.type === 'SECTION'),
   }),
   engineCommand('object.add-auto-layout', 'Add auto layout', 'ADD_AUTO_LAYOUT', { when: canFlow }),
   engineCommand('object.remove-auto-layout', 'Remove auto layout', 'REMOVE_AUTO_LAYOUT', {
     when: any(({ autoLayout }) => autoLayout),
   }),
   engineCommand('object.remove-all-auto-layout', 'Remove all auto layout', 'REMOVE_ALL_AUTO_LAYOUT', {
-    when: any(({ autoLayout, instance }) => autoLayout && !instance),
+    when: any((layer) => layer.autoLayout && !isInstance(layer)),
   }),
   engineCommand('object.suggest-auto-layout', 'Suggest auto layout', 'SUGGEST_AUTO_LAYOUT', {
-    when: any(({ frame, autoLayout }) => frame && !autoLayout),
+    when: any((layer) => isPlainFrame(layer) && !layer.autoLayout),
   }),
   layout('object.layout-horizontal', 'Horizontal layout', 'HORIZONTAL'),
   layout('object.layout-vertical', 'Vertical layout', 'VERTICAL'),
@@ -98,14 +108,14 @@ export const objectCommands: readonly EditorCommand[] = [
     when: (ed) => several(ed) && any((layer) => !isMain(layer) && !layer.derived)(ed),
   }),
   engineCommand('object.combine-as-variants', 'Combine as variants', 'COMBINE_AS_VARIANTS', {
-    when: (ed) => several(ed) && every(({ main }) => main)(ed),
+    when: (ed) => several(ed) && every(isComponent)(ed),
   }),
   engineCommand('object.add-variant', 'Add variant', 'ADD_VARIANT', { when: every(isMain) }),
   engineCommand('object.detach-instance', 'Detach instance', 'DETACH_INSTANCE', {
-    when: any(({ instance }) => instance),
+    when: any(isInstance),
   }),
   engineCommand('object.reset-all-changes', 'Reset all changes', 'RESET_OVERRIDES', {
-    when: any(({ instance, derived }) => instance || derived),
+    when: any((layer) => isInstance(layer) || layer.derived),
   }),
   engineCommand('object.push-changes', 'Push changes to main component', 'PUSH_CHANGES_TO_MAIN', {
     when: canPushChanges,
@@ -113,7 +123,7 @@ export const objectCommands: readonly EditorCommand[] = [
   {
     id: 'object.go-to-main-component',
     label: 'Go to main component',
-    enabled: any(({ instance }) => instance),
+    enabled: any(isInstance),
     run: (ed) => void goToMainComponent(ed),
   },
   engineCommand('object.convert-to-slot', 'Convert to slot', 'CONVERT_TO_SLOT'),

@@ -1,7 +1,8 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isText } from '../../../../shared/document/kinds.ts'
 import { closestStyle, styleWeight } from '../../../../shared/fonts/match.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
-import { chosen, isText, runEditorCommand, selectedTexts } from '../../commands/index.ts'
+import { chosen, runEditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fonts } from '../../fonts/index.ts'
@@ -16,7 +17,7 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const hasText = (ed: EditorController) => chosen(ed).some(isText)
+const hasText = (ed: EditorController) => chosen(ed).some(({ type }) => isText(type))
 
 type Look = ReturnType<typeof styleWeight>
 const nameOf = ({ weight, italic }: Look) => `${weight >= 600 ? 'Bold' : 'Regular'}${italic ? ' Italic' : ''}`

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { isComponentSet, isGroup } from '../../../../shared/document/kinds.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import { ContextMenu, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, commandItem } from '../../commands/index.ts'
@@ -31,11 +32,10 @@ function layersAt(ed: EditorController, refs: readonly string[]): LayerUnderPoin
     const node = nodes.get(id)
     if (!node) return []
     const { name, visible: _, locked, ...details } = detailsOf(node)
-    const group = node.type === 'GROUP' || (node.type === 'FRAME' && node.resizeToFit === true)
     const icon = editorLayerIcon({
       type: node.type,
-      group,
-      ...(node.isStateGroup ? { stateGroup: true as const } : {}),
+      group: isGroup(node),
+      ...(isComponentSet(node) ? { stateGroup: true as const } : {}),
       ...details,
     })
     return [{ id, name, locked, icon }]

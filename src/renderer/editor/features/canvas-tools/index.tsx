@@ -1,5 +1,6 @@
+import { isText } from '../../../../shared/document/kinds.ts'
 import { hapticTick } from '../../../design/index.ts'
-import { chosen, type EditorCommand, isText, runEditorCommand, selectedTexts } from '../../commands/index.ts'
+import { chosen, type EditorCommand, runEditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
@@ -11,7 +12,7 @@ import { attachNudge } from './nudge.ts'
 const text = (id: string, label: string, what: Adjusted, step: number): EditorCommand => ({
   id: `text.${id}`,
   label,
-  enabled: (ed) => chosen(ed).some(isText),
+  enabled: (ed) => chosen(ed).some(({ type }) => isText(type)),
   run: (ed) => void adjustText(ed, selectedTexts(ed), what, step),
 })
 

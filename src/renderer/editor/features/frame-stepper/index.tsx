@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { isDesign } from '../../../../shared/document/kinds.ts'
 import { IconButton, Toolbar, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { topLevelOf } from '../../controller/geometry.ts'
@@ -6,15 +7,13 @@ import { useCurrentPage, useEditor, useEngineSelection } from '../../controller/
 import type { Feature } from '../../registry.ts'
 import './frame-stepper.css'
 
-const DESIGN_TYPES = new Set(['FRAME', 'SECTION', 'SYMBOL', 'INSTANCE'])
-
 /** The page's frames, the front one first. */
 function framesOf({ engine }: EditorController, page: string): string[] {
   if (engine.destroyed) return []
   const children = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
   return engine
     .readNodes(children, { fields: ['resizeToFit'] })
-    .filter(({ type, resizeToFit }) => DESIGN_TYPES.has(type) && !resizeToFit)
+    .filter(isDesign)
     .map(({ guid }) => guid)
     .reverse()
 }

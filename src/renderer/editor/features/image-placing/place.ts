@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isDesign, isShape } from '../../../../shared/document/kinds.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -12,20 +13,8 @@ import type { Detach } from '../../registry.ts'
 /** How the video of a layer plays until somebody says otherwise. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
 
-const FILLED = new Set([
-  'FRAME',
-  'SYMBOL',
-  'INSTANCE',
-  'SECTION',
-  'ROUNDED_RECTANGLE',
-  'RECTANGLE',
-  'ELLIPSE',
-  'VECTOR',
-  'REGULAR_POLYGON',
-  'STAR',
-  'BOOLEAN_OPERATION',
-])
-const fillable = ({ type, resizeToFit }: NodeRecord) => !resizeToFit && FILLED.has(type)
+const fillable = (node: NodeRecord) =>
+  isDesign(node) || node.type === 'BOOLEAN_OPERATION' || (isShape(node.type) && node.type !== 'LINE')
 
 /** When nothing came in, one sentence says it. */
 function tellFailed({ images, failed }: ImportResult): void {

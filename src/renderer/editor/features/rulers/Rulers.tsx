@@ -1,5 +1,6 @@
 import { type PointerEvent as ReactPointerEvent, useEffect, useRef } from 'react'
 import { OK, PointerType } from '../../../../../engine/index.ts'
+import { isPlainFrame } from '../../../../shared/document/kinds.ts'
 import { useTheme } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageBounds, topLevelOf, worldTransform } from '../../controller/geometry.ts'
@@ -14,7 +15,7 @@ const PAGE = { x: 0, y: 0 }
 function originOf(ed: EditorController, refs: readonly string[]): { x: number; y: number } {
   const [first, ...others] = refs
   const top = first === undefined ? null : topLevelOf(ed, first)
-  if (top?.type !== 'FRAME' || top.resizeToFit) return PAGE
+  if (!top || !isPlainFrame(top)) return PAGE
   if (others.some((ref) => topLevelOf(ed, ref)?.guid !== top.guid)) return PAGE
   const { m02, m12 } = worldTransform(ed, top)
   return { x: m02, y: m12 }

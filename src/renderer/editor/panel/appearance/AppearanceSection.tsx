@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { hasCorners } from '../../../../shared/document/kinds.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
 import {
   BLEND_LABEL,
@@ -43,7 +44,6 @@ import {
   cornerOf,
   cornersDiffer,
   eachCorner,
-  hasCorners,
   hasRadius,
   sameSide,
 } from './corners.ts'

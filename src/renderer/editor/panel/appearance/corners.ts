@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo, Mixed } from '../../../../shared/design/interaction.ts'
-import { isGroup } from '../../controller/geometry.ts'
+import { hasCorners } from '../../../../shared/document/kinds.ts'
 import type { Fields } from '../handlers.ts'
 import { commonNumber, mixedNumber } from '../mixed.ts'
 
@@ -28,11 +28,8 @@ export const RADIUS_FIELDS = [
   'invertedCornerMask',
 ] as const
 
-const FOUR_CORNERED = new Set(['RECTANGLE', 'ROUNDED_RECTANGLE', 'FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
 const ROUNDED = new Set(['STAR', 'REGULAR_POLYGON', 'VECTOR', 'BOOLEAN_OPERATION'])
 
-/** Whether a layer's four corners can be set one by one. */
-export const hasCorners = (node: NodeRecord): boolean => FOUR_CORNERED.has(node.type) && !isGroup(node)
 export const hasRadius = (node: NodeRecord): boolean => hasCorners(node) || ROUNDED.has(node.type)
 
 const invertedMask = (node: NodeRecord): number => node.invertedCornerMask ?? 0

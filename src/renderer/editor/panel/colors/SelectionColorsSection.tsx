@@ -12,7 +12,7 @@ import type { SectionProps } from '../places.ts'
 import { ColorVariablePill } from '../variables/pills.tsx'
 import {
   type ColorUse,
-  mayHoldLayers,
+  mayShowLayers,
   SELECTION_COLORS_MAX_NODES,
   SELECTION_COLORS_NO_LIMIT,
   type SelectionColor,
@@ -54,7 +54,7 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   const set = (change: Partial<typeof CLOSED>) => setView({ ...now, ...change })
   const max = now.unlimited ? SELECTION_COLORS_NO_LIMIT : SELECTION_COLORS_MAX_NODES
   // the selected layers bring their own colours along
-  const inside = useSelectionColorsVersion(nodes.some(mayHoldLayers))
+  const inside = useSelectionColorsVersion(nodes.some(mayShowLayers))
   const found = useColors(nodes, inside, max, key)
   useEffect(() => () => dropPendingColor(ed), [ed, key])
   const rowOf = useRows(key)

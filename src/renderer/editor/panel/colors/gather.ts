@@ -1,5 +1,6 @@
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { rgbToHex } from '../../../../shared/design/color.ts'
+import { isShape, isText } from '../../../../shared/document/kinds.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isGradientType, type Paint } from '../../images/paints.ts'
@@ -188,17 +189,7 @@ export interface SelectionColors {
 /** One layer without anything in it shows its colours as its fills and strokes already. */
 export const showSelectionColors = (visible: number, inside: number): boolean => visible + inside > 1
 
-const LEAVES = new Set([
-  'RECTANGLE',
-  'ROUNDED_RECTANGLE',
-  'ELLIPSE',
-  'LINE',
-  'STAR',
-  'REGULAR_POLYGON',
-  'VECTOR',
-  'TEXT',
-])
-export const mayHoldLayers = ({ type }: NodeRecord): boolean => !LEAVES.has(type)
+export const mayShowLayers = ({ type }: NodeRecord): boolean => !isShape(type) && !isText(type)
 
 /** So many selected layers are looked into in one turn. */
 const LAYERS_A_TURN = 100
@@ -220,13 +211,13 @@ export function* selectionColorsInTurns(
   for (let from = 0; from < visible.length; from += LAYERS_A_TURN) {
     if (from > 0) yield
     const some = visible.slice(from, from + LAYERS_A_TURN)
-    const holders = some.filter(mayHoldLayers).map(({ guid }) => guid)
+    const holders = some.filter(mayShowLayers).map(({ guid }) => guid)
     const read = holders.length > 0 ? readInsideGroups(engine, holders, room + holders.length) : null
     if (holders.length > 0 && !read) return TOO_MANY
     room -= (read?.count ?? 0) - holders.length
     let next = 0
     for (const node of some) {
-      const group = read && mayHoldLayers(node) ? (read.groups[next++] ?? []) : []
+      const group = read && mayShowLayers(node) ? (read.groups[next++] ?? []) : []
       inside += group.length
       const found = known.add(group)
       known.addLayer(node, found)

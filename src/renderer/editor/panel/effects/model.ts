@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isFrame, isRectangle } from '../../../../shared/document/kinds.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
   GLASS_FROST,
@@ -128,14 +129,11 @@ const ONCE: ReadonlySet<string> = new Set(['FOREGROUND_BLUR', 'BACKGROUND_BLUR',
 export const fullTypes = (effects: readonly Effect[], index: number): ReadonlySet<string> =>
   new Set(effects.flatMap(({ type }, at) => (at !== index && type && ONCE.has(type) ? [type] : [])))
 
-const SHAPES = new Set(['RECTANGLE', 'ROUNDED_RECTANGLE', 'ELLIPSE'])
-const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
-
 /** Why a shadow of these layers has no spread: the first layer's reason, null when all have one. */
 export function spreadBlocker(nodes: readonly NodeRecord[]): 'fills' | 'clip' | 'shape' | null {
   for (const node of nodes) {
-    if (SHAPES.has(node.type)) continue
-    if (!FRAMES.has(node.type) || node.resizeToFit) return 'shape'
+    if (isRectangle(node.type) || node.type === 'ELLIPSE') continue
+    if (!isFrame(node)) return 'shape'
     const filled = (node.fillPaints ?? []).some(
       (paint) =>
         paint.visible !== false &&

@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isShape } from '../../../../shared/document/kinds.ts'
 import {
   Icon,
   IconButton,
@@ -18,7 +19,7 @@ import { panelPart } from '../../registry.ts'
 import type { SectionProps } from '../places.ts'
 import { BooleanGroup, enabledOf } from './booleans.tsx'
 import { instanceMoreMenu, runInstanceMore } from './instance-menu.ts'
-import { EDITABLE, type HeaderAction, type HeaderKind, SHAPES } from './kinds.ts'
+import { type HeaderAction, type HeaderKind, isEditable } from './kinds.ts'
 import { setMultiEdit, useMultiEdit } from './multi-edit.ts'
 
 interface Props {
@@ -52,7 +53,7 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
   const t = useT()
   const ed = useEditor()
   const first = nodes[0]
-  const editable = nodes.length === 1 && first !== undefined && EDITABLE.has(first.type)
+  const editable = nodes.length === 1 && first !== undefined && isEditable(first.type)
   const part = (name: 'header.status' | 'header.text-variable') => {
     const Found = panelPart(name)
     const props: SectionProps = { nodes, paintNodes: nodes, mode: 'design', onPick: () => {} }
@@ -89,7 +90,7 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
           />
         )
       case 'matching':
-        if (kind === 'multi' && nodes.every(({ type }) => SHAPES.has(type))) return null
+        if (kind === 'multi' && nodes.every(({ type }) => isShape(type))) return null
         return <CommandButton key={action} id="edit.select-matching" icon="24.select-matching.small" />
       case 'multiedit':
         return set && <MultiEditToggle key={action} set={set} />
@@ -165,7 +166,7 @@ export function moreActionsMenu(
   t: (text: string) => string,
 ): MenuEntry[] {
   const [node, more] = nodes
-  const edit = node && !more && EDITABLE.has(node.type) && !omit.includes('edit-object')
+  const edit = node && !more && isEditable(node.type) && !omit.includes('edit-object')
   const entries = GROUPS.flatMap((ids): MenuEntry[] => [
     '-',
     ...build(

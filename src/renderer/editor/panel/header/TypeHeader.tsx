@@ -1,10 +1,10 @@
 import { useRef, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isFrame } from '../../../../shared/document/kinds.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { Icon, MenuButton, useT } from '../../../design/index.ts'
 import { useEditor, useTopics } from '../../controller/hooks.ts'
 import { parentOf } from '../hooks.ts'
-import { isFrameNode } from '../sections.ts'
 import { type ComponentContext, componentContext } from './context.ts'
 import { frameMenu, offeredKinds, pickPreset } from './frame-kind.ts'
 import { HeaderActions } from './HeaderActions.tsx'
@@ -22,7 +22,7 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
   const [node] = nodes
   if (!node) return null
   const parents = nodes.map((one) => parentOf(ed, one))
-  const inFrame = parents.every((parent) => parent !== null && isFrameNode(parent))
+  const inFrame = parents.every((parent) => parent !== null && isFrame(parent))
   const kind = headerKind(nodes, inFrame, editing)
   const title = headerTitle(node)
   const shown = nodes.length > 1 ? t('{n} selected', { n: nodes.length }) : tx('layer', title)

@@ -1,5 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { ancestors, isComponent, isComponentSet, isInstance, setOf } from '../../components/reads.ts'
+import { isComponent, isComponentSet, isInstance } from '../../../../shared/document/kinds.ts'
+import { ancestors, setOf } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** Where a selection lies among components. */

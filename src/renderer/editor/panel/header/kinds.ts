@@ -1,6 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isGroup } from '../../controller/geometry.ts'
-import { isFrameNode } from '../sections.ts'
+import { isFrame, isGroup, isRectangle, isShape } from '../../../../shared/document/kinds.ts'
 import type { ComponentContext } from './context.ts'
 
 /** What the head of the panel says of a selection, and which buttons it offers. */
@@ -26,21 +25,11 @@ export type FrameKind = 'Frame' | 'Group' | 'Section'
 export function frameKindOf(node: NodeRecord): FrameKind | null {
   if (isGroup(node)) return 'Group'
   if (node.type === 'SECTION') return 'Section'
-  return isFrameNode(node) ? 'Frame' : null
+  return isFrame(node) ? 'Frame' : null
 }
 
-const RECTANGLES = new Set(['RECTANGLE', 'ROUNDED_RECTANGLE'])
-/** Plain shapes: matching ones are too many to be of use when several are selected. */
-export const SHAPES: ReadonlySet<string> = new Set([
-  ...RECTANGLES,
-  'ELLIPSE',
-  'LINE',
-  'STAR',
-  'REGULAR_POLYGON',
-  'VECTOR',
-])
 /** Layers whose path can be edited point by point. */
-export const EDITABLE: ReadonlySet<string> = new Set([...SHAPES, 'BOOLEAN_OPERATION'])
+export const isEditable = (type: string): boolean => isShape(type) || type === 'BOOLEAN_OPERATION'
 
 /** `inFrame`: the parent is a frame. `editing`: the text being typed into on the canvas. */
 export function headerKind(
@@ -55,8 +44,8 @@ export function headerKind(
   if (frame) return frame.toLowerCase() as 'frame' | 'group' | 'section'
   if (node.type === 'TEXT') return 'text'
   if (node.type === 'BOOLEAN_OPERATION') return 'boolean'
-  if (inFrame && SHAPES.has(node.type)) return 'nested'
-  return RECTANGLES.has(node.type) || node.type === 'ELLIPSE' ? 'rect' : 'shape'
+  if (inFrame && isShape(node.type)) return 'nested'
+  return isRectangle(node.type) || node.type === 'ELLIPSE' ? 'rect' : 'shape'
 }
 
 const HEADER_ACTIONS: Record<HeaderKind, readonly HeaderAction[]> = {
@@ -123,5 +112,5 @@ export function headerTitle(node: NodeRecord): string {
   const picture = node.fillPaints?.some(
     ({ type, visible }) => visible !== false && (type === 'IMAGE' || type === 'VIDEO'),
   )
-  return RECTANGLES.has(node.type) && picture ? 'Image' : nodeTypeLabel(node)
+  return isRectangle(node.type) && picture ? 'Image' : nodeTypeLabel(node)
 }

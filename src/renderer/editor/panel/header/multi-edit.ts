@@ -1,6 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isComponent, isComponentSet, readC } from '../../components/reads.ts'
+import { isComponent, isComponentSet } from '../../../../shared/document/kinds.ts'
+import { readC } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useEngineSelection } from '../../controller/hooks.ts'
 import { childIds } from '../hooks.ts'

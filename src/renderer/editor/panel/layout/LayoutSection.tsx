@@ -1,11 +1,12 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isFrame } from '../../../../shared/document/kinds.ts'
 import { Checkbox, isMixed, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../design/index.ts'
 import { runEngine } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useParents, usePropertyLabels } from '../hooks.ts'
 import { common, refsOf } from '../mixed.ts'
 import { Rows } from '../Rows.tsx'
-import { isFrameNode, isInstanceLayer } from '../sections.ts'
+import { isInstanceLayer } from '../sections.ts'
 import { AutoLayoutRows } from './AutoLayoutRows.tsx'
 import { FlowRow, flowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
 import { GridDimensionsRow, GridSpanRow } from './GridRows.tsx'
@@ -14,7 +15,7 @@ import { DimensionsRow, LimitRow, useLimitAxes } from './SizeRows.tsx'
 import { useSpacingHighlight } from './use-highlight.ts'
 
 /** Whether a layout can arrange what is in a layer. */
-const canFlow = (node: NodeRecord) => isFrameNode(node) && !node.isStateGroup
+const canFlow = (node: NodeRecord) => isFrame(node) && !node.isStateGroup
 /** Such frames have a gap; other layers are spaced themselves. */
 const allFlow = (nodes: readonly NodeRecord[]): boolean =>
   nodes.every((node) => canFlow(node) && flowOf(node) !== 'NONE')

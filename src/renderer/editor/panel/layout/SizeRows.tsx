@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isGroup } from '../../../../shared/document/kinds.ts'
 import { type Axis, type Sizing, sizingOf, withLimit } from '../../../../shared/geometry/sizing.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import type { VariableField as FieldName } from '../../../../shared/schema/index.ts'
@@ -18,7 +19,6 @@ import {
   useT,
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isGroup } from '../../controller/geometry.ts'
 import { keyOf, useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, type FieldHandlers, type Fields, perLayer, writeEach } from '../handlers.ts'
 import { parentOf } from '../hooks.ts'

@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isFlow, isSizedByContent } from '../../../../shared/document/kinds.ts'
 import {
   apply,
   IDENTITY,
@@ -17,7 +18,7 @@ import {
   sizingOf,
 } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isSizedByContent, worldTransform } from '../../controller/geometry.ts'
+import { worldTransform } from '../../controller/geometry.ts'
 import type { Fields } from '../handlers.ts'
 import { withoutGroups } from '../hooks.ts'
 import { isInstanceLayer } from '../sections.ts'
@@ -27,8 +28,7 @@ import { fitSpans } from './spans.ts'
 
 const SMALLEST = 0.01
 
-const hasLayout = (node: NodeRecord) => (node.stackMode ?? 'NONE') !== 'NONE'
-export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || hasLayout(node)
+export const canHug = (node: NodeRecord): boolean => node.type === 'TEXT' || isFlow(node.stackMode)
 export const canFill = (node: NodeRecord, parent: NodeRecord | null): boolean => isInFlow(node, parent)
 
 /** In an instance it's the component that says how large a layer is, unless a layout or another component does. */

@@ -1,5 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
+import { isDesign, isFlow, isGroup, isInstance } from '../../../../shared/document/kinds.ts'
 import {
   type Box,
   IDENTITY,
@@ -9,7 +10,7 @@ import {
   unionBoxes,
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isGroup, worldTransform } from '../../controller/geometry.ts'
+import { worldTransform } from '../../controller/geometry.ts'
 import { readLayers, startsOf, writeEach } from '../handlers.ts'
 import { childIds, parentOf } from '../hooks.ts'
 import { roundPanel } from '../mixed.ts'
@@ -191,10 +192,7 @@ export function writeSpacing(
   })
 }
 
-const FITTED = new Set(['FRAME', 'SECTION', 'SYMBOL'])
-
-const canFit = (node: NodeRecord) =>
-  FITTED.has(node.type) && !isGroup(node) && (node.stackMode ?? 'NONE') === 'NONE'
+const canFit = (node: NodeRecord) => isDesign(node) && !isInstance(node) && !isFlow(node.stackMode)
 
 /** Frames take the size of what shows in them; nothing moves on the page. */
 export function resizeToFit(ed: EditorController, refs: readonly string[]): void {

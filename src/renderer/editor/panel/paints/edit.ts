@@ -1,12 +1,12 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
+import { isFrame } from '../../../../shared/document/kinds.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fromPicker, isGradientType, type Paint } from '../../images/paints.ts'
 import { common } from '../mixed.ts'
-import { isFrameNode } from '../sections.ts'
 import type { PaintField } from '../variables/bind.ts'
 
 const grey = 217 / 255
@@ -22,7 +22,7 @@ const solid = (level: number, opacity = 1): Paint => ({
 export function newPaint(field: PaintField, nodes: readonly NodeRecord[], existing: number): Paint {
   if (existing > 0) return solid(0, 0.2)
   if (field === 'strokePaints') return solid(0)
-  return solid(nodes.length > 0 && nodes.every(isFrameNode) ? 1 : grey)
+  return solid(nodes.length > 0 && nodes.every(isFrame) ? 1 : grey)
 }
 
 /** The picker's paint in the document's form. What was chosen by hand isn't a variable's any more. */

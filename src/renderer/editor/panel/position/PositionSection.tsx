@@ -1,4 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isFlow } from '../../../../shared/document/kinds.ts'
 import {
   NumericInput,
   PanelSection,
@@ -18,8 +19,6 @@ import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { allConstrained, isAbsolute } from './constraints.ts'
 import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
 
-const hasLayout = (node: NodeRecord | null) => (node?.stackMode ?? 'NONE') !== 'NONE'
-
 /** Where the selected layers lie. */
 export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
@@ -28,10 +27,10 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const parents = useParents(nodes)
   const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
   const refs = refsOf(nodes)
-  const inLayout = nodes.every((_, at) => hasLayout(parents[at] ?? null))
+  const inLayout = nodes.every((_, at) => isFlow(parents[at]?.stackMode))
   // a component places and turns what is in its instances, a layout places its children: their numbers only tell
   const inside = nodes.some(isInstanceLayer)
-  const held = inside || nodes.some((node, at) => hasLayout(parents[at] ?? null) && !isAbsolute(node))
+  const held = inside || nodes.some((node, at) => isFlow(parents[at]?.stackMode) && !isAbsolute(node))
   const constrained = allConstrained(ed, nodes)
 
   const place = (axis: 'x' | 'y') => (

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { isFlow, isGroup, isLayer } from '../../../../shared/document/kinds.ts'
 import type { IconName } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { isGroup } from '../../controller/geometry.ts'
 
 /** How layers follow when the frame that holds them is resized. */
 export type Constraint = 'MIN' | 'MAX' | 'STRETCH' | 'CENTER' | 'SCALE'
@@ -76,10 +76,10 @@ export interface Holder {
 /** `chain`: the layer's ancestors, from its parent upwards. */
 export function hasConstraints(chain: readonly Holder[], absolute: boolean): boolean {
   const [parent] = chain
-  if (!parent || parent.type === 'CANVAS') return false
-  if (!parent.group && (parent.stackMode ?? 'NONE') !== 'NONE' && !absolute) return false
+  if (!parent || !isLayer(parent.type)) return false
+  if (!parent.group && isFlow(parent.stackMode) && !absolute) return false
   const holder = chain.find(({ group }) => !group)
-  return holder !== undefined && holder.type !== 'CANVAS' && holder.type !== 'DOCUMENT'
+  return holder !== undefined && isLayer(holder.type)
 }
 
 const DEEPEST = 64

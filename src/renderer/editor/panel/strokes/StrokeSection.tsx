@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { hasCorners } from '../../../../shared/document/kinds.ts'
 import { END_POINTS } from '../../../../shared/look/constants.ts'
 import {
   Icon,
@@ -59,8 +60,6 @@ const SIDES = [
   { value: 'CUSTOM', label: 'Custom', icon: '24.side.custom' },
 ] as const satisfies readonly { value: StrokeSide; label: string; icon: IconName }[]
 
-const BOXES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'RECTANGLE', 'ROUNDED_RECTANGLE', 'SECTION'])
-
 export function weightOf(node: NodeRecord): number {
   const side = strokeSideOf(node)
   return side === 'ALL' || side === 'CUSTOM' ? (node.strokeWeight ?? 1) : sideWeight(node, side)
@@ -83,7 +82,7 @@ function StrokeRows({ nodes }: Props) {
   const labels = usePropertyLabels()
   const refs = refsOf(nodes)
   const side = common(nodes, strokeSideOf)
-  const sided = nodes.every(({ type }) => BOXES.has(type))
+  const sided = nodes.every(hasCorners)
   const custom = side === 'CUSTOM'
   const hold = (value: number) => Math.max(0, value)
   const settings = <StrokeSettingsButton nodes={nodes} />

@@ -1,12 +1,13 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { MIXED, type Mixed } from '../../../../shared/design/interaction.ts'
+import { isFrame } from '../../../../shared/document/kinds.ts'
 import type { VariableField as FieldName, VariableScope } from '../../../../shared/schema/index.ts'
 import { paintVariable, variableBindings } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { bindVariable } from '../../variables/binding.ts'
 import { readLayers } from '../handlers.ts'
 import { common } from '../mixed.ts'
-import { isFrameNode, isTextNode } from '../sections.ts'
+import { isTextNode } from '../sections.ts'
 
 const CORNERS: readonly FieldName[] = [
   'RECTANGLE_TOP_LEFT_CORNER_RADIUS',
@@ -74,9 +75,9 @@ export type PaintField = 'fillPaints' | 'strokePaints'
 /** What a colour variable must allow to be offered for these layers' fills or strokes. */
 export function paintScope(nodes: readonly NodeRecord[], field: PaintField): VariableScope {
   if (field === 'strokePaints') return 'STROKE_COLOR'
-  if (nodes.every(isFrameNode)) return 'FRAME_FILL_COLOR'
+  if (nodes.every(isFrame)) return 'FRAME_FILL_COLOR'
   if (nodes.every(isTextNode)) return 'TEXT_FILL_COLOR'
-  return nodes.some((node) => isFrameNode(node) || isTextNode(node)) ? 'FILL_COLOR' : 'SHAPE_FILL_COLOR'
+  return nodes.some((node) => isFrame(node) || isTextNode(node)) ? 'FILL_COLOR' : 'SHAPE_FILL_COLOR'
 }
 
 type Effect = NonNullable<NodeRecord['effects']>[number]
