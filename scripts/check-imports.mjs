@@ -26,11 +26,30 @@ const MAY_IMPORT = {
 /** They load a package that only the service runs: everybody else takes their types. */
 const TYPES_ONLY = /^src\/shared\/cloud\/(records|routes?|\w+-routes)\.ts$/
 
+/**
+ * The engine's core from the ground up; the other parts of the engine stand on it. The ground says what all of them ask
+ * of each other, so it may name types of the whole core.
+ */
+const ENGINE_CORE = [
+  ['hooks.ts', 'kernel.ts', 'layer.ts', 'engine.ts', 'counts.ts', 'commands/names.ts'],
+  ['doc', 'ahead.ts'],
+  ['steps'],
+  ['instance.ts'],
+].map((floor) => floor.map((path) => `engine/${path}`))
+
+/** Files may import each other across folders only within one of these. The latter two wait for somebody to part them. */
+const CIRCLES = [ENGINE_CORE.flat(), ['src/main'], ['cloud']]
+
 const inside = (path, folder) => path === folder || path.startsWith(`${folder}/`)
 const owner = (path) =>
   Object.keys(MAY_IMPORT)
     .filter((folder) => inside(path, folder))
     .sort((a, b) => b.length - a.length)[0]
+
+function floorOf(path) {
+  const floor = ENGINE_CORE.findIndex((paths) => paths.some((each) => inside(path, each)))
+  return floor < 0 ? ENGINE_CORE.length : floor
+}
 
 /** A whole statement where it begins a line; else an import as an expression, or an export. */
 const IMPORT = /(?:^import\s[^'"]*?from|\bfrom|\bimport)\s*\(?\s*['"](\.[^'"?]+)(?:\?[^'"]*)?['"]/gm
@@ -53,7 +72,11 @@ function importsOf(path) {
   const text = readFileSync(join(root, path), 'utf8')
   return [...text.matchAll(IMPORT)].map(([line, target]) => {
     const to = posix.join(dirname(path), target)
-    if (TYPES_ONLY.test(to) && !line.startsWith('import type') && !/^(cloud|src\/shared\/cloud)\//.test(path))
+    const types = line.startsWith('import type')
+    const most = types && floorOf(path) === 0 ? ENGINE_CORE.length - 1 : floorOf(path)
+    if (inside(to, 'engine') && inside(path, 'engine') && floorOf(to) > most)
+      wrong.push(`${path} may not import ${to}: the engine's core looks down only`)
+    if (TYPES_ONLY.test(to) && !types && !/^(cloud|src\/shared\/cloud)\//.test(path))
       wrong.push(`${path} may import only types of ${to}`)
     return to
   })
@@ -68,11 +91,11 @@ for (const [path, targets] of imports) {
     wrong.push(`${path} may not import ${to}`)
   }
 }
-for (const line of wrong) console.error(line)
-if (wrong.length > 0) process.exit(1)
-
 for (const circle of circlesIn(imports)) {
   const folders = new Set(circle.map((path) => dirname(path)))
-  if (folders.size > 1) console.log(`${circle.length} files import each other: ${circle.join(' ')}`)
+  const known = CIRCLES.some((homes) => circle.every((path) => homes.some((home) => inside(path, home))))
+  if (folders.size > 1 && !known) wrong.push(`${circle.length} files import each other: ${circle.join(' ')}`)
 }
+for (const line of wrong) console.error(line)
+if (wrong.length > 0) process.exit(1)
 console.log('Imports point the right way.')

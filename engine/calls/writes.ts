@@ -7,7 +7,7 @@ import {
   NOT_OF_GROUPS,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { inOrder, removeEmptied } from '../commands/structure.ts'
+import { removeEmptied } from '../commands/structure.ts'
 import { canFill, canMove, isLibraryCopy, isPinned } from '../doc/layers.ts'
 import {
   applyMessage,
@@ -23,6 +23,7 @@ import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type S
 import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
+import { inOrder } from '../scene/scenes.ts'
 import type { Calls } from './table.ts'
 
 /** What Dev Mode may write while a file is only viewed. */

@@ -9,21 +9,13 @@ import { isGroup, isSizedByContent } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/gridTracks.ts'
-import { sceneOf } from '../scene/scenes.ts'
+import { inOrder } from '../scene/scenes.ts'
 import type { Write } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
 import { makeRoom, showsApart, stepAside } from './aside.ts'
 import { layerCommand } from './command.ts'
 import { freeName } from './freeName.ts'
 import { removeGuide } from './view.ts'
-
-/** Layers of one page in paint order. */
-export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
-  const page = nodes[0]?.page
-  if (!page || nodes.length < 2) return [...nodes]
-  const scene = sceneOf(it, page)
-  return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
-}
 
 /** Wraps layers in a new container at the place of the front-most one; nothing moves on the page. */
 export function wrap(

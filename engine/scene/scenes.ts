@@ -9,6 +9,14 @@ export function sceneOf(it: EngineInstance, page: DocNode): PageScene {
   return scenes.of(page)
 }
 
+/** Layers of one page in paint order. */
+export function inOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
+  const page = nodes[0]?.page
+  if (!page || nodes.length < 2) return [...nodes]
+  const scene = sceneOf(it, page)
+  return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
+}
+
 /** The paint orders of an engine's pages, each made when somebody first asks for it. */
 class Scenes implements PaintOrders {
   readonly #pages = new Map<DocNode, PageScene>()
