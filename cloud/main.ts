@@ -1,5 +1,5 @@
-import { startService } from './service.ts'
 import { readSettings, SettingError } from './settings.ts'
+import { startService } from './start.ts'
 
 try {
   const service = await startService(readSettings(process.env))

@@ -37,8 +37,8 @@ const ENGINE_CORE = [
   ['instance.ts'],
 ].map((floor) => floor.map((path) => `engine/${path}`))
 
-/** Files may import each other across folders only within one of these. The latter two wait for somebody to part them. */
-const CIRCLES = [ENGINE_CORE.flat(), ['src/main'], ['cloud']]
+/** Files may import each other across folders only within one of these. The latter waits for somebody to part it. */
+const CIRCLES = [ENGINE_CORE.flat(), ['src/main']]
 
 const inside = (path, folder) => path === folder || path.startsWith(`${folder}/`)
 const owner = (path) =>

@@ -6,8 +6,8 @@ import { openSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
 import { places } from '../engines/db.ts'
 import { random } from '../secrets.ts'
-import { type Running, startService } from '../service.ts'
 import type { Settings } from '../settings.ts'
+import { type Running, startService } from '../start.ts'
 
 export const PEOPLE = ['owner', 'editor', 'viewer', 'stranger', 'guest', 'suspended'] as const
 export type Person = (typeof PEOPLE)[number]

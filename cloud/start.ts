@@ -1,0 +1,59 @@
+import { mkdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { FastifyInstance } from 'fastify'
+import { memoryBus } from './engines/bus.ts'
+import { DbError } from './engines/db.ts'
+import { folderMail } from './engines/mail.ts'
+import { folderObjects } from './engines/objects.ts'
+import { openSqlite } from './engines/sqlite.ts'
+import { makeApp } from './http/app.ts'
+import { roomLine } from './rooms/line.ts'
+import { openVault, random } from './secrets.ts'
+import type { Faults, Service } from './service.ts'
+import { SettingError, type Settings } from './settings.ts'
+
+export interface Running extends Service {
+  stop(): Promise<void>
+}
+
+export async function startService(settings: Settings): Promise<Running> {
+  await mkdir(settings.data, { recursive: true, mode: 0o700 })
+  const schema = await readFile(new URL('./schema.sql', import.meta.url), 'utf8')
+  const db = await openSqlite(settings.data, schema).catch((error) => {
+    if (!(error instanceof DbError) || error.kind !== 'locked') throw error
+    throw new SettingError(
+      `Another service works on ${settings.data} already. MIRELO_CLOUD_DATA names another folder.`,
+    )
+  })
+  let app: FastifyInstance | undefined
+  try {
+    const distance = (await db.clock()) - Date.now()
+    const operators = await db.all('SELECT id FROM users WHERE operator = 1 LIMIT 1')
+    const faults: Faults = { busy: 0, delay: 0, ahead: 0, limits: !settings.dev, quota: {} }
+    const service: Service = {
+      faults,
+      settings,
+      db,
+      objects: folderObjects(join(settings.data, 'objects')),
+      bus: memoryBus(),
+      mail: folderMail(join(settings.data, 'mail'), settings.say),
+      vault: await openVault(settings.data, settings.key),
+      line: roomLine(),
+      now: () => Date.now() + distance + faults.ahead,
+      origin: '',
+      setupCode: operators.length > 0 ? null : `${random(4)}-${random(4)}-${random(4)}`,
+    }
+    app = makeApp(service)
+    const address = await app.listen({ host: settings.host, port: settings.port })
+    service.origin = settings.origin ?? address
+    const stop = async () => {
+      await app?.close()
+      await db.close()
+    }
+    return Object.assign(service, { stop })
+  } catch (error) {
+    await app?.close()
+    await db.close()
+    throw error
+  }
+}
