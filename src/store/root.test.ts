@@ -255,6 +255,24 @@ test('a version stays, images and all, when the list of versions is lost', async
   expect(layers(await files.openVersion(fileKey, id))).toEqual(['a'])
 })
 
+test('the first version is listed once, and says only that it is damaged when it is', async () => {
+  const { workspace, files, workspaceDir } = await open()
+  const { fileKey } = await workspace.createFile({})
+  await (await edit(files, fileKey)).draw('a')
+  const { id } = await files.createVersion(fileKey, { title: 'First' })
+  expect((await files.listVersions(fileKey)).map(({ title }) => title)).toEqual(['First'])
+  const path = join(workspaceDir, 'files', fileKey, 'versions', `${id}.kiwi`)
+  for (const damage of [() => truncate(path, 900), () => rm(path)]) {
+    await damage()
+    for (const use of [files.openVersion, files.duplicateVersion, files.restoreDiff]) {
+      await expect(use(fileKey, id)).rejects.toMatchObject({
+        code: 'corrupt',
+        message: "This file couldn't be read",
+      })
+    }
+  }
+})
+
 test('an undo brings back an image that left the document', async () => {
   const { blobs, workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})

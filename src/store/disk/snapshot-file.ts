@@ -8,6 +8,7 @@ import {
   readCanvasChunks,
 } from '../../shared/container/index.ts'
 import { decodeOlderMessage } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
 import {
   DOCUMENT_FORMAT_VERSION,
   decodeMessage,
@@ -15,6 +16,8 @@ import {
   type Message,
   SCHEMA_BINARY,
 } from '../../shared/schema/index.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import { isMissing } from './atomic.ts'
 import { plainBytes, readWhole } from './read.ts'
 import { sha1Of } from './schemas.ts'
 
@@ -67,7 +70,7 @@ export class PackedSnapshot {
   }
 
   async content(): Promise<SnapshotContent> {
-    return { schema: this.schema, message: await unpack(this.chunk) }
+    return { schema: this.schema, message: await unpack(this.chunk).catch(unreadable) }
   }
 
   get current(): boolean {
@@ -82,9 +85,20 @@ export class PackedSnapshot {
 
 /** `sha1`: the digest the file had when it was written; another one is a damaged file. */
 export async function readPackedSnapshot(path: string, sha1?: string): Promise<PackedSnapshot> {
-  const bytes = await readWhole(path)
-  if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
-  return packedSnapshot(bytes)
+  try {
+    const bytes = await readWhole(path)
+    if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
+    return packedSnapshot(bytes)
+  } catch (error) {
+    return unreadable(error)
+  }
+}
+
+/** What is wrong, and where, is for the log: people read this. The system's own failures may pass, and stay. */
+function unreadable(cause: unknown): never {
+  const code = (cause as NodeJS.ErrnoException).code ?? ''
+  if (/^E[A-Z]+$/.test(code) && !isMissing(cause)) throw cause
+  throw Object.assign(new StoreError('corrupt', t("This file couldn't be read")), { cause })
 }
 
 export function packedSnapshot(bytes: Uint8Array): PackedSnapshot {
@@ -113,9 +127,13 @@ const isCurrent = (schema: Uint8Array) =>
   schema.length === SCHEMA_BINARY.length && Buffer.compare(schema, SCHEMA_BINARY) === 0
 
 export function currentMessage(snapshot: SnapshotContent): Message {
-  return isCurrent(snapshot.schema)
-    ? decodeMessage(snapshot.message)
-    : decodeOlderMessage(snapshot.schema, snapshot.message).message
+  try {
+    return isCurrent(snapshot.schema)
+      ? decodeMessage(snapshot.message)
+      : decodeOlderMessage(snapshot.schema, snapshot.message).message
+  } catch (error) {
+    return unreadable(error)
+  }
 }
 
 export function currentMessageBytes(snapshot: SnapshotContent): Uint8Array {

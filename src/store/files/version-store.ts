@@ -98,10 +98,12 @@ export class VersionStore {
         blobRefs: [...head.refs].sort(),
         derivedDataVersion,
       })
+      // a file that no list names yet would pass for one whose list is lost
+      const index = await this.#index(actor)
       await ensureDir(join(actor.dir, 'versions'))
       await linkOrCopy(source, this.#path(actor, record.id))
       const stored: StoredVersion = sha1 ? { ...record, sha1 } : record
-      await this.#thin(actor, [stored, ...(await this.#index(actor))], true)
+      await this.#thin(actor, [stored, ...index], true)
       return record
     })
   }

@@ -63,12 +63,8 @@ export class DiskShelf implements LibraryShelf {
   }
 
   async readPayload(library: string, asset: AssetVersion): Promise<Uint8Array | null> {
-    try {
-      return currentMessageBytes(await readSnapshotFile(this.#payload(library, asset)))
-    } catch (error) {
-      if (isMissing(error)) return null
-      throw error
-    }
+    if (!(await this.hasPayload(library, asset))) return null
+    return currentMessageBytes(await readSnapshotFile(this.#payload(library, asset)))
   }
 
   async writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void> {
