@@ -1,4 +1,5 @@
 import type { Canvas, CanvasKit, Image } from 'canvaskit-wasm'
+import type { TObject } from 'typebox'
 import { EMPTY_PATH, type PathData } from '../src/shared/look/path.ts'
 import type { Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
@@ -205,8 +206,8 @@ export interface Look {
 
 /** A named command. */
 export interface Command {
-  /** One line on its arguments, for the list of commands. */
-  args: string
+  /** What it takes, besides `refs`: checked before it runs. A text only tells people. */
+  args: TObject | string
   /** Names the undo step; absent for commands that write nothing. */
   label?: string
   /** Writes only what Dev Mode may change in files that are merely viewed. */

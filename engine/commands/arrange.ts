@@ -7,6 +7,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
 import { stepInFlow } from '../layout/stepping.ts'
+import { flag, number, optional } from './args.ts'
 import { layerCommand } from './command.ts'
 
 /** Stored layers that a command may move: no sublayers, no library copies. */
@@ -37,11 +38,11 @@ function align(axis: 'x' | 'y', at: number): Command {
   const side = axis === 'x' ? 'width' : 'height'
   return layerCommand(
     'Align',
-    'refs?, toParent? (true: to the parent frame, also for several layers)',
-    (it, args, refs) => {
+    { toParent: optional(flag('to the parent frame, also several layers')) },
+    (it, { toParent }, refs) => {
       const nodes = needSome(it, refs)
       let target: Box | null = null
-      if (nodes.length > 1 && !args.toParent) for (const node of nodes) target = union(target, layerBox(node))
+      if (nodes.length > 1 && !toParent) for (const node of nodes) target = union(target, layerBox(node))
       for (const node of nodes) {
         const parent = node.parent!
         const frame = target ?? (parent.type === 'CANVAS' ? null : layerBox(parent))
@@ -78,7 +79,7 @@ function sorted(it: EngineInstance, refs: readonly string[], axis: 'x' | 'y', le
 /** Equal gaps between neighbours, or equal steps between the same edge or middle of each. */
 function distribute(axis: 'x' | 'y', edge: number | null): Command {
   const side = axis === 'x' ? 'width' : 'height'
-  return layerCommand('Distribute', 'refs?', (it, _args, refs) => {
+  return layerCommand('Distribute', {}, (it, _args, refs) => {
     const placed = sorted(it, refs, axis, 3)
     const first = placed[0]!.box
     const last = placed.at(-1)!.box
@@ -104,7 +105,7 @@ function distribute(axis: 'x' | 'y', edge: number | null): Command {
 
 function pack(axis: 'x' | 'y'): Command {
   const side = axis === 'x' ? 'width' : 'height'
-  return layerCommand('Pack', 'refs?', (it, _args, refs) => {
+  return layerCommand('Pack', {}, (it, _args, refs) => {
     const placed = sorted(it, refs, axis, 2)
     let at = placed[0]!.box[axis]
     for (const { node, box } of placed) {
@@ -151,7 +152,7 @@ const top = (row: Placed[]) => Math.min(...row.map(({ box }) => box.y))
 const bottom = (row: Placed[]) => Math.max(...row.map(({ box }) => box.y + box.height))
 
 function flip(axis: 'x' | 'y'): Command {
-  return layerCommand('Flip', 'refs?', (it, _args, refs) => {
+  return layerCommand('Flip', {}, (it, _args, refs) => {
     const sets = new Map<Layer, DocNode[]>()
     for (const node of needSome(it, refs)) {
       const set = sets.get(node.parent!)
@@ -179,7 +180,7 @@ function flip(axis: 'x' | 'y'): Command {
 
 /** One place, or all the way, among the siblings; the layers keep their order. */
 function reorder(forward: boolean, all: boolean): Command {
-  return layerCommand('Reorder', 'refs?', (it, _args, refs) => {
+  return layerCommand('Reorder', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs)
     const write = it.steps.write!
     const sets = new Map<DocNode, DocNode[]>()
@@ -210,23 +211,27 @@ function reorder(forward: boolean, all: boolean): Command {
 
 function toggle(field: 'locked' | 'visible'): Command {
   const usual = field === 'visible'
-  return {
-    args: 'refs?',
-    label: field === 'locked' ? 'Lock' : 'Hide',
-    enabled: (_it, refs) => refs.length > 0,
-    checked: (it, refs) => it.doc.layer(refs[0] ?? '')?.get(field) === !usual,
-    run(it, _args, refs) {
-      const layers = it.layers(refs)
-      if (!layers.length) it.refuse({ code: 'nothing-selected' })
-      const to = !layers[0]!.get(field)
-      const write = it.steps.write!
-      if (it.steps.open === 'call')
-        write.label = field === 'locked' ? (to ? 'Lock' : 'Unlock') : to ? 'Show' : 'Hide'
-      // in an instance a field that goes is the component's again
-      for (const layer of layers)
-        write.setShown(layer, { [field]: to === usual && !isPinned(layer) ? undefined : to })
-    },
+  const run = (it: EngineInstance, _args: unknown, refs: readonly string[]) => {
+    const layers = it.layers(refs)
+    if (!layers.length) it.refuse({ code: 'nothing-selected' })
+    const to = !layers[0]!.get(field)
+    const write = it.steps.write!
+    if (it.steps.open === 'call')
+      write.label = field === 'locked' ? (to ? 'Lock' : 'Unlock') : to ? 'Show' : 'Hide'
+    // in an instance a field that goes is the component's again
+    for (const layer of layers)
+      write.setShown(layer, { [field]: to === usual && !isPinned(layer) ? undefined : to })
   }
+  return {
+    ...layerCommand(field === 'locked' ? 'Lock' : 'Hide', {}, run),
+    checked: (it, refs) => it.doc.layer(refs[0] ?? '')?.get(field) === !usual,
+  }
+}
+
+const NUDGE = {
+  dx: optional(number('px')),
+  dy: optional(number('px')),
+  resize: optional(flag('grow instead')),
 }
 
 export const arrangeCommands: Record<string, Command> = {
@@ -246,8 +251,8 @@ export const arrangeCommands: Record<string, Command> = {
   DISTRIBUTE_BOTTOM: distribute('y', 1),
   PACK_HORIZONTAL: pack('x'),
   PACK_VERTICAL: pack('y'),
-  TIDY_UP: layerCommand('Tidy up', 'refs?', tidy),
-  ROUND_TO_PIXEL: layerCommand('Round to pixel', 'refs?', (it, _args, refs) => {
+  TIDY_UP: layerCommand('Tidy up', {}, tidy),
+  ROUND_TO_PIXEL: layerCommand('Round to pixel', {}, (it, _args, refs) => {
     for (const node of needSome(it, refs)) {
       const { transform, size } = node
       it.steps.write!.set(node, {
@@ -264,14 +269,12 @@ export const arrangeCommands: Record<string, Command> = {
   SEND_TO_BACK: reorder(false, true),
   TOGGLE_LOCK: toggle('locked'),
   TOGGLE_VISIBLE: toggle('visible'),
-  NUDGE: layerCommand('Move', 'dx, dy (px), refs?, resize? (true: grow instead)', (it, args, refs) => {
-    const dx = Number(args.dx) || 0
-    const dy = Number(args.dy) || 0
+  NUDGE: layerCommand('Move', NUDGE, (it, { dx = 0, dy = 0, resize }, refs) => {
     const flowing = new Map<DocNode, DocNode[]>()
     for (const node of needSome(it, refs)) {
       if (node.get('locked')) continue
       const parent = node.parent!
-      if (args.resize) {
+      if (resize) {
         const { x, y } = node.size
         const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
         it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))

@@ -1,22 +1,35 @@
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import { argumentsOf, type Given, refs, type Shape } from './args.ts'
 
+/** Of commands that still say in words what they take: nobody checks them before the handler. */
 export type Args = Record<string, unknown>
-type Run = (it: EngineInstance, args: Args, refs: readonly string[]) => readonly string[] | void
 
-/** A command that needs more of the instance than the kernel shows. Without a label it writes nothing. */
-export const command = (
+type Run<A> = (it: EngineInstance, args: A, refs: readonly string[]) => readonly string[] | void
+type Enabled = (it: EngineInstance, refs: readonly string[]) => boolean
+
+/** A named command. Without a label it writes nothing. */
+export function command<S extends Shape>(
   label: string | undefined,
-  args: string,
-  run: Run,
-  enabled?: (it: EngineInstance, refs: readonly string[]) => boolean,
-): Command => ({
-  ...(label !== undefined && { label }),
-  args,
-  run: run as Command['run'],
-  ...(enabled && { enabled: enabled as Command['enabled'] }),
-})
+  args: S,
+  run: Run<Given<S>>,
+  enabled?: Enabled,
+): Command
+export function command(label: string | undefined, args: string, run: Run<Args>, enabled?: Enabled): Command
+export function command(
+  label: string | undefined,
+  args: Shape | string,
+  run: unknown,
+  enabled?: Enabled,
+): Command {
+  return {
+    ...(label !== undefined && { label }),
+    args: typeof args === 'string' ? args : argumentsOf(args),
+    run: run as Command['run'],
+    ...(enabled && { enabled: enabled as Command['enabled'] }),
+  }
+}
 
 /** A command on layers: nothing to do without one. */
-export const layerCommand = (label: string, args: string, run: Run): Command =>
-  command(label, args, run, (_it, refs) => refs.length > 0)
+export const layerCommand = <S extends Shape>(label: string, args: S, run: Run<Given<S>>): Command =>
+  command<Shape>(label, { refs, ...args }, run as Run<unknown>, (_it, refs) => refs.length > 0)

@@ -429,6 +429,9 @@ test('measurements are kept on their page, also by people who may only look at t
     { id, fromNode: '1:2', toNode: '1:3', outerOffsetFixed: 12, freeText: 'gap' },
   ])
   expect(stored()![0]).not.toHaveProperty('innerOffsetRelative', 0.5)
+  // plugins name both, with 0 for the one that they don't mean
+  expect(engine.command('MEASUREMENT_UPDATE', { id, inner: 0, outer: 9 })).toBe(OK)
+  expect(stored()).toMatchObject([{ outerOffsetFixed: 9, freeText: 'gap' }])
   const [a, b] = [engine.pageBox(['1:2'])!, engine.pageBox(['1:3'])!]
   const value = Math.abs(b.x - (a.x + a.width))
   expect(engine.devInfo().measurements).toEqual([{ id, value, text: 'gap' }])

@@ -1,6 +1,8 @@
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange, NodeType } from '../layer.ts'
+import { refs } from './args.ts'
+import { command } from './command.ts'
 
 const LOOK = [
   'fillPaints',
@@ -33,18 +35,21 @@ function lookOf(layer: Layer): Partial<NodeChange> {
   return look as Partial<NodeChange>
 }
 
+function choose(it: EngineInstance, _args: unknown, refs: readonly string[]) {
+  const layer = it.doc.layer(refs[0] ?? '')
+  if (!layer) it.refuse({ code: 'nothing-selected' })
+  const kind = kindOf(layer.node.type)
+  if (!kind) it.refuse({ code: 'nothing-to-apply' })
+  let looks = chosen.get(it)
+  if (!looks) chosen.set(it, (looks = new Map()))
+  looks.set(kind, lookOf(layer))
+}
+
 export const defaultCommands: Record<string, Command> = {
-  SET_DEFAULT_PROPERTIES: {
-    args: 'refs? (one shape: new ones are drawn with its fills, strokes and effects)',
-    enabled: (it, refs) => refs.length === 1 && !!kindOf(it.doc.layer(refs[0]!)?.node.type ?? 'NONE'),
-    run(it, _args, refs) {
-      const layer = it.doc.layer(refs[0] ?? '')
-      if (!layer) it.refuse({ code: 'nothing-selected' })
-      const kind = kindOf(layer!.node.type)
-      if (!kind) it.refuse({ code: 'nothing-to-apply' })
-      let looks = chosen.get(it)
-      if (!looks) chosen.set(it, (looks = new Map()))
-      looks.set(kind!, lookOf(layer!))
-    },
-  },
+  SET_DEFAULT_PROPERTIES: command(
+    undefined,
+    { refs },
+    choose,
+    (it, refs) => refs.length === 1 && !!kindOf(it.doc.layer(refs[0]!)?.node.type ?? 'NONE'),
+  ),
 }

@@ -2,6 +2,7 @@ import { E_INVALID } from '../engine.ts'
 import type { Command } from '../hooks.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
 import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/textEdit.ts'
+import { command } from './command.ts'
 
 function takeBack(it: EngineInstance, redo: boolean) {
   // during a gesture it means "not this one"
@@ -14,15 +15,17 @@ function takeBack(it: EngineInstance, redo: boolean) {
   if (!it.mode?.typing && undoLabel === NEW_TEXT && redoLabel === TYPED) it.steps.undo(0, redo)
 }
 
-export const historyCommands: Record<'UNDO' | 'REDO', Command> = {
-  UNDO: {
-    args: 'none',
-    enabled: (it) => it.steps.undoState().canUndo,
-    run: (it) => takeBack(it, false),
-  },
-  REDO: {
-    args: 'none',
-    enabled: (it) => it.steps.undoState().canRedo,
-    run: (it) => takeBack(it, true),
-  },
+export const historyCommands: Record<string, Command> = {
+  UNDO: command(
+    undefined,
+    {},
+    (it) => takeBack(it, false),
+    (it) => it.steps.undoState().canUndo,
+  ),
+  REDO: command(
+    undefined,
+    {},
+    (it) => takeBack(it, true),
+    (it) => it.steps.undoState().canRedo,
+  ),
 }

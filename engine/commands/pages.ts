@@ -2,9 +2,11 @@ import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import { optional, text } from './args.ts'
+import { command } from './command.ts'
 
-function pageOf(it: EngineInstance, args: Record<string, unknown>): DocNode {
-  const page = typeof args.page === 'string' ? it.doc.node(args.page) : it.page
+function pageOf(it: EngineInstance, id: string | undefined): DocNode {
+  const page = id === undefined ? it.page : it.doc.node(id)
   // hidden pages hold the file's variables, styles and components
   if (!page || !it.doc.pages.includes(page)) it.refuse({ code: 'not-found' })
   return page!
@@ -15,13 +17,13 @@ const after = (it: EngineInstance, page: DocNode | undefined) =>
   page ? it.doc.root!.nodes.indexOf(page) + 1 : 0
 
 const always = () => true
+const PAGE = { page: optional(text('its id; else the one shown')) }
 
 export const pageCommands: Record<string, Command> = {
-  CREATE_PAGE: {
-    args: 'name?',
-    label: 'Add page',
-    enabled: always,
-    run(it, args) {
+  CREATE_PAGE: command(
+    'Add page',
+    { name: optional(text()) },
+    (it, { name }) => {
       const pages = it.doc.pages
       let number = pages.length + 1
       while (pages.some((page) => page.rec.name === `Page ${number}`)) number++
@@ -29,7 +31,7 @@ export const pageCommands: Record<string, Command> = {
         it.doc.root!,
         {
           type: 'CANVAS',
-          name: typeof args.name === 'string' && args.name ? args.name : `Page ${number}`,
+          name: name || `Page ${number}`,
           backgroundColor: DEFAULT_PAGE_COLOR,
           backgroundEnabled: true,
         },
@@ -38,31 +40,32 @@ export const pageCommands: Record<string, Command> = {
       it.showPage(page)
       return [page.key]
     },
-  },
-  DELETE_PAGE: {
-    args: 'page?',
-    label: 'Delete page',
-    enabled: (it) => it.doc.pages.length > 1,
-    run(it, args) {
-      const page = pageOf(it, args)
+    always,
+  ),
+  DELETE_PAGE: command(
+    'Delete page',
+    PAGE,
+    (it, args) => {
+      const page = pageOf(it, args.page)
       const pages = it.doc.pages
       if (pages.length < 2) it.refuse({ code: 'last-page' })
       const at = pages.indexOf(page)
       if (it.page === page) it.showPage(pages[at + 1] ?? pages[at - 1]!)
       it.steps.write!.remove(page)
     },
-  },
-  DUPLICATE_PAGE: {
-    args: 'page?',
-    label: 'Duplicate page',
-    enabled: always,
-    run(it, args) {
-      const page = pageOf(it, args)
+    (it) => it.doc.pages.length > 1,
+  ),
+  DUPLICATE_PAGE: command(
+    'Duplicate page',
+    PAGE,
+    (it, args) => {
+      const page = pageOf(it, args.page)
       const write = it.steps.write!
       const [copy] = write.copy([page], it.doc.root!, after(it, page))
       write.set(copy!, { name: `${page.get('name')} copy` })
       it.showPage(copy!)
       return [copy!.key]
     },
-  },
+    always,
+  ),
 }

@@ -15,6 +15,7 @@ import { type Command, hooks } from '../hooks.ts'
 import { type EngineInstance, Failed, Refused } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { styleTargetOf } from '../text/write.ts'
+import { misfit, present } from './args.ts'
 
 /** Runs a named command on `refs`, or on the selection, inside the open step or as a step of its own. */
 export function runCommand(
@@ -28,6 +29,11 @@ export function runCommand(
   const writes = command.label !== undefined
   if (writes && !mayWrite(it, command)) return { status: E_READONLY, created: [] }
   if (writes && it.steps.open === 'gesture') return { status: E_BUSY, created: [] }
+  if (typeof command.args === 'object') {
+    args = present(command.args, args)
+    const wrong = misfit(command.args, args)
+    if (wrong) return { status: E_INVALID, created: [], error: { code: 'wrong-arguments', name: wrong } }
+  }
   const layers = writes ? it.layers(refs) : []
   if (writes && !command.dev && !command.copies && refs.length && layers.every(isLibraryCopy))
     return { status: E_READONLY, created: [] }

@@ -2,6 +2,7 @@ import { chain } from '../doc/layers.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
+import { command } from './command.ts'
 
 const pickable = (layer: Layer) => layer.get('visible') && !layer.get('locked')
 
@@ -20,61 +21,45 @@ function sibling(it: EngineInstance, step: number) {
   if (next.length) it.choose(next)
 }
 
-const some = (_it: unknown, refs: readonly string[]) => refs.length > 0
+const onSelection = (run: (it: EngineInstance) => void): Command =>
+  command(undefined, {}, run, (_it, refs) => refs.length > 0)
 
-/** Commands that change only what is selected. */
-const commands: Record<string, Omit<Command, 'run'> & { run(it: EngineInstance): void }> = {
-  SELECT_ALL: { args: 'none', run: (it) => it.choose(peers(it).map((layer) => layer.id)) },
-  SELECT_NONE: { args: 'none', enabled: some, run: (it) => it.choose([]) },
-  SELECT_INVERSE: {
-    args: 'none',
-    run(it) {
-      const selected = new Set(it.selection)
-      it.choose(peers(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
-    },
-  },
-  SELECT_CHILDREN: {
-    args: 'none',
-    enabled: some,
-    run(it) {
-      const children = it.selected.flatMap((layer) => layer.children.filter(pickable))
-      if (children.length) it.choose(children.map((layer) => layer.id))
-    },
-  },
-  SELECT_PARENT: {
-    args: 'none',
-    enabled: some,
-    run(it) {
-      const parents = it.selected.flatMap((layer) =>
-        layer.parent && layer.parent.node.type !== 'CANVAS' ? [layer.parent.id] : [],
-      )
-      if (parents.length) it.choose(parents)
-    },
-  },
-  SELECT_NEXT_SIBLING: { args: 'none', enabled: some, run: (it) => sibling(it, 1) },
-  SELECT_PREV_SIBLING: { args: 'none', enabled: some, run: (it) => sibling(it, -1) },
-  SELECT_MATCHING: {
-    args: 'none',
-    enabled: some,
-    run(it) {
-      const path = (layer: Layer) =>
-        chain(layer)
-          .filter((up) => up.node.type !== 'CANVAS' && up.node.type !== 'DOCUMENT')
-          .slice(0, -1)
-          .map((up) => `${up.node.type} ${up.get('name')}`)
-          .join('\n')
-      const wanted = new Set(it.selected.map(path).filter(Boolean))
-      const found: string[] = []
-      const visit = (layers: readonly Layer[]) => {
-        for (const layer of layers) {
-          if (pickable(layer) && wanted.has(path(layer))) found.push(layer.id)
-          visit(layer.children)
-        }
+/** They change only what is selected. */
+export const selectCommands: Record<string, Command> = {
+  SELECT_ALL: command(undefined, {}, (it) => it.choose(peers(it).map((layer) => layer.id))),
+  SELECT_NONE: onSelection((it) => it.choose([])),
+  SELECT_INVERSE: command(undefined, {}, (it) => {
+    const selected = new Set(it.selection)
+    it.choose(peers(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
+  }),
+  SELECT_CHILDREN: onSelection((it) => {
+    const children = it.selected.flatMap((layer) => layer.children.filter(pickable))
+    if (children.length) it.choose(children.map((layer) => layer.id))
+  }),
+  SELECT_PARENT: onSelection((it) => {
+    const parents = it.selected.flatMap((layer) =>
+      layer.parent && layer.parent.node.type !== 'CANVAS' ? [layer.parent.id] : [],
+    )
+    if (parents.length) it.choose(parents)
+  }),
+  SELECT_NEXT_SIBLING: onSelection((it) => sibling(it, 1)),
+  SELECT_PREV_SIBLING: onSelection((it) => sibling(it, -1)),
+  SELECT_MATCHING: onSelection((it) => {
+    const path = (layer: Layer) =>
+      chain(layer)
+        .filter((up) => up.node.type !== 'CANVAS' && up.node.type !== 'DOCUMENT')
+        .slice(0, -1)
+        .map((up) => `${up.node.type} ${up.get('name')}`)
+        .join('\n')
+    const wanted = new Set(it.selected.map(path).filter(Boolean))
+    const found: string[] = []
+    const visit = (layers: readonly Layer[]) => {
+      for (const layer of layers) {
+        if (pickable(layer) && wanted.has(path(layer))) found.push(layer.id)
+        visit(layer.children)
       }
-      if (it.page) visit(it.page.children)
-      if (found.length) it.choose(found)
-    },
-  },
+    }
+    if (it.page) visit(it.page.children)
+    if (found.length) it.choose(found)
+  }),
 }
-
-export const selectCommands = commands as unknown as Record<string, Command>

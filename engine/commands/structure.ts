@@ -172,21 +172,21 @@ function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Vector | nul
 
 export const structureCommands: Record<string, Command> = {
   DELETE: {
-    ...layerCommand('Delete', 'refs?', remove),
+    ...layerCommand('Delete', {}, remove),
     enabled: (it, refs) => refs.length > 0 || !!it.guide,
   },
-  DUPLICATE: layerCommand('Duplicate', 'refs?', duplicate),
-  GROUP: layerCommand('Group', 'refs?', (it, _args, refs) => {
+  DUPLICATE: layerCommand('Duplicate', {}, duplicate),
+  GROUP: layerCommand('Group', {}, (it, _args, refs) => {
     const group = wrap(it, needSome(it, refs), { ...GROUP_FIELDS, name: freeName(it, 'Group') })
     it.select([group.key])
     return [group.key]
   }),
-  FRAME_SELECTION: layerCommand('Frame selection', 'refs?', (it, _args, refs) => {
+  FRAME_SELECTION: layerCommand('Frame selection', {}, (it, _args, refs) => {
     const frame = wrap(it, needSome(it, refs), { ...FRAME_ROUND, name: freeName(it, 'Frame') })
     it.select([frame.key])
     return [frame.key]
   }),
-  WRAP_IN_SECTION: layerCommand('Wrap in section', 'refs?', (it, _args, refs) => {
+  WRAP_IN_SECTION: layerCommand('Wrap in section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
       ({ parent }) => parent!.type === 'CANVAS' || parent!.type === 'SECTION',
     )
@@ -196,19 +196,19 @@ export const structureCommands: Record<string, Command> = {
     it.select([section.key])
     return [section.key]
   }),
-  UNGROUP: layerCommand('Ungroup', 'refs?', (it, _args, refs) => {
+  UNGROUP: layerCommand('Ungroup', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter((node) => node.nodes.length && canUnwrap(node))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
   }),
-  REMOVE_KEEP_CONTENTS: layerCommand('Remove section', 'refs?', (it, _args, refs) => {
+  REMOVE_KEEP_CONTENTS: layerCommand('Remove section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
       (node) => (node.type === 'SECTION' || node.type === 'FRAME') && canUnwrap(node),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     it.select(nodes.flatMap((node) => unwrap(it, node)).map((node) => node.key))
   }),
-  CONVERT_TO_SECTION: layerCommand('Convert to section', 'refs?', (it, _args, refs) => {
+  CONVERT_TO_SECTION: layerCommand('Convert to section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
       (node) => node.type === 'FRAME' && (node.parent!.type === 'CANVAS' || node.parent!.type === 'SECTION'),
     )
@@ -221,7 +221,7 @@ export const structureCommands: Record<string, Command> = {
         stackMode: undefined,
       })
   }),
-  CONVERT_TO_FRAME: layerCommand('Convert to frame', 'refs?', (it, _args, refs) => {
+  CONVERT_TO_FRAME: layerCommand('Convert to frame', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter((node) => node.type === 'SECTION' || isGroup(node))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     for (const node of nodes)

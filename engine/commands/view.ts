@@ -8,11 +8,10 @@ import { cameraFor, clampZoom, freeView, Glide } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
+import { anything, optional, refs, text } from './args.ts'
+import { command } from './command.ts'
 
-const command = (
-  args: string,
-  run: (it: EngineInstance, args: Record<string, unknown>, refs: readonly string[]) => void,
-): Command => ({ args, run: run as Command['run'] })
+const ANIMATE = { animate: optional(anything('true, or how long in ms')) }
 
 function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, animate: unknown) {
   it.glide = null
@@ -86,22 +85,22 @@ function toFrame(it: EngineInstance, by: number, animate: unknown) {
 }
 
 export const viewCommands: Record<string, Command> = {
-  ZOOM_IN: command('animate?', (it, args) => step(it, true, args.animate)),
-  ZOOM_OUT: command('animate?', (it, args) => step(it, false, args.animate)),
-  ZOOM_TO_100: command('animate?', (it, args) => zoomTo(it, 1, args.animate)),
-  ZOOM_TO_FIT: command('animate?', (it, args) => {
+  ZOOM_IN: command(undefined, ANIMATE, (it, { animate }) => step(it, true, animate)),
+  ZOOM_OUT: command(undefined, ANIMATE, (it, { animate }) => step(it, false, animate)),
+  ZOOM_TO_100: command(undefined, ANIMATE, (it, { animate }) => zoomTo(it, 1, animate)),
+  ZOOM_TO_FIT: command(undefined, ANIMATE, (it, { animate }) => {
     const box = contentBox(it)
-    if (box) go(it, cameraFor(it, box, 1), args.animate)
-    else zoomTo(it, 1, args.animate)
+    if (box) go(it, cameraFor(it, box, 1), animate)
+    else zoomTo(it, 1, animate)
   }),
-  ZOOM_TO_SELECTION: command('animate?, refs?', (it, args, refs) => {
+  ZOOM_TO_SELECTION: command(undefined, { refs, ...ANIMATE }, (it, { animate }, refs) => {
     let box: Box | null = null
     for (const layer of it.layers(refs)) box = union(box, layerBox(layer))
-    if (box) go(it, cameraFor(it, box), args.animate)
+    if (box) go(it, cameraFor(it, box), animate)
   }),
-  ZOOM_TO_NEXT_FRAME: command('animate?', (it, args) => toFrame(it, 1, args.animate)),
-  ZOOM_TO_PREVIOUS_FRAME: command('animate?', (it, args) => toFrame(it, -1, args.animate)),
-  SHOW_ROTATION_ORIGIN: command('none', (it) => {
+  ZOOM_TO_NEXT_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, 1, animate)),
+  ZOOM_TO_PREVIOUS_FRAME: command(undefined, ANIMATE, (it, { animate }) => toFrame(it, -1, animate)),
+  SHOW_ROTATION_ORIGIN: command(undefined, {}, (it) => {
     const box = selectionBox(it)
     it.turningPoint = it.turningPoint || !box ? null : apply(box.matrix, box.size.x / 2, box.size.y / 2)
     it.redraw()
@@ -119,27 +118,21 @@ export function removeGuide(it: EngineInstance, id: string | null): boolean {
   return true
 }
 
-function guides(keep: (axis: string) => boolean): Command {
-  return {
-    args: 'none',
-    label: 'Remove guides',
-    run(it) {
-      const page = it.page
-      const left = (page?.rec.guides ?? []).filter((guide) => keep(guide.axis ?? 'X'))
-      if (page) it.steps.write!.set(page, { guides: left.length ? left : undefined })
-    },
-  }
-}
+const guides = (keep: (axis: string) => boolean) =>
+  command('Remove guides', {}, (it) => {
+    const page = it.page
+    const left = (page?.rec.guides ?? []).filter((guide) => keep(guide.axis ?? 'X'))
+    if (page) it.steps.write!.set(page, { guides: left.length ? left : undefined })
+  })
 
 export const guideCommands: Record<string, Command> = {
-  REMOVE_GUIDE: {
-    args: 'guide? (its id; else the one last clicked)',
-    label: 'Remove guide',
-    run(it, args) {
-      const id = typeof args.guide === 'string' ? args.guide : it.guide && guidKey(it.guide)
-      if (!removeGuide(it, id)) it.refuse({ code: 'not-found' })
+  REMOVE_GUIDE: command(
+    'Remove guide',
+    { guide: optional(text('its id; else the one last clicked')) },
+    (it, { guide }) => {
+      if (!removeGuide(it, guide ?? (it.guide && guidKey(it.guide)))) it.refuse({ code: 'not-found' })
     },
-  },
+  ),
   REMOVE_HORIZONTAL_GUIDES: guides((axis) => axis !== 'Y'),
   REMOVE_VERTICAL_GUIDES: guides((axis) => axis === 'Y'),
 }

@@ -7,9 +7,10 @@ import {
 } from '../../../src/shared/components/variants.ts'
 import { union } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
+import { anything, type Given, oneOf, optional, refs, valuesByName } from '../../commands/args.ts'
 import { movable, needSome } from '../../commands/arrange.ts'
 import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
-import { type Args, command } from '../../commands/command.ts'
+import { command } from '../../commands/command.ts'
 import { freeName } from '../../commands/freeName.ts'
 import { wrap } from '../../commands/structure.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -25,10 +26,12 @@ import { moveOut } from './extract.ts'
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
 const ROOM = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
 
-function create(it: EngineInstance, args: Args, refs: readonly string[]): string[] {
+const CREATE = { refs, mode: optional(oneOf('SINGLE', 'MULTIPLE')) }
+
+function create(it: EngineInstance, { mode }: Given<typeof CREATE>, refs: readonly string[]): string[] {
   const nodes = needSome(it, refs).filter(({ rec }) => rec.type !== 'SYMBOL' && !rec.isStateGroup)
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-  const apart = args.mode === 'MULTIPLE'
+  const apart = mode === 'MULTIPLE'
   named(it, apart && nodes.length > 1 ? 'Create components' : 'Create component')
   const made = apart ? nodes.map((node) => componentFrom(it, [node])) : [componentFrom(it, nodes)]
   const created = made.map(({ key }) => key)
@@ -118,7 +121,7 @@ export function combine(it: EngineInstance, mains: readonly DocNode[]): DocNode 
   return set
 }
 
-function addVariant(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
+function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const write = it.steps.write!
   const node = nodesOf(it, refs)[0]
   if (!node) it.refuse({ code: 'nothing-selected' })
@@ -175,12 +178,12 @@ export function setVariantValues(
 }
 
 export const createCommands: Record<string, Command> = {
-  CREATE_COMPONENT: command('Create component', '{refs?, mode SINGLE or MULTIPLE}', create, (it, refs) =>
+  CREATE_COMPONENT: command('Create component', CREATE, create, (it, refs) =>
     movable(it, refs).some(({ rec }) => rec.type !== 'SYMBOL' && !rec.isStateGroup),
   ),
   COMBINE_AS_VARIANTS: command(
     'Combine as variants',
-    '{refs?}: components outside any set',
+    { refs },
     (it, _args, refs) => {
       const mains = nodesOf(it, refs).filter((node) => node.rec.type === 'SYMBOL' && !isSet(node.parent))
       if (!mains.length || mains.some(({ page }) => page !== mains[0]!.page))
@@ -191,20 +194,21 @@ export const createCommands: Record<string, Command> = {
     },
     (it, refs) => nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' && !isSet(node.parent)),
   ),
-  ADD_VARIANT: command('Add variant', '{ref?}: a variant, a set or a component', addVariant, (it, refs) =>
+  ADD_VARIANT: command('Add variant', { refs }, addVariant, (it, refs) =>
     nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' || isSet(node)),
   ),
-  SET_VARIANT_PROPERTIES: command('Set property', '{ref, values {name: value}}', (it, args, refs) => {
-    const variant = nodesOf(it, refs)[0]
-    if (!variant || !isSet(variant.parent)) it.refuse({ code: 'not-a-component', name: variant?.rec.name })
-    const values = Object.fromEntries(
-      Object.entries((args.values ?? {}) as Record<string, unknown>).map(([name, value]) => [
-        name,
-        String(value),
-      ]),
-    )
-    needVariantWords(it, ...Object.entries(values).flat())
-    named(it, `Set ${Object.keys(values).join(', ')}`)
-    setVariantValues(it, variant, values)
-  }),
+  SET_VARIANT_PROPERTIES: command(
+    'Set property',
+    { refs, values: valuesByName(anything(), 'by property') },
+    (it, args, refs) => {
+      const variant = nodesOf(it, refs)[0]
+      if (!variant || !isSet(variant.parent)) it.refuse({ code: 'not-a-component', name: variant?.rec.name })
+      const values = Object.fromEntries(
+        Object.entries(args.values).map(([name, value]) => [name, String(value)]),
+      )
+      needVariantWords(it, ...Object.entries(values).flat())
+      named(it, `Set ${Object.keys(values).join(', ')}`)
+      setVariantValues(it, variant, values)
+    },
+  ),
 }

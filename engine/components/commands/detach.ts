@@ -1,4 +1,5 @@
 import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
+import { refs } from '../../commands/args.ts'
 import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { scaledFields } from '../../doc/scaled.ts'
@@ -90,7 +91,7 @@ function detachAll(it: EngineInstance, refs: readonly string[]): string[] {
 export const detachCommands: Record<string, Command> = {
   DETACH_INSTANCE: command(
     'Detach instance',
-    '{refs?}: instances, also those inside others',
+    { refs },
     (it, _args, refs) => detachAll(it, refs),
     someInstance,
   ),

@@ -8,7 +8,10 @@ import {
 import { apply, invert, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
-import { type Args, command } from '../../commands/command.ts'
+
+import { anything, flag, type Given, number, optional, refs, text } from '../../commands/args.ts'
+import { command } from '../../commands/command.ts'
+
 import { holdsLayers, isLibraryCopy, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
@@ -42,9 +45,17 @@ export function instanceFields(main: DocNode): Partial<NodeChange> {
   }
 }
 
-function insert(it: EngineInstance, args: Args): string[] {
+const INSERT = {
+  main: text('a component or set'),
+  x: optional(number('of its corner on the page')),
+  y: optional(number()),
+  centered: optional(flag('x and y are its middle')),
+  parent: optional(text('a layer; else the page')),
+}
+
+function insert(it: EngineInstance, args: Given<typeof INSERT>): string[] {
   const main = needMain(it, args.main)
-  const asked = typeof args.parent === 'string' ? it.doc.layer(args.parent) : it.page
+  const asked = args.parent === undefined ? it.page : it.doc.layer(args.parent)
   if (!asked) it.refuse({ code: 'not-found', name: 'The parent' })
   if (isLibraryCopy(storedAround(asked))) throw new Failed(E_READONLY)
   refuseCircle(it, main, storedAround(asked))
@@ -53,9 +64,9 @@ function insert(it: EngineInstance, args: Args): string[] {
   if (!holdsLayers(parent)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
   const instance = it.steps.write!.create(parent, instanceFields(main))
   const { x, y } = instance.get('size')
-  const at = { x: Number(args.x), y: Number(args.y) }
   const flows = (parent.get('stackMode') ?? 'NONE') !== 'NONE'
-  if (Number.isFinite(at.x) && Number.isFinite(at.y) && !flows) {
+  if (args.x !== undefined && args.y !== undefined && !flows) {
+    const at = { x: args.x, y: args.y }
     const own = parent.type === 'CANVAS' ? at : apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
     const [dx, dy] = args.centered ? [x / 2, y / 2] : [0, 0]
     it.steps.write!.set(instance, { transform: translation(own.x - dx, own.y - dy) })
@@ -98,9 +109,9 @@ function swapTop(it: EngineInstance, node: DocNode, main: DocNode) {
   })
 }
 
-function swap(it: EngineInstance, args: Args, layer: Layer) {
-  let main = needMain(it, args.main)
-  const set = it.doc.node(String(args.main))
+function swap(it: EngineInstance, id: string, layer: Layer) {
+  let main = needMain(it, id)
+  const set = it.doc.node(id)
   const shown = contentOf(layer)?.main.node
   if (set && isSet(set) && shown) {
     const values = variantValues(shown.rec, familyOf(shown).rec.componentPropDefs as DefLike[])
@@ -115,12 +126,14 @@ function swap(it: EngineInstance, args: Args, layer: Layer) {
   swapTo(it, layer, main)
 }
 
-function setProperty(it: EngineInstance, args: Args, layer: Layer) {
-  const property = propertyOn(layer, String(args.prop))
+const SET_PROPERTY = { refs, prop: text('its id, name or "Name#id"'), value: anything() }
+
+function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer: Layer) {
+  const property = propertyOn(layer, args.prop)
   const main = contentOf(layer)?.main.node
   const set = main && familyOf(main)
   if (!property || property.def.type === 'VARIANT') {
-    const name = property?.def.name ?? String(args.prop)
+    const name = property?.def.name ?? args.prop
     if (!main || !set || !isSet(set)) it.refuse({ code: 'no-such-field', name })
     named(it, `Set ${name}`)
     const alias = aliasIn(args.value)
@@ -176,20 +189,16 @@ function boundTo(it: EngineInstance, id: string, def: ComponentPropDef) {
 }
 
 export const instanceCommands: Record<string, Command> = {
-  INSERT_INSTANCE: command(
-    'Insert instance',
-    '{main: component or set, x?, y?: page point of its corner, centered?, parent?}',
-    insert,
-  ),
+  INSERT_INSTANCE: command('Insert instance', INSERT, insert),
   SWAP_INSTANCE: command(
     'Swap instance',
-    '{main, refs?}',
-    (it, args, refs) => onEach(it, refs, isInstance, (layer) => swap(it, args, layer)),
+    { refs, main: text('a component or set') },
+    (it, { main }, refs) => onEach(it, refs, isInstance, (layer) => swap(it, main, layer)),
     someInstance,
   ),
   SET_COMPONENT_PROPERTY: command(
     'Set property',
-    '{refs?, prop: id, name or "Name#id", value}',
+    SET_PROPERTY,
     (it, args, refs) => onEach(it, refs, isInstance, (layer) => setProperty(it, args, layer)),
     someInstance,
   ),

@@ -2,7 +2,7 @@ import { type Static, type TSchema, Type } from 'typebox'
 import { TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
 
 /** One of a few texts. */
-export const OneOf = <const T extends string[]>(...values: T) => Type.Enum(values)
+export const OneOf = <T extends string[]>(...values: T) => Type.Enum<T>(values)
 export const OrNull = <S extends TSchema>(shape: S) => Type.Union([shape, Type.Null()])
 export const Time = Type.Integer({ description: 'ms since 1970' })
 export const Count = Type.Integer({ minimum: 0 })

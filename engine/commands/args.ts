@@ -1,0 +1,113 @@
+import {
+  Array as ArrayOf,
+  Boolean as BooleanOf,
+  Enum,
+  Number as NumberOf,
+  Object as ObjectOf,
+  Optional,
+  Record as RecordOf,
+  type Static,
+  String as StringOf,
+  type TObject,
+  type TSchema,
+  Unknown,
+} from 'typebox'
+
+/**
+ * What a command takes is one plain value: `{ main: text('a component'), x: optional(number()) }`. The types of its
+ * handler, the check, the line in lists of commands and the JSON schema for those who aren't people come from it.
+ */
+export type Shape = Readonly<Record<string, TSchema>>
+export type Given<S extends Shape> = Static<TObject<S>>
+
+// `about` says what the type doesn't: the unit, what an id names
+export const text = (about?: string) => StringOf({ description: about })
+export const number = (about?: string) => NumberOf({ description: about })
+export const flag = (about?: string) => BooleanOf({ description: about })
+export const oneOf = <T extends string[]>(...names: T) => Enum<T>(names)
+export const list = <S extends TSchema>(of: S, about?: string) => ArrayOf(of, { description: about })
+/** Values by names that people gave. */
+export const valuesByName = <S extends TSchema>(of: S, about?: string) =>
+  RecordOf(StringOf(), of, { description: about })
+export const anything = (about?: string) => Unknown({ description: about })
+export const optional = Optional
+
+/** The layers a command works on, when not on the selection. Whoever runs commands reads them, and takes `ref` for one. */
+export const refs = optional(list(text()))
+
+export const argumentsOf = (shape: Shape): TObject => ObjectOf(shape, { additionalProperties: false })
+
+/** The part of JSON schema that the functions above write. */
+interface Rules {
+  type?: string
+  description?: string
+  enum?: readonly unknown[]
+  items?: Rules
+  required?: readonly string[]
+  properties?: Readonly<Record<string, Rules>>
+  patternProperties?: Readonly<Record<string, Rules>>
+}
+
+/** Without what is null: that is how some say that they give nothing. */
+export function present(taken: TObject, args: Readonly<Record<string, unknown>>): Record<string, unknown> {
+  const { required = [] } = taken as Rules
+  return Object.fromEntries(
+    Object.entries(args).filter(([name, value]) => value !== null || required.includes(name)),
+  )
+}
+
+/** What is wrong with arguments, for whoever gave them; null when they fit. */
+export function misfit(taken: TObject, args: Readonly<Record<string, unknown>>): string | null {
+  const { refs, ref, ...own } = args
+  return wrong(taken as Rules, own)?.trimStart() ?? null
+}
+
+/** What follows the value's name in a sentence. */
+function wrong(rules: Rules, value: unknown): string | null {
+  if (rules.enum) return rules.enum.includes(value) ? null : ` is none of ${rules.enum.join(', ')}`
+  switch (rules.type) {
+    case 'number':
+      return Number.isFinite(value) ? null : " isn't a number"
+    case 'boolean':
+      return typeof value === 'boolean' ? null : " isn't true or false"
+    case 'string':
+      return typeof value === 'string' ? null : " isn't a text"
+    case 'array':
+      return Array.isArray(value) ? wrongItem(rules, value) : " isn't a list"
+    case 'object':
+      if (typeof value !== 'object' || value === null || Array.isArray(value)) return " isn't an object"
+      return wrongMember(rules, value as Record<string, unknown>)
+  }
+  return null
+}
+
+function wrongItem({ items = {} }: Rules, values: readonly unknown[]): string | null {
+  for (const [i, value] of values.entries()) {
+    const found = wrong(items, value)
+    if (found) return `[${i}]${found}`
+  }
+  return null
+}
+
+function wrongMember(rules: Rules, values: Readonly<Record<string, unknown>>): string | null {
+  const { required = [], properties = {}, patternProperties = {} } = rules
+  const [others] = Object.values(patternProperties)
+  for (const name of required) if (values[name] === undefined) return ` ${name} is missing`
+  for (const [name, value] of Object.entries(values)) {
+    if (value === undefined) continue
+    const of = Object.hasOwn(properties, name) ? properties[name] : others
+    const found = of ? wrong(of, value) : ' is unknown'
+    if (found) return ` ${name}${found}`
+  }
+  return null
+}
+
+/** One line on what a command takes, for lists of commands. */
+export function described(taken: TObject): string {
+  const { required = [], properties = {} } = taken as Rules
+  const parts = Object.entries(properties).map(([name, { description, enum: names }]) => {
+    const more = names?.join(' | ') ?? description
+    return `${name}${required.includes(name) ? '' : '?'}${more ? `: ${more}` : ''}`
+  })
+  return parts.length ? `{${parts.join(', ')}}` : 'none'
+}
