@@ -20,7 +20,7 @@ export async function countTry(service: Service, scope: string, kind: string, mo
 export const forgetTries = (service: Service, scope: string, kind: string) =>
   service.db.all('DELETE FROM counters WHERE scope = $1 AND kind = $2', [scope, kind])
 
-const addOne = (db: Db, scope: string, kind: string, span: number) =>
+export const addOne = (db: Db, scope: string, kind: string, span: number) =>
   db.all<{ n: number }>(
     `INSERT INTO counters (scope, kind, span, n) VALUES ($1, $2, $3, 1)
      ON CONFLICT (scope, kind, span) DO UPDATE SET n = counters.n + 1 RETURNING n`,

@@ -98,7 +98,6 @@ CREATE TABLE files (
   main_key TEXT,                     -- a branch's main file
   name TEXT NOT NULL,
   editor_type TEXT NOT NULL,
-  draft BIGINT NOT NULL DEFAULT 0,
   link_access TEXT NOT NULL DEFAULT 'none',
   org_link_access TEXT NOT NULL DEFAULT 'none',
   proto_link_access TEXT NOT NULL DEFAULT 'none',

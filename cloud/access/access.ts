@@ -12,7 +12,6 @@ export interface FileRow {
   main_key: string | null
   name: string
   editor_type: 'design' | 'buzz'
-  draft: number
   link_access: 'none' | 'viewer' | 'editor'
   org_link_access: 'none' | 'viewer' | 'editor'
   proto_link_access: 'none' | 'viewer'

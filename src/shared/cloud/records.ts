@@ -1,4 +1,5 @@
 import { type Static, type TSchema, Type } from 'typebox'
+import { ACTIVITY_KINDS } from './activity.ts'
 import { TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
 
 /** One of a few texts. */
@@ -202,25 +203,11 @@ export const FileReport = Type.Object({
   ),
 })
 
-export const ACTIVITY_KINDS = [
-  'created',
-  'edited',
-  'named',
-  'sharing',
-  'link',
-  'moved',
-  'trashed',
-  'restored',
-  'merged',
-  'published',
-  'viewed',
-] as const
-
 export const FileEvent = Type.Object({
   id: Type.String(),
   at: Time,
   kind: OneOf(...ACTIVITY_KINDS),
-  /** What happened, finer than the kind: "invited", "named". */
+  /** What happened, finer than the kind: see `FILE_ACTIONS`. */
   action: Type.String(),
   actor: OrNull(Type.String()),
   detail: OrNull(Type.String()),

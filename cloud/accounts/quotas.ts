@@ -1,0 +1,68 @@
+import { QUOTAS, type QuotaKind } from '../../src/shared/cloud/limits.ts'
+import { addOne } from '../counting.ts'
+import { type Db, one } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+
+const DAY = 24 * 60 * 60 * 1000
+
+/** What an account may use: an operator's own figure for it, or everybody's. */
+export async function limitOf(service: Service, db: Db, userId: string, kind: QuotaKind): Promise<number> {
+  const own = await one(
+    db.all<{ most: number }>('SELECT most FROM quotas WHERE user_id = $1 AND kind = $2', [userId, kind]),
+  )
+  return service.faults.quota[kind] ?? own?.most ?? QUOTAS[kind]
+}
+
+/** What an account's files use. Equal bytes count for each file that holds them. */
+export async function usageOf(db: Db, userId: string) {
+  const own = 'SELECT key FROM files WHERE owner_id = $1 AND deleted_at IS NULL'
+  const [usage] = await db.all<{ files: number; blobs: number; documents: number; versions: number }>(
+    `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
+       ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
+       ${sum('snapshots', `room IN (${own})`)} AS documents,
+       ${sum('versions', `room IN (${own})`)} AS versions`,
+    [userId],
+  )
+  return {
+    storageBytes: usage.blobs + usage.documents + usage.versions,
+    sharedFiles: usage.files,
+    previews: 0,
+  }
+}
+
+const sum = (table: string, which: string) =>
+  `(SELECT CAST(COALESCE(SUM(size), 0) AS BIGINT) FROM ${table} WHERE ${which})`
+
+/** Refuses what would take an account above its files or its storage; `more` are files or bytes. */
+export async function requireRoom(
+  service: Service,
+  db: Db,
+  userId: string,
+  kind: 'shared_files' | 'storage_bytes',
+  more: number,
+) {
+  const limit = await limitOf(service, db, userId, kind)
+  const usage = await usageOf(db, userId)
+  if ((kind === 'shared_files' ? usage.sharedFiles : usage.storageBytes) + more > limit)
+    throw exceeded(kind, limit)
+}
+
+/** Counts one more of what an account may do so many times a day. Not inside a transaction. */
+export async function countToday(service: Service, userId: string, kind: QuotaKind) {
+  if (!service.faults.limits && service.faults.quota[kind] === undefined) return
+  const limit = await limitOf(service, service.db, userId, kind)
+  const [{ n }] = await addOne(service.db, `user:${userId}`, kind, Math.floor(service.now() / DAY))
+  if (n > limit) throw exceeded(kind, limit)
+}
+
+const SENTENCES: Partial<Record<QuotaKind, string>> = {
+  shared_files: 'This account holds as many files as it may. Delete some first.',
+  storage_bytes: 'This account’s storage is full. Delete files or versions first.',
+}
+
+const exceeded = (kind: QuotaKind, limit: number) =>
+  new Refusal('quota_exceeded', SENTENCES[kind] ?? 'That was enough for today. Go on tomorrow.', {
+    kind,
+    limit,
+  })
