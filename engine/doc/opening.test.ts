@@ -55,7 +55,7 @@ function whole(engine: TestEngine) {
   const pages = doc.pages.map((page) => {
     engine.it.layOut(page)
     const scene = sceneOf(engine.it, page)
-    const backdrops = scene.backdropsAt(EVERYWHERE).map((each) => JSON.stringify(each))
+    const backdrops = scene.damage.backdropsAt(EVERYWHERE).map((each) => JSON.stringify(each))
     const order: unknown[] = []
     scene.walk(EVERYWHERE, (i) => {
       order.push([scene.layers[i]!.key, scene.boxOf(i), scene.matrixOf(i)])
@@ -126,7 +126,7 @@ test('opening, showing and a first edit read little more than the top layers', (
   const decode = vi.spyOn(EncodedNodes.prototype, 'decode')
   const engine = opened(encodeMessage(generateDocument({ layers: LAYERS })))
   const scene = sceneOf(engine.it, engine.it.shownPage!)
-  expect(scene.backdropsAt({ x: 0, y: 0, width: 400, height: 900 })).not.toEqual([])
+  expect(scene.damage.backdropsAt({ x: 0, y: 0, width: 400, height: 900 })).not.toEqual([])
   const [header] = engine.it.shownPage!.nodes.at(-2)!.nodes
   engine.setProps([header!.key], { opacity: 0.5 })
   expect(engine.layerRows('0:1', [header!.key]).nodes[0]?.childIds).toHaveLength(3)

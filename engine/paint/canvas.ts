@@ -264,14 +264,14 @@ export class CanvasPainter implements CanvasView {
       this.#zoom = zoom
     }
     const scene = sceneOf(it, page)
-    const damage = scene.takeDamage()
+    const damage = scene.damage.take()
     if (!damage || damage.length) this.#harmed = start
     if (scene.takeReordered()) this.#tiles!.reordered(page.key)
     this.#tiles!.harm(page.key, damage)
     const few = scene.countWithin(box, DIRECT_LAYERS) < DIRECT_LAYERS
     // the processor paints each pixel itself: there even a short list is worth keeping
     const keeps =
-      few && this.software && scene.backdropsAt(box).every(({ reach }) => reach * scale <= MOST_MARGIN)
+      few && this.software && scene.damage.backdropsAt(box).every(({ reach }) => reach * scale <= MOST_MARGIN)
     const rests = start - this.#zoomed > ZOOM_REST_MS
     if (it.view.pixelPreview && scale > it.view.pixelPreview)
       this.#drawPixels(canvas, page, box, it.view.pixelPreview)

@@ -1,6 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { contains } from '../../src/shared/geometry/matrix.ts'
-import { grown } from '../scene/scene.ts'
+import { contains, grown } from '../../src/shared/geometry/matrix.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import type { PagePainter } from './page.ts'
 import type { PixelRoom } from './pixels.ts'
@@ -46,7 +45,7 @@ export class Straight {
       now !== null &&
       room !== null &&
       tiles.shareDue(page.key, scale, box, now) > MOST &&
-      !sceneOf(painter.it, page).backdropsAt(box).length
+      !sceneOf(painter.it, page).damage.backdropsAt(box).length
     const owed = this.#owed
     const stays = !owed || (owed.page === page && owed.scale === scale && contains(box, owed.box))
     // an open step goes on; without `now`, a share is only due where painting takes next to nothing

@@ -1,9 +1,8 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
-import { overlaps } from '../../src/shared/geometry/matrix.ts'
+import { grown, overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box } from '../layer.ts'
 import { LEAST_SIGMA } from '../look/effects.ts'
-import { grown } from '../scene/scene.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { type PagePainter, placed } from './page.ts'
 import { fillWhole, type PixelRoom, touch, wordAt } from './pixels.ts'
@@ -99,7 +98,7 @@ export class TilePainter {
   /** Device pixels needed around a part of the page, 0 when nothing in it looks beyond. */
   #marginFor(page: DocNode, part: Box, scale: number): number {
     let margin = 0
-    for (const { box, reach } of sceneOf(this.painter.it, page).backdropsAt(part, LEAST_REACH / scale))
+    for (const { box, reach } of sceneOf(this.painter.it, page).damage.backdropsAt(part, LEAST_REACH / scale))
       if (overlaps(box, part)) margin = Math.max(margin, reach * scale + 1)
     return Math.min(MOST_MARGIN, Math.ceil(margin))
   }

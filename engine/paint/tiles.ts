@@ -1,8 +1,7 @@
 import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
-import { contains, cut, overlaps, union } from '../../src/shared/geometry/matrix.ts'
+import { contains, cut, grown, overlaps, union } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix } from '../layer.ts'
-import { grown } from '../scene/scene.ts'
 import type { Surfaces } from './surfaces.ts'
 
 /** A tile's side in device pixels. */

@@ -1,39 +1,22 @@
-import { apply, invert, multiply, overlaps, union } from '../../src/shared/geometry/matrix.ts'
+import { grown, union } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds } from '../../src/shared/look/path.ts'
-import { largeArray } from '../../src/shared/reserve.ts'
-import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import { isBackdropType, Trait } from '../doc/traits.ts'
 import type { ViewOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { paintOrder } from '../layout/order.ts'
-import { roughHeight } from '../look/bounds.ts'
 import { outline } from '../look/outline.ts'
-import { listLayers, type Stretch } from './listing.ts'
-
-/** What they show changes far from a child that changes. */
-const MADE_OF_CHILDREN = new Set(['BOOLEAN_OPERATION', 'TRANSFORM'])
-/** More changed boxes than this are told as one around them all. */
-const MOST_DAMAGE = 256
+import { Damage, MOST_DAMAGE } from './damage.ts'
+import { BOX, CLIPS, gistOf, roughBox, VISIBLE } from './gist.ts'
+import { layersAt } from './hits.ts'
+import { PaintList, topOf } from './list.ts'
 
 /**
  * One page's layers in paint order with their boxes on the page. Queries walk the list and jump over a whole
  * subtree when its box misses, which beats a spatial tree: it is built in one pass and costs nothing to keep.
  * An instance is one entry; what it shows is walked when something looks inside.
  */
-export class PageScene {
-  /** The places of what lies in packed layers are kept empty; those are closed, and looking inside fills them. */
-  layers: (DocNode | undefined)[] = []
-  /** The place after the last layer of the subtree that begins here. */
-  end = new Int32Array(0)
-  /** Place of the parent, −1 for the page. */
-  parent = new Int32Array(0)
-  /** From layer to page space, six numbers each. */
-  matrices = new Float64Array(0)
-  /** Ink on the page as left, top, right, bottom: own and, where it isn't clipped, that of what lies inside. */
-  boxes = new Float64Array(0)
+export class PageScene extends PaintList {
   #built = false
   #reordered = false
   /**
@@ -43,28 +26,21 @@ export class PageScene {
   readonly #closed = new Set<DocNode>()
   /** What the list has to catch up with since child lists changed; the rest of it stays. */
   #behind: Behind | null = null
-  /** Boxes on the page that look different since the painter last asked; null: everything. */
-  #damage: Box[] | null = null
-  /** Damage that the painter hears of later; while damage goes there, the other is kept here. */
-  #aside: Box[] | null = []
-  #postponing = false
   #titled: DocNode[] | null = null
-  /** With how far around they look, once somebody asked. */
-  readonly #backdrops = new Map<DocNode, number | null>()
-  /** Packed layers that may have such ones in them. */
-  readonly #hiding = new Set<DocNode>()
-  readonly #masks = new Set<DocNode>()
   /** What an update knows of each place. */
   #notes = new Uint8Array(0)
   /** Paths under the hand, which stick out of their layer's box until it lets go. */
   readonly #outgrown = new Map<DocNode, Box>()
+  readonly damage = new Damage(this)
 
   constructor(
     readonly doc: Doc,
     readonly page: DocNode,
     /** As lines, layers show that are cut off or hidden otherwise. */
     readonly view: Pick<ViewOptions, 'outlines' | 'outlineHiddenLayers'> = {},
-  ) {}
+  ) {
+    super()
+  }
 
   #clips(layer: DocNode): boolean {
     if (this.view.outlines) return false
@@ -82,7 +58,7 @@ export class PageScene {
     if (this.#built) {
       // where they were: some are gone from there, whether they left the list or only moved meanwhile
       for (const nodes of [listed, changed])
-        for (const node of nodes) if (this.layers[node.at] === node) this.#harm(node.at)
+        for (const node of nodes) if (this.layers[node.at] === node) this.damage.add(node.at)
       this.#behind = { changed: new Set(), touched: new Set() }
     }
     const behind = this.#behind
@@ -121,44 +97,6 @@ export class PageScene {
     return reordered
   }
 
-  takeDamage(): Box[] | null {
-    const all = this.#damage
-    const damage = all && all.length > MOST_DAMAGE ? [all.reduce(union)] : all
-    this.#damage = []
-    // those that were masks until now have changed the picture a last time
-    for (const node of this.#masks) if (!node.get('mask')) this.#masks.delete(node)
-    // what lies under a blur shows in it too, some way beyond its edge
-    if (damage?.length)
-      for (const { box, reach } of this.backdropsAt(damage.reduce(union)))
-        if (damage.some((each) => overlaps(each, grown(box, reach)))) damage.push(box)
-    return damage
-  }
-
-  /** Layers that show something of a part of the page under them, blurred or bent, and how far around they look. */
-  backdropsAt(region: Box, leastReach = 0): { box: Box; reach: number }[] {
-    const found: { box: Box; reach: number }[] = []
-    // nothing in them was painted yet, so how far it looks makes no difference
-    for (const node of this.#hiding) {
-      const listed = this.layers[node.at] === node
-      if (listed && node.packed && !this.meets(this.#closedAround(node.at), region)) continue
-      this.#hiding.delete(node)
-      if (listed) node.unpack()
-    }
-    this.#backdrops.forEach((known, node) => {
-      if (this.layers[node.at] !== node) return
-      const reach = known ?? reachOf(node)
-      if (known === null) this.#backdrops.set(node, reach)
-      if (!reach || reach < leastReach || !this.meets(topOf(this.parent, node.at), region, reach)) return
-      for (let up = this.#closedAround(node.at); up !== node.at; up = this.#closedAround(node.at)) {
-        if (!this.meets(up, region, reach)) return
-        this.#lookInside(up)
-      }
-      const box = this.boxOf(node.at)
-      if (box && this.meets(node.at, region, reach)) found.push({ box, reach })
-    })
-    return found
-  }
-
   /** Whether the box at a place comes within `reach` of a part of the page. */
   meets(i: number, { x, y, width, height }: Box, reach = 0): boolean {
     this.reveal(i)
@@ -170,60 +108,6 @@ export class PageScene {
       b[at + 1]! <= y + height + reach &&
       b[at + 3]! >= y - reach
     )
-  }
-
-  /** While this is on, damage is put aside until it is released. */
-  postponeDamage(on: boolean) {
-    if (on !== this.#postponing) [this.#damage, this.#aside] = [this.#aside, this.#damage]
-    this.#postponing = on
-  }
-
-  releaseDamage() {
-    this.#damage = this.#damage && this.#aside && this.#damage.concat(this.#aside)
-    this.#aside = []
-  }
-
-  harmAll() {
-    this.#damage = null
-  }
-
-  /**
-   * What lies around may change with a layer: effects are made from what they cover, masks cut their neighbours.
-   * `most`: when there are more boxes, they become one.
-   */
-  #harm(i: number, most = MOST_DAMAGE) {
-    if (!this.#damage) return
-    // nobody knows where things lay in a closed one
-    const first = this.#closedAround(i)
-    let at = first
-    for (let up = first; up >= 0; up = this.parent[up]!) {
-      const layer = this.layers[up]!
-      const quiet = (gistOf(layer) & QUIET) > 0
-      if (!quiet && up !== first && (layer.get('effects').length || MADE_OF_CHILDREN.has(layer.type))) at = up
-      if (!this.#masks.has(layer) && (quiet || !layer.get('mask'))) continue
-      at = this.parent[up]!
-      if (at < 0) return this.harmAll()
-    }
-    const damage = this.#damage
-    // the painter is told of one box around them all then, and thousands of others would cost more than they tell
-    if (damage.length > most) return this.#widen(damage[0]!, at)
-    const box = this.boxOf(at)
-    if (box) damage.push(box)
-  }
-
-  /** Makes a box reach around the one at a place. */
-  #widen(box: Box, i: number) {
-    this.reveal(i)
-    const b = this.boxes
-    const at = i * 4
-    // what is hidden has an empty one
-    if (b[at + 2]! < b[at]!) return
-    const right = Math.max(box.x + box.width, b[at + 2]!)
-    const bottom = Math.max(box.y + box.height, b[at + 3]!)
-    box.x = Math.min(box.x, b[at]!)
-    box.y = Math.min(box.y, b[at + 1]!)
-    box.width = right - box.x
-    box.height = bottom - box.y
   }
 
   get ready(): this {
@@ -254,17 +138,17 @@ export class PageScene {
       const { at } = node
       if (layers[at] !== node) continue
       if (!(node.gist & BOX) && node.type === 'VECTOR') this.#outgrow(node)
-      if (this.#liesInMeasured(at)) this.#note(node)
+      if (this.#liesInMeasured(at)) this.damage.note(node)
       else outer.push(node)
     }
     this.#harmOuter(outer)
     const above: number[] = []
     for (const node of outer) {
       const { at } = node
-      const within = (notes[parent[at]!]! & CHANGED) > 0 && this.#closedAround(at) !== at
+      const within = (notes[parent[at]!]! & CHANGED) > 0 && this.closedAround(at) !== at
       if (within || this.#liesInMeasured(at)) {
         // nobody may look there for long
-        this.#note(node)
+        this.damage.note(node)
         continue
       }
       this.reveal(at)
@@ -298,7 +182,7 @@ export class PageScene {
     for (const { at } of nodes) {
       if (!(this.#notes[at]! & CHANGED)) continue
       const up = this.parent[at]!
-      if (up < 0 || !(this.#notes[up]! & CHANGED)) this.#harm(at, most)
+      if (up < 0 || !(this.#notes[up]! & CHANGED)) this.damage.add(at, most)
     }
   }
 
@@ -335,11 +219,11 @@ export class PageScene {
 
   /** Gives the layer at a place its matrix and box, where it still lacks them. */
   reveal(i: number) {
-    for (let up = this.#closedAround(i); up !== i; up = this.#closedAround(i)) this.#lookInside(up)
+    for (let up = this.closedAround(i); up !== i; up = this.closedAround(i)) this.lookInside(up)
   }
 
   /** The outermost closed layer around a place; without one, the place itself. */
-  #closedAround(i: number): number {
+  closedAround(i: number): number {
     let found = i
     if (this.#closed.size)
       for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!)
@@ -347,7 +231,7 @@ export class PageScene {
     return found
   }
 
-  #lookInside(i: number) {
+  lookInside(i: number) {
     if (this.#closed.delete(this.layers[i]!)) this.#measureChildren(i)
   }
 
@@ -372,11 +256,11 @@ export class PageScene {
     for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) this.#measure(child)
   }
 
-  #noteInside(i: number) {
+  protected noteInside(i: number) {
     for (let inner = i + 1; inner < this.end[i]!; inner++) {
       const layer = this.layers[inner]
       if (!layer) return
-      this.#note(layer)
+      this.damage.note(layer)
       if (!this.layers[inner + 1]) inner = this.end[inner]! - 1
     }
   }
@@ -403,7 +287,7 @@ export class PageScene {
       // the box of what lies around a layer holds that of the layer; the page itself has none
       if (layers[at] !== node || (parent && all.has(parent) && layers[parent.at] === parent)) continue
       this.reveal(node.at)
-      this.#harm(node.at)
+      this.damage.add(node.at)
     }
   }
 
@@ -439,7 +323,7 @@ export class PageScene {
       const meets = b[at]! <= right && b[at + 2]! >= left && b[at + 1]! <= bottom && b[at + 3]! >= top
       const next = meets ? visit(i) : 'over'
       if (next === 'stop') return
-      if (next === 'into' && end[i]! > i + 1) this.#lookInside(i++)
+      if (next === 'into' && end[i]! > i + 1) this.lookInside(i++)
       else i = end[i]!
     }
   }
@@ -462,63 +346,9 @@ export class PageScene {
     return Math.min(count, limit)
   }
 
-  /** Everything under a page point, topmost first; sublayers of instances too, never what is hidden or clipped. */
+  /** Everything under a page point, topmost first. */
   hits(x: number, y: number, reach: number): Layer[] {
-    const { layers, end, boxes } = this.ready
-    const found: number[] = []
-    const count = layers.length
-    for (let i = 0; i < count; ) {
-      const at = i * 4
-      if (
-        !(
-          x >= boxes[at]! - reach &&
-          x <= boxes[at + 2]! + reach &&
-          y >= boxes[at + 1]! - reach &&
-          y <= boxes[at + 3]! + reach
-        )
-      ) {
-        i = end[i]!
-        continue
-      }
-      const layer = layers[i]!
-      if (this.view.outlineHiddenLayers && !layer.get('visible')) {
-        i = end[i]!
-        continue
-      }
-      const own = invert(this.matrixOf(i))
-      const p = apply(own, x, y)
-      const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
-      if (hooks.hits(layer, p.x, p.y, reach * scale)) found.push(i)
-      else if (hooks.clips(layer)) {
-        i = end[i]!
-        continue
-      }
-      this.#lookInside(i++)
-    }
-    const layersHit: Layer[] = []
-    for (let k = found.length - 1; k >= 0; k--) {
-      const i = found[k]!
-      const layer = layers[i]!
-      if (this.#masks.size && this.#maskedAway(i, x, y)) continue
-      if (layer.type === 'INSTANCE') hitInside(layer, this.matrixOf(i), x, y, reach, layersHit)
-      layersHit.push(layer)
-    }
-    return layersHit
-  }
-
-  /** Whether a mask beneath a layer, or beneath one that it lies in, doesn't cover a page point. */
-  #maskedAway(i: number, x: number, y: number): boolean {
-    for (let up = i; up >= 0; up = this.parent[up]!) {
-      if (this.layers[up]!.get('mask')) continue
-      let mask = -1
-      for (const node of this.#masks) {
-        const { at } = node
-        const near = at > mask && at < up && this.layers[at] === node && this.parent[at] === this.parent[up]
-        if (near && node.get('mask') && node.get('visible')) mask = at
-      }
-      if (mask >= 0 && !covers(this.layers[mask]!, this.matrixOf(mask), x, y)) return true
-    }
-    return false
+    return layersAt(this, x, y, reach)
   }
 
   #build() {
@@ -527,71 +357,10 @@ export class PageScene {
     this.#built = true
     this.#reordered = true
     if (behind) return this.#catchUp(behind)
-    this.#list(this.page.nodes, 0, 0)
+    this.list(this.page.nodes, 0, 0)
     for (let top = 0; top < this.layers.length; top = this.end[top]!) {
-      this.#noteInside(top)
+      this.noteInside(top)
       this.#measure(top)
-    }
-  }
-
-  /** Lists top layers, with all in them, in place of a stretch of the list. Answers where they end. */
-  #list(
-    tops: readonly DocNode[],
-    start: number,
-    stop: number,
-    seen?: (node: DocNode, at: number) => void,
-  ): number {
-    const stretch = listLayers(tops, start, -1, seen)
-    if (stretch.end !== stop) this.#shift(stop, stretch.end - stop)
-    this.layers.fill(undefined, start, stretch.end)
-    this.#enter(stretch)
-    return stretch.end
-  }
-
-  #enter({ nodes, parents, ends, packed }: Stretch) {
-    for (let k = 0; k < nodes.length; k++) {
-      const node = nodes[k]!
-      this.layers[node.at] = node
-      this.parent[node.at] = parents[k]!
-      this.end[node.at] = ends[k]!
-    }
-    // putting a flow in order may have looked into them
-    for (const node of packed) if (!node.packed) this.unpacked(node)
-  }
-
-  /** A layer's children were made: they take the places that were kept for them. */
-  unpacked(node: DocNode) {
-    const { at } = node
-    if (this.layers[at] !== node || this.end[at] === at + 1 || this.layers[at + 1]) return
-    this.#enter(listLayers(node.nodes, at + 1, at))
-    this.#noteInside(at)
-  }
-
-  /** Moves the list's end from a place on. The arrays keep room, so that a new layer doesn't cost new ones. */
-  #shift(from: number, by: number) {
-    const { layers } = this
-    const [count, next] = [layers.length, layers.length + by]
-    if (next > this.end.length) {
-      const room = next + (next >> 3) + 64
-      this.end = lengthened(this.end, largeArray(Int32Array, room))
-      this.parent = lengthened(this.parent, largeArray(Int32Array, room))
-      this.matrices = lengthened(this.matrices, largeArray(Float64Array, room * 6))
-      this.boxes = lengthened(this.boxes, largeArray(Float64Array, room * 4))
-    }
-    const { end, parent } = this
-    end.copyWithin(from + by, from, count)
-    parent.copyWithin(from + by, from, count)
-    this.matrices.copyWithin((from + by) * 6, from * 6, count * 6)
-    this.boxes.copyWithin((from + by) * 4, from * 4, count * 4)
-    const moved = layers.slice(from)
-    layers.length = next
-    for (let i = from + by; i < next; i++) {
-      const node = moved[i - from - by]
-      layers[i] = node
-      if (!node) continue
-      node.at = i
-      end[i]! += by
-      if (parent[i]! >= 0) parent[i]! += by
     }
   }
 
@@ -623,7 +392,7 @@ export class PageScene {
     }
     if (this.#closed.size)
       for (const node of before.layers) if (node && this.#closed.delete(node)) before.closed.add(node)
-    const until = this.#list(tops.slice(first, last), start, stop, (node, at) => {
+    const until = this.list(tops.slice(first, last), start, stop, (node, at) => {
       if (before.layers[node.at - start] === node) before.were[at - start] = node.at - start
     })
     for (const node of changed) if (layers[node.at] === node) before.fresh.add(node.at)
@@ -660,7 +429,7 @@ export class PageScene {
       if (!closed.has(layer) && !layer.packed) continue
       if (this.#clips(layer)) {
         this.#closed.add(layer)
-        this.#noteInside(i)
+        this.noteInside(i)
         i = this.end[i]! - 1
       } else {
         fresh.add(i)
@@ -706,22 +475,13 @@ export class PageScene {
     m[at + 5] = c * t.m02 + d * t.m12 + m[up + 5]!
   }
 
-  /** Some layers change what lies around them. */
-  #note(layer: DocNode) {
-    if (layer.over === null && gistOf(layer) & QUIET && !layer.packed) return
-    if (layer.hides(Trait.BACKDROP)) this.#hiding.add(layer)
-    if (!layer.mayHave(Trait.BACKDROP | Trait.MASK)) return
-    if (layer.rec.effects?.some(looksBeneath)) this.#backdrops.set(layer, null)
-    if (layer.rec.mask) this.#masks.add(layer)
-  }
-
   /** The box on the page, once those of the children are right. */
   #surround(i: number) {
     const layer = this.layers[i]!
     const b = this.boxes
     const at = i * 4
     const gist = gistOf(layer)
-    this.#note(layer)
+    this.damage.note(layer)
     if (!this.#shows(layer, gist)) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY
@@ -793,62 +553,11 @@ interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices
   fresh: Set<number>
 }
 
-function lengthened<T extends Int32Array | Float64Array>(array: T, longer: T): T {
-  longer.set(array)
-  return longer
-}
-
-function topOf(parent: Int32Array, i: number): number {
-  let top = i
-  while (parent[top]! >= 0) top = parent[top]!
-  return top
-}
-
 function topLayer(node: DocNode, page: DocNode): DocNode | null {
   // the parents of a layer on no page may form a circle
   let top = node.page === page ? node : null
   while (top && top.parent !== page) top = top.parent
   return top
-}
-
-const BOXES = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'FRAME'])
-
-const KNOWN = 1
-const VISIBLE = 2
-const CLIPS = 4
-/** Neither it nor a change in it makes layers around it look different. */
-const QUIET = 8
-/** It ends at its size, without strokes and effects. */
-const BOX = 16
-
-/** What matters here of a layer that looks as its record says; 0 for others. */
-function gistOf(layer: DocNode): number {
-  const rec = layer.whole
-  if (!rec) return 0
-  if (layer.gist) return layer.gist
-  const plain = !rec.effects?.length
-  return (layer.gist =
-    KNOWN |
-    (layer.get('visible') ? VISIBLE : 0) |
-    (hooks.clips(layer) ? CLIPS : 0) |
-    (plain && !rec.mask && !MADE_OF_CHILDREN.has(rec.type!) ? QUIET : 0) |
-    (plain && BOXES.has(rec.type!) && !rec.strokePaints?.length ? BOX : 0))
-}
-
-/**
- * A text in a box of a set size may run over it. Setting every text of a page only to learn that would keep the first
- * picture waiting, so inside containers a box is taken that is surely large enough.
- */
-function roughBox(layer: DocNode): Box | null {
-  const { rec } = layer
-  if (layer.over !== null || rec.effects?.length || rec.strokePaints?.length) return null
-  const { x, y } = layer.size
-  if (BOXES.has(rec.type!)) return { x: 0, y: 0, width: x, height: y }
-  if (rec.type !== 'TEXT' || rec.textAutoResize || layer.parent?.rec.type === 'CANVAS') return null
-  const font = rec.fontSize ?? 12
-  const over = Math.max(0, roughHeight(layer) - y) + font
-  const above = (rec.textAlignVertical ?? 'TOP') === 'TOP' ? font : over
-  return { x: -font, y: -above, width: x + 2 * font, height: above + y + over }
 }
 
 function hasTitle(node: DocNode): boolean {
@@ -858,43 +567,4 @@ function hasTitle(node: DocNode): boolean {
     (parent === 'CANVAS' || parent === 'SECTION') &&
     (type === 'SECTION' || ((type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE') && !resizeToFit))
   )
-}
-
-export function grown(box: Box, by: number): Box {
-  return { x: box.x - by, y: box.y - by, width: box.width + 2 * by, height: box.height + 2 * by }
-}
-
-/** Layers that an instance shows under a point, topmost first. */
-function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: number, found: Layer[]) {
-  const children = paintOrder(holder, holder.children)
-  for (let i = children.length - 1; i >= 0; i--) {
-    const layer = children[i]!
-    if (!layer.get('visible')) continue
-    const place = multiply(matrix, layer.laid.transform)
-    const own = invert(place)
-    const p = apply(own, x, y)
-    const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
-    const hit = hooks.hits(layer, p.x, p.y, reach * scale)
-    if (!hit && hooks.clips(layer)) continue
-    const mask = layer.get('mask')
-      ? undefined
-      : children.slice(0, i).findLast((below) => below.get('mask') && below.get('visible'))
-    if (mask && !covers(mask, multiply(matrix, mask.laid.transform), x, y)) continue
-    hitInside(layer, place, x, y, reach, found)
-    if (hit) found.push(layer)
-  }
-}
-
-function covers(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
-  const p = apply(invert(matrix), x, y)
-  return hooks.hits(mask, p.x, p.y, 0)
-}
-
-const looksBeneath = ({ type }: Effect) => isBackdropType(type)
-
-function reachOf(backdrop: DocNode): number {
-  let reach = 0
-  for (const effect of backdrop.get('effects'))
-    if (effect.visible !== false && looksBeneath(effect)) reach = Math.max(reach, (effect.radius ?? 0) * 2)
-  return reach
 }

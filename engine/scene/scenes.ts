@@ -73,10 +73,10 @@ class Scenes implements PaintOrders {
   }
 
   postponeDamage(on: boolean) {
-    for (const scene of this.#pages.values()) scene.postponeDamage(on)
+    for (const scene of this.#pages.values()) scene.damage.postpone(on)
   }
 
   releaseDamage() {
-    for (const scene of this.#pages.values()) scene.releaseDamage()
+    for (const scene of this.#pages.values()) scene.damage.release()
   }
 }

@@ -1,7 +1,7 @@
+import { grown } from '../../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import type { Box } from '../../layer.ts'
 import { addEncoded } from '../../look/pictures.ts'
-import { grown } from '../../scene/scene.ts'
 import { texts } from '../../text/texts.ts'
 import { clock, HEIGHT, Stage, WIDTH } from './stage.ts'
 

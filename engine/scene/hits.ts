@@ -1,0 +1,91 @@
+import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { hooks } from '../hooks.ts'
+import type { Layer, Matrix } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
+import type { PageScene } from './scene.ts'
+
+/** Everything under a page point, topmost first; sublayers of instances too, never what is hidden or clipped. */
+export function layersAt(scene: PageScene, x: number, y: number, reach: number): Layer[] {
+  const { layers, end, boxes } = scene.ready
+  const found: number[] = []
+  const count = layers.length
+  for (let i = 0; i < count; ) {
+    const at = i * 4
+    if (
+      !(
+        x >= boxes[at]! - reach &&
+        x <= boxes[at + 2]! + reach &&
+        y >= boxes[at + 1]! - reach &&
+        y <= boxes[at + 3]! + reach
+      )
+    ) {
+      i = end[i]!
+      continue
+    }
+    const layer = layers[i]!
+    if (scene.view.outlineHiddenLayers && !layer.get('visible')) {
+      i = end[i]!
+      continue
+    }
+    const own = invert(scene.matrixOf(i))
+    const p = apply(own, x, y)
+    const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
+    if (hooks.hits(layer, p.x, p.y, reach * scale)) found.push(i)
+    else if (hooks.clips(layer)) {
+      i = end[i]!
+      continue
+    }
+    scene.lookInside(i++)
+  }
+  const { masks } = scene.damage
+  const layersHit: Layer[] = []
+  for (let k = found.length - 1; k >= 0; k--) {
+    const i = found[k]!
+    const layer = layers[i]!
+    if (masks.size && isMaskedAway(scene, i, x, y)) continue
+    if (layer.type === 'INSTANCE') hitInside(layer, scene.matrixOf(i), x, y, reach, layersHit)
+    layersHit.push(layer)
+  }
+  return layersHit
+}
+
+/** Whether a mask beneath a layer, or beneath one that it lies in, doesn't cover a page point. */
+function isMaskedAway(scene: PageScene, i: number, x: number, y: number): boolean {
+  for (let up = i; up >= 0; up = scene.parent[up]!) {
+    if (scene.layers[up]!.get('mask')) continue
+    let mask = -1
+    for (const node of scene.damage.masks) {
+      const { at } = node
+      const near = at > mask && at < up && scene.layers[at] === node && scene.parent[at] === scene.parent[up]
+      if (near && node.get('mask') && node.get('visible')) mask = at
+    }
+    if (mask >= 0 && !covers(scene.layers[mask]!, scene.matrixOf(mask), x, y)) return true
+  }
+  return false
+}
+
+/** Layers that an instance shows under a point, topmost first. */
+function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: number, found: Layer[]) {
+  const children = paintOrder(holder, holder.children)
+  for (let i = children.length - 1; i >= 0; i--) {
+    const layer = children[i]!
+    if (!layer.get('visible')) continue
+    const place = multiply(matrix, layer.laid.transform)
+    const own = invert(place)
+    const p = apply(own, x, y)
+    const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
+    const hit = hooks.hits(layer, p.x, p.y, reach * scale)
+    if (!hit && hooks.clips(layer)) continue
+    const mask = layer.get('mask')
+      ? undefined
+      : children.slice(0, i).findLast((below) => below.get('mask') && below.get('visible'))
+    if (mask && !covers(mask, multiply(matrix, mask.laid.transform), x, y)) continue
+    hitInside(layer, place, x, y, reach, found)
+    if (hit) found.push(layer)
+  }
+}
+
+function covers(mask: Layer, matrix: Matrix, x: number, y: number): boolean {
+  const p = apply(invert(matrix), x, y)
+  return hooks.hits(mask, p.x, p.y, 0)
+}
