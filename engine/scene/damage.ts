@@ -2,9 +2,9 @@ import { type Box, grown, overlaps, union } from '../../src/shared/geometry/matr
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { isBackdropType, Trait } from '../doc/traits.ts'
+import type { MeasuredList } from './boxes.ts'
 import { gistOf, MADE_OF_CHILDREN, QUIET } from './gist.ts'
 import { topOf } from './list.ts'
-import type { PageScene } from './scene.ts'
 
 /** More changed boxes than this are told as one around them all. */
 export const MOST_DAMAGE = 256
@@ -22,7 +22,7 @@ export class Damage {
   readonly #hiding = new Set<DocNode>()
   readonly masks = new Set<DocNode>()
 
-  constructor(readonly scene: PageScene) {}
+  constructor(readonly scene: MeasuredList) {}
 
   /** Some layers change what lies around them. */
   note(layer: DocNode) {

@@ -1,56 +1,31 @@
-import { grown, union } from '../../src/shared/geometry/matrix.ts'
-import { pathBounds } from '../../src/shared/look/path.ts'
-import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ViewOptions } from '../engine.ts'
-import { hooks } from '../hooks.ts'
-import type { Box, Layer, Matrix } from '../layer.ts'
-import { outline } from '../look/outline.ts'
-import { Damage, MOST_DAMAGE } from './damage.ts'
-import { BOX, CLIPS, gistOf, roughBox, VISIBLE } from './gist.ts'
+import type { Box, Layer } from '../layer.ts'
+import { MeasuredList } from './boxes.ts'
+import { MOST_DAMAGE } from './damage.ts'
+import { BOX } from './gist.ts'
 import { layersAt } from './hits.ts'
-import { PaintList, topOf } from './list.ts'
+import { topOf } from './list.ts'
 
 /**
  * One page's layers in paint order with their boxes on the page. Queries walk the list and jump over a whole
  * subtree when its box misses, which beats a spatial tree: it is built in one pass and costs nothing to keep.
  * An instance is one entry; what it shows is walked when something looks inside.
  */
-export class PageScene extends PaintList {
+export class PageScene extends MeasuredList {
   #built = false
   #reordered = false
-  /**
-   * Large containers that cut off what lies in them: that has neither matrices nor boxes, and its records stay
-   * unread, until somebody looks inside.
-   */
-  readonly #closed = new Set<DocNode>()
   /** What the list has to catch up with since child lists changed; the rest of it stays. */
   #behind: Behind | null = null
   #titled: DocNode[] | null = null
   /** What an update knows of each place. */
   #notes = new Uint8Array(0)
-  /** Paths under the hand, which stick out of their layer's box until it lets go. */
-  readonly #outgrown = new Map<DocNode, Box>()
-  readonly damage = new Damage(this)
 
   constructor(
-    readonly doc: Doc,
     readonly page: DocNode,
-    /** As lines, layers show that are cut off or hidden otherwise. */
-    readonly view: Pick<ViewOptions, 'outlines' | 'outlineHiddenLayers'> = {},
+    view: Pick<ViewOptions, 'outlines' | 'outlineHiddenLayers'> = {},
   ) {
-    super()
-  }
-
-  #clips(layer: DocNode): boolean {
-    if (this.view.outlines) return false
-    const gist = gistOf(layer)
-    return gist ? (gist & CLIPS) > 0 : hooks.clips(layer)
-  }
-
-  #shows(layer: DocNode, gist: number): boolean {
-    const visible = gist ? (gist & VISIBLE) > 0 : layer.get('visible')
-    return visible || !!(this.view.outlines && this.view.outlineHiddenLayers)
+    super(view)
   }
 
   /** Child lists changed: the listed layers came or went, and `changed` ones look or lie differently. */
@@ -97,19 +72,6 @@ export class PageScene extends PaintList {
     return reordered
   }
 
-  /** Whether the box at a place comes within `reach` of a part of the page. */
-  meets(i: number, { x, y, width, height }: Box, reach = 0): boolean {
-    this.reveal(i)
-    const b = this.boxes
-    const at = i * 4
-    return (
-      b[at]! <= x + width + reach &&
-      b[at + 2]! >= x - reach &&
-      b[at + 1]! <= y + height + reach &&
-      b[at + 3]! >= y - reach
-    )
-  }
-
   get ready(): this {
     if (!this.#built) this.#build()
     return this
@@ -137,7 +99,7 @@ export class PageScene extends PaintList {
     for (const node of nodes) {
       const { at } = node
       if (layers[at] !== node) continue
-      if (!(node.gist & BOX) && node.type === 'VECTOR') this.#outgrow(node)
+      if (!(node.gist & BOX) && node.type === 'VECTOR') this.outgrow(node)
       if (this.#liesInMeasured(at)) this.damage.note(node)
       else outer.push(node)
     }
@@ -153,7 +115,7 @@ export class PageScene extends PaintList {
       }
       this.reveal(at)
       if (!this.#moveAlong(node)) {
-        this.#measure(at)
+        this.measure(at)
         if (end[at]! > at + 1) notes[at]! |= MEASURED
       }
       for (let up = parent[at]!; up >= 0 && !(notes[up]! & ABOVE); up = parent[up]!) {
@@ -161,7 +123,7 @@ export class PageScene extends PaintList {
         above.push(up)
       }
     }
-    for (const i of above.sort((a, b) => b - a)) this.#surround(i)
+    for (const i of above.sort((a, b) => b - a)) this.surround(i)
     this.#harmOuter(outer)
   }
 
@@ -202,7 +164,7 @@ export class PageScene extends PaintList {
     const { matrices: m, boxes: b } = this
     const k = node.at * 6
     const [m00, m01, x, m10, m11, y] = [m[k], m[k + 1], m[k + 2]!, m[k + 3], m[k + 4], m[k + 5]!]
-    this.#place(node.at)
+    this.place(node.at)
     if (m00 !== m[k] || m01 !== m[k + 1] || m10 !== m[k + 3] || m11 !== m[k + 4]) return false
     const [dx, dy] = [m[k + 2]! - x, m[k + 5]! - y]
     for (let i = node.at + 1; i < this.end[node.at]!; i++) {
@@ -213,69 +175,8 @@ export class PageScene extends PaintList {
       b[i * 4 + 2]! += dx
       b[i * 4 + 3]! += dy
     }
-    this.#surround(node.at)
+    this.surround(node.at)
     return true
-  }
-
-  /** Gives the layer at a place its matrix and box, where it still lacks them. */
-  reveal(i: number) {
-    for (let up = this.closedAround(i); up !== i; up = this.closedAround(i)) this.lookInside(up)
-  }
-
-  /** The outermost closed layer around a place; without one, the place itself. */
-  closedAround(i: number): number {
-    let found = i
-    if (this.#closed.size)
-      for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!)
-        if (this.#closed.has(this.layers[up]!)) found = up
-    return found
-  }
-
-  lookInside(i: number) {
-    if (this.#closed.delete(this.layers[i]!)) this.#measureChildren(i)
-  }
-
-  /** Matrix and box of a layer, and of what lies in it unless somebody has to look inside for that. */
-  #measure(i: number) {
-    const layer = this.layers[i]!
-    const inside = this.end[i]! - i - 1
-    this.#place(i)
-    if (inside > 0) {
-      layer.measured = layer.look
-      if (inside >= LEAST_CLOSED && this.#clips(layer)) this.#closed.add(layer)
-      else {
-        this.#closed.delete(layer)
-        this.#measureChildren(i)
-      }
-    }
-    this.#surround(i)
-  }
-
-  #measureChildren(i: number) {
-    this.layers[i]!.unpack()
-    for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) this.#measure(child)
-  }
-
-  protected noteInside(i: number) {
-    for (let inner = i + 1; inner < this.end[i]!; inner++) {
-      const layer = this.layers[inner]
-      if (!layer) return
-      this.damage.note(layer)
-      if (!this.layers[inner + 1]) inner = this.end[inner]! - 1
-    }
-  }
-
-  #outgrow(node: DocNode) {
-    const path = pathBounds(outline(node).line)
-    const { x, y } = node.size
-    if (path && (path.x0 < -0.5 || path.y0 < -0.5 || path.x1 > x + 0.5 || path.y1 > y + 0.5))
-      this.#outgrown.set(node, {
-        x: path.x0,
-        y: path.y0,
-        width: path.x1 - path.x0,
-        height: path.y1 - path.y0,
-      })
-    else this.#outgrown.delete(node)
   }
 
   /** The boxes of layers that need no measuring: those that came before a reset, those in new colours. */
@@ -289,28 +190,6 @@ export class PageScene extends PaintList {
       this.reveal(node.at)
       this.damage.add(node.at)
     }
-  }
-
-  matrixOf(i: number): Matrix {
-    this.reveal(i)
-    const m = this.matrices
-    const at = i * 6
-    return {
-      m00: m[at]!,
-      m01: m[at + 1]!,
-      m02: m[at + 2]!,
-      m10: m[at + 3]!,
-      m11: m[at + 4]!,
-      m12: m[at + 5]!,
-    }
-  }
-
-  boxOf(i: number): Box | null {
-    this.reveal(i)
-    const b = this.boxes
-    const at = i * 4
-    const width = b[at + 2]! - b[at]!
-    return width >= 0 ? { x: b[at]!, y: b[at + 1]!, width, height: b[at + 3]! - b[at + 1]! } : null
   }
 
   /** Visits the places of the layers whose boxes meet a box on the page, back to front; each says how to go on. */
@@ -339,7 +218,7 @@ export class PageScene extends PaintList {
     let count = 0
     this.walk(box, (i) => {
       if (++count >= limit) return 'stop'
-      if (!this.#closed.has(this.layers[i]!) || !this.#isWithin(i, box)) return 'into'
+      if (!this.closed.has(this.layers[i]!) || !this.#isWithin(i, box)) return 'into'
       count += this.end[i]! - i - 1
       return 'over'
     })
@@ -360,7 +239,7 @@ export class PageScene extends PaintList {
     this.list(this.page.nodes, 0, 0)
     for (let top = 0; top < this.layers.length; top = this.end[top]!) {
       this.noteInside(top)
-      this.#measure(top)
+      this.measure(top)
     }
   }
 
@@ -390,8 +269,8 @@ export class PageScene extends PaintList {
       were: [],
       fresh: new Set(),
     }
-    if (this.#closed.size)
-      for (const node of before.layers) if (node && this.#closed.delete(node)) before.closed.add(node)
+    if (this.closed.size)
+      for (const node of before.layers) if (node && this.closed.delete(node)) before.closed.add(node)
     const until = this.list(tops.slice(first, last), start, stop, (node, at) => {
       if (before.layers[node.at - start] === node) before.were[at - start] = node.at - start
     })
@@ -411,7 +290,7 @@ export class PageScene extends PaintList {
     this.boxes.set(boxes.subarray(was * 4, (was + size) * 4), top * 4)
     if (closed.size)
       for (const node of this.layers.slice(top, top + size))
-        if (node && closed.has(node)) this.#closed.add(node)
+        if (node && closed.has(node)) this.closed.add(node)
     return true
   }
 
@@ -424,11 +303,11 @@ export class PageScene extends PaintList {
       const [layer, was, up] = [this.layers[i]!, were[i - start] ?? -1, this.parent[i]!]
       const stayed = known && was >= 0 && layers[parent[was]! - start] === this.layers[up]
       if (!stayed || fresh.has(up)) fresh.add(i)
-      this.#place(i)
+      this.place(i)
       placed.push(i)
       if (!closed.has(layer) && !layer.packed) continue
-      if (this.#clips(layer)) {
-        this.#closed.add(layer)
+      if (this.clips(layer)) {
+        this.closed.add(layer)
         this.noteInside(i)
         i = this.end[i]! - 1
       } else {
@@ -444,88 +323,8 @@ export class PageScene extends PaintList {
         continue
       }
       if (i > top) fresh.add(this.parent[i]!)
-      this.#surround(i)
+      this.surround(i)
     }
-  }
-
-  /** Page matrix from the parent's. */
-  #place(i: number) {
-    const t = this.layers[i]!.transform
-    const m = this.matrices
-    const at = i * 6
-    const up = this.parent[i]! * 6
-    if (up < 0) {
-      m[at] = t.m00
-      m[at + 1] = t.m01
-      m[at + 2] = t.m02
-      m[at + 3] = t.m10
-      m[at + 4] = t.m11
-      m[at + 5] = t.m12
-      return
-    }
-    const a = m[up]!
-    const b = m[up + 1]!
-    const c = m[up + 3]!
-    const d = m[up + 4]!
-    m[at] = a * t.m00 + b * t.m10
-    m[at + 1] = a * t.m01 + b * t.m11
-    m[at + 2] = a * t.m02 + b * t.m12 + m[up + 2]!
-    m[at + 3] = c * t.m00 + d * t.m10
-    m[at + 4] = c * t.m01 + d * t.m11
-    m[at + 5] = c * t.m02 + d * t.m12 + m[up + 5]!
-  }
-
-  /** The box on the page, once those of the children are right. */
-  #surround(i: number) {
-    const layer = this.layers[i]!
-    const b = this.boxes
-    const at = i * 4
-    const gist = gistOf(layer)
-    this.damage.note(layer)
-    if (!this.#shows(layer, gist)) {
-      // an empty box hides the whole subtree from every query
-      b[at] = b[at + 1] = Number.POSITIVE_INFINITY
-      b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
-      return
-    }
-    const m = this.matrices
-    const k = i * 6
-    let left = m[k + 2]!
-    let top = m[k + 5]!
-    let { x: width, y: height } = layer.size
-    if (this.#outgrown.size || !(gist & BOX)) {
-      let ink = roughBox(layer) ?? hooks.drawnBox(layer)
-      const path = this.#outgrown.get(layer)
-      if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
-      const open = layer.type === 'INSTANCE' && !this.#clips(layer)
-      const shown = open ? hooks.overhang(layer, !!this.view.outlines) : null
-      if (shown) ink = union(ink, shown)
-      left += m[k]! * ink.x + m[k + 1]! * ink.y
-      top += m[k + 3]! * ink.x + m[k + 4]! * ink.y
-      width = ink.width
-      height = ink.height
-    }
-    const ax = m[k]! * width
-    const ay = m[k + 3]! * width
-    const bx = m[k + 1]! * height
-    const by = m[k + 4]! * height
-    let x0 = left + Math.min(0, ax) + Math.min(0, bx)
-    let y0 = top + Math.min(0, ay) + Math.min(0, by)
-    let x1 = left + Math.max(0, ax) + Math.max(0, bx)
-    let y1 = top + Math.max(0, ay) + Math.max(0, by)
-    if (this.end[i]! > i + 1 && !this.#clips(layer)) {
-      for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) {
-        const c = child * 4
-        if (b[c]! < x0) x0 = b[c]!
-        if (b[c + 1]! < y0) y0 = b[c + 1]!
-        if (b[c + 2]! > x1) x1 = b[c + 2]!
-        if (b[c + 3]! > y1) y1 = b[c + 3]!
-      }
-    }
-    b[at] = x0
-    b[at + 1] = y0
-    b[at + 2] = x1
-    b[at + 3] = y1
   }
 }
 
@@ -533,8 +332,6 @@ const CHANGED = 1
 const MEASURED = 2
 /** Something that changed lies in it. */
 const ABOVE = 4
-/** A container with fewer layers in it is measured whole at once. */
-const LEAST_CLOSED = 2
 const MOST_COMPARED = 1_000_000
 
 interface Behind {
@@ -544,7 +341,7 @@ interface Behind {
 }
 
 /** A stretch of the list as it was, from the place `start` on. */
-interface Before extends Pick<PageScene, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
+interface Before extends Pick<MeasuredList, 'layers' | 'end' | 'parent' | 'matrices' | 'boxes'> {
   start: number
   closed: Set<DocNode>
   /** For each layer that is listed there now, where in the stretch it was; nothing for those that came. */

@@ -33,7 +33,7 @@ class Scenes implements PaintOrders {
     it.open(page)
     it.settle()
     let scene = this.#pages.get(page)
-    if (!scene) this.#pages.set(page, (scene = new PageScene(it.doc, page, it.view)))
+    if (!scene) this.#pages.set(page, (scene = new PageScene(page, it.view)))
     this.follow()
     return scene.ready
   }

@@ -1,0 +1,219 @@
+import { grown, union } from '../../src/shared/geometry/matrix.ts'
+import { pathBounds } from '../../src/shared/look/path.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { ViewOptions } from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import type { Box, Matrix } from '../layer.ts'
+import { outline } from '../look/outline.ts'
+import { Damage } from './damage.ts'
+import { BOX, CLIPS, gistOf, roughBox, VISIBLE } from './gist.ts'
+import { PaintList } from './list.ts'
+
+/** A container with fewer layers in it is measured whole at once. */
+const LEAST_CLOSED = 2
+
+/** The list with each layer's matrix and box on the page; in large frames those are made when somebody looks inside. */
+export abstract class MeasuredList extends PaintList {
+  /**
+   * Large containers that cut off what lies in them: that has neither matrices nor boxes, and its records stay
+   * unread, until somebody looks inside.
+   */
+  protected readonly closed = new Set<DocNode>()
+  /** Paths under the hand, which stick out of their layer's box until it lets go. */
+  readonly #outgrown = new Map<DocNode, Box>()
+  readonly damage = new Damage(this)
+
+  constructor(
+    /** As lines, layers show that are cut off or hidden otherwise. */
+    readonly view: Pick<ViewOptions, 'outlines' | 'outlineHiddenLayers'>,
+  ) {
+    super()
+  }
+
+  /** Whether the box at a place comes within `reach` of a part of the page. */
+  meets(i: number, { x, y, width, height }: Box, reach = 0): boolean {
+    this.reveal(i)
+    const b = this.boxes
+    const at = i * 4
+    return (
+      b[at]! <= x + width + reach &&
+      b[at + 2]! >= x - reach &&
+      b[at + 1]! <= y + height + reach &&
+      b[at + 3]! >= y - reach
+    )
+  }
+
+  matrixOf(i: number): Matrix {
+    this.reveal(i)
+    const m = this.matrices
+    const at = i * 6
+    return {
+      m00: m[at]!,
+      m01: m[at + 1]!,
+      m02: m[at + 2]!,
+      m10: m[at + 3]!,
+      m11: m[at + 4]!,
+      m12: m[at + 5]!,
+    }
+  }
+
+  boxOf(i: number): Box | null {
+    this.reveal(i)
+    const b = this.boxes
+    const at = i * 4
+    const width = b[at + 2]! - b[at]!
+    return width >= 0 ? { x: b[at]!, y: b[at + 1]!, width, height: b[at + 3]! - b[at + 1]! } : null
+  }
+
+  /** Gives the layer at a place its matrix and box, where it still lacks them. */
+  reveal(i: number) {
+    for (let up = this.closedAround(i); up !== i; up = this.closedAround(i)) this.lookInside(up)
+  }
+
+  /** The outermost closed layer around a place; without one, the place itself. */
+  closedAround(i: number): number {
+    let found = i
+    if (this.closed.size)
+      for (let up = this.parent[i]!; up >= 0; up = this.parent[up]!)
+        if (this.closed.has(this.layers[up]!)) found = up
+    return found
+  }
+
+  lookInside(i: number) {
+    if (this.closed.delete(this.layers[i]!)) this.#measureChildren(i)
+  }
+
+  /** Matrix and box of a layer, and of what lies in it unless somebody has to look inside for that. */
+  protected measure(i: number) {
+    const layer = this.layers[i]!
+    const inside = this.end[i]! - i - 1
+    this.place(i)
+    if (inside > 0) {
+      layer.measured = layer.look
+      if (inside >= LEAST_CLOSED && this.clips(layer)) this.closed.add(layer)
+      else {
+        this.closed.delete(layer)
+        this.#measureChildren(i)
+      }
+    }
+    this.surround(i)
+  }
+
+  #measureChildren(i: number) {
+    this.layers[i]!.unpack()
+    for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) this.measure(child)
+  }
+
+  protected noteInside(i: number) {
+    for (let inner = i + 1; inner < this.end[i]!; inner++) {
+      const layer = this.layers[inner]
+      if (!layer) return
+      this.damage.note(layer)
+      if (!this.layers[inner + 1]) inner = this.end[inner]! - 1
+    }
+  }
+
+  protected outgrow(node: DocNode) {
+    const path = pathBounds(outline(node).line)
+    const { x, y } = node.size
+    if (path && (path.x0 < -0.5 || path.y0 < -0.5 || path.x1 > x + 0.5 || path.y1 > y + 0.5))
+      this.#outgrown.set(node, {
+        x: path.x0,
+        y: path.y0,
+        width: path.x1 - path.x0,
+        height: path.y1 - path.y0,
+      })
+    else this.#outgrown.delete(node)
+  }
+
+  protected clips(layer: DocNode): boolean {
+    if (this.view.outlines) return false
+    const gist = gistOf(layer)
+    return gist ? (gist & CLIPS) > 0 : hooks.clips(layer)
+  }
+
+  #shows(layer: DocNode, gist: number): boolean {
+    const visible = gist ? (gist & VISIBLE) > 0 : layer.get('visible')
+    return visible || !!(this.view.outlines && this.view.outlineHiddenLayers)
+  }
+
+  /** Page matrix from the parent's. */
+  protected place(i: number) {
+    const t = this.layers[i]!.transform
+    const m = this.matrices
+    const at = i * 6
+    const up = this.parent[i]! * 6
+    if (up < 0) {
+      m[at] = t.m00
+      m[at + 1] = t.m01
+      m[at + 2] = t.m02
+      m[at + 3] = t.m10
+      m[at + 4] = t.m11
+      m[at + 5] = t.m12
+      return
+    }
+    const a = m[up]!
+    const b = m[up + 1]!
+    const c = m[up + 3]!
+    const d = m[up + 4]!
+    m[at] = a * t.m00 + b * t.m10
+    m[at + 1] = a * t.m01 + b * t.m11
+    m[at + 2] = a * t.m02 + b * t.m12 + m[up + 2]!
+    m[at + 3] = c * t.m00 + d * t.m10
+    m[at + 4] = c * t.m01 + d * t.m11
+    m[at + 5] = c * t.m02 + d * t.m12 + m[up + 5]!
+  }
+
+  /** The box on the page, once those of the children are right. */
+  protected surround(i: number) {
+    const layer = this.layers[i]!
+    const b = this.boxes
+    const at = i * 4
+    const gist = gistOf(layer)
+    this.damage.note(layer)
+    if (!this.#shows(layer, gist)) {
+      // an empty box hides the whole subtree from every query
+      b[at] = b[at + 1] = Number.POSITIVE_INFINITY
+      b[at + 2] = b[at + 3] = Number.NEGATIVE_INFINITY
+      return
+    }
+    const m = this.matrices
+    const k = i * 6
+    let left = m[k + 2]!
+    let top = m[k + 5]!
+    let { x: width, y: height } = layer.size
+    if (this.#outgrown.size || !(gist & BOX)) {
+      let ink = roughBox(layer) ?? hooks.drawnBox(layer)
+      const path = this.#outgrown.get(layer)
+      if (path) ink = union(ink, grown(path, Math.max(0, -ink.x, -ink.y)))
+      const open = layer.type === 'INSTANCE' && !this.clips(layer)
+      const shown = open ? hooks.overhang(layer, !!this.view.outlines) : null
+      if (shown) ink = union(ink, shown)
+      left += m[k]! * ink.x + m[k + 1]! * ink.y
+      top += m[k + 3]! * ink.x + m[k + 4]! * ink.y
+      width = ink.width
+      height = ink.height
+    }
+    const ax = m[k]! * width
+    const ay = m[k + 3]! * width
+    const bx = m[k + 1]! * height
+    const by = m[k + 4]! * height
+    let x0 = left + Math.min(0, ax) + Math.min(0, bx)
+    let y0 = top + Math.min(0, ay) + Math.min(0, by)
+    let x1 = left + Math.max(0, ax) + Math.max(0, bx)
+    let y1 = top + Math.max(0, ay) + Math.max(0, by)
+    if (this.end[i]! > i + 1 && !this.clips(layer)) {
+      for (let child = i + 1; child < this.end[i]!; child = this.end[child]!) {
+        const c = child * 4
+        if (b[c]! < x0) x0 = b[c]!
+        if (b[c + 1]! < y0) y0 = b[c + 1]!
+        if (b[c + 2]! > x1) x1 = b[c + 2]!
+        if (b[c + 3]! > y1) y1 = b[c + 3]!
+      }
+    }
+    b[at] = x0
+    b[at + 1] = y0
+    b[at + 2] = x1
+    b[at + 3] = y1
+  }
+}
