@@ -16,7 +16,7 @@ import { refsOf } from './mixed.ts'
 import { PageView } from './PageView.tsx'
 import type { PickerProps, PickTarget } from './places.ts'
 import { Selected } from './Selected.tsx'
-import { type SectionLayers, useLayersOf, useSectionLayers } from './section-layers.ts'
+import { type SectionLayers, useLayersOf, useSectionLayers, WHICH_LAYERS } from './section-layers.ts'
 import './panel.css'
 import '../features/canvas-chrome/ui.ts'
 
@@ -77,7 +77,7 @@ const NONE: string[] = []
 export function DesignPanel() {
   const ed = useEditor()
   const layers = useSectionLayers(useEngineSelection(ed.store).refs)
-  const nodes = useLayersOf(layers, 'list')
+  const nodes = useLayersOf(layers, WHICH_LAYERS)
   const targets = usePaintTargets(nodes)
   const inside = useSectionLayers(targets ?? NONE)
   const paintLayers = targets ? inside : layers
@@ -141,7 +141,7 @@ interface OpenPickerProps extends Omit<PickerProps, 'nodes'> {
 }
 
 const OpenPicker = ({ is: Picker, layers, ...props }: OpenPickerProps) => (
-  <Picker {...props} nodes={useLayersOf(layers, 'picker')} />
+  <Picker {...props} nodes={useLayersOf(layers)} />
 )
 
 /** A gesture belongs to the layers it began on: another selection ends it, before anything is drawn for that one. */

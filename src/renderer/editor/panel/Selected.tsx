@@ -9,12 +9,13 @@ import { componentSelection } from './header/context.ts'
 import { TypeHeader } from './header/TypeHeader.tsx'
 import { InTurn } from './in-turn.tsx'
 import { LayoutSection } from './layout/LayoutSection.tsx'
+import type { Shows } from './looks.ts'
 import { MaskSection } from './mask/MaskSection.tsx'
 import { MotionFieldStates } from './motion/MotionField.tsx'
 import type { PanelMode, PanelParts, SectionProps } from './places.ts'
 import { PositionSection } from './position/PositionSection.tsx'
 import { ShownLayers } from './Rows.tsx'
-import { type SectionLayers, useLayersOf } from './section-layers.ts'
+import { type SectionLayers, useLayersOf, WHICH_LAYERS } from './section-layers.ts'
 import { designSections, isInstanceLayer, isTextNode, type SectionId } from './sections.ts'
 import { VectorOperationNote } from './VectorOperationNote.tsx'
 import { useVectorEditing } from './vector-editing.ts'
@@ -35,15 +36,15 @@ interface Given extends Pick<SectionProps, 'onPick'> {
 
 interface SectionOf extends Given, Pick<SectionProps, 'mode'> {
   name: string
-  is: ComponentType<SectionProps & { children?: ReactNode }>
+  is: ComponentType<SectionProps & { children?: ReactNode }> & { shows?: Shows }
   /** Not all of the layers. */
   only?: (node: NodeRecord) => boolean
   children?: ReactNode
 }
 
 const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: SectionOf) => {
-  const all = useLayersOf(layers, name)
-  const painted = useLayersOf(paintLayers, name)
+  const all = useLayersOf(layers, Found.shows)
+  const painted = useLayersOf(paintLayers, Found.shows)
   const nodes = useMemo(() => (only ? all.filter(only) : all), [all, only])
   return (
     <PartBoundary name={`panel ${name}`}>
@@ -58,7 +59,7 @@ const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: 
 export function Selected(given: Given) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
-  const nodes = useLayersOf(given.layers, 'list')
+  const nodes = useLayersOf(given.layers, WHICH_LAYERS)
   const editing = useVectorEditing()
 
   const draw = (name: string, is: SectionOf['is'], only?: SectionOf['only']) => {

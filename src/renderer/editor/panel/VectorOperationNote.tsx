@@ -2,6 +2,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { Button, useT } from '../../design/index.ts'
 import { engineAllows, runEditorCommand } from '../commands/index.ts'
 import { useEditor, useTopics } from '../controller/hooks.ts'
+import type { Shows } from './looks.ts'
 
 /** Boolean groups of older files keep their look until somebody asks for the present one. */
 export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -21,3 +22,4 @@ export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] })
     </div>
   )
 }
+VectorOperationNote.shows = {} satisfies Shows

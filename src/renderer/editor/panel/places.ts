@@ -1,5 +1,6 @@
 import type { ComponentType, ReactNode } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
+import type { Shows } from './looks.ts'
 
 /**
  * Who may stand in the Design tab. A feature fills a place by name, as it does in the editor's frame:
@@ -11,8 +12,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
  * labels={usePropertyLabels()}` of `PropertyRow`s, values through `mixed` (`mixed.ts`), writes through `perLayer` and
  * `editEach` (`handlers.ts`), and `VariableField` around every field that a variable can drive.
  *
- * A section is drawn again with every change of its layers, unless `section-layers.ts` names it: then only when a field
- * that it lists for it looks different, as `looks.ts` tells.
+ * A section is drawn again with every change of its layers, unless it says what it `shows` of them (`looks.ts`).
  */
 
 /** What the paint picker edits. Features add kinds of their own by declaring them into this interface. */
@@ -60,7 +60,7 @@ interface Rgba {
   a: number
 }
 
-type Section = ComponentType<SectionProps>
+type Section = ComponentType<SectionProps> & { shows?: Shows }
 type PageSection = ComponentType<PageSectionProps>
 /** Shows itself while its subject is selected, else its children: the whole list of sections. */
 type Takeover = ComponentType<SectionProps & { children: ReactNode }>

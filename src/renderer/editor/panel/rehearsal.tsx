@@ -5,7 +5,7 @@ import { OverlayWindow } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import { panelPart } from '../registry.ts'
 import { Selected } from './Selected.tsx'
-import { type Layers, SectionLayers } from './section-layers.ts'
+import { type Layers, SectionLayers, WHICH_LAYERS } from './section-layers.ts'
 
 /** Opening a file comes first. */
 const AFTER_OPEN_MS = 1500
@@ -76,7 +76,7 @@ export function rehearsePanel(ed: EditorController): () => void {
     // the sections follow every step, and the last one differs from that of the turn before
     for (let step = 0; step < STEPS; step++) {
       now = all[(turn + step) % STEPS] as Layers
-      moving.of('list')
+      moving.of(WHICH_LAYERS)
     }
     return moving
   }

@@ -1,42 +1,15 @@
 import { useCallback, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { valueIn } from '../../../shared/document/index.ts'
-import { SPACING_FIELDS } from '../../../shared/schema/index.ts'
 import { sameData } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { EngineStore } from '../controller/engine-store.ts'
 import { type External, keyOf, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
-import { RADIUS_FIELDS } from './appearance/corners.ts'
-import { LOOKS, type Look, UNKNOWN } from './looks.ts'
+import { LIVELY, type Look, type Shows, UNKNOWN } from './looks.ts'
 import { isInstanceLayer } from './sections.ts'
 
-const PADDING_FIELDS = SPACING_FIELDS.filter((field) => field.includes('Padding'))
-
-/** The fields that gestures change many times a second, by the sections, and rows of sections, that show them. */
-const SHOWN: Readonly<Record<string, readonly (keyof NodeRecord)[]>> = {
-  /** Which sections there are. */
-  list: [],
-  header: ['fillPaints'],
-  button: [],
-  'boolean-note': [],
-  position: ['transform'],
-  layout: [],
-  'layout.size': ['size'],
-  'layout.gap': ['stackSpacing', 'stackCounterSpacing'],
-  'layout.grid': ['size', ...SPACING_FIELDS],
-  'layout.padding': PADDING_FIELDS,
-  'layout.spacing': ['visible', 'transform', 'size'],
-  appearance: ['visible', 'opacity', ...RADIUS_FIELDS],
-  mask: [],
-  typography: [],
-  fill: ['fillPaints'],
-  stroke: ['strokePaints', 'strokeWeight'],
-  effects: ['effects', 'fillPaints'],
-  'selection-colors': ['visible', 'fillPaints', 'strokePaints'],
-  'layout-guide': [],
-}
-/** `editInfo`: every step stamps the frames it touched. Names and locks show in the layers list alone. */
-const LIVELY = new Set<string>(['editInfo', 'name', 'autoRename', 'locked', ...Object.values(SHOWN).flat()])
+/** A list that is new only when layers come or go, or change in what no drag changes. */
+export const WHICH_LAYERS: Shows = {}
 
 export type Layers = readonly NodeRecord[]
 
@@ -48,7 +21,7 @@ export class SectionLayers {
   #layers: Layers = []
   /** The store's reads until then. */
   #read = 0
-  readonly #given = new Map<string, NodeRecord[]>()
+  readonly #given = new Map<Shows | undefined, NodeRecord[]>()
   readonly #looks = new Map<Look, { layers: Layers; value: unknown }>()
   readonly #listeners = new Set<() => void>()
   #off: (() => void) | null = null
@@ -74,11 +47,11 @@ export class SectionLayers {
     }
   }
 
-  /** A section that `SHOWN` doesn't name gets a new list with every change. */
-  of(section: string): Layers {
+  /** For a section that `shows` so much of them; without that it gets a new list with every change. */
+  of(shows?: Shows): Layers {
     this.#follow()
-    let given = this.#given.get(section)
-    if (!given) this.#given.set(section, (given = [...this.#layers]))
+    let given = this.#given.get(shows)
+    if (!given) this.#given.set(shows, (given = [...this.#layers]))
     return given
   }
 
@@ -95,12 +68,15 @@ export class SectionLayers {
       const was = this.#look(look, before)
       return was !== UNKNOWN && Object.is(was, this.#look(look, after))
     }
-    const looksSame = (section: string, field: string) =>
-      !changed?.has(field) || (several && LOOKS[section]?.[field]?.every(same))
-    for (const [section, given] of this.#given)
-      if (changed && SHOWN[section]?.every((field) => looksSame(section, field)))
+    const looksSame = (shows: Shows) => {
+      for (const field in shows)
+        if (changed?.has(field) && !(several && shows[field as keyof Shows]?.every(same))) return false
+      return true
+    }
+    for (const [shows, given] of this.#given)
+      if (changed && shows && looksSame(shows))
         for (let at = 0; at < after.length; at++) given[at] = after[at] as NodeRecord
-      else this.#given.delete(section)
+      else this.#given.delete(shows)
   }
 
   #look(look: Look, layers: Layers): unknown {
@@ -128,9 +104,9 @@ export function useSectionLayers(ids: readonly string[]): SectionLayers {
   }, [ed, keyOf(ids)])
 }
 
-/** Those of one section. */
-export function useLayersOf(layers: SectionLayers, section: string): Layers {
-  const get = useCallback(() => layers.of(section), [layers, section])
+/** Those of one section, by what it shows of them. */
+export function useLayersOf(layers: SectionLayers, shows?: Shows): Layers {
+  const get = useCallback(() => layers.of(shows), [layers, shows])
   return useExternal(useMemo(() => ({ subscribe: layers.subscribe, get }), [layers, get]))
 }
 

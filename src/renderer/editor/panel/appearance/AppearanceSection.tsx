@@ -30,6 +30,7 @@ import {
   perLayer,
 } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
+import { EACH_CHANGE, type Look, numberLook, type Shows } from '../looks.ts'
 import { common, commonNumber, refsOf } from '../mixed.ts'
 import { ApplyModeButton, ModeRows } from '../modes/modes.tsx'
 import { MotionField } from '../motion/MotionField.tsx'
@@ -45,6 +46,7 @@ import {
   cornersDiffer,
   eachCorner,
   hasRadius,
+  RADIUS_FIELDS,
   sameSide,
 } from './corners.ts'
 import { ArcRow, CornerSmoothingButton, CountRow } from './ShapeRows.tsx'
@@ -53,7 +55,7 @@ interface Props {
   nodes: readonly NodeRecord[]
 }
 
-export const percentOf = (node: NodeRecord) => Math.round((node.opacity ?? 1) * 10000) / 100
+const percentOf = (node: NodeRecord) => Math.round((node.opacity ?? 1) * 10000) / 100
 const hold = (value: number) => Math.min(100, Math.max(0, value))
 
 /** How layers look as a whole, and the shape of their outline. */
@@ -133,6 +135,16 @@ export function AppearanceSection({ nodes }: Props) {
     </PanelSection>
   )
 }
+const RADII: readonly Look[] = [
+  commonRadius,
+  cornersDiffer,
+  ...CORNERS.map((corner) => numberLook((node) => cornerOf(node, corner))),
+]
+AppearanceSection.shows = {
+  visible: EACH_CHANGE,
+  opacity: [numberLook(percentOf)],
+  ...(Object.fromEntries(RADIUS_FIELDS.map((field) => [field, RADII])) as Shows),
+} satisfies Shows
 
 /** `write` applies a rule to the radii that a field stands for, as they were at the start: each has its own. */
 function radiusHandlers(

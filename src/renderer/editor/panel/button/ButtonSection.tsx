@@ -12,11 +12,13 @@ import {
 import { COMMAND_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useUndoState } from '../../controller/hooks.ts'
 import { type ButtonLink, buttonEntry, buttonOf, newButtonLink, writeButton } from '../../links/buttons.ts'
+import type { Shows } from '../looks.ts'
 
 export function ButtonSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const [node, more] = nodes
   return node && !more ? <Links key={node.guid} id={node.guid} /> : null
 }
+ButtonSection.shows = {} satisfies Shows
 
 function Links({ id }: { id: string }) {
   const t = useT()

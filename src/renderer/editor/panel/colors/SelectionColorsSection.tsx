@@ -6,6 +6,7 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, ColorInput, Icon, IconButton, PanelSection, Swatch, useT } from '../../../design/index.ts'
 import { keyOf, useEditor, useSelectionColorsVersion } from '../../controller/hooks.ts'
 import { paintSwatch } from '../../images/paints.ts'
+import { EACH_CHANGE, type Shows } from '../looks.ts'
 import { refsOf } from '../mixed.ts'
 import { paintLabel, toPercent } from '../paints/PaintRow.tsx'
 import type { SectionProps } from '../places.ts'
@@ -124,6 +125,11 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
     </PanelSection>
   )
 }
+SelectionColorsSection.shows = {
+  visible: EACH_CHANGE,
+  fillPaints: EACH_CHANGE,
+  strokePaints: EACH_CHANGE,
+} satisfies Shows
 
 /**
  * Those of another selection come once all its layers were looked at, a few in each frame. What changes in a selection

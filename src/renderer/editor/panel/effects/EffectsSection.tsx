@@ -6,6 +6,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { readLayers } from '../handlers.ts'
 import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
+import { EACH_CHANGE, type Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import { useEscapeFromDrag } from '../paints/use-gradient-handles.ts'
 import type { SectionProps } from '../places.ts'
@@ -21,6 +22,7 @@ import {
   effectSummary,
   fullTypes,
   isProgressive,
+  spreadBlocker,
   typeInfo,
   vuzirGlass,
 } from './model.ts'
@@ -234,3 +236,5 @@ export function EffectsSection({ nodes }: SectionProps) {
     </>
   )
 }
+// fills decide whether a shadow can spread
+EffectsSection.shows = { effects: EACH_CHANGE, fillPaints: [spreadBlocker] } satisfies Shows

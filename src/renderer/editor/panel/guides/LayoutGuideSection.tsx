@@ -4,6 +4,7 @@ import { sameData } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { loadNudge } from '../../features/canvas-tools/nudge.ts'
 import { ItemList, SettingsItem, useOpenItem } from '../ItemList.tsx'
+import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
@@ -83,3 +84,4 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
     </>
   )
 }
+LayoutGuideSection.shows = {} satisfies Shows

@@ -5,6 +5,7 @@ import { tx } from '../../../../shared/i18n/index.ts'
 import { Icon, MenuButton, useT } from '../../../design/index.ts'
 import { useEditor, useTopics } from '../../controller/hooks.ts'
 import { parentOf } from '../hooks.ts'
+import type { Shows } from '../looks.ts'
 import { type ComponentContext, componentContext } from './context.ts'
 import { frameMenu, offeredKinds, pickPreset } from './frame-kind.ts'
 import { HeaderActions } from './HeaderActions.tsx'
@@ -57,6 +58,8 @@ export function TypeHeader({ nodes }: { nodes: readonly NodeRecord[] }) {
     </header>
   )
 }
+// of several layers it tells how many they are
+TypeHeader.shows = { fillPaints: [] } satisfies Shows
 
 /** Asked again when layers move in the tree, not when they move on the page. */
 function useComponentContext(nodes: readonly NodeRecord[]): ComponentContext {

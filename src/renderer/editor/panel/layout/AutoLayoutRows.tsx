@@ -14,6 +14,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, perLayer } from '../handlers.ts'
+import { numberLook, type Shows } from '../looks.ts'
 import { common, commonNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
@@ -141,6 +142,11 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
     </PropertyRow>
   )
 }
+const lineGapLook = numberLook((node) => lineGapOf(node))
+AutoLayoutRows.shows = {
+  stackSpacing: [numberLook((node) => node.stackSpacing ?? 0), lineGapLook],
+  stackCounterSpacing: [lineGapLook],
+} satisfies Shows
 
 /** Rows without a gap of their own lie as far apart as the items. */
 export const lineGapOf = (node: NodeRecord) => node.stackCounterSpacing ?? node.stackSpacing ?? 0

@@ -13,8 +13,17 @@ import {
 } from '../../../design/index.ts'
 import { keyOf, useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, exitToCanvas, FINAL, readLayers, writeEach } from '../handlers.ts'
+import { type Look, type Shows, UNKNOWN } from '../looks.ts'
 import { common, mixed, refsOf } from '../mixed.ts'
-import { type Axis, type Gap, spacingAxes, spacingItems, spacingOf, writeSpacing } from './spacing.ts'
+import {
+  type Axis,
+  type Gap,
+  spacingAxes,
+  spacingItems,
+  spacingOf,
+  spacingText,
+  writeSpacing,
+} from './spacing.ts'
 
 export type Flow = 'NONE' | 'VERTICAL' | 'HORIZONTAL' | 'GRID'
 export const flowOf = (node: NodeRecord): Flow => node.stackMode ?? 'NONE'
@@ -182,3 +191,5 @@ export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PropertyRow>
   )
 }
+const spacing: readonly Look[] = [(layers, ed) => spacingText(ed, layers) ?? UNKNOWN]
+SpacingRow.shows = { visible: spacing, transform: spacing, size: spacing } satisfies Shows

@@ -7,10 +7,12 @@ import {
   spanMax,
   tracksOf,
 } from '../../../../shared/geometry/gridTracks.ts'
+import { SPACING_FIELDS } from '../../../../shared/schema/index.ts'
 import { NumericInput, PropertyRow, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { perLayer } from '../handlers.ts'
 import { useParents } from '../hooks.ts'
+import { EACH_CHANGE, type Shows } from '../looks.ts'
 import { commonNumber, refsOf } from '../mixed.ts'
 import { MotionField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
@@ -62,6 +64,10 @@ export function GridDimensionsRow({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PropertyRow>
   )
 }
+GridDimensionsRow.shows = {
+  size: EACH_CHANGE,
+  ...(Object.fromEntries(SPACING_FIELDS.map((field) => [field, EACH_CHANGE])) as Shows),
+} satisfies Shows
 
 export function GapField({ nodes, axis }: { nodes: readonly NodeRecord[]; axis: GridAxis }) {
   const t = useT()

@@ -4,6 +4,7 @@ import { Checkbox, isMixed, PanelSection, PropertyGrid, PropertyRow, useT } from
 import { runEngine } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useParents, usePropertyLabels } from '../hooks.ts'
+import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import { Rows } from '../Rows.tsx'
 import { isInstanceLayer } from '../sections.ts'
@@ -51,7 +52,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           />
         )}
         {nodes.every(({ type }) => type === 'TEXT') && <TextResizingRow nodes={nodes} />}
-        <Rows name="layout.size">
+        <Rows shows={DimensionsRow.shows}>
           {(nodes) => <DimensionsRow nodes={nodes} parents={parents} onLimit={limits.open} />}
         </Rows>
         {limits.axes.map((axis) => (
@@ -59,20 +60,28 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         ))}
         {inGrid && <GridSpanRow nodes={nodes} />}
         {laid && !grid && !isMixed(flow) && (
-          <Rows name="layout.gap">{(nodes) => <AutoLayoutRows nodes={nodes} highlight={highlight} />}</Rows>
+          <Rows shows={AutoLayoutRows.shows}>
+            {(nodes) => <AutoLayoutRows nodes={nodes} highlight={highlight} />}
+          </Rows>
         )}
-        {frames && grid && <Rows name="layout.grid">{(nodes) => <GridDimensionsRow nodes={nodes} />}</Rows>}
+        {frames && grid && (
+          <Rows shows={GridDimensionsRow.shows}>{(nodes) => <GridDimensionsRow nodes={nodes} />}</Rows>
+        )}
         {laid && (
-          <Rows name="layout.padding">{(nodes) => <PaddingRows nodes={nodes} highlight={highlight} />}</Rows>
+          <Rows shows={PaddingRows.shows}>
+            {(nodes) => <PaddingRows nodes={nodes} highlight={highlight} />}
+          </Rows>
         )}
         {!laid && !placed && !nodes.some(isInstanceLayer) && (
-          <Rows name="layout.spacing">{(nodes) => <SpacingRow nodes={nodes} />}</Rows>
+          <Rows shows={SpacingRow.shows}>{(nodes) => <SpacingRow nodes={nodes} />}</Rows>
         )}
         {frames && <ClipRow nodes={nodes} />}
       </PropertyGrid>
     </PanelSection>
   )
 }
+// its rows follow by themselves
+LayoutSection.shows = {} satisfies Shows
 
 function ClipRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()

@@ -11,10 +11,12 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { writeEach } from '../handlers.ts'
+import { numberLook, type Shows } from '../looks.ts'
 import { refsOf } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
   type PaddingSide,
+  paddingAt,
   paddingDisplay,
   paddingFields,
   paddingFromText,
@@ -135,6 +137,14 @@ export function PaddingRows({ nodes, highlight }: { nodes: readonly NodeRecord[]
     </>
   )
 }
+const sideLook = (side: PaddingSide) => numberLook((node) => paddingAt(node, side))
+const [rightLook, bottomLook] = [sideLook('right'), sideLook('bottom')]
+PaddingRows.shows = {
+  stackHorizontalPadding: [sideLook('left'), rightLook],
+  stackVerticalPadding: [sideLook('top'), bottomLook],
+  stackPaddingRight: [rightLook],
+  stackPaddingBottom: [bottomLook],
+} satisfies Shows
 
 interface PaddingFieldProps {
   nodes: readonly NodeRecord[]

@@ -22,6 +22,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { keyOf, useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, type FieldHandlers, type Fields, perLayer, writeEach } from '../handlers.ts'
 import { parentOf } from '../hooks.ts'
+import type { Shows } from '../looks.ts'
 import { common, commonNumber, mixedNumber, refsOf, roundPanel } from '../mixed.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
@@ -190,6 +191,9 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
     </PropertyRow>
   )
 }
+DimensionsRow.shows = {
+  size: [(nodes) => commonSize(nodes, 'x'), (nodes) => commonSize(nodes, 'y')],
+} satisfies Shows
 
 interface SizingMenuProps {
   axis: Axis

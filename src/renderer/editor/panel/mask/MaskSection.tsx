@@ -1,6 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isMixed, PanelSection, PropertyGrid, PropertyRow, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import { pickProps, previewProps } from '../preview.ts'
 
@@ -40,3 +41,4 @@ export function MaskSection({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PanelSection>
   )
 }
+MaskSection.shows = {} satisfies Shows

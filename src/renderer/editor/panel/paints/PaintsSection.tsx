@@ -7,6 +7,7 @@ import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.t
 import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
 import { ItemList } from '../ItemList.tsx'
+import { EACH_CHANGE, type Shows } from '../looks.ts'
 import { refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { useSelectedWords } from '../selected-words.ts'
@@ -120,3 +121,4 @@ export function FillSection({ paintNodes, onPick }: SectionProps) {
   const { nodes, differ } = useSelectedWords(paintNodes)
   return <PaintsSection title="Fill" field="fillPaints" nodes={nodes} differ={differ} onPick={onPick} />
 }
+FillSection.shows = { fillPaints: EACH_CHANGE } satisfies Shows

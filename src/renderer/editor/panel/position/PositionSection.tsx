@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isFlow } from '../../../../shared/document/kinds.ts'
+import { isFlow, isGroup } from '../../../../shared/document/kinds.ts'
 import {
   NumericInput,
   PanelSection,
@@ -8,16 +8,18 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
+
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { perLayer } from '../handlers.ts'
-import { useParents, usePropertyLabels } from '../hooks.ts'
+import { parentOf, useParents, usePropertyLabels } from '../hooks.ts'
+import { type Look, numberLook, type Shows, UNKNOWN } from '../looks.ts'
 import { common, commonNumber, refsOf, roundPanel } from '../mixed.ts'
 import { isInstanceLayer } from '../sections.ts'
 import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
 import { allConstrained, isAbsolute } from './constraints.ts'
-import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
+import { degreesOf, moveTo, normalDegrees, positionOf, rotationOf, turnTo } from './place.ts'
 
 /** Where the selected layers lie. */
 export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
@@ -94,6 +96,28 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
       </PropertyGrid>
     </PanelSection>
   )
+}
+PositionSection.shows = {
+  transform: [
+    placeLook(({ transform }) => transform?.m02 ?? 0),
+    placeLook(({ transform }) => transform?.m12 ?? 0),
+    placeLook(({ transform }) => (transform ? degreesOf(transform) : 0)),
+  ],
+} satisfies Shows
+
+/** A group's own place counts for what is in it. */
+function placeLook(read: (node: NodeRecord) => number): Look {
+  const look = numberLook((node) => roundPanel(read(node)))
+  return (layers, ed) => {
+    let parent: string | undefined
+    for (const node of layers) {
+      if (node.parentIndex?.guid === parent) continue
+      parent = node.parentIndex?.guid
+      const holder = parentOf(ed, node)
+      if (holder && isGroup(holder)) return UNKNOWN
+    }
+    return look(layers, ed)
+  }
 }
 
 /** Takes layers out of their frame's layout, to lie where one puts them. */

@@ -18,6 +18,7 @@ import {
 import { useEditor } from '../../controller/hooks.ts'
 import { editEach, FINAL, perLayer } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
+import { EACH_CHANGE, numberLook, type Shows } from '../looks.ts'
 import { common, commonNumber, mixed, mixedNumber, refsOf } from '../mixed.ts'
 import { PaintsSection } from '../paints/PaintsSection.tsx'
 import type { SectionProps } from '../places.ts'
@@ -34,11 +35,20 @@ import {
 import { StrokeSettings } from './StrokeSettings.tsx'
 import './strokes.css'
 
+const SIDE_KEYS = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
+
 export const StrokeSection = ({ paintNodes, onPick }: SectionProps) => (
   <PaintsSection title="Stroke" field="strokePaints" nodes={paintNodes} onPick={onPick}>
     <StrokeRows nodes={paintNodes} />
   </PaintsSection>
 )
+StrokeSection.shows = {
+  strokePaints: EACH_CHANGE,
+  strokeWeight: [
+    numberLook(weightOf),
+    ...SIDE_KEYS.map((side) => numberLook((node) => sideWeight(node, side))),
+  ],
+} satisfies Shows
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -60,7 +70,7 @@ const SIDES = [
   { value: 'CUSTOM', label: 'Custom', icon: '24.side.custom' },
 ] as const satisfies readonly { value: StrokeSide; label: string; icon: IconName }[]
 
-export function weightOf(node: NodeRecord): number {
+function weightOf(node: NodeRecord): number {
   const side = strokeSideOf(node)
   return side === 'ALL' || side === 'CUSTOM' ? (node.strokeWeight ?? 1) : sideWeight(node, side)
 }
@@ -133,7 +143,6 @@ function StrokeRows({ nodes }: Props) {
   )
 }
 
-export const SIDE_KEYS = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT'] as const
 const SIDE_BOUND = {
   TOP: 'BORDER_TOP_WEIGHT',
   RIGHT: 'BORDER_RIGHT_WEIGHT',

@@ -16,6 +16,7 @@ import {
 import { useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, exitToCanvas } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
+import type { Shows } from '../looks.ts'
 import { mixed, refsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
 import { useSelectedWords } from '../selected-words.ts'
@@ -80,6 +81,7 @@ export function TypographySection({ nodes }: SectionProps) {
     </PanelSection>
   )
 }
+TypographySection.shows = {} satisfies Shows
 
 interface Props {
   nodes: readonly NodeRecord[]
