@@ -1,9 +1,11 @@
 /**
  * Lists the texts of the code that have no Turkish yet, by folder: `npx tsx scripts/missing-texts.ts [path ...]`.
- * It reads what stands inside `t(…)`, `tp(…)` and `tx(…)`; texts that reach them from tables it can't see.
+ * It reads what stands inside `t(…)`, `tp(…)` and `tx(…)`, and the names of the editor's commands, which it registers as
+ * a page does. Texts that reach `t` from other tables it can't see.
  */
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { createServer } from 'vite'
 import { TR } from '../src/shared/i18n/tr/index.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -38,6 +40,11 @@ function literals(source: string, from: number, wanted: readonly number[]): stri
 }
 
 const missing = new Map<string, Set<string>>()
+function look(text: string, folder: string): void {
+  if (/\p{L}/u.test(text) && !Object.hasOwn(TR, text))
+    missing.set(folder, (missing.get(folder) ?? new Set()).add(text))
+}
+
 function visit(path: string): void {
   if (statSync(join(root, path)).isDirectory()) {
     for (const name of readdirSync(join(root, path))) if (name !== 'node_modules') visit(`${path}/${name}`)
@@ -46,13 +53,27 @@ function visit(path: string): void {
   if (!/\.tsx?$/.test(path) || /\.test\.tsx?$/.test(path) || path.includes('/i18n/')) return
   const source = readFileSync(join(root, path), 'utf8')
   for (const { 1: name = '', index } of source.matchAll(/(?<![\w.])(t|tp|tx)\(/g))
-    for (const text of literals(source, index + name.length, TEXT_ARGUMENTS[name] ?? [])) {
-      if (!/\p{L}/u.test(text) || Object.hasOwn(TR, text)) continue
-      const folder = path.split('/').slice(0, 4).join('/')
-      missing.set(folder, (missing.get(folder) ?? new Set()).add(text))
-    }
+    for (const text of literals(source, index + name.length, TEXT_ARGUMENTS[name] ?? []))
+      look(text, path.split('/').slice(0, 4).join('/'))
 }
 
-for (const path of process.argv.length > 2 ? process.argv.slice(2) : ['src']) visit(path)
+/** The features find each other by the bundler, so it has to load them. */
+async function visitCommands(): Promise<void> {
+  const bundler = await createServer({
+    ...{ root, configFile: false, logLevel: 'error', appType: 'custom' },
+    ...{ server: { middlewareMode: true, watch: null }, optimizeDeps: { noDiscovery: true } },
+  })
+  try {
+    await bundler.ssrLoadModule('/src/renderer/editor/features/all.ts')
+    const { COMMANDS } = await bundler.ssrLoadModule('/src/renderer/editor/commands/registry.ts')
+    for (const { label } of COMMANDS as { label: string }[]) look(label, 'commands of the editor')
+  } finally {
+    await bundler.close()
+  }
+}
+
+const paths = process.argv.slice(2)
+for (const path of paths.length > 0 ? paths : ['src']) visit(path)
+if (paths.length === 0) await visitCommands()
 for (const [folder, texts] of missing)
   console.log([`\n${folder}`, ...[...texts].map((text) => `  ${JSON.stringify(text)}`)].join('\n'))

@@ -49,7 +49,6 @@ const GESTURES = [
 const DRAWN = 5
 const TURNS = STAND_INS.length + DRAWN * GESTURES.length
 
-const FILL = { kind: 'paint', field: 'fillPaints', index: 0, anchor: new DOMRect() } as const
 const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 const nothing = () => {}
 
@@ -63,6 +62,7 @@ export function rehearsePanel(ed: EditorController): () => void {
   // the colour picker floats in a document that nobody sees
   const elsewhere = { document: document.implementation.createHTMLDocument() } as unknown as Window
   const Picker = panelPart('picker')
+  const fill = { kind: 'paint', field: 'fillPaints', index: 0, anchor: new DOMRect() } as const
   let timer: ReturnType<typeof setTimeout>
   let now: Layers = []
   const layersOf = (get: () => Layers) => new SectionLayers(ed, { subscribe: () => nothing, get })
@@ -96,7 +96,7 @@ export function rehearsePanel(ed: EditorController): () => void {
           // it opens once: it reads the whole page's colours then
           <Activity mode="hidden">
             <OverlayWindow window={elsewhere}>
-              <Picker target={FILL} nodes={now} canvasColor={WHITE} onClose={nothing} />
+              <Picker target={fill} nodes={now} canvasColor={WHITE} onClose={nothing} />
             </OverlayWindow>
           </Activity>
         )}
