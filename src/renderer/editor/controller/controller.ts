@@ -12,7 +12,6 @@ import {
   refusalSentence,
   type Status,
 } from '../../../../engine/index.ts'
-import type { ClipboardFormats } from '../../../shared/clipboard/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { ImageService } from '../images/service.ts'
 import { endServices } from '../per-file.ts'
@@ -40,13 +39,6 @@ export class WriteRefused extends Error {
   }
 }
 
-/** Where a paste goes, when not where the engine puts it. */
-export type PasteMode =
-  /** With its corner at a point of the page. */
-  | { mode: 'point'; x: number; y: number }
-  /** Over the layers that were selected when it was asked for, or in their place. */
-  | { mode: 'over' | 'replace'; refs: readonly string[] }
-
 /** The open file's controller; `useEditor` reads it. */
 export const EditorContext = createContext<EditorController | null>(null)
 
@@ -64,10 +56,6 @@ export class EditorController {
   readonly beforeFlush = new Set<(flush: { staysOpen: boolean }) => Promise<unknown>>()
   /** What follows the canvas a frame or a few later. */
   readonly frameQueue = new FrameQueue()
-  /** This editor's last copy: what a paste takes where the system's clipboard can't be read. */
-  lastCopy: ClipboardFormats | null = null
-  /** How the next paste is meant, for the event that a menu raises. */
-  pendingPaste: PasteMode | null = null
 
   #canvas: HTMLCanvasElement | null
   readonly #cleanups: (() => void)[] = []

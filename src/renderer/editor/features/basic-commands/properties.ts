@@ -7,6 +7,7 @@ import {
 import { t } from '../../../../shared/i18n/index.ts'
 import { type EngineNodeChange, SHAPE_PROPERTIES, TEXT_PROPERTIES } from '../../../../shared/schema/index.ts'
 import { showToast } from '../../../design/index.ts'
+import { clipboardOf } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fileKeyOf } from '../../links/follow.ts'
 
@@ -23,7 +24,7 @@ export function copyProperties(ed: EditorController): void {
   const { guid: _, derived: __, ...look } = node
   copied.set(ed, look)
   const formats = encodePropertiesClipboard(look as EngineNodeChange, fileKeyOf(ed))
-  ed.lastCopy = formats
+  clipboardOf(ed).lastCopy = formats
   // where the system refuses, the copy still serves this editor
   writeFormats(formats).catch(() => {})
   showToast({ message: t('Properties copied') })

@@ -4,7 +4,8 @@ import {
   encodeClipboardKiwi,
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
-import type { EditorController, PasteMode } from '../../controller/controller.ts'
+import { clipboardOf, type PasteMode } from '../../clipboard.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
 import { foreignOf, isEmpty, pasteForeign } from './foreign.ts'
@@ -42,7 +43,7 @@ export function attachClipboard(ed: EditorController): () => void {
     const formats = copyFormats(ed, cut)
     if (!formats) return
     for (const [type, text] of Object.entries(formats)) data.setData(type, text)
-    ed.lastCopy = formats
+    clipboardOf(ed).lastCopy = formats
     // what was copied goes, also while its points are edited
     if (cut) ed.engine.command('DELETE', { refs: ed.selection })
   }
@@ -51,8 +52,9 @@ export function attachClipboard(ed: EditorController): () => void {
   listen('paste', (event) => {
     const data = event.clipboardData
     if (!data) return
-    const mode = ed.pendingPaste
-    ed.pendingPaste = null
+    const clipboard = clipboardOf(ed)
+    const mode = clipboard.pendingPaste
+    clipboard.pendingPaste = null
     // An event may show nothing of a drawing. A browser would ask the user before it showed more.
     const seesMore = !!window.quorix
     if (data.types.length === 0 && seesMore) {
@@ -78,17 +80,16 @@ export function attachClipboard(ed: EditorController): () => void {
   return () => end.abort()
 }
 
-const lastPastes = new WeakMap<EditorController, Promise<unknown>>()
-
-/** Pastes land in the order they were asked for, however long each takes to read. */
 function inTurn(ed: EditorController, paste: () => Promise<unknown>): void {
-  const before = lastPastes.get(ed) ?? Promise.resolve()
+  const clipboard = clipboardOf(ed)
   const run = () => (ed.engine.destroyed ? undefined : paste())
-  lastPastes.set(ed, before.then(run).catch(reportError))
+  clipboard.lastPaste = clipboard.lastPaste.then(run).catch(reportError)
 }
 
-const lastPayload = ({ lastCopy }: EditorController): ClipboardPayload | null =>
-  lastCopy && readClipboard((type) => lastCopy[type])
+function lastPayload(ed: EditorController): ClipboardPayload | null {
+  const { lastCopy } = clipboardOf(ed)
+  return lastCopy && readClipboard((type) => lastCopy[type])
+}
 
 /** Copy and cut for menus: through the page's own event where it raises one. */
 export function copyFromMenu(ed: EditorController, cut: boolean): void {
@@ -96,7 +97,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
   if (document.execCommand(cut ? 'cut' : 'copy')) return
   const formats = copyFormats(ed, cut)
   if (!formats) return
-  ed.lastCopy = formats
+  clipboardOf(ed).lastCopy = formats
   const blobs = ['text/html', 'text/plain'].map((type) => [type, new Blob([formats[type] ?? ''], { type })])
   const refs = ed.selection
   // layers go only once the clipboard has them, and only those that it has
@@ -109,11 +110,12 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
 }
 
 export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = null): void {
-  ed.pendingPaste = mode
+  const clipboard = clipboardOf(ed)
+  clipboard.pendingPaste = mode
   ed.focusCanvas()
   const raised = document.execCommand('paste')
   // an event that went to the page itself took no notice of it
-  ed.pendingPaste = null
+  clipboard.pendingPaste = null
   if (raised) return
   pasteFromSystem(ed, mode)
 }

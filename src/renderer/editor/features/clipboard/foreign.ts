@@ -9,7 +9,8 @@ import { messageToKiwi } from '../../../../shared/schema/index.ts'
 import type { SvgImport } from '../../../../shared/svg/message.ts'
 import { isSvgFile, isSvgText, SVG_TYPE } from '../../../../shared/svg/sniff.ts'
 import { showToast } from '../../../design/index.ts'
-import type { EditorController, PasteMode } from '../../controller/controller.ts'
+import type { PasteMode } from '../../clipboard.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import {
   drawingAt,
   filesInRow,

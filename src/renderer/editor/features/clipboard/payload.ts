@@ -1,7 +1,8 @@
 import { archiveMessage, type ClipboardPayload, holdsProperties } from '../../../../shared/clipboard/index.ts'
 import { decodeAnySchema } from '../../../../shared/document/index.ts'
 import { encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
-import type { EditorController, PasteMode } from '../../controller/controller.ts'
+import type { PasteMode } from '../../clipboard.ts'
+import type { EditorController } from '../../controller/controller.ts'
 import { pasteEncoded } from './land.ts'
 
 /** The layers of a copy, of this application or of one that speaks its format. */

@@ -1,0 +1,22 @@
+import type { ClipboardFormats } from '../../shared/clipboard/index.ts'
+import { perFile } from './per-file.ts'
+
+/** Where a paste goes, when not where the engine puts it. */
+export type PasteMode =
+  /** With its corner at a point of the page. */
+  | { mode: 'point'; x: number; y: number }
+  /** Over the layers that were selected when it was asked for, or in their place. */
+  | { mode: 'over' | 'replace'; refs: readonly string[] }
+
+interface Clipboard {
+  /** This editor's last copy: what a paste takes where the system's clipboard can't be read. */
+  lastCopy: ClipboardFormats | null
+  /** How the next paste is meant, for the event that a menu raises. */
+  pendingPaste: PasteMode | null
+  /** Pastes land in the order they were asked for, however long each takes to read. */
+  lastPaste: Promise<unknown>
+}
+
+export const clipboardOf = perFile(
+  (): Clipboard => ({ lastCopy: null, pendingPaste: null, lastPaste: Promise.resolve() }),
+)
