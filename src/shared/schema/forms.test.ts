@@ -9,7 +9,6 @@ import {
   keyAfter,
   keyBetween,
   keysBetween,
-  keysForInsertion,
   MODEL,
   messageToEngine,
   messageToKiwi,
@@ -53,15 +52,6 @@ describe('position keys', () => {
     }
     expect(keys).toEqual([...new Set(keys)].sort())
     expect(keys.some((key) => key.endsWith(' '))).toBe(false)
-  })
-
-  it('makes room between siblings that got equal keys', () => {
-    const siblings = ['!', '5', '5', '5', '9']
-    const { keys, moved } = keysForInsertion(siblings, 2, 2)
-    expect(moved.map(({ index }) => index)).toEqual([2, 3])
-    const after = ['!', '5', ...keys, ...moved.map(({ key }) => key), '9']
-    expect(after).toEqual([...new Set(after)].sort())
-    expect(keysForInsertion(['!', '5'], 1, 1).moved).toEqual([])
   })
 })
 

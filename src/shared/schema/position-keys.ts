@@ -51,25 +51,5 @@ export function keysBetween(lo: string, hi: string | null, n: number): string[] 
 /** A key to append with: after the last sibling's, or the first key after "". */
 export const keyAfter = (key: string): string => keyBetween(key, null, 'LOW')
 
-/**
- * Keys for `count` nodes put in front of the sibling at `index`, given the sorted keys of all siblings.
- * Insertions made at the same time elsewhere can leave siblings with equal keys, between which nothing fits:
- * those behind the place then get new keys too, listed in `moved` by their index.
- */
-export function keysForInsertion(
-  siblings: readonly string[],
-  index: number,
-  count: number,
-): { keys: string[]; moved: { index: number; key: string }[] } {
-  const lo = index > 0 ? siblings[index - 1] : ''
-  let end = index
-  while (end < siblings.length && siblings[end] <= lo) end++
-  const all = keysBetween(lo, siblings[end] ?? null, count + end - index)
-  return {
-    keys: all.slice(0, count),
-    moved: all.slice(count).map((key, i) => ({ index: index + i, key })),
-  }
-}
-
 const digit = (key: string, i: number) => (i < key.length ? key.charCodeAt(i) - FIRST_CODE : 0)
 const character = (value: number) => String.fromCharCode(FIRST_CODE + value)

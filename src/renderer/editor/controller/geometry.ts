@@ -75,30 +75,6 @@ export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs:
   return unionBoxes(boxes)
 }
 
-/** Gives every selected layer another transform; layers of one parent share the middle of their box. */
-export function transformSelection(
-  ed: EditorController,
-  label: string,
-  change: (transform: Matrix, centre: Point) => Matrix,
-): void {
-  const siblings = new Map<string, (NodeRecord & { transform: Matrix; size: Point })[]>()
-  for (const node of ed.selectedNodes()) {
-    const { transform, size } = node
-    if (!transform || !size) continue
-    const parent = node.parentIndex?.guid ?? ''
-    siblings.set(parent, [...(siblings.get(parent) ?? []), { ...node, transform, size }])
-  }
-  if (siblings.size === 0) return
-  ed.batch(label, () => {
-    for (const nodes of siblings.values()) {
-      const box = unionBoxes(nodes.map(({ transform, size }) => placedBox(transform, size))) as Box
-      const centre = { x: box.x + box.width / 2, y: box.y + box.height / 2 }
-      for (const { guid, transform } of nodes)
-        ed.engine.setProps([guid], { transform: change(transform, centre) })
-    }
-  })
-}
-
 /** The page's own layer that holds this one. */
 export function topLevelOf({ store }: Reader, ref: string): NodeRecord | null {
   let node = store.readNode(ref)

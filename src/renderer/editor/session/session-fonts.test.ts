@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { missingInScope, planFonts, requestFonts } from './session-fonts.ts'
+import { planFonts, requestFonts } from './session-fonts.ts'
 
 const font = (family: string, style = 'Regular') => ({ family, style })
 const names = (list: { family: string }[]) => list.map((each) => each.family).join(' ')
@@ -44,12 +44,4 @@ test('other pages’ fonts come a family at a time, and none after the editor cl
   vi.advanceTimersByTime(9000)
   expect(asked.join('')).toBe('XAAB')
   vi.useRealTimers()
-})
-
-test('missing fonts of a selection say where they are used', () => {
-  const missing = [font('Gone'), font('Other')]
-  expect(missingInScope(missing, [{ ...font('GONE'), uses: 2, nodes: ['1:1'] }])).toEqual([
-    { ...font('Gone'), uses: 2, nodes: ['1:1'] },
-  ])
-  expect(missingInScope(missing)).toEqual(missing)
 })

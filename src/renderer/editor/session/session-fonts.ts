@@ -90,25 +90,6 @@ export function requestFonts(plan: FontPlan, options: RequestOptions = {}): () =
   }
 }
 
-export interface MissingFont extends FontName {
-  /** How often a part of the document uses it, and where. */
-  uses?: number
-  nodes?: string[]
-}
-
-/** The missing fonts that a part of the document uses; all of them without one. */
-export function missingInScope(
-  missing: readonly FontName[],
-  scoped?: readonly (FontName & { uses: number; nodes: string[] })[],
-): MissingFont[] {
-  if (!scoped) return [...missing]
-  const used = new Map(scoped.map((font) => [keyOf(font).toLowerCase(), font]))
-  return missing.flatMap((font) => {
-    const use = used.get(keyOf(font).toLowerCase())
-    return use ? [{ ...font, uses: use.uses, nodes: use.nodes }] : []
-  })
-}
-
 // the manager answers a new list each time; React wants the same one while nothing changed
 let shownMissing: FontName[] = []
 const missingNow = () => {

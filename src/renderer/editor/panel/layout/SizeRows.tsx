@@ -9,7 +9,6 @@ import {
   Icon,
   IconButton,
   type IconName,
-  isMixed,
   MenuButton,
   type MenuEntry,
   type Mixed,
@@ -234,39 +233,6 @@ function ProportionsToggle({ nodes }: { nodes: readonly NodeRecord[] }) {
         ed.setProps(refsOf(nodes), { proportionsConstrained: on }, 'Constrain proportions')
       }
     />
-  )
-}
-
-/** An instance's width or height: a menu in place of a field. */
-export function InstanceSizeField({ axis, nodes, parents }: RowProps & { axis: Axis }) {
-  const t = useT()
-  const ed = useEditor()
-  const size = commonSize(nodes, axis)
-  const sizing = commonSizing({ nodes, parents }, axis)
-  const shown =
-    sizing === 'HUG'
-      ? t('Hug')
-      : sizing === 'FILL'
-        ? tx('sizing', 'Fill')
-        : isMixed(size) || isMixed(sizing)
-          ? t('Mixed')
-          : formatNumber(size ?? 0)
-  return (
-    <MenuButton
-      className="ds-field instance-size"
-      label={axis === 'x' ? t('Horizontal resizing') : t('Vertical resizing')}
-      overField=".instance-size"
-      overAlign="left"
-      entries={() => sizingEntries({ nodes, parents }, axis, t)}
-      onSelect={(id) => {
-        applySizing(ed, nodes, parents, axis, id as Sizing)
-        ed.focusCanvas()
-      }}
-    >
-      <span className="instance-size-axis">{axis === 'x' ? 'W' : 'H'}</span>
-      <span className="instance-size-value">{shown}</span>
-      <Icon name="24.chevron.down" />
-    </MenuButton>
   )
 }
 
