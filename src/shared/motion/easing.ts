@@ -36,6 +36,22 @@ export const DEFAULT_KEYFRAME_EASING: Easing = Object.freeze({
   easingFunctionCubicBezier: Object.freeze({ x1: 0.5, y1: 0, x2: 0.5, y2: 1 }),
 })
 
+/** The inner control points of the named curves: x1, y1, x2, y2. */
+export const BEZIER_PRESETS: Readonly<
+  Partial<Record<EasingName, readonly [number, number, number, number]>>
+> = {
+  LINEAR: [0, 0, 1, 1],
+  EASE_IN: [0.42, 0, 1, 1],
+  EASE_OUT: [0, 0, 0.58, 1],
+  EASE_IN_AND_OUT: [0.42, 0, 0.58, 1],
+  EASE_IN_BACK: [0.3, -0.05, 0.7, -0.5],
+  EASE_OUT_BACK: [0.45, 1.45, 0.8, 1],
+  EASE_IN_AND_OUT_BACK: [0.7, -0.4, 0.4, 1.4],
+}
+
+export const SPRING_TYPES: readonly EasingName[] = ['GENTLE', 'QUICK', 'BOUNCY', 'SLOW', 'CUSTOM_SPRING']
+export const isSpringEasing = (type: EasingName): boolean => SPRING_TYPES.includes(type)
+
 export function isEasing(value: unknown): value is Easing {
   return MOTION_EASING_TYPES.includes((value as Easing | null)?.type as EasingName)
 }

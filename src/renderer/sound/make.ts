@@ -1,0 +1,64 @@
+import { RecipeError, type RenderedSound, type SoundRecipe } from '../../shared/sound/index.ts'
+
+export interface MadeSound extends RenderedSound {
+  /** The sound as a file. */
+  wav: Uint8Array<ArrayBuffer>
+}
+
+export interface SoundRequest {
+  id: number
+  recipe: SoundRecipe
+}
+export type SoundReply = { id: number } & ({ sound: MadeSound } | { error: string; refused: boolean })
+
+interface Waiting {
+  resolve: (sound: MadeSound) => void
+  reject: (error: Error) => void
+}
+
+let worker: Worker | null = null
+let nextId = 1
+const waiting = new Map<number, Waiting>()
+
+/** Makes a sound without holding up the page. Rejects with a `RecipeError` when the recipe can't be made. */
+export function makeSound(recipe: SoundRecipe): Promise<MadeSound> {
+  return new Promise((resolve, reject) => {
+    const id = nextId++
+    waiting.set(id, { resolve, reject })
+    try {
+      soundWorker().postMessage({ id, recipe } satisfies SoundRequest)
+    } catch (error) {
+      waiting.delete(id)
+      reject(error instanceof Error ? error : new Error(String(error)))
+    }
+  })
+}
+
+function soundWorker(): Worker {
+  if (worker) return worker
+  // the build knows a worker's code by this form alone
+  const started = new Worker(new URL('../workers/sound.ts', import.meta.url), {
+    type: 'module',
+    name: 'Sound',
+  })
+  started.onmessage = ({ data }: MessageEvent<SoundReply>) => {
+    const request = waiting.get(data.id)
+    waiting.delete(data.id)
+    if ('sound' in data) request?.resolve(data.sound)
+    else request?.reject(data.refused ? new RecipeError(data.error) : new Error(data.error))
+    // sounds are made now and then, and a long one leaves hundreds of megabytes behind
+    if (waiting.size === 0) end()
+  }
+  started.onerror = ({ message }) => {
+    end()
+    for (const { reject } of waiting.values()) reject(new Error(message || 'The sound worker stopped.'))
+    waiting.clear()
+  }
+  worker = started
+  return started
+}
+
+function end() {
+  worker?.terminate()
+  worker = null
+}

@@ -1,0 +1,60 @@
+import { exp, pow } from './exact.ts'
+import { type Mono, SR } from './pcm.ts'
+
+/** Seconds from the start, the value there, and how the way to it bends: below 1 fast first, above 1 slow first. */
+export type Point = readonly [time: number, value: number, shape?: number]
+
+export function curve(length: number, points: readonly Point[]): Mono {
+  const out = new Float32Array(length)
+  let [from, to] = points
+  if (!from) return out
+  const start = from[0]
+  for (let i = 0, next = 1; i < length; i++) {
+    const t = i / SR
+    while (to && t > to[0]) {
+      from = to
+      to = points[++next]
+    }
+    if (!to || t <= start) out[i] = from[1]
+    else out[i] = from[1] + (to[1] - from[1]) * pow((t - from[0]) / (to[0] - from[0]), to[2] ?? 1)
+  }
+  return out
+}
+
+/** A glide over the whole length. */
+export function sweep(length: number, from: number, to: number, shape = 1): Mono {
+  const out = new Float32Array(length)
+  for (let i = 0; i < length; i++) out[i] = from + (to - from) * pow(length > 1 ? i / (length - 1) : 0, shape)
+  return out
+}
+
+/** The 60 dB of a decay. */
+const LN1000 = 6.907755278982137
+
+/** A stroke: up at once, then 60 dB down within `decay` seconds. */
+export function hitEnv(length: number, attack: number, decay: number): Mono {
+  const out = new Float32Array(length)
+  const rise = Math.max(1, Math.round(attack * SR))
+  const fall = exp(-LN1000 / Math.max(0.0001, decay) / SR)
+  let level = 1
+  for (let i = 0; i < length; i++) {
+    if (i < rise) out[i] = i / rise
+    else {
+      out[i] = level
+      level *= fall
+    }
+  }
+  return out
+}
+
+export function adsr(length: number, attack: number, decay: number, sustain: number, release: number): Mono {
+  const end = length / SR
+  const held = end - Math.min(release, 0.9 * end)
+  return curve(length, [
+    [0, 0],
+    [Math.min(attack, held), 1],
+    [Math.min(attack + decay, held), sustain],
+    [held, sustain],
+    [end, 0],
+  ])
+}

@@ -1,0 +1,29 @@
+/** Sound made to measure: recipes in, samples out, the same everywhere. Long ones belong in a worker. */
+export {
+  FAMILY,
+  FAMILY_DB,
+  type Family,
+  MOODS,
+  MOTIFS,
+  type Mood,
+  SOUND_TYPES,
+  type SoundType,
+} from './kinds.ts'
+export { analyzeMix, type MixClip, type MixReport } from './mix.ts'
+export type { Pcm } from './pcm.ts'
+export {
+  type AudioRow,
+  bedFor,
+  type ClipPlan,
+  freeRow,
+  newRowName,
+  type Placement,
+  planClip,
+  repeated,
+} from './place.ts'
+export { SOUND_PRESETS } from './presets.ts'
+export { RecipeError, resolveRecipe, type SoundRecipe } from './recipe.ts'
+export { type RenderedSound, renderSound } from './render.ts'
+export { type MotionScore, scoreMotion } from './score/index.ts'
+export * from './score/timeline.ts'
+export { decodeWav, encodeWav } from './wav.ts'

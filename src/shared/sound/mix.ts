@@ -1,0 +1,216 @@
+/** Reads a timeline's mix by numbers: how loud, how full, and what to mend. */
+import { gainToDb, type Mono, type Pcm, SR } from './pcm.ts'
+
+export interface MixClip {
+  id: string
+  name: string
+  /** Seconds: where it starts on the timeline, what is cut from its start, how long it plays. */
+  offset: number
+  trimStart: number
+  duration: number
+  /** 0 when it is muted. */
+  gain: number
+  /** Null when its samples can't be had. */
+  pcm: Pcm | null
+}
+
+/** Levels in dBFS, times in seconds. */
+export interface MixReport {
+  duration: number
+  peakDb: number
+  rmsDb: number
+  seconds: { t: number; peakDb: number; rmsDb: number; clips: string[] }[]
+  clipping: number[]
+  beds: string[]
+  pileUps: { t: number; clips: string[] }[]
+  flams: { t: number; clips: [string, string] }[]
+  busy: { t: number; starts: number }[]
+  balance: { bedRmsDb: number | null; sfxPeakDb: number | null }
+  notHeard: string[]
+  warnings: string[]
+}
+
+const SILENCE_DB = -120
+
+/** To tenths; silence is -120, since a report can't hold the infinite. */
+export const levelDb = (gain: number): number =>
+  gain > 0 ? Math.max(SILENCE_DB, Math.round(gainToDb(gain) * 10) / 10) : SILENCE_DB
+
+const thousandths = (seconds: number) => Math.round(seconds * 1000) / 1000
+const names = (clips: readonly MixClip[]) => clips.map(({ name }) => name)
+
+/** Long clips lie under the rest; no effect lasts so long. */
+const isBed = ({ duration }: MixClip, timeline: number) =>
+  duration >= Math.max(4, Math.min(10, 0.6 * timeline))
+
+export function analyzeMix(clips: readonly MixClip[], duration: number): MixReport {
+  const audible = clips.filter(({ gain }) => gain > 0)
+  const beds = audible.filter((clip) => isBed(clip, duration))
+  const effects = audible.filter((clip) => !beds.includes(clip))
+  const levels = measure(audible, beds, duration)
+  const findings = {
+    clipping: levels.seconds.filter(({ peak }) => peak > 1).map(({ t }) => t),
+    pileUps: pileUpsOf(effects, duration),
+    flams: flamsOf(effects),
+    busy: busyOf(effects, duration),
+    balance: { bedRmsDb: levels.bed === null ? null : levelDb(levels.bed), sfxPeakDb: loudestOf(effects) },
+    notHeard: names(audible.filter(({ pcm }) => !pcm)),
+  }
+  return {
+    duration: thousandths(duration),
+    peakDb: levelDb(levels.peak),
+    rmsDb: levelDb(levels.rms),
+    seconds: levels.seconds.map(({ t, peak, rms }) => ({
+      t,
+      peakDb: levelDb(peak),
+      rmsDb: levelDb(rms),
+      clips: names(audible.filter((clip) => clip.offset < t + 1 && clip.offset + clip.duration > t)),
+    })),
+    beds: names(beds),
+    ...findings,
+    warnings: warningsOf(findings, levels.peak, audible.length),
+  }
+}
+
+/** Mixes and measures one second after the other: a whole timeline's samples would take hundreds of megabytes. */
+function measure(audible: readonly MixClip[], beds: readonly MixClip[], duration: number) {
+  const frames = Math.max(1, Math.ceil(duration * SR))
+  const left = new Float32Array(SR)
+  const right = new Float32Array(SR)
+  const under = new Float32Array(SR)
+  const seconds: { t: number; peak: number; rms: number }[] = []
+  let [peak, energy, bedEnergy, bedFrames] = [0, 0, 0, 0]
+  for (let t = 0; t * SR < frames; t++) {
+    const length = Math.min(SR, frames - t * SR)
+    for (const buffer of [left, right, under]) buffer.fill(0)
+    for (const clip of audible)
+      mixSecond(clip, t * SR, length, left, right, beds.includes(clip) ? under : null)
+    let [loudest, sum] = [0, 0]
+    for (let i = 0; i < length; i++) {
+      const [l, r, b] = [left[i]!, right[i]!, under[i]!]
+      loudest = Math.max(loudest, Math.abs(l), Math.abs(r))
+      sum += (l * l + r * r) / 2
+      if (b !== 0) {
+        bedEnergy += b * b
+        bedFrames++
+      }
+    }
+    seconds.push({ t, peak: loudest, rms: Math.sqrt(sum / length) })
+    peak = Math.max(peak, loudest)
+    energy += sum
+  }
+  const bed = bedFrames > 0 ? Math.sqrt(bedEnergy / bedFrames) : null
+  return { seconds, peak, rms: Math.sqrt(energy / frames), bed }
+}
+
+/** Adds what a clip plays between two frames of the timeline, at the clip's own rate. */
+function mixSecond(clip: MixClip, from: number, length: number, left: Mono, right: Mono, under: Mono | null) {
+  if (!clip.pcm) return
+  const { sampleRate, channels } = clip.pcm
+  const [toLeft, toRight = toLeft] = channels
+  if (!toLeft || !toRight) return
+  const start = Math.round(clip.offset * SR)
+  const end = Math.min(from + length - start, Math.round(clip.duration * SR))
+  const step = sampleRate / SR
+  for (let j = Math.max(0, from - start); j < end; j++) {
+    const source = Math.floor(clip.trimStart * sampleRate + j * step)
+    if (source >= toLeft.length) return
+    const frame = start + j - from
+    left[frame]! += toLeft[source]! * clip.gain
+    right[frame]! += toRight[source]! * clip.gain
+    if (under) under[frame]! += toLeft[source]! * clip.gain
+  }
+}
+
+/** Moments at which three or more effects begin together. */
+function pileUpsOf(effects: readonly MixClip[], duration: number): MixReport['pileUps'] {
+  const found: MixReport['pileUps'] = []
+  for (let tenth = 0; tenth / 10 < duration; tenth++) {
+    const t = tenth / 10
+    if (found.some((each) => t - each.t <= 0.5)) continue
+    const together = effects.filter(
+      (clip) => clip.offset < (tenth + 1) / 10 && clip.offset + Math.min(clip.duration, 0.6) > t,
+    )
+    if (together.length >= 3) found.push({ t, clips: names(together) })
+  }
+  return found
+}
+
+function flamsOf(effects: readonly MixClip[]): MixReport['flams'] {
+  const sorted = [...effects].sort((a, b) => a.offset - b.offset)
+  return sorted.flatMap((clip, index) => {
+    const next = sorted[index + 1]
+    const apart = next ? next.offset - clip.offset : 0
+    return next && apart > 0.001 && apart < 0.04
+      ? [{ t: thousandths(clip.offset), clips: [clip.name, next.name] as [string, string] }]
+      : []
+  })
+}
+
+function busyOf(effects: readonly MixClip[], duration: number): MixReport['busy'] {
+  const starts = new Map<number, number>()
+  for (const { offset } of effects) {
+    const t = Math.floor(offset)
+    if (t >= 0 && t < duration) starts.set(t, (starts.get(t) ?? 0) + 1)
+  }
+  return [...starts]
+    .filter(([, count]) => count > 4)
+    .map(([t, count]) => ({ t, starts: count }))
+    .sort((a, b) => a.t - b.t)
+}
+
+function loudestOf(effects: readonly MixClip[]): number | null {
+  let loudest: number | null = null
+  for (const { pcm, gain, trimStart, duration } of effects) {
+    if (!pcm) continue
+    const from = Math.floor(trimStart * pcm.sampleRate)
+    const count = Math.round(duration * pcm.sampleRate)
+    for (const channel of pcm.channels)
+      for (let i = from; i < Math.min(channel.length, from + count); i++)
+        loudest = Math.max(loudest ?? 0, Math.abs(channel[i]!) * gain)
+  }
+  return loudest === null ? null : levelDb(loudest)
+}
+
+type Findings = Pick<MixReport, 'clipping' | 'pileUps' | 'flams' | 'busy' | 'balance' | 'notHeard'>
+
+function warningsOf(
+  { clipping, pileUps, flams, busy, balance, notHeard }: Findings,
+  peak: number,
+  audible: number,
+): string[] {
+  const { bedRmsDb, sfxPeakDb } = balance
+  const warnings: [when: boolean, text: string][] = [
+    [
+      clipping.length > 0,
+      `Clipping (over 0 dBFS) at ${clipping.map((t) => `${t} s`).join(', ')} — lower the loudest clips' volume there.`,
+    ],
+    [
+      clipping.length === 0 && peak > 0.89,
+      'The peak is above −1 dBFS: lower the loudest clip a little for headroom.',
+    ],
+    [
+      pileUps.length > 0,
+      `${pileUps.length} pile-up(s) of 3+ effects — keep one hero sound per moment, drop or lower the rest.`,
+    ],
+    [
+      flams.length > 0,
+      'Effects starting a few ms apart smear (flams): put them on the same time or ≥ 60 ms apart.',
+    ],
+    [
+      busy.length > 0,
+      "More than 4 effects start in a second: it reads as clutter unless they are one stagger's ticks.",
+    ],
+    [
+      bedRmsDb !== null && sfxPeakDb !== null && sfxPeakDb - bedRmsDb < 10,
+      "The bed is close to the effects' level: keep it about 12 dB under them (bed volume ≈ 0.12–0.2).",
+    ],
+    [
+      bedRmsDb !== null && bedRmsDb > -14,
+      'The bed is loud: around −20 dBFS RMS sits under effects and voice.',
+    ],
+    [notHeard.length > 0, `Not analysed (not decoded yet): ${notHeard.join(', ')}.`],
+    [audible === 0, 'The timeline has no audible sound.'],
+  ]
+  return warnings.filter(([when]) => when).map(([, text]) => text)
+}

@@ -1,0 +1,89 @@
+import { sinTurn } from './exact.ts'
+import { at, type Mono, type Param, SR } from './pcm.ts'
+import type { Rng } from './rng.ts'
+
+export type Wave = 'sine' | 'saw' | 'square' | 'triangle'
+
+/** Rounds the corner of a jump, which would otherwise ring at wrong pitches. */
+function polyBlep(phase: number, step: number): number {
+  if (phase < step) {
+    const x = phase / step
+    return 2 * x - x * x - 1
+  }
+  if (phase > 1 - step) {
+    const x = (phase - 1) / step
+    return x * x + 2 * x + 1
+  }
+  return 0
+}
+
+function squareAt(phase: number, step: number): number {
+  const opposite = phase < 0.5 ? phase + 0.5 : phase - 0.5
+  return (phase < 0.5 ? 1 : -1) + polyBlep(phase, step) - polyBlep(opposite, step)
+}
+
+/** `phase` in turns. */
+export function osc(wave: Wave, frequency: Param, length: number, phase = 0): Mono {
+  const out = new Float32Array(length)
+  let p = phase - Math.floor(phase)
+  let triangle = 0
+  for (let i = 0; i < length; i++) {
+    const step = Math.min(0.5, Math.max(0, at(frequency, i)) / SR)
+    if (wave === 'sine') out[i] = sinTurn(p)
+    else if (wave === 'saw') out[i] = 2 * p - 1 - polyBlep(p, step)
+    else if (wave === 'square') out[i] = squareAt(p, step)
+    else {
+      triangle = 4 * step * squareAt(p, step) + (1 - 0.5 * step) * triangle
+      out[i] = triangle
+    }
+    p += step
+    if (p >= 1) p--
+  }
+  return out
+}
+
+/** A sine whose phase another one shakes: bells and metal. `index` in radians. */
+export function fm(frequency: Param, ratio: number, index: Param, length: number): Mono {
+  const out = new Float32Array(length)
+  const radian = 1 / (2 * Math.PI)
+  let carrier = 0
+  let modulator = 0
+  for (let i = 0; i < length; i++) {
+    out[i] = sinTurn(carrier + sinTurn(modulator) * at(index, i) * radian)
+    const step = at(frequency, i) / SR
+    carrier += step
+    carrier -= Math.floor(carrier)
+    modulator += step * ratio
+    modulator -= Math.floor(modulator)
+  }
+  return out
+}
+
+export function noise(length: number, rng: Rng, color: 'white' | 'pink' | 'brown' = 'white'): Mono {
+  const out = new Float32Array(length)
+  if (color === 'white') for (let i = 0; i < length; i++) out[i] = rng.bi()
+  else if (color === 'pink') pink(out, rng)
+  else {
+    let s = 0
+    for (let i = 0; i < length; i++) {
+      s = (s + 0.02 * rng.bi()) / 1.02
+      out[i] = 3.5 * s
+    }
+  }
+  return out
+}
+
+function pink(out: Mono, rng: Rng) {
+  let [b0, b1, b2, b3, b4, b5, b6] = [0, 0, 0, 0, 0, 0, 0]
+  for (let i = 0; i < out.length; i++) {
+    const w = rng.bi()
+    b0 = 0.99886 * b0 + 0.0555179 * w
+    b1 = 0.99332 * b1 + 0.0750759 * w
+    b2 = 0.969 * b2 + 0.153852 * w
+    b3 = 0.8665 * b3 + 0.3104856 * w
+    b4 = 0.55 * b4 + 0.5329522 * w
+    b5 = -0.7616 * b5 - 0.016898 * w
+    out[i] = 0.11 * (b0 + b1 + b2 + b3 + b4 + b5 + b6 + 0.5362 * w)
+    b6 = 0.115926 * w
+  }
+}

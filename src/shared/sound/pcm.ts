@@ -1,0 +1,148 @@
+import { exp2, log2, pow, sinTurn } from './exact.ts'
+
+/** Samples a second of every sound made here: what video and audio outputs use. */
+export const SR = 48_000
+
+/** One channel; full scale is ±1, and what is still being made may go beyond. */
+export type Mono = Float32Array<ArrayBuffer>
+
+export interface Pcm {
+  sampleRate: number
+  /** All of one length. */
+  channels: Mono[]
+}
+
+/** One value for the whole sound, or one for each of its samples. */
+export type Param = number | ArrayLike<number>
+export const at = (param: Param, index: number): number => (typeof param === 'number' ? param : param[index]!)
+
+export const samples = (seconds: number): number => Math.max(0, Math.round(seconds * SR))
+/** The sample that sounds at a moment. */
+export const sampleAt = samples
+
+const LOG2_10 = 3.321928094887362
+export const dbToGain = (db: number): number => exp2((db / 20) * LOG2_10)
+export const gainToDb = (gain: number): number => (20 * log2(gain)) / LOG2_10
+
+export const lerp = (a: number, b: number, t: number): number => a + (b - a) * t
+export const lerpExp = (a: number, b: number, t: number): number => a * pow(b / a, t)
+export const clamp = (value: number, low: number, high: number): number =>
+  Math.min(high, Math.max(low, value))
+export const isNumber = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value)
+export const clamp01 = (value: unknown, fallback: number): number =>
+  isNumber(value) ? clamp(value, 0, 1) : fallback
+
+export const stereo = (length: number): Pcm => ({
+  sampleRate: SR,
+  channels: [new Float32Array(length), new Float32Array(length)],
+})
+
+export const lengthOf = (pcm: Pcm): number => pcm.channels[0]?.length ?? 0
+
+export function mul(signal: Mono, gain: Param): Mono {
+  for (let i = 0; i < signal.length; i++) signal[i]! *= at(gain, i)
+  return signal
+}
+
+export function add(into: Mono, source: Mono, offset = 0, gain = 1): Mono {
+  const end = Math.min(source.length, into.length - offset)
+  for (let i = Math.max(0, -offset); i < end; i++) into[i + offset]! += source[i]! * gain
+  return into
+}
+
+/** What each side gets of a sound at a place from -1 (left) to 1 (right): as loud in the middle as at the sides. */
+function sidesOf(pan: number): [left: number, right: number] {
+  // an eighth of a turn from left to middle
+  const turns = (clamp(pan, -1, 1) + 1) / 8
+  return [sinTurn(turns + 0.25) * Math.SQRT2, sinTurn(turns) * Math.SQRT2]
+}
+
+export function panInto(into: Pcm, source: Mono, pan: Param = 0, offset = 0, gain = 1): Pcm {
+  const [left, right] = into.channels as [Mono, Mono]
+  if (typeof pan === 'number') {
+    const [toLeft, toRight] = sidesOf(pan)
+    add(left, source, offset, toLeft * gain)
+    add(right, source, offset, toRight * gain)
+    return into
+  }
+  const end = Math.min(source.length, left.length - offset)
+  for (let i = Math.max(0, -offset); i < end; i++) {
+    const [toLeft, toRight] = sidesOf(pan[i]!)
+    left[i + offset]! += source[i]! * toLeft * gain
+    right[i + offset]! += source[i]! * toRight * gain
+  }
+  return into
+}
+
+export function mixInto(into: Pcm, source: Pcm, offset = 0, gain = 1): Pcm {
+  for (const [index, channel] of into.channels.entries()) add(channel, source.channels[index]!, offset, gain)
+  return into
+}
+
+function resized(pcm: Pcm, length: number): Pcm {
+  const channels = pcm.channels.map((channel) => {
+    const longer = new Float32Array(length)
+    longer.set(channel.subarray(0, length))
+    return longer
+  })
+  return { sampleRate: pcm.sampleRate, channels }
+}
+
+/** With silence behind it. */
+export const pad = (pcm: Pcm, seconds: number): Pcm => resized(pcm, lengthOf(pcm) + samples(seconds))
+/** Its first frames. */
+export const cut = (pcm: Pcm, length: number): Pcm => resized(pcm, Math.min(length, lengthOf(pcm)))
+
+export function fade(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
+  const length = lengthOf(pcm)
+  const rise = Math.min(length, samples(fadeIn))
+  const fall = Math.min(length, samples(fadeOut))
+  for (const channel of pcm.channels) {
+    for (let i = 0; i < rise; i++) channel[i]! *= i / rise
+    for (let i = 0; i < fall; i++) channel[length - 1 - i]! *= i / fall
+  }
+  return pcm
+}
+
+/** Takes away what lies below hearing and would only cost loudness. */
+export function dcBlock(pcm: Pcm): Pcm {
+  const keep = 1 - (2 * Math.PI * 20) / SR
+  for (const channel of pcm.channels) {
+    let before = 0
+    let out = 0
+    for (let i = 0; i < channel.length; i++) {
+      const x = channel[i]!
+      out = x - before + keep * out
+      before = x
+      channel[i] = out
+    }
+  }
+  return pcm
+}
+
+export function peakOf(pcm: Pcm): number {
+  let peak = 0
+  for (const channel of pcm.channels)
+    for (let i = 0; i < channel.length; i++) peak = Math.max(peak, Math.abs(channel[i]!))
+  return peak
+}
+
+export function normalize(pcm: Pcm, peakDb = -1): Pcm {
+  const peak = peakOf(pcm)
+  if (peak < 1e-9) return pcm
+  const gain = dbToGain(peakDb) / peak
+  for (const channel of pcm.channels) mul(channel, gain)
+  return pcm
+}
+
+/** Cuts the silent end off, 10 ms behind what can last be heard. */
+export function trimTail(pcm: Pcm, least = 0): Pcm {
+  const length = lengthOf(pcm)
+  const threshold = peakOf(pcm) * dbToGain(-70)
+  const shortest = samples(least)
+  let end = length
+  while (end > shortest && pcm.channels.every((channel) => Math.abs(channel[end - 1]!) < threshold)) end--
+  if (end === length) return pcm
+  return fade(cut(pcm, end + samples(0.01)), 0, 0.01)
+}

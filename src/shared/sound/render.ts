@@ -1,0 +1,175 @@
+import { FAMILY, type Family, KINDS, type Mood, SOUND_TYPES, type SoundType } from './kinds.ts'
+import { keyOf } from './notes.ts'
+import {
+  clamp01,
+  cut,
+  dbToGain,
+  dcBlock,
+  fade,
+  isNumber,
+  lengthOf,
+  mixInto,
+  normalize,
+  type Pcm,
+  pad,
+  SR,
+  samples,
+  stereo,
+  trimTail,
+} from './pcm.ts'
+import {
+  LONGEST,
+  labelOf,
+  RecipeError,
+  type ResolvedRecipe,
+  resolveRecipe,
+  type SoundRecipe,
+} from './recipe.ts'
+import { Rng } from './rng.ts'
+import { delay, reverb } from './space.ts'
+import { delaySeconds } from './tempo.ts'
+import { beat } from './voices/drums.ts'
+import { glitch } from './voices/glitch.ts'
+import { chime, shimmer } from './voices/magic.ts'
+import { MOOD_STYLE } from './voices/moods.ts'
+import { downlifter, impact, riser, whoosh } from './voices/moves.ts'
+import { music } from './voices/music.ts'
+import { drone, padSound } from './voices/pads.ts'
+import { click, popSound, tap, tick, typing } from './voices/touches.ts'
+import type { VoiceContext, VoiceOutput } from './voices/voice.ts'
+
+export interface RenderedSound {
+  pcm: Pcm
+  /** Seconds from its start to its own moment. */
+  sync: number
+  type: SoundType
+  family: Family
+  label: string
+  /** Seconds. */
+  duration: number
+}
+
+const VOICES: Readonly<Record<SoundType, (context: VoiceContext) => VoiceOutput>> = {
+  click,
+  tap,
+  pop: popSound,
+  tick,
+  typing,
+  whoosh: (context) => whoosh(context, 0.55, false),
+  swoosh: (context) => whoosh(context, 0.4, true),
+  riser,
+  downlifter,
+  impact: (context) => impact(context, 'impact'),
+  thud: (context) => impact(context, 'thud'),
+  boom: (context) => impact(context, 'boom'),
+  shimmer: (context) => shimmer(context, false),
+  sparkle: (context) => shimmer(context, true),
+  chime: (context) => chime(context, context.r.motif ?? 'up'),
+  notification: (context) => chime(context, context.r.motif ?? 'message'),
+  glitch,
+  pad: (context) => padSound(context, 'pad'),
+  swell: (context) => padSound(context, 'swell'),
+  drone,
+  beat,
+  music: (context) => music(context, context.r.mood ?? 'uplifting'),
+  stack,
+}
+
+const MINOR: readonly Mood[] = ['tense', 'dark', 'epic', 'lofi']
+
+/** Makes a sound whole; the same recipe gives the same samples everywhere. */
+export function renderSound(recipe: SoundRecipe): RenderedSound {
+  const r = resolveRecipe(recipe)
+  const context = contextOf(r)
+  const voice = VOICES[r.type](context)
+  let { pcm } = voice
+  if (r.type !== 'stack' && !voice.exact) pcm = withSpace(pcm, context)
+  pcm = normalize(ended(dcBlock(pcm), context, voice))
+  const sync = isNumber(r.syncAt) && r.syncAt >= 0 ? Math.min(r.syncAt, lengthOf(pcm) / SR) : voice.sync
+  return {
+    pcm,
+    sync,
+    type: r.type,
+    family: FAMILY[r.type],
+    label: labelOf(recipe, r.type),
+    duration: context.d,
+  }
+}
+
+function contextOf(r: ResolvedRecipe): VoiceContext {
+  const seed = isNumber(r.seed) ? Math.floor(r.seed) : 1
+  const mood = r.mood ?? 'uplifting'
+  const d = r.duration ?? KINDS[r.type].duration
+  const bpm = isNumber(r.bpm) && r.bpm >= 40 && r.bpm <= 220 ? r.bpm : null
+  return {
+    r,
+    rng: new Rng(seed * 2654435761 + SOUND_TYPES.indexOf(r.type) * 97),
+    d,
+    b: clamp01(r.brightness, 0.5),
+    i: clamp01(r.intensity, 0.6),
+    key: keyOf(r.key, MINOR.includes(mood) ? 'minor' : 'major'),
+    bpm: bpm ?? (r.loop ? loopTempo(MOOD_STYLE[mood].bpm, d) : MOOD_STYLE[mood].bpm),
+  }
+}
+
+/** The tempo nearest to the mood's at which the loop ends with a chord, not within one. */
+function loopTempo(bpm: number, seconds: number): number {
+  const beats = seconds < 6 ? 2 : 4
+  const chords = Math.max(1, Math.round((seconds * bpm) / 60 / beats))
+  const closing = (chords * beats * 60) / seconds
+  return closing >= 40 && closing <= 220 ? closing : bpm
+}
+
+function withSpace(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
+  const echo = clamp01(r.delay, KINDS[r.type].delay)
+  const room = clamp01(r.reverb, KINDS[r.type].reverb)
+  if (echo === 0 && room === 0) return pcm
+  const tail = room * 3 + echo * 1.5
+  const longer = pad(pcm, tail)
+  delay(longer, delaySeconds(r.delayTime, bpm, 0.16), 0.35 + 0.3 * echo, 0.6 * echo)
+  reverb(longer, 0.5 * room, r.type === 'boom' || r.type === 'impact' ? 0.9 : 0.7, 0.4)
+  // a small amount leaves less time than its room rings: without this the end would be a click
+  return fade(longer, 0, tail / 2)
+}
+
+function ended(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutput): Pcm {
+  if (!exact) return trimTail(pcm, sync + 0.01)
+  const length = samples(d)
+  if (r.loop) return wrapped(pcm, length)
+  if (r.type === 'music') return fade(cut(pcm, length), 0, 0.005)
+  return fade(cut(pcm, length), isNumber(r.fadeIn) ? r.fadeIn : 0, isNumber(r.fadeOut) ? r.fadeOut : 0.02)
+}
+
+/** What still rings at the end goes on at the beginning, as it would on the second time round. */
+function wrapped(pcm: Pcm, length: number): Pcm {
+  fade(pcm, 0, 0.05)
+  const loop = cut(pcm, length)
+  for (let start = length; start < lengthOf(pcm); start += length) mixInto(loop, pcm, -start)
+  return loop
+}
+
+const MOST_LAYERS = 12
+/** Seconds of echo and room behind the longest sound. */
+const LONGEST_TAIL = 4.5
+
+export function stack({ r }: VoiceContext): VoiceOutput {
+  const layers = Array.isArray(r.layers) ? r.layers.slice(0, MOST_LAYERS) : []
+  if (layers.length === 0)
+    throw new RecipeError('stack: layers — sounds to layer, each {type | preset, …, at (s), gainDb}')
+  let pcm = stereo(0)
+  let sync = 0
+  for (const [index, layer] of layers.entries()) {
+    if (resolveRecipe(layer).type === 'stack') throw new RecipeError("stack: layers can't be stacks")
+    const start = isNumber(layer.at) && layer.at >= 0 ? layer.at : 0
+    if (start > LONGEST) throw new RecipeError(`at: seconds, at most ${LONGEST}`)
+    const sound = renderSound({ ...layer, seed: layer.seed ?? (r.seed ?? 1) * 31 + index })
+    const offset = samples(start)
+    const more = offset + lengthOf(sound.pcm) - lengthOf(pcm)
+    if (offset + lengthOf(sound.pcm) > samples(LONGEST + LONGEST_TAIL))
+      throw new RecipeError(`at: layers within ${LONGEST} seconds`)
+    if (more > 0) pcm = pad(pcm, more / SR)
+    mixInto(pcm, sound.pcm, offset, isNumber(layer.gainDb) ? dbToGain(Math.min(0, layer.gainDb)) : 1)
+    if (index === 0) sync = start + sound.sync
+  }
+  return { pcm, sync }
+}

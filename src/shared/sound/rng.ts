@@ -1,0 +1,30 @@
+/** The dice of a sound: the same seed throws the same numbers, so who draws first matters. */
+export class Rng {
+  private state: number
+
+  constructor(seed: number) {
+    this.state = seed >>> 0 || 0x9e3779b9
+  }
+
+  /** From 0 up to, but not including, 1. */
+  next(): number {
+    this.state = (this.state + 0x6d2b79f5) >>> 0
+    let t = this.state
+    t = Math.imul(t ^ (t >>> 15), t | 1)
+    t ^= t + Math.imul(t ^ (t >>> 7), t | 61)
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
+  }
+
+  /** From -1 up to, but not including, 1. */
+  bi(): number {
+    return 2 * this.next() - 1
+  }
+
+  range(from: number, to: number): number {
+    return from + (to - from) * this.next()
+  }
+
+  pick<T>(list: readonly T[]): T | undefined {
+    return list[Math.floor(this.next() * list.length) % list.length]
+  }
+}

@@ -1,0 +1,92 @@
+import type { SoundType } from '../kinds.ts'
+import type { ChangeGroup } from './segments.ts'
+
+export type EventType = 'move' | 'pop' | 'stagger' | 'appear' | 'vanish' | 'change'
+
+/** One thing that happens. Times in seconds. */
+export interface MotionEvent {
+  t: number
+  type: EventType
+  /** 0 to 1. */
+  strength: number
+  layer: string
+  props: ChangeGroup[]
+  /** What changes and how, in a few words. */
+  amount?: string
+  ease?: string
+  /** When it is fastest. */
+  peak?: number
+  end?: number
+  /** Of a stagger. */
+  step?: number
+  count?: number
+  times?: number[]
+  /** `LAYERS` for layers in turn, else the pieces of a text. */
+  grouping?: string
+  layers?: string[]
+}
+
+export interface Accent {
+  t: number
+  strength: number
+  kinds: EventType[]
+  what: string
+}
+
+export interface Climax {
+  t: number
+  what: string
+}
+
+/** A suggested sound; its own moment belongs on `t`. */
+export interface Cue {
+  t: number
+  sound: SoundType
+  align: 'sync'
+  why: string
+  times?: number[]
+}
+
+const MOST_CUES = 60
+export const thousandths = (seconds: number): number => Math.round(seconds * 1000) / 1000
+
+export function cuesOf(
+  events: readonly MotionEvent[],
+  accents: readonly Accent[],
+  climax: Climax | null,
+): Cue[] {
+  const cues: Cue[] = []
+  const taken = (t: number, window = 0.12) =>
+    cues.some((cue) => cue.sound !== 'riser' && Math.abs(cue.t - t) <= window + 1e-9)
+  const add = (t: number, sound: SoundType, why: string, times?: number[]) =>
+    cues.push({ t, sound, align: 'sync', why, ...(times && { times }) })
+
+  if (climax && climax.t >= 1) add(climax.t, 'riser', `builds into the climax (${climax.what})`)
+  for (const { t, strength, kinds, what } of [...accents].sort((a, b) => b.strength - a.strength)) {
+    if (strength < 0.45 || taken(t, 0.25) || !kinds.some((kind) => kind !== 'appear')) continue
+    add(t, strength >= 0.75 ? 'impact' : 'thud', what)
+  }
+  for (const event of events) {
+    const { t, type, strength, layer, props, amount = '', ease = '', end = t } = event
+    const moment = fastestMoment(event)
+    const travels = props.includes('position') || props.includes('rotation')
+    if (type === 'move' && strength >= 0.35 && travels && !taken(moment, 0.2))
+      add(moment, end - t < 0.4 ? 'swoosh' : 'whoosh', `${layer} moves (${amount}, ${ease})`)
+    else if (type === 'pop' && !taken(t, 0.08)) add(t, 'pop', `${layer} pops`)
+    else if (type === 'stagger' && event.times && event.times.length >= 3) {
+      const why = event.layers
+        ? `${event.count ?? event.times.length} layers in turn`
+        : `${layer} by ${event.grouping?.toLowerCase() ?? ''}`
+      add(t, event.grouping === 'LAYERS' ? 'tick' : 'typing', why, event.times)
+    } else if (type === 'appear' && strength >= 0.25 && strength < 0.45 && !taken(t, 0.15))
+      add(t, 'click', `${layer} appears`)
+  }
+  return cues.sort((a, b) => a.t - b.t).slice(0, MOST_CUES)
+}
+
+/** Where a whoosh's peak belongs: near the fastest moment, but not at the very start or end. */
+function fastestMoment({ t, peak, end }: MotionEvent): number {
+  if (peak === undefined || end === undefined) return t
+  const part = Math.min(0.7, Math.max(0.3, (peak - t) / Math.max(0.001, end - t)))
+  return thousandths(t + part * (end - t))
+}

@@ -1,0 +1,176 @@
+/** Turns a layer's changes into things that happen, and layers that start in turn into one of them. */
+import { EASING_LABELS } from '../../motion/easing.ts'
+import { type EventType, type MotionEvent, thousandths } from './cues.ts'
+import { easeShape } from './easing-shape.ts'
+import { changeStrength, type PropertyStagger, type Segment } from './segments.ts'
+
+/** Changes of one layer that start within this many seconds are one happening. */
+const TOGETHER = 0.05
+
+export interface LayerMotion {
+  name: string
+  segments: readonly Segment[]
+  staggers: readonly PropertyStagger[]
+  /** How much the layer counts: small ones move less air. */
+  weight: number
+  fastest: ((t0: number, t1: number) => number | null) | null
+}
+
+export function eventsOf(layer: LayerMotion, diagonal: number): MotionEvent[] {
+  const events = layer.staggers.map((stagger) => textEvent(layer.name, stagger))
+  for (const changes of happenings(layer.segments)) {
+    // a text that comes piece by piece is heard as its pieces
+    const happens = event(layer, changes, diagonal)
+    if (!layer.staggers.some(({ t0 }) => Math.abs(t0 - happens.t) <= TOGETHER)) events.push(happens)
+  }
+  return events
+}
+
+function happenings(segments: readonly Segment[]): Segment[][] {
+  const groups: Segment[][] = []
+  for (const segment of segments) {
+    const last = groups.at(-1)
+    if (last && startOf(segment) - startOf(last[0]!) <= TOGETHER) last.push(segment)
+    else groups.push([segment])
+  }
+  return groups
+}
+
+/** What jumps happens at its end. */
+const startOf = ({ hold, t0, t1 }: Segment) => (hold ? t1 : t0)
+
+function event({ name, weight, fastest }: LayerMotion, changes: Segment[], diagonal: number): MotionEvent {
+  const strengths = changes.map((change) => changeStrength(change, diagonal, weight))
+  const most = strengths.reduce((a, b) => Math.max(a, b), 0)
+  const lead = changes[strengths.indexOf(most)]!
+  const t = Math.min(...changes.map(startOf))
+  const end = Math.max(...changes.map(({ t1 }) => t1))
+  const type = typeOf(changes)
+  const peak = type === 'move' && !lead.hold ? (fastest?.(t, end) ?? easedPeak(lead)) : undefined
+  return {
+    t: thousandths(t),
+    type,
+    // what else changes with it adds a little
+    strength: hundredths(Math.min(1, most + 0.2 * (strengths.reduce((a, b) => a + b, 0) - most))),
+    layer: name,
+    props: [...new Set(changes.map(({ group }) => group))],
+    amount: amountOf(lead),
+    ease: lead.hold ? 'at once' : EASING_LABELS[lead.easing.type].toLowerCase(),
+    ...(peak !== undefined && { peak: thousandths(peak) }),
+    end: thousandths(end),
+  }
+}
+
+const easedPeak = ({ t0, t1, easing }: Segment) => t0 + easeShape(easing).peak * (t1 - t0)
+const hundredths = (value: number) => Math.round(value * 100) / 100
+
+function typeOf(changes: readonly Segment[]): EventType {
+  const of = (group: Segment['group']) => changes.find((change) => change.group === group)
+  const grown = of('scale')
+  if (
+    grown &&
+    grown.to > grown.from &&
+    (grown.from <= 0.6 || grown.overshoot > 0) &&
+    grown.t1 - grown.t0 <= 0.8
+  )
+    return 'pop'
+  if (of('position') || of('rotation') || grown || of('size')) return 'move'
+  const faded = of('opacity')
+  if (faded) return faded.to > faded.from ? 'appear' : 'vanish'
+  return 'change'
+}
+
+function amountOf({ group, from, to }: Segment): string {
+  const by = Math.abs(to - from)
+  if (group === 'position' || group === 'size') return `${Math.round(by)} px`
+  if (group === 'rotation') return `${Math.round(by)}°`
+  if (group === 'scale') return `${hundredths(from)}× to ${hundredths(to)}×`
+  if (group === 'opacity') return to > from ? 'fades in' : 'fades out'
+  return `changes ${group}`
+}
+
+/** More pieces than this are a blur, not a rhythm. */
+const MOST_PIECES = 2000
+
+function textEvent(layer: string, { t0, t1, step, count, grouping }: PropertyStagger): MotionEvent {
+  const times = Array.from({ length: Math.min(count, MOST_PIECES) }, (_, k) => thousandths(t0 + k * step))
+  return {
+    t: thousandths(t0),
+    type: 'stagger',
+    strength: 0.35,
+    layer,
+    props: [],
+    step,
+    count,
+    times,
+    grouping,
+    end: thousandths(Math.max(t1, times.at(-1) ?? t0)),
+  }
+}
+
+export interface RunMember {
+  t: number
+  layer: string
+  dur: number
+}
+
+/** One event for layers that start in turn; null when they are too few, or their steps too short or too long. */
+export function runEvent(run: readonly RunMember[]): MotionEvent | null {
+  const [first, last] = [run[0], run.at(-1)]
+  if (!first || !last || run.length < 3) return null
+  const step = (last.t - first.t) / (run.length - 1)
+  if (step < 0.015 || step > 0.5) return null
+  return {
+    t: thousandths(first.t),
+    type: 'stagger',
+    strength: 0.35,
+    layer: first.layer,
+    props: [],
+    step: thousandths(step),
+    count: run.length,
+    layers: run.map(({ layer }) => layer),
+    times: run.map(({ t }) => thousandths(t)),
+    grouping: 'LAYERS',
+    end: thousandths(last.t + last.dur),
+  }
+}
+
+/** Steps may differ this much, in seconds, and still be one rhythm. */
+const UNEVEN = 0.03
+
+/** Finds layers that do the same thing one after another; answers those events with the runs in place of their members. */
+export function inTurn(events: readonly MotionEvent[]): MotionEvent[] {
+  const found: MotionEvent[] = []
+  const inRuns = new Set<MotionEvent>()
+  const alike = new Map<string, MotionEvent[]>()
+  for (const each of events) {
+    if (each.type === 'stagger') continue
+    const kind = [each.type, ...each.props].join()
+    alike.set(kind, [...(alike.get(kind) ?? []), each])
+  }
+  for (const members of alike.values()) {
+    let run: MotionEvent[] = []
+    const flush = () => {
+      const turn = runEvent(run.map(({ t, layer, end = t }) => ({ t, layer, dur: end - t })))
+      if (turn) {
+        found.push(turn)
+        for (const member of run) inRuns.add(member)
+      }
+      run = []
+    }
+    for (const member of members.sort((a, b) => a.t - b.t)) {
+      if (run.length > 0 && !goesOn(run, member)) flush()
+      run.push(member)
+    }
+    flush()
+  }
+  return [...events.filter((each) => !inRuns.has(each)), ...found].sort((a, b) => a.t - b.t)
+}
+
+function goesOn(run: readonly MotionEvent[], next: MotionEvent): boolean {
+  if (run.some(({ layer }) => layer === next.layer)) return false
+  const [before, last] = run.slice(-2)
+  const gap = next.t - (last ?? before)!.t
+  if (!last || !before) return gap <= 0.5
+  return Math.abs(gap - (last.t - before.t)) <= UNEVEN
+}

@@ -1,0 +1,127 @@
+/** Reads a timeline's motion as a sound editor reads a cut, and proposes what to hear when. */
+import { type Accent, type Climax, type Cue, cuesOf, type MotionEvent, thousandths } from './cues.ts'
+import { eventsOf, inTurn } from './events.ts'
+import { segmentsOf, speedOf, wayBetween } from './segments.ts'
+import type { MotionSamples, ResolvedMotion } from './timeline.ts'
+
+export interface MotionScore {
+  /** Seconds. */
+  duration: number
+  playback: string
+  events: MotionEvent[]
+  accents: Accent[]
+  climax: Climax | null
+  cues: Cue[]
+  /** From when on nothing changes any more. */
+  restsFrom: number
+  /** How much moves, 0 to 1 of the timeline's own most. */
+  energy: { t: number; level: number }[]
+}
+
+export function scoreMotion({
+  resolved,
+  rootSize,
+  samples,
+}: {
+  resolved: ResolvedMotion
+  rootSize: { width: number; height: number }
+  samples: MotionSamples | null
+}): MotionScore {
+  const diagonal = Math.max(1, Math.hypot(rootSize.width, rootSize.height))
+  const single = resolved.layers.flatMap((layer) =>
+    eventsOf(
+      {
+        name: layer.name,
+        ...segmentsOf(layer),
+        weight: weightOf(samples, layer.node, diagonal),
+        fastest: speedOf(samples, layer.node),
+      },
+      diagonal,
+    ),
+  )
+  const events = inTurn(single.sort((a, b) => a.t - b.t))
+  const accents = accentsOf(events)
+  const climax = climaxOf(accents)
+  const duration = resolved.durationUs / 1e6
+  return {
+    duration: thousandths(duration),
+    playback: resolved.playback,
+    events,
+    accents,
+    climax,
+    cues: cuesOf(events, accents, climax),
+    restsFrom: events.reduce((latest, { t, end = t }) => Math.max(latest, end), 0),
+    energy: energyOf(samples, duration),
+  }
+}
+
+/** From 0.6 for a dot to 1.2 for what fills the frame. */
+function weightOf(samples: MotionSamples | null, node: string, diagonal: number): number {
+  const sample = samples?.layers.get(node)?.find((each) => each !== null)
+  return sample ? 0.6 + 0.6 * Math.min(1, Math.hypot(sample.w, sample.h) / diagonal) : 1
+}
+
+/** Events this close in seconds are felt as one stroke. */
+const ONE_STROKE = 0.08
+
+function accentsOf(events: readonly MotionEvent[]): Accent[] {
+  const strokes: { t: number; events: MotionEvent[] }[] = []
+  const hits = events
+    .filter(({ strength, type }) => strength >= 0.3 && type !== 'stagger' && type !== 'vanish')
+    .map((event) => ({ t: strokeOf(event), event }))
+    .sort((a, b) => a.t - b.t)
+  for (const { t, event } of hits) {
+    const last = strokes.at(-1)
+    if (last && t - last.t <= ONE_STROKE) last.events.push(event)
+    else strokes.push({ t, events: [event] })
+  }
+  return strokes.map(({ t, events: together }) => {
+    const strongest = together.reduce((a, b) => (b.strength > a.strength ? b : a))
+    const more = together.length - 1
+    return {
+      t: thousandths(t),
+      strength: Math.min(1, Math.round((strongest.strength + 0.1 * more) * 100) / 100),
+      kinds: [...new Set(together.map(({ type }) => type))],
+      what: `${strongest.layer} ${VERBS[strongest.type]}${more > 0 ? `, with ${more} more` : ''}`,
+    }
+  })
+}
+
+const VERBS: Record<MotionEvent['type'], string> = {
+  move: 'moves',
+  pop: 'pops',
+  stagger: 'comes in turn',
+  appear: 'appears',
+  vanish: 'goes',
+  change: 'changes',
+}
+
+/** What speeds up until it stops is felt where it stops, everything else where it starts. */
+function strokeOf({ t, peak, end = t }: MotionEvent): number {
+  return peak !== undefined && end > t && (peak - t) / (end - t) > 0.75 ? end : t
+}
+
+/** The strongest moment, the later of equals; a piece without a strong one has no climax. */
+function climaxOf(accents: readonly Accent[]): Climax | null {
+  const strongest = accents.reduce<Accent | null>((a, b) => (!a || b.strength >= a.strength ? b : a), null)
+  return strongest && strongest.strength >= 0.6 ? { t: strongest.t, what: strongest.what } : null
+}
+
+const BARS = 24
+
+function energyOf(samples: MotionSamples | null, duration: number): MotionScore['energy'] {
+  if (!samples || duration <= 0) return []
+  const ways = new Array<number>(BARS).fill(0)
+  for (const frames of samples.layers.values())
+    for (let k = 1; k < frames.length; k++) {
+      const [from, to] = [frames[k - 1], frames[k]]
+      if (!from || !to) continue
+      const bar = Math.floor((samples.timesUs[k]! / 1e6 / duration) * BARS)
+      ways[Math.min(BARS - 1, bar)]! += wayBetween(from, to)
+    }
+  const most = Math.max(...ways)
+  return ways.map((way, bar) => ({
+    t: thousandths((bar * duration) / BARS),
+    level: most > 0 ? Math.round((way / most) * 100) / 100 : 0,
+  }))
+}

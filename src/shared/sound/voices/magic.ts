@@ -1,0 +1,86 @@
+/** Bells: shimmers, chimes and notifications. */
+import { adsr, hitEnv } from '../envelopes.ts'
+import { pow } from '../exact.ts'
+import { svf } from '../filters.ts'
+import type { Motif } from '../kinds.ts'
+import { hzOf, midiOf } from '../notes.ts'
+import { osc } from '../oscillators.ts'
+import { add, clamp, clamp01, isNumber, lerpExp, type Mono, mul, panInto, samples, stereo } from '../pcm.ts'
+import { LONGEST, RecipeError } from '../recipe.ts'
+import { bell, degreeMidi } from './tonal.ts'
+import { layer, type VoiceContext, type VoiceOutput } from './voice.ts'
+
+export function shimmer(context: VoiceContext, sparkle: boolean): VoiceOutput {
+  const { r, rng, d, b, i, key } = context
+  const pcm = stereo(samples(d + 1.2))
+  const count = Math.round(sparkle ? 14 + i * 30 : 10 + i * 26)
+  const span = d * (sparkle ? 0.5 : 0.7)
+  const width = clamp01(r.width, 0.8)
+  const octave = sparkle ? 6 + Math.round(b) : 5 + Math.round(1.5 * b)
+  for (let grain = 0; grain < count; grain++) {
+    const x = pow(rng.next(), sparkle ? 1.4 : 1.1)
+    const degree = Math.floor(9 * x + 4 * rng.next())
+    const frequency = hzOf(degreeMidi(key, degree, octave))
+    const decay = sparkle ? 0.25 + 0.35 * rng.next() : 0.6 + 0.8 * rng.next()
+    const voice = bell(frequency, decay, sparkle ? 3.5 : 1.41, sparkle ? 1.6 : 2.2)
+    const pan = (isNumber(r.pan) ? r.pan : 0) + rng.bi() * width
+    panInto(pcm, voice, pan, samples(x * span), (0.3 + 0.7 * rng.next()) * (1 - 0.3 * x))
+  }
+  return { pcm, sync: 0 }
+}
+
+/** Semitones above the tonic, seconds between them, and what plays them. */
+export const MOTIF: Readonly<
+  Record<Motif, { notes: readonly number[]; gap: number; voice: 'square' | 'soft' | 'bell' }>
+> = {
+  up: { notes: [0, 4, 7], gap: 0.11, voice: 'bell' },
+  down: { notes: [7, 4, 0], gap: 0.11, voice: 'bell' },
+  success: { notes: [0, 4, 7, 12], gap: 0.09, voice: 'bell' },
+  error: { notes: [6, 0], gap: 0.15, voice: 'square' },
+  alert: { notes: [7, 3, 7, 3], gap: 0.13, voice: 'soft' },
+  coin: { notes: [9, 14], gap: 0.07, voice: 'square' },
+  message: { notes: [0, 7], gap: 0.1, voice: 'soft' },
+}
+
+const MOST_NOTES = 256
+
+export function chime(context: VoiceContext, motif: Motif): VoiceOutput {
+  const { r, d, b, key } = context
+  const { notes: steps, gap: ownGap } = MOTIF[motif]
+  const tonic = 72 + key.root + 12 * Math.round((b - 0.5) * 2)
+  const own = Array.isArray(r.notes) && r.notes.length > 0
+  const notes = own
+    ? r.notes!.slice(0, MOST_NOTES).map(midiOf).filter(Number.isFinite)
+    : steps.map((step) => tonic + step)
+  const gap = isNumber(r.interval) && r.interval > 0 ? r.interval : ownGap
+  if (gap * notes.length > LONGEST) throw new RecipeError(`interval: notes within ${LONGEST} seconds`)
+  const decay = Math.max(0.15, d - gap * (notes.length - 1))
+  const pcm = stereo(samples(gap * notes.length + decay + 0.1))
+  const width = clamp01(r.width, 1)
+  for (const [index, note] of notes.entries()) {
+    const voice = noteVoice(motif, hzOf(note), { first: index === 0, gap, decay, b })
+    const fanned = (index - (notes.length - 1) / 2) * 0.12 * width
+    panInto(pcm, voice, isNumber(r.pan) ? clamp(r.pan, -1, 1) : fanned, samples(index * gap), 0.8)
+  }
+  return { pcm, sync: 0 }
+}
+
+function noteVoice(
+  motif: Motif,
+  frequency: number,
+  { first, gap, decay, b }: { first: boolean; gap: number; decay: number; b: number },
+): Mono {
+  const { voice } = MOTIF[motif]
+  if (voice === 'square') {
+    const n = samples(motif !== 'coin' ? 0.9 * gap : first ? gap : 0.6 * decay)
+    const tone = osc('square', motif === 'error' ? frequency / 2 : frequency, n)
+    return mul(svf(tone, 'lowpass', lerpExp(1500, 6000, b)), adsr(n, 0.003, 0.05, 0.6, 0.03))
+  }
+  if (voice === 'soft') {
+    const n = samples(decay)
+    const tone = mul(osc('sine', frequency, n), hitEnv(n, 0.004, 0.8 * decay))
+    return layer(tone, osc('sine', 2 * frequency, n), hitEnv(n, 0.002, 0.3 * decay), 0.2 * b)
+  }
+  const tone = bell(frequency, decay, 2, 0.6 + b)
+  return add(tone, mul(osc('sine', frequency, tone.length), hitEnv(tone.length, 0.003, decay)), 0, 0.6)
+}

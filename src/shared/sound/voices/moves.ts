@@ -1,0 +1,122 @@
+/** Sounds of moving, building up and landing. */
+import { curve, hitEnv, type Point, sweep } from '../envelopes.ts'
+import { sinTurn } from '../exact.ts'
+import { drive, svf } from '../filters.ts'
+import { noise, osc } from '../oscillators.ts'
+import { add, clamp, isNumber, lerp, lerpExp, mul, type Param, SR, samples } from '../pcm.ts'
+import { pitchOf } from './touches.ts'
+import { layer, placed, type VoiceContext, type VoiceOutput } from './voice.ts'
+
+/** Where the sound is over its time; `pan` alone moves only the start of a voice that travels by itself. */
+export function panCurve({ r, d }: VoiceContext, length: number, from: number, to: number): Param {
+  const start = isNumber(r.pan) ? clamp(r.pan, -1, 1) : from
+  const end = isNumber(r.panTo) ? clamp(r.panTo, -1, 1) : isNumber(r.pan) && from === to ? start : to
+  if (start === end) return start
+  return curve(length, [
+    [0, start],
+    [d, end],
+  ])
+}
+
+/** `peak` is the part of the duration at which it passes. */
+export function whoosh(context: VoiceContext, peak: number, fast: boolean): VoiceOutput {
+  const { rng, d, b, i } = context
+  const n = samples(d)
+  const passes = d * peak
+  const low = lerp(220, 600, b)
+  const high = lerpExp(1800, fast ? 11_000 : 8000, b)
+  const passing = (before: number, at: number, after: number): Point[] => [
+    [0, before],
+    [passes, at, 1.6],
+    [d, after, 0.7],
+  ]
+  const loudness = curve(n, [
+    [0, 0],
+    [passes, 1, 2.2],
+    [d, 0, 0.55],
+  ])
+  const sum = new Float32Array(n)
+  const body = noise(n, rng, 'pink')
+  layer(sum, svf(body, 'bandpass', curve(n, passing(low, high, 1.4 * low)), 0.8 + 1.5 * i), loudness)
+  const air = curve(n, passing(3 * low, Math.min(16_000, 1.8 * high), 3 * low))
+  layer(sum, svf(noise(n, rng), 'bandpass', air, 1.5), loudness, 0.25 + 0.3 * b)
+  if (i > 0.75) {
+    const rumble = curve(n, [
+      [0, 60],
+      [passes, 90],
+      [d, 50],
+    ])
+    layer(sum, osc('sine', rumble, n), loudness, 2 * (i - 0.75))
+  }
+  return { pcm: placed(sum, panCurve(context, n, -0.5, 0.5)), sync: passes }
+}
+
+export function riser(context: VoiceContext): VoiceOutput {
+  const { rng, d, b, i } = context
+  const n = samples(d)
+  const f0 = pitchOf(context, 110)
+  const loudness = curve(n, [
+    [0, 0],
+    [d - 0.015, 1, 2.2],
+    [d, 0],
+  ])
+  const hiss = svf(noise(n, rng), 'bandpass', sweep(n, 300, lerpExp(4000, 12_000, b), 1.5), 0.9)
+  const glide = sweep(n, f0, 4 * f0, 1.6)
+  const saws = new Float32Array(n)
+  // slightly apart, so that they beat against each other
+  for (const detune of [1 - 0.012, 1, 1 + 0.011])
+    add(saws, osc('saw', mul(glide.slice(), detune), n, rng.next()), 0, 0.33)
+  const tone = svf(saws, 'lowpass', sweep(n, 400, lerpExp(3000, 10_000, b), 1.4), 1.2)
+
+  const rate = sweep(n, 4, 18, 1.2)
+  let phase = 0
+  for (let k = 0; k < n; k++) {
+    tone[k]! *= 1 - 0.45 * i * (0.5 + 0.5 * sinTurn(phase))
+    phase += rate[k]! / SR
+  }
+  const sum = new Float32Array(n)
+  layer(sum, hiss, loudness, 0.8)
+  layer(sum, tone, loudness, 0.45 + 0.35 * i)
+  return { pcm: placed(drive(sum, 0.4 * i), panCurve(context, n, 0, 0)), sync: d }
+}
+
+export function downlifter(context: VoiceContext): VoiceOutput {
+  const { rng, d, b, i } = context
+  const n = samples(d)
+  const f0 = pitchOf(context, 110)
+  const falling = hitEnv(n, 0.004, d)
+  const sum = new Float32Array(n)
+  const hiss = sweep(n, lerpExp(4000, 12_000, b), 200, 0.7)
+  layer(sum, svf(noise(n, rng), 'bandpass', hiss, 0.9), falling, 0.7)
+  const tone = osc('saw', sweep(n, 4 * f0, 0.75 * f0, 0.6), n)
+  layer(sum, svf(tone, 'lowpass', sweep(n, 6000, 300, 0.6)), falling, 0.4)
+  layer(sum, osc('sine', sweep(n, 90, 35, 0.8), n), hitEnv(n, 0.003, 0.6 * d), 0.6 * i)
+  return { pcm: placed(sum, panCurve(context, n, 0, 0)), sync: 0 }
+}
+
+const HITS = {
+  impact: { big: 0.6, hz: 45 },
+  thud: { big: 0.2, hz: 52 },
+  boom: { big: 1, hz: 38 },
+} as const
+
+export function impact(context: VoiceContext, kind: keyof typeof HITS): VoiceOutput {
+  const { rng, d, b, i } = context
+  const n = samples(d)
+  const { big, hz } = HITS[kind]
+  const f0 = pitchOf(context, hz)
+  const thud = kind === 'thud'
+  const sum = new Float32Array(n)
+  const drop = curve(n, [
+    [0, 3.2 * f0],
+    [0.03 + 0.12 * big, f0, 0.4],
+    [d, 0.9 * f0],
+  ])
+  layer(sum, osc('sine', drop, n), hitEnv(n, 0.001, d * (0.5 + 0.3 * big)))
+  const cutoff = kind === 'boom' ? sweep(n, lerpExp(1200, 4000, b), 150, 0.5) : lerpExp(500, 3500, b)
+  const body = svf(noise(n, rng, 'pink'), 'lowpass', cutoff, 0.9)
+  layer(sum, body, hitEnv(n, 0.0005, thud ? 0.08 : 0.25 + 0.9 * big), 0.55 + 0.3 * big)
+  const crack = svf(noise(n, rng), 'highpass', lerpExp(1500, 6000, b))
+  layer(sum, crack, hitEnv(n, 0.0001, 0.008 + 0.02 * i), (thud ? 0.15 : 0.4) * (0.5 + i))
+  return { pcm: placed(drive(sum, 0.6 * i), panCurve(context, n, 0, 0)), sync: 0.001 }
+}

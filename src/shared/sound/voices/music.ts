@@ -1,0 +1,155 @@
+/** A whole bed: chords, bass, arpeggio and drums in a mood. */
+import { adsr } from '../envelopes.ts'
+import { sinTurn } from '../exact.ts'
+import { crush, svf } from '../filters.ts'
+import type { Mood } from '../kinds.ts'
+import { hzOf } from '../notes.ts'
+import { osc } from '../oscillators.ts'
+import {
+  clamp01,
+  isNumber,
+  lengthOf,
+  lerpExp,
+  mixInto,
+  mul,
+  type Pcm,
+  panInto,
+  samples,
+  stereo,
+} from '../pcm.ts'
+import { delay, reverb } from '../space.ts'
+import { delaySeconds } from '../tempo.ts'
+import { drumsInto, patternOf } from './drums.ts'
+import { MOOD_STYLE, type MoodStyle } from './moods.ts'
+import { degreesOf, padVoice, pluck } from './pads.ts'
+import { bell, chordMidi, degreeMidi } from './tonal.ts'
+import { layer, type VoiceContext, type VoiceOutput } from './voice.ts'
+
+interface Bed {
+  context: VoiceContext
+  pcm: Pcm
+  style: MoodStyle
+  /** Seconds. */
+  beat: number
+  beats: number
+  /** Nothing starts from here on. */
+  until: number
+  swing: number
+}
+
+export function music(context: VoiceContext, mood: Mood): VoiceOutput {
+  const { r, d, bpm, key } = context
+  const style = MOOD_STYLE[mood]
+  const beat = 60 / bpm
+  const beats = d < 6 ? 2 : 4
+  const until = r.loop ? d : d + 0.5
+  const pcm = stereo(samples(d + 2.5))
+  const pads = stereo(lengthOf(pcm))
+  const progression = degreesOf(r.progression, style.prog)
+  const swing = clamp01(r.swing, style.swing)
+  const bed: Bed = { context, pcm, style, beat, beats, until, swing }
+  const parts = r.parts ?? {}
+
+  const chords = Math.ceil(until / (beats * beat) - 1e-9)
+  for (let k = 0; k < chords; k++) {
+    const degree = progression[k % progression.length]!
+    const start = k * beats * beat
+    const notes = chordMidi(key, degree, 4, style.sevenths ? 4 : 3)
+    if (parts.pad ?? true) padChord(bed, pads, notes, start)
+    if (parts.bass ?? true) bassLine(bed, hzOf(degreeMidi(key, degree, 2)), start)
+    if ((parts.arp ?? true) && style.arp !== 'none') arpeggio(bed, notes, start)
+  }
+  mixInto(pcm, pads)
+  if (parts.drums ?? style.drums !== null) {
+    const pattern = patternOf(r.pattern, style.drums ?? 'light')
+    drumsInto(pcm, context, pattern, until, mood === 'calm' || mood === 'dreamy' ? 0.35 : 0.5, swing)
+  }
+
+  delay(pcm, delaySeconds(r.delayTime, bpm, 0.75 * beat), 0.35, clamp01(r.delay, 0.18))
+  reverb(pcm, 0.5 * clamp01(r.reverb, style.reverb), 0.75, 0.5)
+  if (style.lofi) for (const channel of pcm.channels) crush(channel, 12, 2)
+  if (!r.loop) {
+    const fadeIn = isNumber(r.fadeIn) ? r.fadeIn : 0.4
+    fadeInOut(pcm, d, fadeIn, isNumber(r.fadeOut) ? r.fadeOut : Math.min(1.5, 0.2 * d))
+  }
+  return { pcm, sync: 0, exact: true }
+}
+
+function padChord({ context, beat, beats }: Bed, pads: Pcm, notes: readonly number[], start: number) {
+  const seconds = beats * beat
+  const n = samples(seconds + 0.25)
+  const loudness = adsr(n, Math.min(0.4, 0.2 * seconds), 0.3, 0.8, 0.3)
+  const cutoff = 0.6 * lerpExp(900, 5000, context.b)
+  for (const [index, note] of notes.entries()) {
+    const voice = mul(padVoice(context, note - 12, n, cutoff), loudness)
+    panInto(pads, voice, (index - 1.5) * 0.3, samples(start), 0.22)
+  }
+}
+
+/** Each as its start and length in beats and its loudness. */
+function bassHits(bass: MoodStyle['bass'], beats: number): [start: number, length: number, gain: number][] {
+  if (bass === 'whole') return [[0, beats, 1]]
+  const [perBeat, length, soft] = (
+    {
+      quarters: [1, 0.9, 0.8],
+      pulse: [4, 0.22, 0.7],
+      bounce: [2, 0.3, 0.7],
+      eighths: [2, 0.45, 0.75],
+    } as const
+  )[bass]
+  return Array.from({ length: beats * perBeat }, (_, n) => {
+    const strong = perBeat === 1 ? n === 0 : n % perBeat === 0
+    return [n / perBeat, length, strong ? 1 : soft]
+  })
+}
+
+function bassLine({ context, pcm, style, beat, beats, until }: Bed, frequency: number, start: number) {
+  for (const [offset, length, gain] of bassHits(style.bass, beats)) {
+    const time = start + offset * beat
+    if (time >= until) continue
+    const seconds = length * beat
+    const n = samples(seconds)
+    const up = style.bass === 'bounce' && offset % 1 !== 0 ? 2 : 1
+    const string = svf(osc('saw', up * frequency, n), 'lowpass', 300 + 500 * context.b, 0.9)
+    const sum = mul(string, adsr(n, 0.005, 0.1, 0.8, Math.min(0.08, seconds / 3)))
+    layer(sum, osc('sine', frequency, n), adsr(n, 0.005, 0.1, 0.8, 0.05), 0.8)
+    panInto(pcm, sum, 0, samples(time), 0.42 * gain)
+  }
+}
+
+function arpeggio(
+  { context, pcm, style, beat, beats, until, swing }: Bed,
+  notes: readonly number[],
+  start: number,
+) {
+  const perBeat = { none: 0, up16: 4, updown16: 4, up8: 2, quarters: 1 }[style.arp]
+  const step = beat / perBeat
+  const up = [...notes, ...notes.map((note) => note + 12)]
+  const tones = style.arp === 'updown16' ? [...up, ...up.slice(1, -1).reverse()] : up
+  const bells = style.arpVoice === 'bell'
+  const seconds = Math.min(0.6, step * (bells ? 3 : 1.6))
+  for (let s = 0; s < beats * perBeat; s++) {
+    const time = start + s * step + (s % 2 === 1 ? swing * step * 0.5 : 0)
+    const frequency = hzOf(tones[s % tones.length]! + (context.b > 0.7 ? 12 : 0))
+    const voice = bells
+      ? bell(frequency, seconds, 2, 0.8)
+      : pluck(context, frequency, samples(seconds), 1.5 * lerpExp(900, 5000, context.b))
+    if (time >= until) continue
+    const gain = (s % 4 === 0 ? 0.2 : 0.14) * (bells ? 1.2 : 1)
+    panInto(pcm, voice, sinTurn((0.9 * s) / (2 * Math.PI)) * 0.35, samples(time), gain)
+  }
+}
+
+/** Ends the bed at `seconds`, whatever still rings. */
+export function fadeInOut(pcm: Pcm, seconds: number, fadeIn: number, fadeOut: number): Pcm {
+  const rise = samples(Math.max(0.001, fadeIn))
+  const fall = samples(Math.max(0.001, fadeOut))
+  const end = samples(seconds)
+  for (const channel of pcm.channels)
+    for (let i = 0; i < channel.length; i++) {
+      if (i < rise) channel[i]! *= i / rise
+      if (i >= end) channel[i] = 0
+      else if (i > end - fall) channel[i]! *= (end - i) / fall
+    }
+  return pcm
+}
