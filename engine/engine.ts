@@ -430,15 +430,14 @@ export interface ReadCalls {
   images(page?: string): { ref: string; hashes: string[] }[]
 }
 
+/** Null clears a field. */
+export type WrittenFields = { [K in keyof EngineNodeChange]?: Readonly<EngineNodeChange[K]> | null }
+
 export interface WriteCalls {
   /** Writes schema fields; null clears one. */
-  setProps(
-    refs: readonly string[],
-    fields: Record<string, unknown>,
-    options?: { keepChildren?: boolean },
-  ): Status
+  setProps(refs: readonly string[], fields: WrittenFields, options?: { keepChildren?: boolean }): Status
   /** The same for layers that get different fields, as one write. */
-  setEach(writes: readonly { refs: readonly string[]; fields: Record<string, unknown> }[]): Status
+  setEach(writes: readonly { refs: readonly string[]; fields: WrittenFields }[]): Status
   applyChanges(message: EngineMessage, kind: ChangeKind): Status
   applyChangesKiwi(bytes: Uint8Array, kind: ChangeKind): Status
   load(message: EngineMessage): Status

@@ -190,7 +190,7 @@ test('a layer that takes its group’s corner along goes exactly where it is tak
       'the panel',
       (engine) => {
         const { transform } = engine.readNode('1:2')!
-        engine.setProps(['1:2'], { transform: { ...transform, m02: transform!.m02 - 10 } })
+        engine.setProps(['1:2'], { transform: { ...transform!, m02: transform!.m02 - 10 } })
       },
     ],
   ]
@@ -252,7 +252,7 @@ test('an eye shows what the component hides, and a guide goes without a colleagu
   const [inside] = engine.readNode('1:3', { childIds: true })!.childIds!
   engine.command('TOGGLE_VISIBLE', { refs: [inside] })
   expect(engine.readNode(inside!)?.visible).toBe(true)
-  const guides = ['5:7', '6:7'].map((guid) => ({ axis: 'X', offset: 10, guid }))
+  const guides = ['5:7', '6:7'].map((guid) => ({ axis: 'X' as const, offset: 10, guid }))
   engine.setProps(['0:1'], { guides })
   engine.setSelection([])
   engine.it.guide = { sessionID: 5, localID: 7 }

@@ -5,7 +5,7 @@ import { E_INVALID, OK } from '../engine.ts'
 import { testEngine } from '../fixture.ts'
 
 const LABEL = 'I3:1;2:3'
-const red = [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
+const red = [{ type: 'SOLID' as const, color: { r: 1, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }]
 
 test('instances follow their component and keep their own changes', () => {
   const engine = testEngine(COMPONENTS_DOCUMENT)

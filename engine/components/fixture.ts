@@ -24,17 +24,17 @@ export function buildCards(engine: EngineCalls): Cards {
   }
   const solid = (rgb: number) => {
     const [r, g, b] = [16, 8, 0].map((shift) => ((rgb >> shift) & 255) / 255)
-    return [{ type: 'SOLID', color: { r, g, b, a: 1 }, opacity: 1, visible: true }]
+    return [{ type: 'SOLID' as const, color: { r, g, b, a: 1 }, opacity: 1, visible: true }]
   }
   const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
-  const padded = (stackMode: string, x: number, y: number) => ({
+  const padded = (stackMode: 'HORIZONTAL' | 'VERTICAL', x: number, y: number) => ({
     stackMode,
     stackSpacing: 8,
     stackHorizontalPadding: x,
     stackPaddingRight: x,
     stackVerticalPadding: y,
     stackPaddingBottom: y,
-    stackPrimarySizing: 'RESIZE_TO_FIT',
+    stackPrimarySizing: 'RESIZE_TO_FIT' as const,
   })
   let count = 0
   const add = (parent: string, type: string, name: string, [x, y]: number[], more: object = {}) => {
@@ -124,5 +124,5 @@ export function find(engine: Pick<EngineCalls, 'readNodes'>, ref: string, name: 
 }
 
 export const fill = (r: number, g: number, b: number) => [
-  { type: 'SOLID', color: { r, g, b, a: 1 }, opacity: 1, visible: true },
+  { type: 'SOLID' as const, color: { r, g, b, a: 1 }, opacity: 1, visible: true },
 ]

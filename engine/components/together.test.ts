@@ -91,7 +91,7 @@ test('a slot stays filled when its filling is undone after a colleague put somet
 
 test('items that have no name of their own outlast changes that meet', () => {
   const { me, colleague, meet } = editors()
-  const on = (...types: string[]) => ({
+  const on = (...types: ('ON_CLICK' | 'ON_HOVER' | 'ON_PRESS' | 'DRAG')[]) => ({
     prototypeInteractions: types.map((interactionType) => ({
       ...(interactionType === 'DRAG' && { id: '60:1' }),
       event: { interactionType },

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { hooks } from '../hooks.ts'
-import { createEngine, E_INTERNAL } from '../index.ts'
+import { createEngine, E_INTERNAL, E_INVALID } from '../index.ts'
 import { type EngineExports, EngineExports as Exports } from './exports.ts'
 import { gfxPreference } from './gfx.ts'
 import type { EngineModule } from './module.ts'
@@ -97,6 +97,10 @@ test('events reach everybody once and in order, also when a handler calls the en
 
   const changes: unknown[] = []
   engine.onDocumentChanged((nodes, event) => changes.push([event.type, nodes[0]?.guid, nodes[0]?.name]))
+  const warning = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  expect(engine.setProps(['1:1'], { nam: 'x' } as object)).toBe(E_INVALID)
+  expect(warning.mock.calls).toEqual([['[engine] setProps: no field nam']])
+  warning.mockRestore()
   engine.setProps(['1:1'], { name: 'x' })
   engine.applyChanges(
     { type: 'NODE_CHANGES', sessionID: 4, nodeChanges: [{ guid: '1:1', name: 'y' }] },

@@ -225,8 +225,14 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
       if (!call) return empty(E_UNSUPPORTED)
       const outer = current
       current = it
+      it.lastError = ''
       try {
         result = call(it, ...args)
+        if (it.lastError) {
+          lastError = it.lastError
+          // the caller gets a number: whoever wrote it looks here for the reason
+          console.warn(`[engine] ${name}: ${lastError}`)
+        }
         return result
       } catch (error) {
         // a call that began a write of its own has taken it back already

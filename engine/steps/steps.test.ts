@@ -295,7 +295,7 @@ test('what the schema refuses is refused whole', () => {
     { fillPaints: [{ type: 'SOLID', blendMode: 'LOUD' }] },
     { strokeBrush: 'one' },
   ])
-    expect(engine.setProps(['1:2', '1:3'], { name: 'x', ...fields })).toBe(E_INVALID)
+    expect(engine.setProps(['1:2', '1:3'], { name: 'x', ...fields } as object)).toBe(E_INVALID)
   expect(engine.readNode('1:2')?.name).toBe('1:2')
   expect(
     engine.applyChanges(

@@ -84,7 +84,6 @@ export class Stage {
   }
 
   call(name: string, ...args: unknown[]): unknown {
-    this.it.lastError = ''
     const answer = exports.call(name, this.#handle, ...args)
     const status = (answer as { status?: Status } | null)?.status ?? answer
     // a read that fails answers as if nothing were there

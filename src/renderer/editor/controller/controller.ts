@@ -11,6 +11,7 @@ import {
   OK,
   refusalSentence,
   type Status,
+  type WrittenFields,
 } from '../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../shared/design/interaction.ts'
 import { ImageService } from '../images/service.ts'
@@ -303,7 +304,7 @@ export class EditorController {
   }
 
   /** Writes the same fields on layers as one undo step. */
-  setProps(refs: readonly string[], fields: Record<string, unknown>, label: string): void {
+  setProps(refs: readonly string[], fields: WrittenFields, label: string): void {
     this.batch(label, () => this.engine.setProps(refs, fields))
   }
 

@@ -1,4 +1,4 @@
-import type { NodeRecord } from '../../../../engine/index.ts'
+import type { NodeRecord, WrittenFields } from '../../../../engine/index.ts'
 import type { ChangeInfo, ExitReason } from '../../../shared/design/interaction.ts'
 import { valueIn } from '../../../shared/document/index.ts'
 import type { NumericInputProps } from '../../design/index.ts'
@@ -20,7 +20,7 @@ import { keyOf } from '../controller/hooks.ts'
  * All values of one gesture are one undo step, Escape takes them back. One-shot choices (a menu, a toggle) use
  * `ed.setProps(refs, fields, label)` or `ed.batch(label, write)`. Labels of steps are English and never translated.
  */
-export type Fields = Record<string, unknown>
+export type Fields = WrittenFields
 
 /** The fields that a layer gets; nothing leaves it alone. `start`: the layer as it was when the gesture began. */
 export type WriteLayer = (node: NodeRecord, start: NodeRecord) => Fields | null | undefined

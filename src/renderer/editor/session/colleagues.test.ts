@@ -4,7 +4,9 @@ import { designSystemDocument } from '../samples/designSystem.ts'
 import { type Session, together } from './fixture.ts'
 
 const [ICON, LABEL] = ['I3:1;8:2', 'I3:1;8:3']
-const gray = (r: number) => [{ type: 'SOLID', color: { r, g: r, b: r, a: 1 }, opacity: 1, visible: true }]
+const gray = (r: number) => [
+  { type: 'SOLID' as const, color: { r, g: r, b: r, a: 1 }, opacity: 1, visible: true },
+]
 
 let close: () => void
 afterEach(() => close())

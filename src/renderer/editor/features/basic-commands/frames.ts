@@ -1,4 +1,4 @@
-import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
 import { gridDefaults, sessionOf } from '../../../../shared/geometry/gridTracks.ts'
 import { runEngine } from '../../commands/index.ts'
@@ -66,7 +66,7 @@ export function addLayout(ed: EditorController, flow: Flow): void {
     if (!hasLayout && !runEngine(ed, 'ADD_AUTO_LAYOUT', { direction: flow === 'GRID' ? 'VERTICAL' : flow }))
       return
     for (const node of read()) {
-      const fields =
+      const fields: WrittenFields =
         flow === 'GRID'
           ? { ...gridDefaults(node, sessionOf(node.guid)), stackWrap: 'NO_WRAP' }
           : { stackMode: flow, ...(flow === 'VERTICAL' ? { stackWrap: 'NO_WRAP' } : {}) }

@@ -252,7 +252,7 @@ function BlendModeButton({ nodes }: Props) {
   const refs = refsOf(nodes)
   const value = common(nodes, blendOf)
   const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
-  const fields = (blendMode: string) => ({ blendMode })
+  const fields = (mode: string) => ({ blendMode: mode as BlendMode })
   const [opened, setOpened] = useState<typeof value | undefined>()
   return (
     <MenuButton

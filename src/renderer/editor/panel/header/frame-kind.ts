@@ -41,7 +41,7 @@ export function convertFrameKind(ed: EditorController, nodes: readonly NodeRecor
     return true
   }
   if (from === 'Frame' && to === 'Group') {
-    const bare = { fillPaints: [], strokePaints: [], effects: [], stackMode: 'NONE' }
+    const bare = { fillPaints: [], strokePaints: [], effects: [], stackMode: 'NONE' } as const
     ed.setProps(refs, { resizeToFit: true, frameMaskDisabled: true, ...bare }, 'Convert to group')
     return true
   }

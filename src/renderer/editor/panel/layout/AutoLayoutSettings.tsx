@@ -64,7 +64,7 @@ export function AutoLayoutSettings({ nodes, anchor, onClose }: Props) {
               { value: 'AUTO', label: t('Packed') },
               { value: 'SPACE_BETWEEN', label: t('Spread') },
             ],
-            (value) => write({ stackCounterAlignContent: value }),
+            (value) => write({ stackCounterAlignContent: value === 'AUTO' ? value : 'SPACE_BETWEEN' }),
           )}
         {flows && (
           <Checkbox

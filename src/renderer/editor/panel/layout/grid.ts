@@ -43,8 +43,8 @@ export function setCounts(
     for (const grid of readLayers(ed, refs)) {
       const children = readLayers(ed, childIds(ed, grid.guid))
       const items = children.map((node) => ({ guid: node.guid, node }))
-      const moved = new Map<string, Fields>()
-      let fields: Fields = {}
+      const moved = new Map<string, Partial<NodeRecord>>()
+      let fields: Partial<NodeRecord> = {}
       for (const axis of ['columns', 'rows'] as const) {
         const asked = want[axis]
         if (asked === undefined) continue

@@ -212,7 +212,7 @@ function JoinRow({ nodes }: Props) {
   const ed = useEditor()
   return (
     <FormRow label={t('Join')}>
-      <SegmentedControl<string>
+      <SegmentedControl
         fullWidth
         label={t('Join')}
         value={mixed(nodes.map((node) => node.strokeJoin ?? 'MITER'))}

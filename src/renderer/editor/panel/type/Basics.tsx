@@ -49,7 +49,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
   return (
     <FormRows data-labels="wide">
       <FormRow label={t('Alignment')}>
-        <SegmentedControl<string>
+        <SegmentedControl
           fullWidth
           label={t('Horizontal alignment')}
           value={mixed(nodes.map((node) => node.textAlignHorizontal ?? 'LEFT'))}
@@ -105,7 +105,7 @@ export function Basics({ nodes, summary }: TypeTabProps) {
       {amount('paragraphSpacing', 'PARAGRAPH_SPACING', 'Paragraph spacing')}
       {amount('paragraphIndent', 'PARAGRAPH_INDENT', 'Paragraph indent')}
       <FormRow label={t('Vertical trim')}>
-        <Select<string>
+        <Select
           label={t('Vertical trim')}
           value={trim}
           options={[

@@ -42,7 +42,7 @@ const USUAL_LINE = 1.2
 const lineHeightOf = ({ lineHeight, fontSize }: Letters): number =>
   lineHeightView(lineHeight).value ?? Math.round((fontSize ?? USUAL_SIZE) * USUAL_LINE)
 
-const lineHeightIn = (unit: string | undefined, typed: number) => {
+const lineHeightIn = (unit: string | undefined, typed: number): Letters['lineHeight'] => {
   const value = Math.max(0, typed)
   return unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' }
 }
@@ -260,7 +260,7 @@ function AlignRow({ nodes, action }: { nodes: readonly NodeRecord[]; action: Rea
   const down = mixed(nodes.map((node) => node.textAlignVertical ?? 'TOP'))
   return (
     <PropertyRow label={t('Alignment')} action={action}>
-      <SegmentedControl<string>
+      <SegmentedControl
         fullWidth
         label={t('Horizontal alignment')}
         value={across}
@@ -271,7 +271,7 @@ function AlignRow({ nodes, action }: { nodes: readonly NodeRecord[]; action: Rea
         ]}
         onChange={(textAlignHorizontal) => ed.setProps(refs, { textAlignHorizontal }, 'Text align')}
       />
-      <SegmentedControl<string>
+      <SegmentedControl
         fullWidth
         label={t('Vertical alignment')}
         value={down}
