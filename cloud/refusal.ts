@@ -19,3 +19,5 @@ export class Refusal extends Error {
 }
 
 export const notFound = () => new Refusal('not_found', 'There is nothing here, or not for you')
+
+export const forbidden = () => new Refusal('forbidden', "You don't have access")

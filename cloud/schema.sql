@@ -143,7 +143,7 @@ CREATE TABLE edit_requests (
   PRIMARY KEY (file_key, user_id)
 );
 
--- Files that came to a person by their link: "shared" lists them until the link is switched off.
+-- When a person last looked. Files that came to them by a link are listed as shared until it is switched off.
 CREATE TABLE opened (
   file_key TEXT NOT NULL,
   user_id TEXT NOT NULL,

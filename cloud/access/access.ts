@@ -53,13 +53,21 @@ export async function accessOf(
   db: Db = service.db,
 ): Promise<Access> {
   const row = await one(
-    db.all<FileRow & { member_role: 'editor' | 'viewer' | null }>(
+    db.all<JudgedRow>(
       `SELECT f.*, m.role AS member_role FROM files f
        LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $2 WHERE f.key = $1`,
       [key, person.id],
     ),
   )
   if (!row) throw notFound()
+  return judge(service, person, row, pass)
+}
+
+/** A file's row with the person's role among its members. */
+export type JudgedRow = FileRow & { member_role: 'editor' | 'viewer' | null }
+
+/** `accessOf` for a row that was read already: lists judge many at once. */
+export function judge(service: Service, person: Person, row: JudgedRow, pass?: string): Access {
   if (row.deleted_at !== null) throw new Refusal('gone', 'This file was deleted')
   const { member_role, ...file } = row
   const now = service.now()

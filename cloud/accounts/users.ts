@@ -1,4 +1,5 @@
 import type { User } from '../../src/shared/cloud/records.ts'
+import { joinInvited } from '../access/members.ts'
 import { type Db, one } from '../engines/db.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -41,19 +42,22 @@ export async function createUser(
   },
 ): Promise<UserRow> {
   const now = service.now()
-  const [row] = await db.all<UserRow>(
-    `INSERT INTO users (id, email, provider, name, password, operator, confirmed_at, created_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING *`,
-    [
-      random(20),
-      user.email,
-      user.provider,
-      user.name,
-      user.password ?? null,
-      user.operator ?? false,
-      user.confirmed ? now : null,
-      now,
-    ],
-  )
-  return row
+  return db.tx(async (t) => {
+    const [row] = await t.all<UserRow>(
+      `INSERT INTO users (id, email, provider, name, password, operator, confirmed_at, created_at)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING *`,
+      [
+        random(20),
+        user.email,
+        user.provider,
+        user.name,
+        user.password ?? null,
+        user.operator ?? false,
+        user.confirmed ? now : null,
+        now,
+      ],
+    )
+    if (user.confirmed) await joinInvited(t, row.id, row.email)
+    return row
+  })
 }

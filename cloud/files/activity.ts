@@ -1,5 +1,5 @@
 import { FILE_ACTIONS, type FileAction } from '../../src/shared/cloud/activity.ts'
-import type { Db } from '../engines/db.ts'
+import { type Db, DbError, one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 
 /** Writes a line of the file's history, in the transaction of what it tells. */
@@ -16,3 +16,29 @@ export const addEvent = (
      VALUES ($1, (SELECT COALESCE(MAX(id), 0) + 1 FROM file_activity WHERE file_key = $1), $2, $3, $4, $5, $6)`,
     [key, service.now(), FILE_ACTIONS[action], action, actorId, detail],
   )
+
+const VISIT = 60 * 60 * 1000
+
+/** Keeps when a person last looked, for their list of shared files and the file's history. */
+export async function noteVisit(service: Service, key: string, userId: string) {
+  const now = service.now()
+  const last = await one(
+    service.db.all<{ at: number }>('SELECT at FROM opened WHERE file_key = $1 AND user_id = $2', [
+      key,
+      userId,
+    ]),
+  )
+  if (last && last.at > now - VISIT) return
+  const note = service.db.tx(async (t) => {
+    await t.all(
+      `INSERT INTO opened (file_key, user_id, at) VALUES ($1, $2, $3)
+       ON CONFLICT (file_key, user_id) DO UPDATE SET at = excluded.at`,
+      [key, userId, now],
+    )
+    await addEvent(service, t, key, 'viewed', userId)
+  })
+  await note.catch((error) => {
+    // a full disk keeps nobody from reading
+    if (!(error instanceof DbError)) throw error
+  })
+}

@@ -4,13 +4,25 @@ import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { registerDev } from './dev.ts'
+import { registerFiles } from './files.ts'
+import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
 import { registerPages } from './pages.ts'
+import { registerPeople } from './people.ts'
+import { registerReports } from './reports.ts'
 import { type Group, routesOf } from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
 
 /** One file for each group of routes. */
-const GROUPS: Group[] = [registerSignIn, registerMe, registerPages]
+const GROUPS: Group[] = [
+  registerSignIn,
+  registerMe,
+  registerFiles,
+  registerLinks,
+  registerPeople,
+  registerReports,
+  registerPages,
+]
 
 export function makeApp(service: Service): FastifyInstance {
   const { settings } = service

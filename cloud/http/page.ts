@@ -70,16 +70,24 @@ nav{display:flex;justify-content:space-between;gap:16px;margin-top:20px}
 
 /** A whole page in the browser's language. `content` asks for its texts only now, when the language is known. */
 export function page(languages: string, content: () => { title: string; body: Html }): string {
-  // nothing waits in here, so no other page can change the language meanwhile
-  const language = /^\s*tr\b/i.test(languages) ? 'tr' : 'en'
-  setLocale(language)
-  const { title, body } = content()
-  const whole = html`<!doctype html>
+  return inLanguage(languages, (language) => {
+    const { title, body } = content()
+    return html`<!doctype html>
 <html lang="${language}"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width">
 <title>${title} – Mirelo</title><style>${new Html(STYLE)}</style></head>
-<body><main>${body}</main></body></html>`
-  setLocale('en')
-  return whole.text
+<body><main>${body}</main></body></html>`.text
+  })
+}
+
+/** Writes texts in the language a browser asks for. `write` can't wait, so nobody changes the language meanwhile. */
+export function inLanguage<T>(languages: string, write: (language: 'en' | 'tr') => T): T {
+  const language = /^\s*tr\b/i.test(languages) ? 'tr' : 'en'
+  setLocale(language)
+  try {
+    return write(language)
+  } finally {
+    setLocale('en')
+  }
 }
 
 /** A page that says one thing. */

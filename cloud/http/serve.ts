@@ -14,7 +14,7 @@ import {
 } from '../../src/shared/cloud/routes.ts'
 import { type Access, accessOf } from '../access/access.ts'
 import { type Caller, callerOf } from '../accounts/sessions.ts'
-import { notFound, Refusal } from '../refusal.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { notice } from './page.ts'
 import { minuteLimits } from './rates.ts'
@@ -148,8 +148,6 @@ async function callerFor(service: Service, route: Route, token?: string): Promis
   if (route.who === 'operator' && !caller.operator) throw forbidden()
   return caller
 }
-
-const forbidden = () => new Refusal('forbidden', "You don't have access")
 
 async function accessFor(
   service: Service,

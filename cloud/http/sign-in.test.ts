@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { TRIES } from '../../src/shared/cloud/limits.ts'
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -57,7 +58,7 @@ it('answers alike whether the password or the address is wrong, and refuses afte
     return [got.status, got.text.replaceAll(email, '')]
   }
   expect(await ask('ada@example.com')).toEqual(await ask('nobody@example.com'))
-  await cloud.call(null, 'POST /dev/fault', { body: { limits: 'on' } })
+  cloud.countTries(TRIES.password.window)
   const statuses = []
   for (let i = 0; i < 12; i++) statuses.push((await ask('ada@example.com'))[0])
   await cloud.call(null, 'POST /dev/fault', { body: {} })

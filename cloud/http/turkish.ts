@@ -24,4 +24,10 @@ export const turkish: Catalogue = {
   'This sign-in link isn’t complete. Start again from Mirelo.':
     "Bu giriş bağlantısı eksik. Mirelo'dan yeniden başla.",
   'Something went wrong here. Try again.': 'Burada bir şeyler ters gitti. Yeniden dene.',
+  '{name} shared “{file}” with you': '{name} seninle “{file}” dosyasını paylaştı',
+  '{name} shared the file “{file}” with you in Mirelo.':
+    "{name} Mirelo'da seninle “{file}” dosyasını paylaştı.",
+  'To open it, connect Mirelo to {server} and create an account with this email address.':
+    "Açmak için Mirelo'yu {server} adresine bağla ve bu e-posta adresiyle hesap oluştur.",
+  'Open in Mirelo': "Mirelo'da aç",
 }

@@ -40,6 +40,8 @@ export interface TestCloud {
   asEverybody<R extends RouteName>(route: R, sent?: Sent<R> | (() => Sent<R>)): Promise<number[]>
   /** A file of "owner" with its editor and viewer, put into the database; `columns` are those of `files`. */
   addFile(columns?: Record<string, string | number | null>): Promise<string>
+  /** Counts tries, with the time at the start of a window of so many ms: none ends while a test runs. */
+  countTries(window: number): void
   stop(): Promise<void>
 }
 
@@ -140,6 +142,10 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
           [key, people[role].email, people[role].id, role, now],
         )
       return key
+    },
+    countTries(window) {
+      service.faults.limits = true
+      service.faults.ahead += window - (service.now() % window)
     },
     async stop() {
       await service.stop()

@@ -142,6 +142,7 @@ export const CloudFile = Type.Object({
   trashedAt: OrNull(Time),
   access: FileAccess,
 })
+export type CloudFile = Static<typeof CloudFile>
 
 export const Draft = Type.Object({
   key: Type.String(),
@@ -151,6 +152,7 @@ export const Draft = Type.Object({
   updatedAt: Time,
   trashedAt: OrNull(Time),
 })
+export type Draft = Static<typeof Draft>
 
 export const SharedFile = Type.Object({
   key: Type.String(),
@@ -170,6 +172,7 @@ export const FileMember = Type.Object({
   /** Invited, not yet joined. */
   pending: Type.Boolean(),
 })
+export type FileMember = Static<typeof FileMember>
 
 export const EditRequest = Type.Object({
   userId: Type.String(),
@@ -177,6 +180,7 @@ export const EditRequest = Type.Object({
   name: Type.String(),
   picture: Type.String(),
 })
+export type EditRequest = Static<typeof EditRequest>
 
 export const FileReport = Type.Object({
   key: Type.String(),
@@ -202,6 +206,7 @@ export const FileReport = Type.Object({
     }),
   ),
 })
+export type FileReport = Static<typeof FileReport>
 
 export const FileEvent = Type.Object({
   id: Type.String(),

@@ -1,0 +1,82 @@
+import type { EditRequest, FileMember } from '../../src/shared/cloud/records.ts'
+import type { Db } from '../engines/db.ts'
+import { raiseRights } from './revs.ts'
+
+/** Everybody a file was given to, its owner first. */
+export async function membersOf(db: Db, key: string): Promise<FileMember[]> {
+  const [owner] = await db.all<{ email: string; id: string; name: string; picture: string }>(
+    'SELECT u.email, u.id, u.name, u.picture FROM files f JOIN users u ON u.id = f.owner_id WHERE f.key = $1',
+    [key],
+  )
+  const members = await db.all<{
+    email: string
+    user_id: string | null
+    role: 'editor' | 'viewer'
+    /** The address as its account writes it: people find themselves by it. */
+    account_email: string | null
+    name: string | null
+    picture: string | null
+  }>(
+    `SELECT m.email, m.user_id, m.role, u.email AS account_email, u.name, u.picture
+     FROM members m LEFT JOIN users u ON u.id = m.user_id WHERE m.file_key = $1 ORDER BY m.created_at, m.email`,
+    [key],
+  )
+  return [
+    ...(owner
+      ? [
+          {
+            email: owner.email,
+            userId: owner.id,
+            name: owner.name,
+            picture: owner.picture,
+            role: 'owner' as const,
+            pending: false,
+          },
+        ]
+      : []),
+    ...members.map((member) => ({
+      email: member.account_email ?? member.email,
+      userId: member.user_id,
+      name: member.name ?? '',
+      picture: member.picture ?? '',
+      role: member.role,
+      pending: member.user_id === null,
+    })),
+  ]
+}
+
+/** Gives a file to an address, or another role to who has it. Without an account behind it, it waits. */
+export async function setMember(
+  t: Db,
+  key: string,
+  member: { email: string; userId: string | null; role: 'editor' | 'viewer'; now: number },
+) {
+  await t.all(
+    `INSERT INTO members (file_key, email, user_id, role, created_at) VALUES ($1, $2, $3, $4, $5)
+     ON CONFLICT (file_key, email) DO UPDATE SET role = excluded.role`,
+    [key, member.email.toLowerCase(), member.userId, member.role, member.now],
+  )
+  if (member.role === 'editor' && member.userId)
+    await t.all('DELETE FROM edit_requests WHERE file_key = $1 AND user_id = $2', [key, member.userId])
+}
+
+/**
+ * Lets the invitations of an address count for its account. Only once the address is confirmed, or whoever types
+ * somebody else's at sign-up gets their files. Where it answers true, `tellRights` of the person follows.
+ */
+export async function joinInvited(t: Db, userId: string, email: string): Promise<boolean> {
+  const joined = await t.all(
+    'UPDATE members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key',
+    [userId, email.toLowerCase()],
+  )
+  if (joined.length > 0) await raiseRights(t, `user:${userId}`)
+  return joined.length > 0
+}
+
+/** Who asks to edit, the longest waiting first. */
+export const requestsOf = (db: Db, key: string) =>
+  db.all<EditRequest>(
+    `SELECT u.id AS "userId", u.email, u.name, u.picture FROM edit_requests r JOIN users u ON u.id = r.user_id
+     WHERE r.file_key = $1 ORDER BY r.at, u.id`,
+    [key],
+  )

@@ -1,0 +1,43 @@
+import type { CloudFile, Draft, FileInfo } from '../../src/shared/cloud/records.ts'
+import type { Access, FileRow } from '../access/access.ts'
+import type { Service } from '../service.ts'
+
+/** A file as one person sees it. Behind a missing password, settings look as if nothing was set. */
+export function fileInfo(service: Service, { file, rights, locked }: Access): FileInfo {
+  return {
+    key: file.key,
+    name: file.name,
+    editorType: file.editor_type,
+    role: rights.role,
+    needsPassword: locked,
+    link: `${service.origin}/f/${file.key}`,
+    linkAccess: locked ? 'none' : file.link_access,
+    orgLinkAccess: locked ? 'none' : file.org_link_access,
+    protoLinkAccess: locked ? 'none' : file.proto_link_access,
+    protoOrgLinkAccess: locked ? 'none' : file.proto_org_link_access,
+    linkExpiresAt: locked ? null : file.link_expires_at,
+    viewersCanCopy: !locked && file.viewers_can_copy === 1,
+    passwordProtected: file.link_password !== null,
+    access: rights,
+    createdAt: file.created_at,
+    updatedAt: file.updated_at,
+    trashedAt: file.trashed_at,
+    ...(file.main_key ? { branch: { mainKey: file.main_key } } : {}),
+  }
+}
+
+export const draftOf = (file: FileRow): Draft => ({
+  key: file.key,
+  name: file.name,
+  editorType: file.editor_type,
+  createdAt: file.created_at,
+  updatedAt: file.updated_at,
+  trashedAt: file.trashed_at,
+})
+
+export const cloudFile = ({ file, rights }: Access, ownerName: string | null): CloudFile => ({
+  ...draftOf(file),
+  ownerId: file.owner_id,
+  ownerName,
+  access: rights,
+})

@@ -1,0 +1,50 @@
+import type { CloudFile } from '../../src/shared/cloud/records.ts'
+import type { Body } from '../../src/shared/cloud/routes.ts'
+import { accessOf, type FileRow, judge } from '../access/access.ts'
+import { requireRoom } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { one } from '../engines/db.ts'
+import { forbidden, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { addEvent } from './activity.ts'
+import { cloudFile } from './records.ts'
+
+/** A new file of the caller's, still without content. Asked again, it changes nothing. */
+export const registerFile = (
+  service: Service,
+  { user, session }: Caller,
+  { key, name, editorType = 'design', duplicateOf }: Body<'POST /files'>,
+): Promise<CloudFile> =>
+  service.db.tx(async (t) => {
+    const person = { id: user.id, guest: false }
+    const answer = (row: FileRow) =>
+      cloudFile(judge(service, person, { ...row, member_role: null }), user.name)
+    const known = await one(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [key]))
+    if (known) {
+      // "gone" would make the client drop its draft: with "taken" it makes another key
+      if (known.owner_id !== user.id || known.deleted_at !== null)
+        throw new Refusal('taken', 'Another file has this key')
+      return answer(known)
+    }
+
+    const source = duplicateOf ? await accessOf(service, person, duplicateOf, undefined, t) : null
+    if (source && !source.rights.canExport) throw forbidden()
+    await requireRoom(service, t, user.id, 'shared_files', 1)
+    const now = service.now()
+    const [row] = await t.all<FileRow>(
+      `INSERT INTO files (key, owner_id, family, name, editor_type, upload_installation, created_at, updated_at)
+       VALUES ($1, $2, $1, $3, $4, $5, $6, $6) RETURNING *`,
+      [key, user.id, name, editorType, session.installation, now],
+    )
+    if (source) {
+      await t.all(
+        `INSERT INTO file_blobs (file_key, sha1, object, size)
+         SELECT $1, sha1, object, size FROM file_blobs WHERE file_key = $2`,
+        [key, source.file.key],
+      )
+      // counted with what just came along
+      await requireRoom(service, t, user.id, 'storage_bytes', 0)
+    }
+    await addEvent(service, t, key, source ? 'duplicated' : 'created', user.id, source?.file.name ?? null)
+    return answer(row)
+  })

@@ -1,0 +1,121 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { fileRoutes } from '../../src/shared/cloud/file-routes.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { PEOPLE, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+type Row<R extends RouteName> = [
+  sent: (key: string) => Sent<R>,
+  /** owner, editor, viewer, stranger, guest, suspended: with a link that lets everybody look */
+  open: string,
+  /** the same without a link */
+  closed?: string,
+]
+
+/** Every route about files and people. A new one doesn't pass the types until it has its row. */
+const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
+  'POST /files': [(key) => ({ body: { key: `${key}-2`, name: 'New' } }), '200 200 200 200 401 403'],
+  'GET /me/drafts': [() => ({}), '200 200 200 200 401 403'],
+  'POST /me/drafts': [(key) => ({ body: { key: `${key}-3`, name: 'New' } }), '200 200 200 200 401 403'],
+  'GET /me/shared': [() => ({}), '200 200 200 200 401 403'],
+  'GET /files/:key': [(key) => ({ params: { key } }), '200 200 200 200 200 403', '200 200 200 404 404 403'],
+  'PATCH /files/:key': [
+    (key) => ({ params: { key }, body: { name: 'Other' } }),
+    '200 200 403 403 401 403',
+    '200 200 403 404 401 403',
+  ],
+  'DELETE /files/:key': [
+    (key) => ({ params: { key } }),
+    '200 403 403 403 401 403',
+    '200 403 403 404 401 403',
+  ],
+  'POST /files/:key/trash': [
+    (key) => ({ params: { key } }),
+    '200 200 403 403 401 403',
+    '200 200 403 404 401 403',
+  ],
+  // 409: it isn't in the trash
+  'POST /files/:key/restore': [
+    (key) => ({ params: { key } }),
+    '409 409 403 403 401 403',
+    '409 409 403 404 401 403',
+  ],
+  'POST /files/:key/unlock': [
+    (key) => ({ params: { key }, body: { password: 'any' } }),
+    '200 200 200 200 200 403',
+    '200 200 200 404 404 403',
+  ],
+  'PATCH /files/:key/link': [
+    (key) => ({ params: { key }, body: { linkAccess: 'none' } }),
+    '200 200 403 403 401 403',
+    '200 200 403 404 401 403',
+  ],
+  'GET /files/:key/members': [
+    (key) => ({ params: { key } }),
+    '200 200 200 200 200 403',
+    '200 200 200 404 404 403',
+  ],
+  'POST /files/:key/members': [
+    (key) => ({ params: { key }, body: { email: 'new@example.com', role: 'viewer' } }),
+    '200 200 403 403 401 403',
+    '200 200 403 404 401 403',
+  ],
+  'DELETE /files/:key/members/:email': [
+    (key) => ({ params: { key, email: 'viewer@example.com' } }),
+    '200 200 200 403 401 403',
+    '200 200 200 404 401 403',
+  ],
+  'GET /files/:key/requests': [
+    (key) => ({ params: { key } }),
+    '200 200 403 403 401 403',
+    '200 200 403 404 401 403',
+  ],
+  // 409: they can edit
+  'POST /files/:key/requests': [
+    (key) => ({ params: { key } }),
+    '409 409 200 200 401 403',
+    '409 409 200 404 401 403',
+  ],
+  // 409: nobody asked
+  'POST /files/:key/requests/:user': [
+    (key) => ({ params: { key, user: cloud.people.viewer.id }, body: { approve: true } }),
+    '409 409 403 403 401 403',
+    '409 409 403 404 401 403',
+  ],
+  'POST /files/:key/transfer': [
+    (key) => ({ params: { key }, body: { email: 'viewer@example.com' } }),
+    '200 403 403 403 401 403',
+    '200 403 403 404 401 403',
+  ],
+  'GET /files/:key/report': [
+    (key) => ({ params: { key } }),
+    '200 200 200 200 200 403',
+    '200 200 200 404 404 403',
+  ],
+  'GET /files/:key/activity': [
+    (key) => ({ params: { key } }),
+    '200 200 200 200 200 403',
+    '200 200 200 404 404 403',
+  ],
+}
+
+it('lets everybody do what they may, and nothing more', async () => {
+  const ask = async <R extends keyof typeof fileRoutes>(route: R, link_access: string) => {
+    const [sent] = rows[route] as Row<R>
+    const statuses = PEOPLE.map(async (who) => {
+      const key = await cloud.addFile({ link_access })
+      return (await cloud.call(who, route, sent(key))).status
+    })
+    return (await Promise.all(statuses)).join(' ')
+  }
+  for (const route of Object.keys(rows) as (keyof typeof fileRoutes)[]) {
+    const [, open, closed] = rows[route]
+    expect(await ask(route, 'viewer'), `${route} with a link`).toBe(open)
+    if (closed) expect(await ask(route, 'none'), `${route} without a link`).toBe(closed)
+  }
+})

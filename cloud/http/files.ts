@@ -1,0 +1,112 @@
+import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { addEvent, noteVisit } from '../files/activity.ts'
+import { draftOf, fileInfo } from '../files/records.ts'
+import { registerFile } from '../files/register.ts'
+import { Refusal } from '../refusal.ts'
+import type { Group } from './serve.ts'
+
+/** Files as things that are made, listed, named, trashed and deleted. Their content: see the room's side. */
+export const registerFiles: Group = (serve, service) => {
+  const { db } = service
+
+  serve('POST /files', async ({ body, caller }) => ({ file: await registerFile(service, caller, body) }))
+  serve('POST /me/drafts', async ({ body, caller }) => ({ file: await registerFile(service, caller, body) }))
+
+  serve('GET /me/drafts', async ({ query, caller }) => {
+    const rows = await db.all<FileRow>(
+      `SELECT * FROM files WHERE owner_id = $1 AND main_key IS NULL AND deleted_at IS NULL
+         AND trashed_at IS ${query.trashed ? 'NOT NULL' : 'NULL'} ORDER BY updated_at DESC`,
+      [caller.user.id],
+    )
+    return { drafts: rows.map(draftOf) }
+  })
+
+  serve('GET /me/shared', async ({ caller }) => {
+    const person = { id: caller.user.id, guest: false }
+    const rows = await db.all<JudgedRow & { owner_email: string; owner_name: string; owner_picture: string }>(
+      `SELECT f.*, m.role AS member_role,
+         o.email AS owner_email, o.name AS owner_name, o.picture AS owner_picture
+       FROM files f JOIN users o ON o.id = f.owner_id
+       LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $1
+       WHERE f.owner_id <> $1 AND f.main_key IS NULL AND f.deleted_at IS NULL AND f.trashed_at IS NULL
+         AND f.key IN (SELECT file_key FROM members WHERE user_id = $1
+                       UNION SELECT file_key FROM opened WHERE user_id = $1)
+       ORDER BY f.updated_at DESC`,
+      [person.id],
+    )
+    const files = rows.flatMap((row) => {
+      try {
+        const { rights } = judge(service, person, row)
+        const { owner_id: id, owner_email: email, owner_name: name, owner_picture: picture } = row
+        const { key, name: fileName, editorType, updatedAt } = draftOf(row)
+        return {
+          key,
+          name: fileName,
+          role: rights.role,
+          owner: { id, email, name, picture },
+          editorType,
+          updatedAt,
+        }
+      } catch (error) {
+        // its link was switched off or has expired
+        if (error instanceof Refusal) return []
+        throw error
+      }
+    })
+    return { files }
+  })
+
+  serve('GET /files/:key', async ({ access, caller }) => {
+    if (!caller.guest && !access.locked) await noteVisit(service, access.file.key, caller.user.id)
+    return fileInfo(service, access)
+  })
+
+  serve('PATCH /files/:key', async ({ access, body, caller }) => {
+    const { key, name, editor_type } = access.file
+    const renamed = body.name !== undefined && body.name !== name
+    const file = await db.tx(async (t) => {
+      const [row] = await t.all<FileRow>(
+        'UPDATE files SET name = $2, editor_type = $3 WHERE key = $1 RETURNING *',
+        [key, body.name ?? name, body.editorType ?? editor_type],
+      )
+      if (renamed) await addEvent(service, t, key, 'renamed', caller.user.id, row.name)
+      return row
+    })
+    return fileInfo(service, { ...access, file })
+  })
+
+  serve('DELETE /files/:key', async ({ params: { key }, query }) => {
+    await db.tx(async (t) => {
+      if (query.empty) {
+        const content = await t.all(
+          `SELECT seq FROM snapshots WHERE room = $1 UNION ALL SELECT seq FROM frames WHERE room = $1 LIMIT 1`,
+          [key],
+        )
+        if (content.length > 0) throw new Refusal('not_empty', 'This file has content')
+      }
+      await t.all('UPDATE files SET deleted_at = $2 WHERE key = $1', [key, service.now()])
+      await raiseRights(t, `file:${key}`)
+    })
+    tellRights(service, `file:${key}`)
+    return {}
+  })
+
+  for (const [route, action] of [
+    ['POST /files/:key/trash', 'trashed'],
+    ['POST /files/:key/restore', 'untrashed'],
+  ] as const)
+    serve(route, async ({ access: { file }, caller }) => {
+      const trash = action === 'trashed'
+      if (trash === (file.trashed_at !== null))
+        throw new Refusal('already', trash ? 'This file is in the trash' : 'This file isn’t in the trash')
+      await db.tx(async (t) => {
+        await t.all('UPDATE files SET trashed_at = $2 WHERE key = $1', [
+          file.key,
+          trash ? service.now() : null,
+        ])
+        await addEvent(service, t, file.key, action, caller.user.id)
+      })
+      return {}
+    })
+}

@@ -1,0 +1,79 @@
+import { TRIES } from '../../src/shared/cloud/limits.ts'
+import { type FileRow, makePass } from '../access/access.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { countTry, forgetTries } from '../counting.ts'
+import { addEvent, noteVisit } from '../files/activity.ts'
+import { fileInfo } from '../files/records.ts'
+import { forbidden, Refusal } from '../refusal.ts'
+import { hashPassword, passwordFits } from '../secrets.ts'
+import type { Group } from './serve.ts'
+
+/** Whom a file's link lets in, and the password before it. */
+export const registerLinks: Group = (serve, service) => {
+  serve('POST /files/:key/unlock', async ({ access: { file }, body, caller, ip }) => {
+    const person = { id: caller.user.id, guest: caller.guest }
+    if (file.link_password === null) return { pass: makePass(service, person, file) }
+    const scope = `file:${file.key}`
+    const { each, all, window } = TRIES.filePassword
+    await countTry(service, `${scope} from ${ip}`, 'file-password', each, window)
+    await countTry(service, scope, 'file-password', all, window)
+    if (!(await passwordFits(body.password, file.link_password)))
+      throw new Refusal('password_wrong', 'Incorrect password')
+    await forgetTries(service, `${scope} from ${ip}`, 'file-password')
+    if (!caller.guest) await noteVisit(service, file.key, caller.user.id)
+    return { pass: makePass(service, person, file) }
+  })
+
+  serve('PATCH /files/:key/link', async ({ access, body, caller }) => {
+    const { file } = access
+    if (body.viewersCanCopy !== undefined && !access.rights.canManage) throw forbidden()
+    const password =
+      typeof body.linkPassword === 'string' ? await hashPassword(body.linkPassword) : body.linkPassword
+    const next: FileRow = {
+      ...file,
+      link_access: body.linkAccess ?? file.link_access,
+      org_link_access: body.orgLinkAccess ?? file.org_link_access,
+      proto_link_access: body.protoLinkAccess ?? file.proto_link_access,
+      proto_org_link_access: body.protoOrgLinkAccess ?? file.proto_org_link_access,
+      link_expires_at: body.linkExpiresAt === undefined ? file.link_expires_at : body.linkExpiresAt,
+      link_password: password === undefined ? file.link_password : password,
+      pass_version: file.pass_version + (password === undefined ? 0 : 1),
+      viewers_can_copy: Number(body.viewersCanCopy ?? file.viewers_can_copy),
+    }
+    await service.db.tx(async (t) => {
+      await t.all(
+        `UPDATE files SET link_access = $2, org_link_access = $3, proto_link_access = $4,
+           proto_org_link_access = $5, link_expires_at = $6, link_password = $7, pass_version = $8,
+           viewers_can_copy = $9 WHERE key = $1`,
+        [
+          file.key,
+          next.link_access,
+          next.org_link_access,
+          next.proto_link_access,
+          next.proto_org_link_access,
+          next.link_expires_at,
+          next.link_password,
+          next.pass_version,
+          next.viewers_can_copy,
+        ],
+      )
+      // switched off, a link leaves the lists of those who came by it
+      if (next.link_access === 'none' && next.proto_link_access === 'none')
+        await t.all('DELETE FROM opened WHERE file_key = $1', [file.key])
+      if (next.link_access !== file.link_access)
+        await addEvent(service, t, file.key, 'link', caller.user.id, next.link_access)
+      else
+        await addEvent(
+          service,
+          t,
+          file.key,
+          password === undefined ? 'link-settings' : 'link-password',
+          caller.user.id,
+        )
+      await raiseRights(t, `file:${file.key}`)
+    })
+    tellRights(service, `file:${file.key}`)
+    // with the rights it was called with: who came by the link may just have shut themselves out
+    return fileInfo(service, { ...access, file: next })
+  })
+}

@@ -1,0 +1,151 @@
+import { t as text } from '../../src/shared/i18n/index.ts'
+import type { FileRow } from '../access/access.ts'
+import { membersOf, requestsOf, setMember } from '../access/members.ts'
+import { tellRoom } from '../access/notices.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { countToday, requireRoom } from '../accounts/quotas.ts'
+import { userByEmail, userById } from '../accounts/users.ts'
+import { one } from '../engines/db.ts'
+import { addEvent } from '../files/activity.ts'
+import { forbidden, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { sendLetter } from './letters.ts'
+import type { Group } from './serve.ts'
+
+/** Whom a file was given to, who asks to edit it, and whose it is. */
+export const registerPeople: Group = (serve, service) => {
+  const { db } = service
+
+  serve('GET /files/:key/members', async ({ params: { key } }) => ({ members: await membersOf(db, key) }))
+
+  serve('POST /files/:key/members', async ({ access: { file }, body, caller, languages }) => {
+    const { key } = file
+    const email = body.email.toLowerCase()
+    const user = await userByEmail(db, email)
+    if (user?.id === file.owner_id)
+      throw new Refusal('invalid', 'This person owns the file', { field: 'email' })
+    const known = await one(
+      db.all<{ role: string }>('SELECT role FROM members WHERE file_key = $1 AND email = $2', [key, email]),
+    )
+    if (known?.role === body.role) return { members: await membersOf(db, key) }
+    if (!known) await countToday(service, caller.user.id, 'invitations_per_day')
+
+    const userId = user?.confirmed_at ? user.id : null
+    await db.tx(async (t) => {
+      await setMember(t, key, { email, userId, role: body.role, now: service.now() })
+      await addEvent(service, t, key, 'invited', caller.user.id, email)
+      await raiseRights(t, `file:${key}`)
+    })
+    if (userId && body.role === 'editor')
+      tellRoom(service, key, userId, { kind: 'access-granted', name: caller.user.name })
+    tellRights(service, `file:${key}`)
+    if (!known)
+      void sendLetter(service, email, languages, () => invitation(service, file, caller.user, userId))
+    return { members: await membersOf(db, key) }
+  })
+
+  serve('DELETE /files/:key/members/:email', async ({ access, params: { key, email }, caller }) => {
+    const address = email.toLowerCase()
+    const leaves = address === caller.user.email.toLowerCase()
+    if (!leaves && !access.rights.canShare) throw forbidden()
+    const user = await userByEmail(db, address)
+    if (user?.id === access.file.owner_id)
+      throw new Refusal('invalid', 'The owner stays. Make somebody else the owner first.', { field: 'email' })
+    await db.tx(async (t) => {
+      const removed = await t.all('DELETE FROM members WHERE file_key = $1 AND email = $2 RETURNING email', [
+        key,
+        address,
+      ])
+      // else an open link would keep the file among those shared with them
+      if (user) await t.all('DELETE FROM opened WHERE file_key = $1 AND user_id = $2', [key, user.id])
+      if (removed.length === 0) return
+      await addEvent(service, t, key, leaves ? 'left' : 'removed', caller.user.id, leaves ? null : address)
+      await raiseRights(t, `file:${key}`)
+    })
+    tellRights(service, `file:${key}`)
+    return { members: await membersOf(db, key) }
+  })
+
+  serve('GET /files/:key/requests', async ({ params: { key } }) => ({ requests: await requestsOf(db, key) }))
+
+  serve('POST /files/:key/requests', async ({ access, params: { key }, caller }) => {
+    if (access.rights.canEdit) throw new Refusal('already', 'You can edit this file')
+    // whoever answers goes by the address: it must be theirs
+    if (!(await userById(db, caller.user.id))?.confirmed_at)
+      throw new Refusal('forbidden', 'Confirm your email address first')
+    const added = await db.all(
+      `INSERT INTO edit_requests (file_key, user_id, at) VALUES ($1, $2, $3)
+       ON CONFLICT (file_key, user_id) DO NOTHING RETURNING at`,
+      [key, caller.user.id, service.now()],
+    )
+    if (added.length > 0)
+      tellRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
+    return {}
+  })
+
+  serve('POST /files/:key/requests/:user', async ({ params: { key, user: userId }, body, caller }) => {
+    await db.tx(async (t) => {
+      const asked = await t.all(
+        'DELETE FROM edit_requests WHERE file_key = $1 AND user_id = $2 RETURNING user_id',
+        [key, userId],
+      )
+      const user = asked.length > 0 && (await userById(t, userId))
+      if (!user) throw new Refusal('already', 'This request was answered')
+      if (!body.approve) return
+      await setMember(t, key, { email: user.email, userId, role: 'editor', now: service.now() })
+      await addEvent(service, t, key, 'invited', caller.user.id, user.email)
+      await raiseRights(t, `file:${key}`)
+    })
+    // before the rights: those end the connection that hears it
+    const kind = body.approve ? 'access-granted' : 'access-denied'
+    tellRoom(service, key, userId, { kind, name: caller.user.name })
+    if (body.approve) tellRights(service, `file:${key}`)
+    return { requests: await requestsOf(db, key) }
+  })
+
+  serve('POST /files/:key/transfer', async ({ params: { key }, body, caller }) => {
+    const next = await userByEmail(db, body.email)
+    await db.tx(async (t) => {
+      const member =
+        next &&
+        (await t.all('DELETE FROM members WHERE file_key = $1 AND user_id = $2 RETURNING email', [
+          key,
+          next.id,
+        ]))
+      if (!next || !member?.length || next.suspended_at !== null)
+        throw new Refusal('invalid', 'Only somebody who has joined this file can own it', { field: 'email' })
+      await t.all('UPDATE files SET owner_id = $2 WHERE key = $1', [key, next.id])
+      await requireRoom(service, t, next.id, 'shared_files', 0)
+      await requireRoom(service, t, next.id, 'storage_bytes', 0)
+      const { email, id: userId } = caller.user
+      await setMember(t, key, { email, userId, role: 'editor', now: service.now() })
+      await addEvent(service, t, key, 'transferred', userId, next.name || next.email)
+      await raiseRights(t, `file:${key}`)
+    })
+    tellRights(service, `file:${key}`)
+    return {}
+  })
+}
+
+/** The file's address goes only to who has joined: it opens files with an open link for anybody who reads it. */
+function invitation(
+  service: Service,
+  file: FileRow,
+  from: { name: string; email: string },
+  userId: string | null,
+) {
+  const values = { name: from.name || from.email, file: file.name, server: service.origin }
+  return {
+    subject: text('{name} shared “{file}” with you', values),
+    lines: userId
+      ? [text('{name} shared the file “{file}” with you in Mirelo.', values)]
+      : [
+          text('{name} shared the file “{file}” with you in Mirelo.', values),
+          text(
+            'To open it, connect Mirelo to {server} and create an account with this email address.',
+            values,
+          ),
+        ],
+    ...(userId ? { link: { text: text('Open in Mirelo'), address: `${service.origin}/f/${file.key}` } } : {}),
+  }
+}

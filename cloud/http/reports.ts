@@ -1,0 +1,108 @@
+import { ACTIVITY_KINDS } from '../../src/shared/cloud/activity.ts'
+import { COUNTS } from '../../src/shared/cloud/limits.ts'
+import type { FileReport } from '../../src/shared/cloud/records.ts'
+import { limitOf, usageOf } from '../accounts/quotas.ts'
+import { userById } from '../accounts/users.ts'
+import { places } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+import type { Group } from './serve.ts'
+
+interface EventRow {
+  id: number
+  at: number
+  kind: (typeof ACTIVITY_KINDS)[number]
+  action: string
+  actor: string | null
+  detail: string | null
+}
+
+/** What a file holds, and what happened to it. */
+export const registerReports: Group = (serve, service) => {
+  const { db } = service
+
+  serve('GET /files/:key/report', async ({ access: { file, rights } }) => {
+    const [owner, editor, sizes] = await Promise.all([
+      userById(db, file.owner_id),
+      file.updated_by === null ? undefined : userById(db, file.updated_by),
+      sizesOf(service, file.key),
+    ])
+    return {
+      key: file.key,
+      role: rights.role,
+      owner: owner ? { name: owner.name, email: owner.email, picture: owner.picture } : null,
+      createdAt: file.created_at,
+      updatedAt: file.updated_at,
+      lastEditedBy: editor?.name ?? null,
+      ...sizes,
+      comments: { threads: 0, open: 0 },
+      ...(rights.role === 'owner' ? { quota: await quotaOf(service, file.owner_id) } : {}),
+    }
+  })
+
+  serve('GET /files/:key/activity', async ({ params: { key }, query, caller }) => {
+    const limit = Math.min(Math.max(Number(query.limit ?? COUNTS.page), 1), COUNTS.page)
+    const asked = query.kinds?.split(',')
+    const reader = caller.guest ? undefined : await userById(db, caller.user.id)
+    const kinds = ACTIVITY_KINDS.filter(
+      // who doesn't show when they look doesn't see when others do
+      (kind) => (!asked || asked.includes(kind)) && (kind !== 'viewed' || reader?.view_history === 1),
+    )
+    if (kinds.length === 0) return { events: [], next: null }
+    const rows = await db.all<EventRow>(
+      `SELECT e.id, e.at, e.kind, e.action, u.name AS actor, e.detail
+       FROM file_activity e LEFT JOIN users u ON u.id = e.actor_id
+       WHERE e.file_key = $1 AND e.id < $2 AND (e.kind <> 'viewed' OR u.view_history = 1)
+         AND e.kind IN ${places(kinds.length, 4)}
+       ORDER BY e.id DESC LIMIT $3`,
+      [key, Number(query.cursor ?? 0) || Number.MAX_SAFE_INTEGER, limit + 1, ...kinds],
+    )
+    const events = rows.slice(0, limit).map((row) => ({ ...row, id: String(row.id) }))
+    return { events, next: rows.length > limit ? rows[limit - 1].id : null }
+  })
+}
+
+const measured = (table: string, column: string) =>
+  `SELECT COUNT(*) AS count, CAST(COALESCE(SUM(size), 0) AS BIGINT) AS bytes FROM ${table} WHERE ${column} = $1`
+
+async function sizesOf({ db }: Service, key: string) {
+  const measure = async (sql: string) => (await db.all<{ count: number; bytes: number }>(sql, [key]))[0]
+  const [documents, images, versions, thumbnail, branches] = await Promise.all([
+    measure(measured('snapshots', 'room')),
+    measure(measured('file_blobs', 'file_key')),
+    measure(measured('versions', 'room')),
+    measure(
+      'SELECT COUNT(*) AS count, COALESCE(SUM(length(bytes)), 0) AS bytes FROM thumbnails WHERE file_key = $1',
+    ),
+    measure('SELECT COUNT(*) AS count, 0 AS bytes FROM files WHERE main_key = $1 AND deleted_at IS NULL'),
+  ])
+  const storage: FileReport['storage'] = [
+    { kind: 'document', bytes: documents.bytes },
+    { kind: 'images', ...images },
+    { kind: 'versions', ...versions },
+    { kind: 'thumbnail', bytes: thumbnail.bytes },
+  ]
+  return {
+    totalBytes: storage.reduce((sum, { bytes }) => sum + bytes, 0),
+    storage,
+    versions: versions.count,
+    branches: branches.count,
+  }
+}
+
+async function quotaOf(service: Service, userId: string): Promise<FileReport['quota']> {
+  const { db } = service
+  const [usage, storageLimit, filesLimit, previewsLimit] = await Promise.all([
+    usageOf(db, userId),
+    limitOf(service, db, userId, 'storage_bytes'),
+    limitOf(service, db, userId, 'shared_files'),
+    limitOf(service, db, userId, 'previews'),
+  ])
+  return {
+    storageBytes: usage.storageBytes,
+    storageLimit,
+    files: usage.sharedFiles,
+    filesLimit,
+    previews: usage.previews,
+    previewsLimit,
+  }
+}
