@@ -1,0 +1,146 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { TRIES } from '../../src/shared/cloud/limits.ts'
+import { joinInvited } from '../access/members.ts'
+import { onRoomNotice } from '../access/notices.ts'
+import { openSession } from '../accounts/sessions.ts'
+import { createUser } from '../accounts/users.ts'
+import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+const roleOf = async (who: Person, key: string, pass?: string) => {
+  const { json } = await cloud.call(who, 'GET /files/:key', { params: { key }, pass })
+  return json.needsPassword ? 'locked' : (json.role ?? json.code)
+}
+const unlock = async (who: Person, key: string, password: string) =>
+  (await cloud.call(who, 'POST /files/:key/unlock', { params: { key }, body: { password } })).json
+
+const tokenOf = async (userId: string) => {
+  return (await openSession(cloud.service, cloud.service.db, { userId, client: 'test', ip: '' })).token
+}
+
+it('opens a protected link by its password: for who knew it, until the next one', async () => {
+  const key = await cloud.addFile({ name: 'Secret plan', link_access: 'editor' })
+  const setPassword = (linkPassword: string) =>
+    cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body: { linkPassword } })
+  await setPassword('first')
+
+  expect((await cloud.call('stranger', 'GET /files/:key', { params: { key } })).json).toMatchObject({
+    needsPassword: true,
+    linkAccess: 'none',
+    access: { canEdit: false, canExport: false, canComment: false },
+  })
+  expect((await cloud.call('stranger', 'GET /files/:key/members', { params: { key } })).status).toBe(403)
+  expect((await unlock('stranger', key, 'second')).code).toBe('password_wrong')
+
+  const { pass } = await unlock('stranger', key, 'first')
+  expect(await roleOf('stranger', key, pass)).toBe('editor')
+  expect(await roleOf('guest', key, pass)).toBe('locked')
+  expect(await roleOf('viewer', key)).toBe('viewer')
+  expect(
+    await roleOf('stranger', await cloud.addFile({ link_access: 'viewer', link_password: 'x' }), pass),
+  ).toBe('locked')
+  await setPassword('second')
+  expect(await roleOf('stranger', key, pass)).toBe('locked')
+})
+
+it('lets nobody guess a link’s password', async () => {
+  const key = await cloud.addFile({ link_access: 'viewer' })
+  await cloud.call('owner', 'PATCH /files/:key/link', { params: { key }, body: { linkPassword: 'right' } })
+  cloud.countTries(TRIES.filePassword.window)
+  const codes = []
+  for (const password of ['1', '2', '3', '4', '5', 'right'])
+    codes.push((await unlock('guest', key, password)).code)
+  cloud.service.faults.limits = false
+  expect(codes).toEqual([...Array(5).fill('password_wrong'), 'rate_limited'])
+})
+
+it('keeps an invitation for whoever proves the address', async () => {
+  const key = await cloud.addFile({ name: 'Plan\nB <i>' })
+  const email = 'Zoe@Example.com'
+  const invite = (address: string) =>
+    cloud.call('editor', 'POST /files/:key/members', {
+      params: { key },
+      body: { email: address, role: 'editor' },
+    })
+  expect((await invite(email)).json.members.at(-1)).toMatchObject({
+    email: email.toLowerCase(),
+    userId: null,
+    pending: true,
+  })
+
+  const { service } = cloud
+  const zoe = { email, name: 'Zoe', provider: 'password' as const }
+  const user = await createUser(service, service.db, { ...zoe, confirmed: false })
+  const headers = { authorization: `Bearer ${await tokenOf(user.id)}` }
+  const open = () => cloud.call(null, 'GET /files/:key', { params: { key }, headers })
+  expect((await open()).status).toBe(404)
+  await service.db.tx((t) => joinInvited(t, user.id, user.email))
+  expect((await open()).json.role).toBe('editor')
+
+  await invite('stranger@example.com')
+  const mail = join(service.settings.data, 'mail')
+  const letters = await vi.waitFor(async () => {
+    const names = (await readdir(mail)).filter((name) => name.endsWith('.txt'))
+    expect(names.length).toBe(2)
+    return Promise.all(names.map((name) => readFile(join(mail, name), 'utf8')))
+  })
+  const [toNobody, toSomebody] = letters.sort((a, b) => Number(a.includes(key)) - Number(b.includes(key)))
+  expect(toNobody).toMatch(/^To: zoe@example.com\nSubject: editor shared “Plan B <i>” with you\n/)
+  // the address of a file is the secret of its link
+  expect(toNobody).not.toContain(key)
+  expect(toSomebody).toContain(`${service.origin}/f/${key}`)
+})
+
+it('passes requests to edit on, and tells the answer before the rights change', async () => {
+  const key = await cloud.addFile()
+  const heard: string[] = []
+  const stop = [
+    onRoomNotice(cloud.service, ({ to, notice }) =>
+      heard.push(`${notice.kind} from ${notice.name} to ${to}`),
+    ),
+    cloud.service.bus.on('rights', (scope) => heard.push(scope)),
+  ]
+  const viewer = cloud.people.viewer.id
+  await cloud.call('viewer', 'POST /files/:key/requests', { params: { key } })
+  await cloud.call('viewer', 'POST /files/:key/requests', { params: { key } })
+  const asked = await cloud.call('editor', 'GET /files/:key/requests', { params: { key } })
+  expect(asked.json.requests).toMatchObject([{ userId: viewer, name: 'viewer' }])
+  const answer = { params: { key, user: viewer }, body: { approve: true } }
+  expect((await cloud.call('editor', 'POST /files/:key/requests/:user', answer)).json).toEqual({
+    requests: [],
+  })
+  expect(await roleOf('viewer', key)).toBe('editor')
+  for (const end of stop) end()
+  expect(heard).toEqual([
+    'access-request from viewer to editors',
+    `access-granted from editor to ${viewer}`,
+    `file:${key}`,
+  ])
+})
+
+it('hands a file over to a member, and takes it from whoever leaves', async () => {
+  const key = await cloud.addFile()
+  const transfer = (email: string) =>
+    cloud.call('owner', 'POST /files/:key/transfer', { params: { key }, body: { email } })
+  const remove = (who: Person, email: string) =>
+    cloud.call(who, 'DELETE /files/:key/members/:email', { params: { key, email } })
+
+  expect((await transfer('stranger@example.com')).json.field).toBe('email')
+  expect((await remove('editor', 'owner@example.com')).status).toBe(400)
+  expect((await transfer('Editor@example.com')).status).toBe(200)
+  expect(await roleOf('editor', key)).toBe('owner')
+  expect(await roleOf('owner', key)).toBe('editor')
+  const left = await remove('owner', 'owner@example.com')
+  expect(left.json.members.map(({ name, role }) => `${name} ${role}`)).toEqual([
+    'editor owner',
+    'viewer viewer',
+  ])
+  expect(await roleOf('owner', key)).toBe('not_found')
+})
