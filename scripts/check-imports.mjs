@@ -23,7 +23,7 @@ const MAY_IMPORT = {
   cloud: ['src/shared'],
 }
 
-/** They load a package that only the service runs: everybody else takes their types. */
+/** They load a whole package that only the service needs: everybody else takes their types. */
 const TYPES_ONLY = /^src\/shared\/cloud\/(records|routes?|\w+-routes)\.ts$/
 
 /**

@@ -5,12 +5,12 @@ import {
   Number as NumberOf,
   Object as ObjectOf,
   Optional,
-  Record as RecordOf,
   type Static,
   String as StringOf,
   type TObject,
   type TSchema,
   Unknown,
+  Unsafe,
 } from 'typebox'
 
 /**
@@ -26,9 +26,9 @@ export const number = (about?: string) => NumberOf({ description: about })
 export const flag = (about?: string) => BooleanOf({ description: about })
 export const oneOf = <T extends string[]>(...names: T) => Enum<T>(names)
 export const list = <S extends TSchema>(of: S, about?: string) => ArrayOf(of, { description: about })
-/** Values by names that people gave. */
+/** Values by names that people gave. The package's own Record is four times as large as all the rest. */
 export const valuesByName = <S extends TSchema>(of: S, about?: string) =>
-  RecordOf(StringOf(), of, { description: about })
+  Unsafe<Record<string, Static<S>>>({ type: 'object', description: about, additionalProperties: of })
 export const anything = (about?: string) => Unknown({ description: about })
 export const optional = Optional
 
@@ -45,7 +45,7 @@ interface Rules {
   items?: Rules
   required?: readonly string[]
   properties?: Readonly<Record<string, Rules>>
-  patternProperties?: Readonly<Record<string, Rules>>
+  additionalProperties?: false | Rules
 }
 
 /** Without what is null: that is how some say that they give nothing. */
@@ -90,8 +90,7 @@ function wrongItem({ items = {} }: Rules, values: readonly unknown[]): string | 
 }
 
 function wrongMember(rules: Rules, values: Readonly<Record<string, unknown>>): string | null {
-  const { required = [], properties = {}, patternProperties = {} } = rules
-  const [others] = Object.values(patternProperties)
+  const { required = [], properties = {}, additionalProperties: others } = rules
   for (const name of required) if (values[name] === undefined) return ` ${name} is missing`
   for (const [name, value] of Object.entries(values)) {
     if (value === undefined) continue
