@@ -57,10 +57,6 @@ export const INCLUDE_CHILD_IDS = 1
 export const READ_SUBTREE = 2
 export const READ_VISIBLE_ONLY = 4
 
-/** Whether a container places its layers one after the other. */
-export const isFlow = (mode: NodeRecord['stackMode']): boolean =>
-  mode === 'HORIZONTAL' || mode === 'VERTICAL' || mode === 'GRID'
-
 export const OUTLINE_FLAGS = { group: 1, stateGroup: 2, derived: 4, slotHost: 8, flow: 16 } as const
 
 /** Field groups of NODES_CHANGED; the two lowest are all that a canvas drag changes. */

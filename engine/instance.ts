@@ -1,4 +1,5 @@
 import type { CanvasKit } from 'canvaskit-wasm'
+import { isLayer } from '../src/shared/document/kinds.ts'
 import { apply, IDENTITY, invert } from '../src/shared/geometry/matrix.ts'
 import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
 import { Doc } from './doc/doc.ts'
@@ -72,7 +73,6 @@ const PAINTED_OPTIONS = [
 /** A document with more nodes opens with the boxes it was stored with; layout follows in slices. */
 const MOST_AT_ONCE = 4000
 const NOTHING: readonly string[] = []
-const HOLDERS = new Set(['DOCUMENT', 'CANVAS'])
 
 /** A command or write that was refused with a reason. */
 export class Refused extends Error {
@@ -255,7 +255,7 @@ export class EngineInstance implements StepsHost {
     const layers = new Map<string, Layer>()
     for (const ref of refs) {
       const layer = this.doc.layer(ref)
-      if (layer && !HOLDERS.has(layer.node.type)) layers.set(ref, layer)
+      if (layer && isLayer(layer.node.type)) layers.set(ref, layer)
     }
     const kept: string[] = []
     for (const [ref, { parent }] of layers) if (!chain(parent).some((up) => layers.has(up.id))) kept.push(ref)

@@ -1,5 +1,6 @@
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
-import { definerOf, isSet, mainAround } from '../components/mains.ts'
+import { definerOf, mainAround } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
@@ -11,7 +12,9 @@ export function assetFor(doc: Doc, id: string): DocNode | null {
   if (!node) return null
   const { type } = node.rec
   if (type === 'SYMBOL') return definerOf(node)
-  return type === 'VARIABLE' || type === 'VARIABLE_SET' || isStyleNode(node.rec) || isSet(node) ? node : null
+  return type === 'VARIABLE' || type === 'VARIABLE_SET' || isStyleNode(node.rec) || isComponentSet(node)
+    ? node
+    : null
 }
 
 /** The assets that nodes need to look as they do, roots only, in the order in which they are met. */

@@ -1,5 +1,6 @@
 import { isRootField, overrideAt } from '../../src/shared/components/overrides.ts'
 import { isAbsentValue } from '../../src/shared/document/index.ts'
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import { type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { DERIVED, type GUID, guidKey, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
@@ -80,7 +81,7 @@ function sizeText({ rec, parent }: DocNode): string {
 /** Likewise for places in a flow. */
 function placeText(layer: DocNode): string {
   const { rec, parent } = layer
-  const flows = (parent?.rec.stackMode ?? 'NONE') !== 'NONE' && rec.stackPositioning !== 'ABSOLUTE'
+  const flows = isFlow(parent?.rec.stackMode) && rec.stackPositioning !== 'ABSOLUTE'
   const { m00 = 1, m01 = 0, m02 = 0, m10 = 0, m11 = 1, m12 = 0 } = rec.transform ?? {}
   const place = flows ? [m00, m01, m10, m11] : [m00, m01, m02, m10, m11, m12]
   return `${sizeText(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`

@@ -1,7 +1,8 @@
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { isHiddenName } from '../../src/shared/variables/records.ts'
 import type { Calls } from '../calls/table.ts'
-import { isSet, variantsIn } from '../components/mains.ts'
+import { variantsIn } from '../components/mains.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type AssetInfo, E_BUSY, OK } from '../engine.ts'
@@ -15,7 +16,7 @@ export type AssetKind = 'COMPONENT' | 'COMPONENT_SET' | 'STYLE' | 'VARIABLE' | '
 export function kindOfAsset(node: DocNode): AssetKind | null {
   const { rec } = node
   if (rec.type === 'SYMBOL') return 'COMPONENT'
-  if (isSet(node)) return 'COMPONENT_SET'
+  if (isComponentSet(node)) return 'COMPONENT_SET'
   if (rec.type === 'VARIABLE') return 'VARIABLE'
   if (rec.type === 'VARIABLE_SET') return 'VARIABLE_COLLECTION'
   return isStyleNode(rec) ? 'STYLE' : null
@@ -26,7 +27,7 @@ function components(doc: Doc): DocNode[] {
   const found: DocNode[] = []
   const visit = (node: DocNode) => {
     if (node.rec.sourceLibraryKey) return
-    if (isSet(node)) found.push(node, ...variantsIn(node))
+    if (isComponentSet(node)) found.push(node, ...variantsIn(node))
     else if (node.rec.type === 'SYMBOL') found.push(node)
     else if (node.rec.type !== 'INSTANCE') for (const child of node.nodes) visit(child)
   }
@@ -50,7 +51,7 @@ export function ownAssets(doc: Doc): DocNode[] {
 
 export function describe(node: DocNode): AssetInfo {
   const { rec } = node
-  const set = isSet(node.parent) ? node.parent! : null
+  const set = isComponentSet(node.parent) ? node.parent! : null
   const name = rec.name ?? ''
   const hidden =
     rec.isPublishable === false ||
@@ -84,7 +85,7 @@ function frameAround(node: DocNode): { containingFrame?: Record<string, string> 
   if (!page || page.rec.internalOnly) return {}
   let top = node
   while (top.parent && top.parent !== page) top = top.parent
-  const framed = top !== node && top.rec.type === 'FRAME' && !isSet(top)
+  const framed = top !== node && top.rec.type === 'FRAME' && !isComponentSet(top)
   return {
     containingFrame: {
       pageId: page.key,
@@ -125,7 +126,7 @@ export const listCalls = {
     it.settle()
     const shelf = shelfOf(it.doc)
     return [...shelf.copies].flatMap((copy) => {
-      const set = isSet(copy) ? variantsIn(copy) : []
+      const set = isComponentSet(copy) ? variantsIn(copy) : []
       return [copy, ...set].map((node) => {
         const { rec } = node
         const collection = rec.variableSetID?.guid && it.doc.node(rec.variableSetID.guid)
@@ -167,6 +168,6 @@ export const listCalls = {
 
 /** A set is used through its variants. */
 const usersOf = (node: DocNode, own: number): number =>
-  isSet(node)
+  isComponentSet(node)
     ? variantsIn(node).reduce((sum, variant) => sum + shelfOf(node.doc).users(variant.key).length, own)
     : own

@@ -1,5 +1,6 @@
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
-import { effectiveKey, isSet } from '../components/mains.ts'
+import { effectiveKey } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { layersOf } from './content.ts'
 
@@ -12,14 +13,14 @@ export function pairedByKey(layers: readonly NodeChange[], own: DocNode): Pairs 
   const pairs: Pairs = new Map()
   const pair = (root: NodeChange, home: DocNode) => {
     pairs.set(root, home)
-    const free = (isSet(home) ? home.nodes : layersOf(home).slice(1)).map(
+    const free = (isComponentSet(home) ? home.nodes : layersOf(home).slice(1)).map(
       (layer) => [libraryKeyOf(layer, own), layer] as const,
     )
     const byKey = new Map(free.reverse())
     const visit = (layer: NodeChange) => {
       const found = byKey.get(effectiveKey(layer))
       byKey.delete(effectiveKey(layer))
-      if (isSet(home)) return void (found && pair(layer, found))
+      if (isComponentSet(home)) return void (found && pair(layer, found))
       if (found) pairs.set(layer, found)
       childrenOf(layer).forEach(visit)
     }

@@ -1,4 +1,5 @@
 import { walkValue } from '../../src/shared/document/index.ts'
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import {
   encodeMessage,
   INTERNAL_CANVAS_GUID,
@@ -8,7 +9,6 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import type { Calls } from '../calls/table.ts'
-import { isSet } from '../components/mains.ts'
 import { encodeNodes } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -91,7 +91,7 @@ function encode(it: EngineInstance, keys: readonly string[]) {
       ...(!roots.includes(root) && { dependencyOnly: true }),
       ...(root.rec.sourceLibraryKey && { sourceLibraryKey: root.rec.sourceLibraryKey }),
       ...(collection && { collectionKey: collection.rec.key ?? '' }),
-      ...(isSet(root.parent) && { componentSetKey: root.parent!.rec.key ?? '' }),
+      ...(isComponentSet(root.parent) && { componentSetKey: root.parent!.rec.key ?? '' }),
     }
     return { info, message }
   })

@@ -1,3 +1,4 @@
+import { holdsLayers, inStoredKind, isGroup, isLayer } from '../../src/shared/document/kinds.ts'
 import {
   apply,
   boundsOf,
@@ -20,8 +21,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { makeRoom, stepAside } from '../commands/aside.ts'
-import { inStoredKind } from '../doc/kinds.ts'
-import { chain, holdsLayers, isPinned, layerBox, storedAround } from '../doc/layers.ts'
+import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, type DocNode } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
@@ -107,9 +107,6 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
   }
 }
 
-/** Kinds that only say where the copied layers came from. */
-const CONTEXT = new Set<string | undefined>(['DOCUMENT', 'CANVAS'])
-
 /** Puts copied layers into the document as new ones; answers how many came in at the top. */
 function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
   if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
@@ -129,8 +126,8 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
     }
     return false
   }
-  const assets = changes.filter((change) => !CONTEXT.has(change.type) && isAsset(change))
-  const layers = changes.filter((change) => !CONTEXT.has(change.type) && !assets.includes(change))
+  const assets = changes.filter((change) => isLayer(change.type) && isAsset(change))
+  const layers = changes.filter((change) => isLayer(change.type) && !assets.includes(change))
   const offsets = new Map<string, Vector>()
   const listed: string[] = []
   for (const region of message.clipboardSelectionRegions ?? [])
@@ -264,8 +261,8 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
     node &&
     !own.includes(node) &&
     it.selection.length === 1 &&
-    holdsLayers(node) &&
-    !node.rec.resizeToFit &&
+    holdsLayers(node.type) &&
+    !isGroup(node) &&
     canMoveInto(node)
   )
     return { parent: node, index: node.nodes.length }
@@ -277,7 +274,7 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
 }
 
 const canMoveInto = (parent: DocNode) =>
-  holdsLayers(parent) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
+  holdsLayers(parent.type) && !chain(parent).some((up) => up.rec.locked || up.rec.sourceLibraryKey)
 
 /**
  * Where the source place is out of view, or another container's, the layers come to the middle. Those of another file

@@ -1,4 +1,5 @@
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import { union } from '../../src/shared/geometry/matrix.ts'
 import { counts } from '../counts.ts'
 import { prepareDerived } from '../doc/derived.ts'
@@ -7,7 +8,6 @@ import type { DocNode } from '../doc/node.ts'
 import {
   ANY_FIELD,
   type EngineStats,
-  isFlow,
   type LayerChanges,
   type LayerOutline,
   type NodeRecord,

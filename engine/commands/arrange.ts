@@ -1,8 +1,8 @@
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import { invert, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { isLibraryCopy, isPinned, layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
-import { isFlow } from '../input/gestures/move.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
@@ -26,7 +26,8 @@ export function needSome(it: EngineInstance, refs: readonly string[]): DocNode[]
 /** Moves a layer on its page; layers in a flow stay where the flow puts them. */
 function shift(it: EngineInstance, node: DocNode, dx: number, dy: number) {
   if (!dx && !dy) return
-  if (node.parent && isFlow(node.parent) && node.get('stackPositioning') !== 'ABSOLUTE') return
+  if (node.parent && isFlow(node.parent.get('stackMode')) && node.get('stackPositioning') !== 'ABSOLUTE')
+    return
   const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
   const parent = node.parent!
   const transform = parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
@@ -51,7 +52,7 @@ function align(axis: 'x' | 'y', at: number): Command {
           continue
         }
         // across its flow a child has an alignment of its own
-        if (isFlow(parent) && node.get('stackPositioning') !== 'ABSOLUTE') {
+        if (isFlow(parent.get('stackMode')) && node.get('stackPositioning') !== 'ABSOLUTE') {
           const across = parent.get('stackMode') === 'VERTICAL' ? 'x' : 'y'
           if (across === axis)
             it.steps.write!.set(node, { stackChildAlignSelf: at === 0 ? 'MIN' : at === 1 ? 'MAX' : 'CENTER' })
@@ -278,7 +279,7 @@ export const arrangeCommands: Record<string, Command> = {
         const { x, y } = node.size
         const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
         it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
-      } else if (!isFlow(parent) || !standsInFlow(node)) shift(it, node, dx, dy)
+      } else if (!isFlow(parent.get('stackMode')) || !standsInFlow(node)) shift(it, node, dx, dy)
       else if (flowing.has(parent)) flowing.get(parent)!.push(node)
       else flowing.set(parent, [node])
     }

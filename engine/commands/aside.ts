@@ -1,3 +1,4 @@
+import { holdsDesigns, isComponentSet, isDesign, isFlow, isGroup } from '../../src/shared/document/kinds.ts'
 import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -10,12 +11,8 @@ const BESIDE = 100
 /** Room around the variants of a set, and between them. */
 export const VARIANT_GAP = 20
 
-const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'])
-const isFrame = (node: DocNode) => FRAMES.has(node.type) && !node.rec.resizeToFit
-
 /** Pages, sections, and sets whose variants lie where they were put. */
-export const showsApart = (parent: DocNode) =>
-  parent.type === 'CANVAS' || parent.type === 'SECTION' || isLooseSet(parent)
+export const showsApart = (parent: DocNode) => holdsDesigns(parent.type) || isLooseSet(parent)
 
 /**
  * Frames of a page or section and variants are seen side by side, so a copy of them goes to the next free place.
@@ -23,7 +20,7 @@ export const showsApart = (parent: DocNode) =>
  */
 export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
   if (parent.type === 'CANVAS') {
-    if (!layers.every(isFrame)) return null
+    if (!layers.every(isDesign)) return null
     const box = around(layers)
     const scene = sceneOf(it, parent)
     const others: Box[] = []
@@ -35,7 +32,7 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
     return { x: freeStep(box, others, 'x', BESIDE), y: 0 }
   }
   if (parent.type === 'SECTION') {
-    if (!layers.every(isFrame)) return null
+    if (!layers.every(isDesign)) return null
     return { x: freeStep(around(layers), parent.nodes.map(boxIn), 'x', BESIDE), y: 0 }
   }
   if (!isLooseSet(parent) || layers.some(({ type }) => type !== 'SYMBOL')) return null
@@ -67,8 +64,7 @@ function widen(it: EngineInstance, section: DocNode, layers: readonly DocNode[])
   if (section.parent?.type === 'SECTION') widen(it, section.parent, [section])
 }
 
-const isLooseSet = (node: DocNode) =>
-  !!node.rec.isStateGroup && (node.rec.stackMode ?? 'NONE') === 'NONE' && !node.rec.resizeToFit
+const isLooseSet = (node: DocNode) => isComponentSet(node) && !isGroup(node) && !isFlow(node.rec.stackMode)
 
 const boxIn = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)
 const around = (layers: readonly DocNode[]): Box => layers.map(boxIn).reduce(union)

@@ -1,3 +1,4 @@
+import { isShape } from '../../src/shared/document/kinds.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, NodeChange, NodeType } from '../layer.ts'
@@ -18,8 +19,8 @@ const LOOK = [
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /** Tools that draw areas share their look; lines have one of their own. */
-const AREAS = new Set<NodeType>(['ROUNDED_RECTANGLE', 'RECTANGLE', 'ELLIPSE', 'REGULAR_POLYGON', 'STAR'])
-const kindOf = (type: NodeType) => (AREAS.has(type) ? 'AREA' : type === 'LINE' ? 'LINE' : null)
+const kindOf = (type: NodeType) =>
+  type === 'LINE' ? 'LINE' : isShape(type) && type !== 'VECTOR' ? 'AREA' : null
 
 const chosen = new WeakMap<EngineInstance, Map<string, Partial<NodeChange>>>()
 

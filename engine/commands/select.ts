@@ -1,3 +1,4 @@
+import { isLayer } from '../../src/shared/document/kinds.ts'
 import { chain } from '../doc/layers.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -47,7 +48,7 @@ export const selectCommands: Record<string, Command> = {
   SELECT_MATCHING: onSelection((it) => {
     const path = (layer: Layer) =>
       chain(layer)
-        .filter((up) => up.node.type !== 'CANVAS' && up.node.type !== 'DOCUMENT')
+        .filter((up) => isLayer(up.node.type))
         .slice(0, -1)
         .map((up) => `${up.node.type} ${up.get('name')}`)
         .join('\n')

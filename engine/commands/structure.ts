@@ -1,3 +1,4 @@
+import { holdsDesigns, isGroup, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isPinned, layerBox, outermost } from '../doc/layers.ts'
@@ -5,7 +6,6 @@ import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { keepInView } from '../input/camera.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../input/copies.ts'
-import { isGroup, isSizedByContent } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/gridTracks.ts'
@@ -187,9 +187,7 @@ export const structureCommands: Record<string, Command> = {
     return [frame.key]
   }),
   WRAP_IN_SECTION: layerCommand('Wrap in section', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter(
-      ({ parent }) => parent!.type === 'CANVAS' || parent!.type === 'SECTION',
-    )
+    const nodes = needSome(it, refs).filter(({ parent }) => holdsDesigns(parent!.type))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     const white = [{ type: 'SOLID' as const, color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }]
     const section = wrap(it, nodes, { type: 'SECTION', name: freeName(it, 'Section'), fillPaints: white }, 40)
@@ -210,7 +208,7 @@ export const structureCommands: Record<string, Command> = {
   }),
   CONVERT_TO_SECTION: layerCommand('Convert to section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(
-      (node) => node.type === 'FRAME' && (node.parent!.type === 'CANVAS' || node.parent!.type === 'SECTION'),
+      (node) => node.type === 'FRAME' && holdsDesigns(node.parent!.type),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     for (const node of nodes)
@@ -222,13 +220,15 @@ export const structureCommands: Record<string, Command> = {
       })
   }),
   CONVERT_TO_FRAME: layerCommand('Convert to frame', {}, (it, _args, refs) => {
-    const nodes = needSome(it, refs).filter((node) => node.type === 'SECTION' || isGroup(node))
+    const nodes = needSome(it, refs).filter(
+      (node) => node.type === 'SECTION' || node.type === 'BOOLEAN_OPERATION' || isGroup(node),
+    )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
     for (const node of nodes)
       it.steps.write!.set(node, {
         type: 'FRAME',
         resizeToFit: undefined,
-        frameMaskDisabled: isGroup(node) || undefined,
+        frameMaskDisabled: node.type !== 'SECTION' || undefined,
       })
   }),
 }

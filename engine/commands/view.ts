@@ -1,3 +1,4 @@
+import { isGroup } from '../../src/shared/document/kinds.ts'
 import { apply, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { chain, layerBox } from '../doc/layers.ts'
@@ -68,7 +69,7 @@ function step(it: EngineInstance, up: boolean, animate: unknown) {
 
 function frames(it: EngineInstance): DocNode[] {
   const list = (it.page?.nodes ?? []).filter(
-    (node) => node.get('visible') && node.nodes.length > 0 && !node.rec.resizeToFit,
+    (node) => node.get('visible') && node.nodes.length > 0 && !isGroup(node),
   )
   return [...list].sort((a, b) => a.transform.m12 - b.transform.m12 || a.transform.m02 - b.transform.m02)
 }

@@ -1,4 +1,5 @@
 import { slotProperty } from '../../src/shared/components/properties.ts'
+import { holdsDesigns, isFlow } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/boxFields.ts'
@@ -221,8 +222,8 @@ export function heldSize(rec: Readonly<NodeChange>, parent: Layer | null, conten
   const y = isHeld(rec.verticalConstraint)
   if (!x && !y) return null
   const type = parent.get('type')
-  if (type === 'CANVAS' || type === 'SECTION') return null
-  const flows = (parent.get('stackMode') ?? 'NONE') !== 'NONE'
+  if (holdsDesigns(type)) return null
+  const flows = isFlow(parent.get('stackMode'))
   if (flows && rec.stackPositioning !== 'ABSOLUTE') return null
   const own = content.size
   return { x: x ? size.x : own.x, y: y ? size.y : own.y }

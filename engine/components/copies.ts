@@ -1,15 +1,15 @@
 import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
 import type { NodeChange } from '../layer.ts'
 import { instanceFields } from './commands/instances.ts'
-import { isSet } from './mains.ts'
 
 const PLACE_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'maskType'] as const
 
 /** A copied component would be a second one that nothing shows: the copy is an instance, but a new variant in its set. */
 export function copyAs(main: DocNode, home: DocNode | null): Partial<NodeChange> | null {
-  if (main.rec.type !== 'SYMBOL' || (home === main.parent && isSet(main.parent))) return null
+  if (main.rec.type !== 'SYMBOL' || (home === main.parent && isComponentSet(main.parent))) return null
   const place = Object.fromEntries(PLACE_FIELDS.map((field) => [field, main.rec[field]]))
   return checkedFields({ ...place, ...instanceFields(main) }) as Partial<NodeChange>
 }

@@ -7,6 +7,7 @@ import {
   variantProperties,
   variantValues,
 } from '../../src/shared/components/variants.ts'
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropDef } from '../../src/shared/schema/index.ts'
 import { boundVariable } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
@@ -19,7 +20,7 @@ import { canPush, changesOn } from './commands/changes.ts'
 import { tree } from './commands/defs.ts'
 import type { Content } from './content.ts'
 import { InnerLayer } from './inner.ts'
-import { definerOf, familyOf, isSet, mainAround, variantsIn } from './mains.ts'
+import { definerOf, familyOf, mainAround, variantsIn } from './mains.ts'
 
 /** What a layer has to do with components; null for a missing one. */
 export function componentInfo(layer: Layer): ComponentInfo {
@@ -38,7 +39,7 @@ export function componentInfo(layer: Layer): ComponentInfo {
       canPush: canPush(node),
     }
   }
-  if (isSet(node)) return setInfo(node)
+  if (isComponentSet(node)) return setInfo(node)
   if (node.type === 'SYMBOL') {
     const set = definerOf(node)
     if (set === node)
@@ -150,7 +151,7 @@ function listedDefs(definer: DocNode, options: ReadonlyMap<string, unknown>): De
 
 const variantOptions = (set: DocNode) =>
   new Map(
-    isSet(set)
+    isComponentSet(set)
       ? variantProperties(
           { ...set.rec, componentPropDefs: defsOf(set) },
           variantsIn(set).map(({ rec }) => rec),

@@ -1,4 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -47,10 +48,12 @@ function mayShow(node: DocNode, { page, box }: GestureView): boolean {
   if (node.page !== page) return false
   // a new size moves whatever flows with it
   let top = node
-  while (top.parent && top.parent !== page && (isFlow(top.parent) || top.parent.type === 'INSTANCE'))
+  while (
+    top.parent &&
+    top.parent !== page &&
+    (isFlow(top.parent.get('stackMode')) || top.parent.type === 'INSTANCE')
+  )
     top = top.parent
   const { x, y } = top.size
   return overlaps(box, boundsOf(node.doc.pageMatrix(top), -MARGIN, -MARGIN, x + 2 * MARGIN, y + 2 * MARGIN))
 }
-
-const isFlow = (node: DocNode) => (node.get('stackMode') ?? 'NONE') !== 'NONE'

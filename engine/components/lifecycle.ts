@@ -1,3 +1,4 @@
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { ownAssets } from '../assets/list.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
@@ -5,7 +6,7 @@ import type { Write } from '../steps/write.ts'
 import { internalCanvas } from '../variables/lists.ts'
 import { keyRef } from '../variables/refs.ts'
 import { shelfOf } from '../variables/shelf.ts'
-import { definerOf, effectiveKey, familyOf, isSet, mainAround } from './mains.ts'
+import { definerOf, effectiveKey, familyOf, mainAround } from './mains.ts'
 import { leaveSet } from './membership.ts'
 
 /** What makes a node a published asset: a copy is a new one. */
@@ -31,7 +32,7 @@ export function copied(write: Write, copies: ReadonlyMap<DocNode, NodeChange>, o
       const libraryMoveInfo = moves ? { oldKey: rec.key, pasteFileKey: otherFile } : undefined
       write.set(copy, { ...UNPUBLISHED, libraryMoveInfo })
     }
-    if (here && copy.type === 'SYMBOL' && !isSet(copy.parent)) leaveSet(write, copy)
+    if (here && copy.type === 'SYMBOL' && !isComponentSet(copy.parent)) leaveSet(write, copy)
     const main = mainAround(copy.parent)
     const keeps = main && (copies.has(main) || (here && continues(source, main, effectiveKey(rec))))
     if (keeps || copy.rec.layerKey)
@@ -63,7 +64,7 @@ export function remove(write: Write, node: DocNode): boolean {
     write.move(main, internal!, Number.POSITIVE_INFINITY, { keepLocal: true })
     write.set(main, { isSoftDeleted: true })
   }
-  const sets = [...going].filter(isSet)
+  const sets = [...going].filter(isComponentSet)
   // variants that were deleted before and still show take along what they had from their set
   for (const main of sets.length && internal ? internal.nodes : [])
     if (main.rec.isSoftDeleted && main.type === 'SYMBOL' && sets.includes(familyOf(main)))
@@ -75,7 +76,7 @@ export function remove(write: Write, node: DocNode): boolean {
 function stillShown(top: DocNode): { saved: Set<DocNode>; going: Set<DocNode> } {
   const shelf = shelfOf(top.doc)
   const going = new Set([top, ...below(top)])
-  const mains = [...going].filter((node) => node.type === 'SYMBOL' || isSet(node))
+  const mains = [...going].filter((node) => node.type === 'SYMBOL' || isComponentSet(node))
   const isShown = (main: DocNode) =>
     [main, ...below(main)]
       .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))

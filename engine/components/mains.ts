@@ -1,4 +1,5 @@
 import { defaultVariant } from '../../src/shared/components/variants.ts'
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -18,8 +19,6 @@ export function effectiveKey(rec: Readonly<NodeChange>): string {
   return `${key.sessionID}:${key.localID}`
 }
 
-export const isSet = (node: DocNode | null): boolean => node?.rec.isStateGroup === true
-
 /** The component a stored layer lies in, itself included. */
 export function mainAround(node: DocNode | null): DocNode | null {
   let up = node
@@ -33,7 +32,7 @@ export function mainAround(node: DocNode | null): DocNode | null {
 
 /** Who holds a component's property definitions: its set, or itself. */
 export function definerOf(main: DocNode): DocNode {
-  return main.parent && isSet(main.parent) ? main.parent : main
+  return main.parent && isComponentSet(main.parent) ? main.parent : main
 }
 
 /**
@@ -41,7 +40,7 @@ export function definerOf(main: DocNode): DocNode {
  * or just dragged about lies alone, but goes on belonging to its set.
  */
 export function familyOf(main: DocNode): DocNode {
-  const spec = isSet(main.parent) ? null : idText(main.rec.variantPropSpecs?.[0]?.propDefId)
+  const spec = isComponentSet(main.parent) ? null : idText(main.rec.variantPropSpecs?.[0]?.propDefId)
   return (spec && shelfOf(main.doc).definer(spec)) || definerOf(main)
 }
 
@@ -52,7 +51,7 @@ export function mainOf(doc: Doc, id: string | null): DocNode | null {
   const node = doc.node(id)
   if (!node) return null
   if (node.rec.type === 'SYMBOL') return node
-  if (!isSet(node)) return null
+  if (!isComponentSet(node)) return null
   const best = defaultVariant(
     variantsIn(node).map((variant) => ({ variant, transform: variant.rec.transform })),
   )
@@ -191,10 +190,14 @@ export class Main implements PropertyOwner {
       const target = shelf.doc.node(id)
       if (!target) return
       // any variant of a set may come to be shown
-      for (const main of isSet(target) ? variantsIn(target) : target.rec.type === 'SYMBOL' ? [target] : []) {
+      for (const main of isComponentSet(target)
+        ? variantsIn(target)
+        : target.rec.type === 'SYMBOL'
+          ? [target]
+          : []) {
         if (holds.has(main)) continue
         holds.add(main)
-        if (isSet(main.parent)) for (const ref of shelf.refs(main.parent!)) visit(ref)
+        if (isComponentSet(main.parent)) for (const ref of shelf.refs(main.parent!)) visit(ref)
         tree(main)
       }
     }

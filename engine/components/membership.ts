@@ -7,6 +7,7 @@ import {
   variantSpecs,
   variantValues,
 } from '../../src/shared/components/variants.ts'
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -14,7 +15,7 @@ import type { Notes } from '../hooks.ts'
 import type { Write } from '../steps/write.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { adoptDefs } from './commands/defs.ts'
-import { isSet, variantsIn } from './mains.ts'
+import { variantsIn } from './mains.ts'
 
 /**
  * In a set a component is a variant and goes by the set's properties; anywhere else it has its own. Run when a step ends,
@@ -29,7 +30,7 @@ export function settleMoved(write: Write, written: Notes) {
       moved.push([main, write.doc.node(from)])
   })
   for (const [main, from] of moved) {
-    const set = isSet(main.parent) ? main.parent! : null
+    const set = isComponentSet(main.parent) ? main.parent! : null
     const first = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
     if (first && set?.rec.componentPropDefs?.some(({ id }) => idText(id) === first)) continue
     leaveSet(write, main, from)
@@ -40,7 +41,7 @@ export function settleMoved(write: Write, written: Notes) {
 /** A variant that comes to lie alone takes the properties that its layers and instances go by with it. */
 export function leaveSet(write: Write, main: DocNode, from: DocNode | null = null, name?: string) {
   const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
-  const set = isSet(from) ? from : property && shelfOf(write.doc).definer(property)
+  const set = isComponentSet(from) ? from : property && shelfOf(write.doc).definer(property)
   if (!property || !set) return
   write.set(main, {
     name: name ?? [set.rec.name, ...main.rec.variantPropSpecs!.map(({ value }) => value)].join('/'),

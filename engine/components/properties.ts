@@ -1,11 +1,12 @@
 import { fromPropValue } from '../../src/shared/components/properties.ts'
 import { type DefLike, variantFor } from '../../src/shared/components/variants.ts'
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import type { ComponentPropAssignment, ComponentPropDef } from '../../src/shared/schema/index.ts'
 import { evaluate } from '../../src/shared/variables/expressions.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Place } from '../variables/shown.ts'
-import { familyOf, isSet, type Main, variantsIn } from './mains.ts'
+import { familyOf, type Main, variantsIn } from './mains.ts'
 
 /** What an instance gives a property, where it lies: variables take the modes there. */
 export function assignedValue(
@@ -57,7 +58,7 @@ export function boundVariant(
   place: Place,
 ): DocNode {
   const set = assignments?.length ? familyOf(node) : null
-  if (!assignments || !set || !isSet(set)) return node
+  if (!assignments || !set || !isComponentSet(set)) return node
   const defs = set.rec.componentPropDefs ?? []
   let shown = node
   for (const assignment of assignments) {

@@ -1,4 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
+import { isComponentSet } from '../../src/shared/document/kinds.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes, readCollection } from '../../src/shared/variables/records.ts'
@@ -14,7 +15,7 @@ import { propertyRef } from '../variables/refs.ts'
 import { type Shelf, shelfOf } from '../variables/shelf.ts'
 import { forgetInstance, standsAlone } from './instances.ts'
 import { touchFillings, touchInstance } from './later.ts'
-import { definerOf, forgetMain, isSet, mainAround, mainsWithStaleMatches, variantsIn } from './mains.ts'
+import { definerOf, forgetMain, mainAround, mainsWithStaleMatches, variantsIn } from './mains.ts'
 
 const ALL = 255
 /** What follows a number, a text or a truth value may change all but the recorded place and the layers there are. */
@@ -97,7 +98,7 @@ class Spread {
       return
     }
     if (isStyleNode(rec)) for (const user of shelf.users(key)) this.reach(user, groups)
-    if (isSet(node)) {
+    if (isComponentSet(node)) {
       for (const variant of variantsIn(node)) this.main(variant, groups)
       for (const user of shelf.users(key)) this.reach(user, groups)
     }
@@ -170,7 +171,7 @@ class Spread {
   /** Layers of a component show its properties' first values: those changed, or others count now. */
   properties(definer: DocNode) {
     this.bound(definer)
-    if (!isSet(definer)) return
+    if (!isComponentSet(definer)) return
     // a deleted variant that still shows goes by its set's properties
     for (const main of internalCanvas(this.doc)?.nodes ?? []) {
       if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
@@ -266,7 +267,7 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
     }
     if (
       'componentPropDefs' in before ||
-      ('name' in before && isSet(node)) ||
+      ('name' in before && isComponentSet(node)) ||
       (moved && !removed && node.rec.type === 'SYMBOL')
     ) {
       spread.follow(node, VALUES)

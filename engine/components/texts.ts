@@ -1,3 +1,4 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import { type GUID, parseGuid } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
@@ -10,8 +11,7 @@ export const textsInside = (instance: DocNode) => textsOf(bodyOfInstance(instanc
 function* textsOf(body: Body | null, around: readonly string[]): Iterable<{ layer: Layer; path(): GUID[] }> {
   for (const [key, sub] of body?.subs ?? []) {
     const { type } = sub.source
-    if (type === 'TEXT' || type === 'TEXT_PATH')
-      yield { layer: sub, path: () => [...around, key].map(parseGuid) }
+    if (isText(type)) yield { layer: sub, path: () => [...around, key].map(parseGuid) }
     else if (sub.isInstance) yield* textsOf(sub.inner, [...around, key])
   }
 }

@@ -6,6 +6,7 @@ import {
   withOverride,
 } from '../../src/shared/components/overrides.ts'
 import { parseVariantName, variantSpecs } from '../../src/shared/components/variants.ts'
+import { isComponentSet, isFlow } from '../../src/shared/document/kinds.ts'
 import { type GUID, guidKey, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -20,7 +21,7 @@ import { contentOf } from './assigned.ts'
 import { endedBy } from './ended.ts'
 import { InnerLayer, layerAt, slotOfFilling } from './inner.ts'
 import { recordOf, standsAlone } from './instances.ts'
-import { definerOf, isSet, mainAround } from './mains.ts'
+import { definerOf, mainAround } from './mains.ts'
 import { assignmentsFor } from './properties.ts'
 
 type Fields = Partial<NodeChange>
@@ -67,7 +68,8 @@ export function writeShown(write: Write, layer: Layer, given: Fields, keepChildr
 /** A variant's new name says what its values are, also those of properties that its set doesn't define. */
 function withSpecs(layer: Layer, fields: Fields): Fields {
   const set = layer.node.parent
-  const pairs = fields.name && layer.node.type === 'SYMBOL' && isSet(set) && parseVariantName(fields.name)
+  const pairs =
+    fields.name && layer.node.type === 'SYMBOL' && isComponentSet(set) && parseVariantName(fields.name)
   if (!pairs) return fields
   const specs = variantSpecs(set!.rec.componentPropDefs ?? [], pairs)
   return { variantPropSpecs: specs.length === pairs.length ? specs : undefined, ...fields }
@@ -134,7 +136,7 @@ const atScaleOne = (fields: Fields, scale = 1): Fields =>
 
 function writeInside(write: Write, layer: InnerLayer, fields: Fields): Status {
   const parent = layer.parent
-  const flows = (parent.get('stackMode') ?? 'NONE') !== 'NONE' && layer.get('stackPositioning') !== 'ABSOLUTE'
+  const flows = isFlow(parent.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
   for (const field in fields) {
     if (CLOSED.has(field)) return E_INVALID
     if (field === 'size' && !flows && !layer.sub.isInstance) return E_INVALID

@@ -1,3 +1,10 @@
+import {
+  holdsDesigns,
+  holdsLayers,
+  isDesign,
+  isUnpainted,
+  type Kind,
+} from '../../src/shared/document/kinds.ts'
 import { type Box, boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
@@ -30,6 +37,28 @@ export function layerBox(layer: Layer): Box {
   return boundsOf(layer.node.doc.pageMatrix(layer), 0, 0, x, y)
 }
 
+/** What `kinds.ts` asks, of a layer as it is shown. */
+export const shownKind = (layer: Layer): Kind =>
+  layer.whole ?? {
+    type: layer.get('type'),
+    resizeToFit: layer.get('resizeToFit'),
+    isStateGroup: layer.get('isStateGroup'),
+  }
+
+/** False for groups and repeats: they show their layers, whatever fills and strokes are stored with them. */
+export const paintsItself = (layer: Layer): boolean => !isUnpainted(shownKind(layer))
+
+/** Its layers are painted; those of joined shapes only make up its outline. */
+export const paintsChildren = (layer: Layer): boolean =>
+  layer.children.length > 0 && layer.get('type') !== 'BOOLEAN_OPERATION'
+
+/** Frames cut off what sticks out of them unless told otherwise; groups never do. */
+export const clipsChildren = (layer: Layer): boolean =>
+  isDesign(shownKind(layer)) && !layer.get('frameMaskDisabled')
+
+/** A design that shows its name on the canvas: it lies on a page or in a section. */
+export const isTopDesign = (node: DocNode): boolean => holdsDesigns(node.parent?.type) && isDesign(node)
+
 /** What was removed stays so: brought back, it is another node. */
 export function isGone({ node, holder }: Layer): boolean {
   return !node.page || (!!holder && isGone(holder))
@@ -55,13 +84,6 @@ export function isLibraryCopy(layer: Layer): boolean {
   return false
 }
 
-const PARENTS = new Set(['CANVAS', 'FRAME', 'GROUP', 'SYMBOL', 'SECTION', 'BOOLEAN_OPERATION', 'TRANSFORM'])
-
-/** Whether layers may lie in a node: slots of instances are frames, instances themselves are closed. */
-export function holdsLayers(node: DocNode): boolean {
-  return PARENTS.has(node.type)
-}
-
 /** Pages, and components: those stand on a page. */
 const NOT_IN_SLOTS = new Set(['CANVAS', 'SYMBOL'])
 
@@ -76,6 +98,6 @@ export function canMove(node: DocNode, parent: DocNode): boolean {
   const { root } = node.doc
   if (node === root || isLibraryCopy(node) || isLibraryCopy(parent)) return false
   if (node.type === 'CANVAS') return parent === root
-  if (!holdsLayers(parent)) return false
+  if (!holdsLayers(parent.type)) return false
   return !chain(parent).includes(node) && !hooks.closesCircle([node], parent)
 }

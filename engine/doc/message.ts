@@ -1,4 +1,5 @@
 import { DenseBlobs, itemMerger, rebaseBlobIndices } from '../../src/shared/document/index.ts'
+import { inStoredKind } from '../../src/shared/document/kinds.ts'
 import {
   ByteBuffer,
   compareGuids,
@@ -16,7 +17,6 @@ import {
 import { type DocumentIndex, indexDocument } from '../ahead.ts'
 import { hooks } from '../hooks.ts'
 import type { Doc } from './doc.ts'
-import { inStoredKind } from './kinds.ts'
 import { byPosition, type DocNode, MAX_DEPTH } from './node.ts'
 import { UnreadTree } from './unread.ts'
 

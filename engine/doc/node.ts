@@ -177,6 +177,13 @@ export class DocNode implements Layer, Laid {
     this.#type ??= (this.#rec ? this.#rec.type : this.unread!.nodes.type(this.index)) ?? 'NONE'
     return this.#type
   }
+  /** With the type, all that `kinds.ts` asks of a record. */
+  get resizeToFit(): boolean | undefined {
+    return this.rec.resizeToFit
+  }
+  get isStateGroup(): boolean | undefined {
+    return this.rec.isStateGroup
+  }
   get laid(): Laid {
     return this
   }

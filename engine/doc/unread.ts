@@ -1,7 +1,7 @@
+import { isListed } from '../../src/shared/document/kinds.ts'
 import { largeArray } from '../../src/shared/reserve.ts'
 import type { EncodedNodes, NodeChange } from '../../src/shared/schema/index.ts'
 import type { NodeRows } from '../../src/shared/schema/node-rows.ts'
-import { isListed } from './kinds.ts'
 
 /** Nodes that lie deeper begin a tree of their own here: finding one never climbs further. */
 const MOST_DEPTH = 256

@@ -20,7 +20,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { ChromePen, Gesture, Hands, KeyInput, PointerInput } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { fitSide } from '../layout/slots.ts'
-import { SHAPES } from '../vector/targets.ts'
+import { hasPath } from '../vector/targets.ts'
 import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './box.ts'
 import { freeView } from './camera.ts'
 import { DRAWN, Drawing } from './gestures/draw.ts'
@@ -513,7 +513,7 @@ export class CanvasInput implements Hands {
       const editable =
         it.selection.length === 1
           ? !layer!.children.length
-          : it.selected.every(({ node }) => SHAPES.has(node.type))
+          : it.selected.every(({ node }) => hasPath(node.type))
       if (editable && !it.readOnly && this.edit(layer!, null)) return KEY_HANDLED
       return run('SELECT_CHILDREN')
     }

@@ -1,7 +1,7 @@
+import { holdsLayers, isFlow, isLayer, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { apply, invert } from '../../src/shared/geometry/matrix.ts'
-import { chain, holdsLayers } from '../doc/layers.ts'
+import { chain, isTopDesign, shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { isFlow } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
@@ -26,7 +26,7 @@ export function pick(it: EngineInstance, at: Vector): Picked | null {
   for (const layer of sceneOf(it, page).hits(at.x, at.y, REACH / it.camera.zoom)) {
     const way = chain(layer)
       .reverse()
-      .filter((up) => up.node !== page && up.node.type !== 'DOCUMENT')
+      .filter((up) => isLayer(up.node.type))
     const locked = way.findIndex((up) => up.get('locked'))
     if (locked === 0 || (layer.node.type === 'SLICE' && !it.view.showSlices)) continue
     return { chain: locked > 0 ? way.slice(0, locked) : way }
@@ -39,10 +39,7 @@ export function isOpen(layer: Layer): boolean {
   const type = layer.node.type
   if (layer.holder) return false
   if (type === 'SECTION' || layer.get('isStateGroup')) return true
-  if (type !== 'FRAME' && type !== 'SYMBOL') return false
-  if (layer.get('resizeToFit')) return false
-  const parent = layer.parent?.node.type
-  return (parent === 'CANVAS' || parent === 'SECTION') && layer.children.length > 0
+  return type !== 'INSTANCE' && isTopDesign(layer.node) && layer.children.length > 0
 }
 
 /** The layer that a plain click takes; null on the bare ground of an open container. */
@@ -106,19 +103,14 @@ export function dropTarget(
   const page = it.shownPage
   if (!page) return null
   for (const layer of sceneOf(it, page).hits(at.x, at.y, 0)) {
-    if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node as never)) continue
-    if (isFitted(layer) || pass?.(layer)) continue
+    if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node.type)) continue
+    if (isSizedByContent(shownKind(layer)) || pass?.(layer)) continue
     const way = chain(layer)
     if (way.some((up) => moving.has(up.id) || up.get('locked') || isCopy(up))) continue
     return layer
   }
   return page
 }
-
-const FITTED = new Set(['GROUP', 'BOOLEAN_OPERATION', 'TRANSFORM'])
-/** Lies close around its layers: no place for others to be dropped at. */
-export const isFitted = (layer: Layer): boolean =>
-  FITTED.has(layer.node.type) || layer.get('resizeToFit') === true
 
 /** Layers of a library are changed there; what an instance shows of one is its own. */
 const isCopy = (layer: Layer) => !layer.holder && !!layer.node.rec.sourceLibraryKey

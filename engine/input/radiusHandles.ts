@@ -1,3 +1,4 @@
+import { hasCorners } from '../../src/shared/document/kinds.ts'
 import { apply } from '../../src/shared/geometry/matrix.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
@@ -8,12 +9,10 @@ const LEAST_SIDE = 40
 const INSET = 12
 const REACH = 6
 
-const ROUNDED = new Set(['ROUNDED_RECTANGLE', 'RECTANGLE', 'FRAME', 'SYMBOL', 'INSTANCE'])
-
 /** Where the radius handles of a single box stand on the canvas. */
 export function radiusHandles(it: EngineInstance, box: SelectionBox): { corner: Handle; at: Vector }[] {
   const [layer] = box.layers
-  if (box.layers.length !== 1 || !ROUNDED.has(layer!.node.type) || layer!.get('resizeToFit')) return []
+  if (box.layers.length !== 1 || layer!.node.type === 'SECTION' || !hasCorners(layer!.node)) return []
   const { width, height } = screenBox(it, box)
   if (width < LEAST_SIDE || height < LEAST_SIDE) return []
   const { x: w, y: h } = box.size

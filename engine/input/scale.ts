@@ -1,3 +1,4 @@
+import { isSizedByContent } from '../../src/shared/document/kinds.ts'
 import type { DocNode } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
 import type { NodeChange } from '../layer.ts'
@@ -51,11 +52,4 @@ export function scaleAll(write: Write, top: DocNode, start: ReadonlyMap<DocNode,
     for (const child of node.nodes) visit(child, true)
   }
   visit(top, false)
-}
-
-/** Groups, and repeats of what is in them: a size of their own would be lost. */
-export const isSizedByContent = (node: DocNode): boolean => isGroup(node) || node.type === 'TRANSFORM'
-
-export function isGroup(node: DocNode): boolean {
-  return node.type === 'GROUP' || node.type === 'BOOLEAN_OPERATION' || !!node.rec.resizeToFit
 }

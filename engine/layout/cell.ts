@@ -1,3 +1,4 @@
+import { isFrame, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -21,9 +22,8 @@ export const kindOf = (layer: Layer): Kind => kindIn(inputsOf(layer))
 function kindIn(inputs: Inputs): Kind {
   const { type } = inputs
   if (type === 'TEXT') return 'TEXT'
-  if (type === 'GROUP' || type === 'BOOLEAN_OPERATION' || type === 'TRANSFORM') return 'GROUP'
-  if (type !== 'FRAME' && type !== 'SYMBOL' && type !== 'INSTANCE') return 'BOX'
-  if (type === 'FRAME' && inputs.resizeToFit) return 'GROUP'
+  if (isSizedByContent(inputs)) return 'GROUP'
+  if (!isFrame(inputs)) return 'BOX'
   const mode = inputs.stackMode
   return mode === 'HORIZONTAL' ? 'ROW' : mode === 'VERTICAL' ? 'COLUMN' : mode === 'GRID' ? 'GRID' : 'BOX'
 }

@@ -1,3 +1,4 @@
+import { isFlow, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { needSome } from '../commands/arrange.ts'
 import { freeName } from '../commands/freeName.ts'
@@ -7,15 +8,14 @@ import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { kindOf } from './cell.ts'
 import { selectTracks } from './gridTracks.ts'
 import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
 
 type Direction = 'HORIZONTAL' | 'VERTICAL'
 
-const hasLayout = (node: DocNode) => (node.get('stackMode') ?? 'NONE') !== 'NONE'
-const FRAMES = new Set(['FRAME', 'SYMBOL', 'GROUP'])
-const isFrame = (node: DocNode) => FRAMES.has(node.type)
+const hasLayout = (node: DocNode) => isFlow(node.get('stackMode'))
+/** Groups become frames by it. */
+const takesLayout = (node: DocNode) => !isInstance(node) && (isFrame(node) || isGroup(node))
 
 const itemOf = (node: DocNode): Item => ({
   box: boundsOf(node.laid.transform, 0, 0, node.laid.size.x, node.laid.size.y),
@@ -46,8 +46,8 @@ function add(it: EngineInstance, args: Record<string, unknown>, refs: readonly s
   const asked = args.direction === 'VERTICAL' || args.direction === 'HORIZONTAL' ? args.direction : undefined
   const write = it.steps.write!
   const [only] = nodes
-  if (nodes.length === 1 && isFrame(only) && !hasLayout(only)) {
-    if (kindOf(only) === 'GROUP') write.set(only, { ...FRAME_ROUND, resizeToFit: undefined })
+  if (nodes.length === 1 && takesLayout(only) && !hasLayout(only)) {
+    if (isGroup(only)) write.set(only, { ...FRAME_ROUND, resizeToFit: undefined })
     arrange(write, only, true, asked)
     it.select([only.key])
     return [only.key]
@@ -70,7 +70,7 @@ function removeFrom(write: Write, frame: DocNode) {
 /** Rows and columns inside a frame get frames and layouts of their own, from the inside out. */
 function suggest(it: EngineInstance, write: Write, frame: DocNode) {
   for (const child of [...frame.nodes])
-    if (isFrame(child) && kindOf(child) !== 'GROUP' && !hasLayout(child) && child.nodes.length)
+    if (isFrame(child) && !isInstance(child) && !hasLayout(child) && child.nodes.length)
       suggest(it, write, child)
   const children = frame.nodes.filter((node) => node.get('visible') && !covers(node, frame))
   if (children.length > 2) {
@@ -124,7 +124,7 @@ export const layoutCommands: Hooks['commands'] = {
   REMOVE_AUTO_LAYOUT: {
     args: 'refs?',
     label: 'Remove auto layout',
-    enabled: (it, refs) => refs.some((ref) => (it.doc.node(ref)?.get('stackMode') ?? 'NONE') !== 'NONE'),
+    enabled: (it, refs) => refs.some((ref) => isFlow(it.doc.node(ref)?.get('stackMode'))),
     run(it, _args, refs) {
       const frames = needSome(it, refs).filter(hasLayout)
       if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
@@ -147,7 +147,7 @@ export const layoutCommands: Hooks['commands'] = {
     enabled: some,
     run(it, _args, refs) {
       const frames = needSome(it, refs).filter(
-        (node) => isFrame(node) && !hasLayout(node) && node.nodes.length,
+        (node) => takesLayout(node) && !hasLayout(node) && node.nodes.length,
       )
       if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
       for (const frame of frames) suggest(it, it.steps.write as Write, frame)

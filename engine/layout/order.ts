@@ -1,3 +1,4 @@
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import type { Layer } from '../layer.ts'
 
 /**
@@ -5,8 +6,7 @@ import type { Layer } from '../layer.ts'
  * in the flow change places among themselves, and all others keep theirs.
  */
 export function paintOrder<T extends Layer>(container: Layer, children: readonly T[]): readonly T[] {
-  if (!container.get('stackReverseZIndex') || (container.get('stackMode') ?? 'NONE') === 'NONE')
-    return children
+  if (!container.get('stackReverseZIndex') || !isFlow(container.get('stackMode'))) return children
   const flows = (child: T) => child.get('visible') && child.get('stackPositioning') !== 'ABSOLUTE'
   const turned = children.filter(flows).reverse()
   let next = 0

@@ -1,3 +1,4 @@
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
@@ -182,7 +183,7 @@ export function fitSide(it: EngineInstance, layer: Layer, axis: 'x' | 'y', fill:
   const node = sizingNode(layer)
   const container = layer.parent
   const parent = container && sizingNode(container)
-  const hugs = node.type === 'TEXT' || (node.stackMode ?? 'NONE') !== 'NONE'
+  const hugs = node.type === 'TEXT' || isFlow(node.stackMode)
   if (fill ? !isInFlow(node, parent) : !hugs) return false
   const changes = sizingChanges(node, parent, axis, fill ? 'FILL' : 'HUG')
   it.write(fill ? 'Fill container' : 'Hug contents', (write) => {

@@ -1,3 +1,4 @@
+import { isLayer } from '../../src/shared/document/kinds.ts'
 import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import { borrowMarks, returnMarks } from '../doc/marks.ts'
@@ -122,8 +123,7 @@ export function stored(doc: Doc, written: Notes): Iterable<DocNode> {
   const following = new Set<DocNode>()
   const queue: DocNode[] = []
   const open = (container: DocNode | null) => {
-    if (container && container.type !== 'CANVAS' && container.type !== 'DOCUMENT' && seen.add(container))
-      queue.push(container)
+    if (container && isLayer(container.type) && seen.add(container)) queue.push(container)
   }
   written.forEach(({ removed }, node) => {
     if (removed || !node.page) return

@@ -1,6 +1,7 @@
 import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
 import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
+import { clipsChildren } from '../doc/layers.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { pixels } from '../text/spec.ts'
 import { isShownWhole } from '../text/whole.ts'
@@ -206,18 +207,4 @@ export function drawnBounds(layer: Layer, lines = false): Box {
     }
   }
   return { x: e.x0, y: e.y0, width: e.x1 - e.x0, height: e.y1 - e.y0 }
-}
-
-/** Frames cut their children off at their outline unless told otherwise; groups never do. */
-export function clipsChildren(layer: Layer): boolean {
-  switch (layer.get('type')) {
-    case 'FRAME':
-      return layer.get('resizeToFit') !== true && !layer.get('frameMaskDisabled')
-    case 'SYMBOL':
-    case 'INSTANCE':
-    case 'SECTION':
-      return !layer.get('frameMaskDisabled')
-    default:
-      return false
-  }
 }

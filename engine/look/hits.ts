@@ -1,8 +1,10 @@
+import { isDesign } from '../../src/shared/document/kinds.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
+import { paintsItself, shownKind } from '../doc/layers.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
 import { insidePath } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
-import { isGroup, outline } from './outline.ts'
+import { outline } from './outline.ts'
 import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
 
 /** Whether a point in a layer's own space lies on its ink, `reach` units around counted in. */
@@ -10,9 +12,8 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   const { x: w, y: h } = layer.laid.size
   const type = layer.get('type')
   const inBox = x >= -reach && y >= -reach && x <= w + reach && y <= h + reach
-  const boxLike =
-    isGroup(layer) || type === 'TEXT' || type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE'
-  if (boxLike || type === 'SECTION' || type === 'SLICE') return inBox
+  const boxLike = !paintsItself(layer) || isDesign(shownKind(layer))
+  if (boxLike || type === 'TEXT' || type === 'SLICE') return inBox
   const shape = outline(layer)
   if (type === 'TEXT_PATH') return nearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
   const stroked = hasStroke(layer)

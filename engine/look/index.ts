@@ -1,6 +1,7 @@
+import { clipsChildren } from '../doc/layers.ts'
 import { E_INVALID, E_MEMORY, IMAGE_DISPLAY_P3, IMAGE_STRAIGHT, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
-import { clipsChildren, drawnBox } from './bounds.ts'
+import { drawnBox } from './bounds.ts'
 import { followDemand } from './demand.ts'
 import { hitsLayer } from './hits.ts'
 import { kitLoaded, setKit } from './kit.ts'

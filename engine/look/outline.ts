@@ -1,3 +1,4 @@
+import { isDesign, isText } from '../../src/shared/document/kinds.ts'
 import { decodeNetwork, type VectorNetwork } from '../../src/shared/look/network.ts'
 import {
   decodePath,
@@ -9,6 +10,7 @@ import {
   transformPath,
 } from '../../src/shared/look/path.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { clipsChildren, paintsItself, shownKind } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { movedBox, rrectOf } from '../geom/box.ts'
 import { chainPath, regionPaths, sharpCorners, strokeChains } from '../geom/chains.ts'
@@ -23,7 +25,6 @@ import {
   roundedPath,
 } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
-import { clipsChildren } from './bounds.ts'
 import { kit, kitLoaded } from './kit.ts'
 import { lineInk } from './stroke.ts'
 import { textOutline } from './text.ts'
@@ -221,16 +222,11 @@ function storedShape(layer: Layer): PathData | null {
   return path && { ...path, evenOdd: stored!.windingRule === 'EVENODD' }
 }
 
-export function isGroup(layer: Layer): boolean {
-  const type = layer.get('type')
-  return type === 'GROUP' || type === 'TRANSFORM' || (type === 'FRAME' && layer.get('resizeToFit') === true)
-}
-
 const SQUARE: Corners = [0, 0, 0, 0]
 
 export function cornersOf(layer: Layer): Corners {
   const type = layer.get('type')
-  if (type === 'TEXT' || isGroup(layer)) return SQUARE
+  if (type === 'TEXT' || !paintsItself(layer)) return SQUARE
   const all = layer.get('cornerRadius') ?? 0
   if (!layer.get('rectangleCornerRadiiIndependent')) return all ? [all, all, all, all] : SQUARE
   return [
@@ -310,12 +306,11 @@ export const inParent = (layer: Layer, path: PathData): PathData => transformPat
 /** All that a layer covers, as one area: shapes by their outline, open paths by their stroke, texts by letters. */
 export function areaOf(layer: Layer): PathData {
   const type = layer.get('type')
-  if (type === 'TEXT') return textOutline(layer)
-  if (type === 'TEXT_PATH') return textOutline(layer)
+  if (isText(type)) return textOutline(layer)
   if (type === 'SLICE') return EMPTY_PATH
   const shape = outline(layer)
-  if (isGroup(layer)) return united(kit(), childAreas(layer)) ?? joinPaths(childAreas(layer))
-  if (isContainer(layer)) {
+  if (!paintsItself(layer)) return united(kit(), childAreas(layer)) ?? joinPaths(childAreas(layer))
+  if (isDesign(shownKind(layer))) {
     const filled = layer.get('fillPaints').some((p) => p.visible !== false)
     if (filled && !layer.get('frameMaskDisabled')) return shape.fill
     const areas = filled ? [shape.fill, ...childAreas(layer)] : childAreas(layer)
@@ -323,11 +318,6 @@ export function areaOf(layer: Layer): PathData {
     return clipsChildren(layer) ? (combined(kit(), all, shape.fill, 'INTERSECT') ?? all) : all
   }
   return shape.filled ? shape.fill : lineInk(layer)
-}
-
-const isContainer = (layer: Layer): boolean => {
-  const type = layer.get('type')
-  return type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE' || type === 'SECTION'
 }
 
 const childAreas = (layer: Layer): PathData[] =>

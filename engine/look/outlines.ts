@@ -1,9 +1,11 @@
 import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
+import { isText } from '../../src/shared/document/kinds.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { paintsItself } from '../doc/layers.ts'
 import type { Look } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
-import { isGroup, outline } from './outline.ts'
+import { outline } from './outline.ts'
 import { fillPath } from './shape.ts'
 import { textOutline } from './text.ts'
 
@@ -24,8 +26,8 @@ function hairline(): NativePaint {
 export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void {
   const type = layer.get('type')
   const { x, y } = layer.laid.size
-  if (!isGroup(layer)) {
-    const text = type === 'TEXT' || type === 'TEXT_PATH'
+  if (paintsItself(layer)) {
+    const text = isText(type)
     fillPath(canvas, text ? textOutline(layer) : outline(layer).line, hairline())
   }
   if (bounds) canvas.drawRect4f(0, 0, x, y, hairline())

@@ -1,11 +1,13 @@
 import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
+import { isText } from '../../src/shared/document/kinds.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
 import type { Sides } from '../geom/box.ts'
 import type { Look } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
 import { heldAmong, paintOrder } from '../layout/order.ts'
 import { blends, nativeBlend } from './blend.ts'
-import { clipsChildren, drawnBounds } from './bounds.ts'
+import { drawnBounds } from './bounds.ts'
 import {
   blurFilter,
   isBackdropEffect,
@@ -19,7 +21,7 @@ import { glassFilter, paintGlass } from './glass.ts'
 import { ink } from './ink.ts'
 import { kit, Scratch } from './kit.ts'
 import { paintMasked } from './masks.ts'
-import { isGroup, type Outline, outline } from './outline.ts'
+import { type Outline, outline } from './outline.ts'
 import { hidesGround, isOpaque, isShown, setPaint } from './paints.ts'
 import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
@@ -85,8 +87,8 @@ class LayerPainter {
   ) {
     this.type = layer.get('type')
     this.shape = outline(layer)
-    this.group = isGroup(layer)
-    this.text = this.type === 'TEXT' || this.type === 'TEXT_PATH'
+    this.group = !paintsItself(layer)
+    this.text = isText(this.type)
     this.effects = layer.get('effects')
     this.fills = this.group ? NOTHING : shown(layer.get('fillPaints'))
     this.strokes = this.group ? NOTHING : shown(layer.get('strokePaints'))
@@ -144,7 +146,7 @@ class LayerPainter {
 
   /** How many draws the layer takes: a single one can carry the layer's opacity itself. */
   private parts(): number {
-    if (this.type !== 'BOOLEAN_OPERATION' && this.layer.children.length > 0) return 2
+    if (paintsChildren(this.layer)) return 2
     const fills = this.text ? textParts(this.layer) * this.fills.length : this.fills.length
     return fills + this.strokes.length * (this.strokes.length ? strokePieces(this.layer).length : 0)
   }
@@ -173,7 +175,7 @@ class LayerPainter {
         if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(canvas, e, layer, this.shape)
     }
     if (this.type === 'TRANSFORM') paintRepeats(canvas, layer, look)
-    else if (this.type !== 'BOOLEAN_OPERATION' && layer.children.length > 0) {
+    else if (paintsChildren(layer)) {
       const clips = clipsChildren(layer)
       if (clips) {
         canvas.save()
@@ -223,7 +225,7 @@ class LayerPainter {
       return false
     // through a fill that lets light in, the line's colour would show
     if (this.text || !isOpaque(strokes[0]) || !this.fills.some(hidesGround)) return false
-    if (layer.children.length > 0 && this.type !== 'BOOLEAN_OPERATION') return false
+    if (paintsChildren(layer)) return false
     const [piece, more] = strokePieces(layer)
     if (more || !(piece instanceof KeptStroke) || !piece.kept.inside || piece.kept.style.dash) return false
     // a line of less than a pixel blends with its fill anyway, and its band is slow to make

@@ -1,14 +1,15 @@
 import type { Canvas } from 'canvaskit-wasm'
+import { isText } from '../../src/shared/document/kinds.ts'
 import { Pen } from '../../src/shared/look/path.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
+import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import { movedBox, type RoundBox, rrectOf, type Sides } from '../geom/box.ts'
 import { simplified } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlend } from './blend.ts'
-import { clipsChildren } from './bounds.ts'
 import { shadowColor, sigma } from './effects.ts'
 import { kit } from './kit.ts'
-import { isGroup, type Outline, outline } from './outline.ts'
+import { type Outline, outline } from './outline.ts'
 import { isShown } from './paints.ts'
 import { clipOutline, fillPath } from './shape.ts'
 import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
@@ -16,8 +17,7 @@ import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
 /** Shapes and clipping frames with a fill throw the shadow of their outline, all others that of their picture. */
 export function castsOutline(layer: Layer): boolean {
   const type = layer.get('type')
-  if (isGroup(layer) || type === 'TEXT' || type === 'TEXT_PATH' || !layer.get('fillPaints').some(isShown))
-    return false
+  if (!paintsItself(layer) || isText(type) || !layer.get('fillPaints').some(isShown)) return false
   const shape = outline(layer)
   if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
   const alone = layer.children.length === 0 || type === 'BOOLEAN_OPERATION'

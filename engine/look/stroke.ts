@@ -1,6 +1,8 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
 import { readWidthPoints } from '../../src/shared/look/widthProfile.ts'
 import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
+import { paintsItself } from '../doc/layers.ts'
 import { sourceOf } from '../doc/sources.ts'
 import { movedBox, type RoundBox, ringPath, roundBoxPath, rrectOf, type Sides } from '../geom/box.ts'
 import { withCaps } from '../geom/caps.ts'
@@ -12,7 +14,7 @@ import { ellipsePath } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
 import { brushArea } from './brush.ts'
 import { kit } from './kit.ts'
-import { areaOf, isGroup, type Outline, outline, sameItems } from './outline.ts'
+import { areaOf, type Outline, outline, sameItems } from './outline.ts'
 import { textOutline } from './text.ts'
 import { dynamicLine } from './waves.ts'
 
@@ -126,7 +128,7 @@ class RingStroke implements StrokePiece {
 
 /** The four border weights, null when the stroke is as wide all round. */
 export function sideWeights(layer: Layer): Sides | null {
-  if (!layer.get('borderStrokeWeightsIndependent') || !outline(layer).box || isGroup(layer)) return null
+  if (!layer.get('borderStrokeWeightsIndependent') || !outline(layer).box || !paintsItself(layer)) return null
   const all = layer.get('strokeWeight') ?? 1
   return [
     layer.get('borderTopWeight') ?? all,
@@ -161,7 +163,7 @@ const scaled = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by
 function strokedShape(layer: Layer): Outline {
   const shape = outline(layer)
   const type = layer.get('type')
-  if (type !== 'TEXT' && type !== 'TEXT_PATH') return shape
+  if (!isText(type)) return shape
   const letters = textOutline(layer)
   return {
     ...shape,

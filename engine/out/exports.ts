@@ -1,3 +1,4 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
 import { E_INVALID, E_MEMORY, E_UNSUPPORTED, type ExportResult } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -7,7 +8,7 @@ import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
 import { admitPictures } from '../look/pictures.ts'
-import { isText, settingOf, textStarted, texts } from '../text/texts.ts'
+import { settingOf, textStarted, texts } from '../text/texts.ts'
 import { pdfFile } from './pdf.ts'
 import { drawOnPage, drawPixels, fillGround, pictureLook, pictureSize } from './pixels.ts'
 import { svgFile } from './svg.ts'
@@ -29,7 +30,7 @@ const tooLarge = (): ExportResult => ({
 
 /** Faces still on their way; those that are missing for good are drawn in another. */
 function waitsForFont(layer: Layer): boolean {
-  if (!isText(layer) || !textStarted()) return false
+  if (!isText(layer.get('type')) || !textStarted()) return false
   const { fonts } = texts()
   const { isLacking, lacksFont, spec } = settingOf(layer)
   if (!lacksFont) return isLacking && fonts.waiting

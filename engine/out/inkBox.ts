@@ -1,8 +1,10 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
+import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { clipsChildren, effectReach } from '../look/bounds.ts'
-import { isGroup, outline } from '../look/outline.ts'
+import { effectReach } from '../look/bounds.ts'
+import { outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { hasStroke, lineInk, strokePieces, strokeSplit } from '../look/stroke.ts'
@@ -32,7 +34,7 @@ export function meet(a: Box, b: Box): Box | null {
 export function inkBox(layer: Layer, m: Matrix): Box | null {
   const type = layer.get('type')
   if (type === 'SLICE' || layer.get('opacity') <= 0) return null
-  let ink = isGroup(layer) ? null : unionOf(fillBox(layer, m), strokeBox(layer, m))
+  let ink = !paintsItself(layer) ? null : unionOf(fillBox(layer, m), strokeBox(layer, m))
   const { x: w, y: h } = layer.laid.size
   const clips = clipsChildren(layer)
   const whole = boundsOf(m, 0, 0, w, h)
@@ -59,7 +61,7 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
 
 function fillBox(layer: Layer, m: Matrix): Box | null {
   const type = layer.get('type')
-  if (type === 'TEXT' || type === 'TEXT_PATH') {
+  if (isText(type)) {
     return lettersOf(layer)
       .filter((l) => l.paints.some(isShown))
       .reduce<Box | null>((box, l) => unionOf(box, tight(transformPath(l.path, m))), null)

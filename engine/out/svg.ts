@@ -4,6 +4,7 @@ import { imageMap } from '../../src/shared/look/imageMap.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
 import { bytesToBase64 } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
+import { paintsChildren } from '../doc/layers.ts'
 import { dashLengths } from '../geom/measure.ts'
 import type { LineStyle } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -17,7 +18,7 @@ import { SvgLines } from './svgLines.ts'
 import { type Attributes, escaped, figureOf, matrixText, num, tagText } from './svgMarkup.ts'
 import { type SvgColor, textLines } from './svgText.ts'
 import type { Target } from './target.ts'
-import { type Area, type Group, holdsLayers, type Raster, type Sink, Visitor } from './visitor.ts'
+import { type Area, type Group, type Raster, type Sink, Visitor } from './visitor.ts'
 
 /** A finished SVG file: real shapes, gradients and text; pictures only where the format knows nothing better. */
 export function svgFile(
@@ -80,7 +81,7 @@ class SvgWriter implements Sink {
   open(group: Group): void {
     const { layer, clip, mask, blendMode } = group
     const attributes = {
-      id: group.whole && holdsLayers(layer) && this.nameOf(layer),
+      id: group.whole && paintsChildren(layer) && this.nameOf(layer),
       opacity: group.opacity < 1 && num(group.opacity),
       style: blendMode === 'NORMAL' && 'isolation:isolate',
       'clip-path': clip && `url(#${this.clip(clip)})`,

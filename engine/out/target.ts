@@ -1,5 +1,7 @@
+import { isDesign } from '../../src/shared/document/kinds.ts'
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
+import { shownKind } from '../doc/layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
@@ -15,8 +17,6 @@ export interface Target {
   readonly page: Layer | null
 }
 
-const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION', 'SLICE'])
-
 /** What some layers cover on their page; null when they draw nothing. */
 export function exportBox(layers: Target['layers'], absolute: boolean): Box | null {
   let box: Box | null = null
@@ -25,8 +25,8 @@ export function exportBox(layers: Target['layers'], absolute: boolean): Box | nu
     const own = boundsOf(matrix, 0, 0, x, y)
     if (absolute) box = unionOf(box, own)
     else {
-      const isFrame = FRAMES.has(layer.get('type')) && !layer.get('resizeToFit')
-      box = unionOf(box, unionOf(isFrame ? own : null, inkBox(layer, matrix)))
+      const isWhole = layer.get('type') === 'SLICE' || isDesign(shownKind(layer))
+      box = unionOf(box, unionOf(isWhole ? own : null, inkBox(layer, matrix)))
     }
   }
   return box && box.width >= 0 && box.height >= 0

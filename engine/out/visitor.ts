@@ -1,17 +1,19 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { Pen, pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
 import type { EnginePixels } from '../engine.ts'
 import { type LineStyle, lineArea } from '../geom/ops.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
-import { clipsChildren, drawnBounds } from '../look/bounds.ts'
+import { drawnBounds } from '../look/bounds.ts'
 import { isBackdropEffect, isPostEffect, isShadow } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
-import { inParent, isGroup, outline } from '../look/outline.ts'
+import { inParent, outline } from '../look/outline.ts'
 import { mixes } from '../look/painter.ts'
 import { isOpaque, isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
@@ -138,7 +140,7 @@ export class Visitor {
       blends(blendMode) ||
       filters.length > 0 ||
       blendMode === 'NORMAL' ||
-      (sink.keepsGroups && holdsLayers(layer))
+      (sink.keepsGroups && paintsChildren(layer))
     if (apart) this.open(layer, m, { whole: true, opacity, blendMode, effects: filters })
     if (!sink.filters && drops.length > 0) this.shadows(layer, m, drops)
     this.content(layer, m, inner)
@@ -146,7 +148,7 @@ export class Visitor {
   }
 
   private unseenTexts(layer: Layer, m: Matrix): void {
-    if (isText(layer)) this.sink.unseenText?.(layer, m)
+    if (isText(layer.get('type'))) this.sink.unseenText?.(layer, m)
     for (const child of layer.children)
       if (child.get('visible') && !child.get('mask'))
         this.unseenTexts(child, multiply(m, child.laid.transform))
@@ -167,15 +169,16 @@ export class Visitor {
   }
 
   private content(layer: Layer, m: Matrix, inner: readonly Effect[]): void {
-    const strokes = isGroup(layer) ? [] : layer.get('strokePaints').filter(isShown)
+    const strokes = !paintsItself(layer) ? [] : layer.get('strokePaints').filter(isShown)
     const scale = evenScale(m)
-    const movable = strokes.length > 0 && scale !== null && !this.sink.cutsStrokes && !isText(layer)
+    const movable =
+      strokes.length > 0 && scale !== null && !this.sink.cutsStrokes && !isText(layer.get('type'))
     const centre = movable ? movedCentreLine(layer) : null
     // Under an opaque stroke the fill ends at its middle: no seam shows, and both are one shape.
     const joined = centre && inner.length === 0 && strokes.some(isOpaque) ? centre : null
     const under = !joined && strokesUnder(layer)
     if (under) this.strokes(layer, m, true)
-    const clip = holdsLayers(layer) && clipsChildren(layer) ? transformPath(outline(layer).fill, m) : null
+    const clip = paintsChildren(layer) && clipsChildren(layer) ? transformPath(outline(layer).fill, m) : null
     // What blends in an opaque frame looks no further than its fill: both can be set apart under one clip.
     const grounded = clip !== null && mixes(layer) && layer.get('fillPaints').some(isOpaque)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
@@ -195,8 +198,8 @@ export class Visitor {
   }
 
   private fills(layer: Layer, m: Matrix): void {
-    if (isGroup(layer)) return
-    if (isText(layer)) {
+    if (!paintsItself(layer)) return
+    if (isText(layer.get('type'))) {
       const written = this.sink.text(layer, m)
       for (const { path, paints, decoration } of lettersOf(layer))
         if (decoration || !written) this.areas(layer, m, free(path), paints)
@@ -281,7 +284,7 @@ export class Visitor {
 
   private strokes(layer: Layer, m: Matrix, under: boolean): void {
     const paints = layer.get('strokePaints')
-    if (isGroup(layer) || !paints.some(isShown)) return
+    if (!paintsItself(layer) || !paints.some(isShown)) return
     const scale = evenScale(m)
     if (this.sink.cutsStrokes && !under && scale !== null && this.cutStroke(layer, m, scale)) return
     for (const { path, line } of strokePieces(layer, under)) {
@@ -303,7 +306,7 @@ export class Visitor {
 
   /** A plain stroke inside or outside, cut off along the outline; false for all others. */
   private cutStroke(layer: Layer, m: Matrix, scale: number): boolean {
-    if (isText(layer)) return false
+    if (isText(layer.get('type'))) return false
     const { inner, outer } = strokeSplit(layer)
     const shape = outline(layer)
     const pieces = strokePieces(layer)
@@ -335,7 +338,7 @@ export class Visitor {
 
   private children(layer: Layer, m: Matrix): void {
     const type = layer.get('type')
-    if (!holdsLayers(layer)) return
+    if (!paintsChildren(layer)) return
     if (type === 'TRANSFORM') {
       for (const place of repeatPlaces(contentBox(layer), layer.get('transformModifiers'))) {
         this.siblings(paintOrder(layer, layer.children), multiply(m, place))
@@ -369,12 +372,6 @@ export class Visitor {
 
 const free = (path: PathData): Figure => ({ path, plain: null })
 
-const isText = (layer: Layer): boolean => layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH'
-
-/** Its children are painted; those of joined areas only shape them. */
-export const holdsLayers = (layer: Layer): boolean =>
-  layer.children.length > 0 && layer.get('type') !== 'BOOLEAN_OPERATION'
-
 const scaledLine = (line: LineStyle, scale: number): LineStyle => ({
   ...line,
   width: line.width * scale,
@@ -394,7 +391,7 @@ export function evenScale(m: Matrix): number | null {
 /** An outer stroke beside an opaque fill lies under it, twice as wide, so that no seam shows between them. */
 function strokesUnder(layer: Layer): boolean {
   return (
-    !isText(layer) &&
+    !isText(layer.get('type')) &&
     layer.get('strokePaints').some(isShown) &&
     layer.get('fillPaints').some(isOpaque) &&
     liesOutside(layer) &&

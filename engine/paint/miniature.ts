@@ -1,15 +1,16 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
+import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import { hooks, type Look } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
 import { heldAmong, paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
-import { clipsChildren, drawnBounds } from '../look/bounds.ts'
+import { drawnBounds } from '../look/bounds.ts'
 import { LEAST_SIGMA, sigma } from '../look/effects.ts'
 import { ink } from '../look/ink.ts'
 import { Scratch, setKit } from '../look/kit.ts'
-import { cornersOf, isGroup } from '../look/outline.ts'
+import { cornersOf } from '../look/outline.ts'
 import { mixes } from '../look/painter.ts'
 import { isOpaque, isShown, setPaint } from '../look/paints.ts'
 import { drawTiny, type FillBox, SPECK } from './specks.ts'
@@ -91,7 +92,7 @@ export class Miniature {
   }
 
   #drawBox(layer: Layer, box: Box) {
-    const painted = !isGroup(layer)
+    const painted = paintsItself(layer)
     if (painted) {
       for (const effect of layer.get('effects'))
         if (effect.type === 'DROP_SHADOW' && effect.visible !== false) this.#drawShadow(effect, box)
@@ -226,7 +227,7 @@ function isFaint(effect: Effect, layer: Layer, scale: number): boolean {
   if (effect.visible === false) return true
   const blur = sigma(Math.max(effect.radius ?? 0, effect.startRadius ?? 0)) * scale
   if (effect.type === 'BACKGROUND_BLUR') return blur < LEAST_SIGMA
-  if (effect.type !== 'DROP_SHADOW' || blur > MOST_EDGE || blends(effect.blendMode) || isGroup(layer))
+  if (effect.type !== 'DROP_SHADOW' || blur > MOST_EDGE || blends(effect.blendMode) || !paintsItself(layer))
     return false
   // or the shadow would be that of what lies in it, or show through
   const covers = (paint: Paint) =>

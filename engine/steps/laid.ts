@@ -1,3 +1,4 @@
+import { isGroup } from '../../src/shared/document/kinds.ts'
 import { exactMatrix, exactSize, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Trace } from '../doc/trace.ts'
@@ -40,7 +41,7 @@ export function storeLayout(doc: Doc, trace: Trace) {
       if (moved && !notes.created) notes.before.transform = m
       notes.laid = laid
     }
-    if (shoved && m && (old.resizeToFit || old.type === 'GROUP')) {
+    if (shoved && m && isGroup(old)) {
       const shift = multiply(invert(m), transform)
       notes.shift = { x: shift.m02, y: shift.m12 }
     }

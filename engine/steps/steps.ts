@@ -1,4 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
+import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
 import type { Message } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
@@ -390,7 +391,6 @@ function shorten(history: Step[]) {
 
 // ---------------------------------------------------------------- when a design was last edited
 
-const DESIGNS = new Set<string | undefined>(['FRAME', 'SECTION', 'SYMBOL', 'INSTANCE'])
 /** Writing these says nothing about the design: a status that stamped would mark its own design as changed. */
 const QUIET = new Set([
   'pluginData',
@@ -414,8 +414,7 @@ function touchedDesigns(trace: Trace, counts: (design: DocNode) => boolean): Set
     let up = notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node
     // what lies around a known design is known too
     for (let depth = 0; up?.parent && depth < MAX_DEPTH && !(designs.size && designs.has(up)); depth++) {
-      const home = up.parent.type
-      if ((home === 'CANVAS' || home === 'SECTION') && DESIGNS.has(up.type) && counts(up)) designs.add(up)
+      if (holdsDesigns(up.parent.type) && takesStatus(up.type) && counts(up)) designs.add(up)
       up = up.parent
     }
   })

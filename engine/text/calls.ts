@@ -1,4 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
+import { isText } from '../../src/shared/document/kinds.ts'
 import { MODEL, type NodeChange, toEngineValue } from '../../src/shared/schema/index.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, type FontInfo, OK, type TextLayoutInfo } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
@@ -6,12 +7,12 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { pairKey } from './fonts.ts'
-import { isText, textLayoutOf, textStarted, texts } from './texts.ts'
+import { textLayoutOf, textStarted, texts } from './texts.ts'
 import { RUN_FIELDS, runValue, styleTargetOf } from './write.ts'
 
 const textOf = (it: EngineInstance, ref: string): Layer | null => {
   const layer = it.doc.layer(ref)
-  return layer && isText(layer) ? layer : null
+  return layer && isText(layer.get('type')) ? layer : null
 }
 
 const editOf = (it: EngineInstance): TextEdit | null => (it.mode instanceof TextEdit ? it.mode : null)
@@ -27,8 +28,7 @@ export const textCalls = {
     for (const node of it.doc.all()) {
       if (node.type === 'INSTANCE')
         for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
-      else if (node.type === 'TEXT' || node.type === 'TEXT_PATH')
-        add({ fontName: node.get('fontName'), textData: node.get('textData') })
+      else if (isText(node.type)) add({ fontName: node.get('fontName'), textData: node.get('textData') })
     }
     return [...fonts.values()]
   },

@@ -1,9 +1,9 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import type { FontName, NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { pairKey } from './fonts.ts'
-import { isText } from './texts.ts'
 
 interface Replacement {
   from: { family: string; style: string }
@@ -30,7 +30,7 @@ export const textCommands: Hooks['commands'] = {
         for (const node of nodes) {
           const { symbolData } = node.rec
           const overrides = symbolData?.symbolOverrides ?? []
-          if (isText(node)) {
+          if (isText(node.get('type'))) {
             const fields = replacedIn(
               { fontName: node.get('fontName'), textData: node.rec.textData },
               replaced,

@@ -1,3 +1,4 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import { styleWeight } from '../../src/shared/fonts/match.ts'
 import { encodePath } from '../../src/shared/look/path.ts'
 import type {
@@ -18,7 +19,7 @@ import { Fit, findLetters, fitOf, keepLetters } from './letters.ts'
 import { isPlain, PICTURE } from './scripts.ts'
 import type { TextSpec } from './spec.ts'
 import { sourceOf } from './stamp.ts'
-import { glyphOutline, isText, settingOf, textLayoutOf, textStarted, texts } from './texts.ts'
+import { glyphOutline, settingOf, textLayoutOf, textStarted, texts } from './texts.ts'
 import type { Face, FaceInstance, GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /**
@@ -27,7 +28,7 @@ import type { Face, FaceInstance, GlyphRun, TextLayout, TextLine } from './types
  */
 export function derivedTexts(node: DocNode): Partial<NodeChange> | null {
   if (!textStarted() || texts().fonts.onlyBuiltIn) return null
-  if (isText(node)) return { derivedTextData: lettersFor(node) ?? undefined }
+  if (isText(node.get('type'))) return { derivedTextData: lettersFor(node) ?? undefined }
   const entries: NodeChange[] = []
   for (const { layer, path } of textsInside(node)) {
     const derivedTextData = lettersFor(layer)

@@ -1,3 +1,4 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import type { Hooks } from '../hooks.ts'
 import { textCalls } from './calls.ts'
 import { textCommands } from './commands.ts'
@@ -5,10 +6,7 @@ import { derivedTexts } from './derived.ts'
 import { TextEdit } from './edit/textEdit.ts'
 import { canEdit, TextPathTool, TextTool } from './edit/tool.ts'
 import { textPathCommands } from './pathCommands.ts'
-import { isText } from './texts.ts'
 import { textFields } from './write.ts'
-
-const LETTERED = new Set(['TEXT', 'TEXT_PATH', 'INSTANCE'])
 
 /** Puts text into the kernel's hooks; after the views, whose writes it completes. */
 export function installText(hooks: Hooks) {
@@ -16,9 +14,15 @@ export function installText(hooks: Hooks) {
   Object.assign(hooks.commands, textCommands, textPathCommands)
   const { edit, writeShown, derived } = hooks
   hooks.writeShown = (write, layer, fields, keepChildren) =>
-    writeShown(write, layer, isText(layer) ? textFields(write.doc, layer, fields) : fields, keepChildren)
+    writeShown(
+      write,
+      layer,
+      isText(layer.get('type')) ? textFields(write.doc, layer, fields) : fields,
+      keepChildren,
+    )
   hooks.edit = (it, layer, at) => (canEdit(it, layer) ? new TextEdit(it, layer, at) : edit(it, layer, at))
-  hooks.derived = (node) => (LETTERED.has(node.type) ? derivedTexts(node) : derived(node))
+  hooks.derived = (node) =>
+    isText(node.type) || node.type === 'INSTANCE' ? derivedTexts(node) : derived(node)
   hooks.tools.TEXT = (it) => new TextTool(it)
   hooks.tools.TEXT_PATH = (it) => new TextPathTool(it)
 }

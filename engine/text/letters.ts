@@ -1,3 +1,4 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import type { DerivedTextData } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Layer, Vector } from '../layer.ts'
@@ -29,8 +30,7 @@ class Shelf {
     for (const node of this.doc.all()) {
       if (kind === 'instances' && node.type === 'INSTANCE')
         for (const entry of node.rec.derivedSymbolData ?? []) this.put(entry.derivedTextData)
-      if (kind === 'texts' && (node.type === 'TEXT' || node.type === 'TEXT_PATH'))
-        this.put(node.rec.derivedTextData)
+      if (kind === 'texts' && isText(node.type)) this.put(node.rec.derivedTextData)
     }
   }
 }

@@ -1,4 +1,5 @@
 import { DEFAULT_PAGE, isDefaultPageColor } from '../../src/shared/design/page-color.ts'
+import { isText } from '../../src/shared/document/kinds.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { isBright } from '../chrome/titles.ts'
 import { chain } from '../doc/layers.ts'
@@ -30,7 +31,7 @@ export function newFillAt(it: EngineInstance, at: Vector, without?: Layer): Pain
 
 /** Pictures and gradients count as light. */
 function groundOf(layer: Layer): Color | undefined {
-  if (layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH') return undefined
+  if (isText(layer.get('type'))) return undefined
   const paint = layer
     .get('fillPaints')
     .findLast(({ visible, opacity = 1 }) => visible !== false && opacity > 0.5)

@@ -1,3 +1,4 @@
+import { isShape } from '../../src/shared/document/kinds.ts'
 import { apply, multiply, translation } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -7,16 +8,6 @@ import { outline } from '../look/outline.ts'
 import { fittedFields, networkOfPath } from '../vector/network.ts'
 import { editableNetwork } from '../vector/styles.ts'
 import { newFillAt } from './newFill.ts'
-
-const SOURCES = new Set([
-  'VECTOR',
-  'RECTANGLE',
-  'ROUNDED_RECTANGLE',
-  'ELLIPSE',
-  'REGULAR_POLYGON',
-  'STAR',
-  'LINE',
-])
 
 /** Puts a text on the outline of a shape, in its place or in front of it. */
 export function createTextPath(
@@ -62,10 +53,10 @@ export const textPathCommands: Hooks['commands'] = {
   CREATE_TEXT_PATH: {
     args: '{ref, segment?, position? 0 to 1 in it, replace?}: vector, rectangle, ellipse, polygon, star or line',
     label: 'Text on path',
-    enabled: (it, refs) => refs.length === 1 && SOURCES.has(it.doc.node(refs[0])?.type ?? ''),
+    enabled: (it, refs) => refs.length === 1 && isShape(it.doc.node(refs[0])?.type),
     run(it, args, refs) {
       const source = it.doc.node((args.ref as string) ?? refs[0])
-      if (!source || !SOURCES.has(source.type) || !source.parent) it.refuse({ code: 'needs-path' })
+      if (!source || !isShape(source.type) || !source.parent) it.refuse({ code: 'needs-path' })
       const tValue =
         Math.max(0, Number(args.segment ?? 0)) + Math.min(1, Math.max(0, Number(args.position ?? 0)))
       const node = createTextPath(it, source!, tValue, args.replace === true)
@@ -105,4 +96,4 @@ export const textPathCommands: Hooks['commands'] = {
   },
 }
 
-export const takesText = (node: DocNode) => SOURCES.has(node.type)
+export const takesText = (node: DocNode) => isShape(node.type)

@@ -45,8 +45,6 @@ export function texts(): Texts {
   return live
 }
 
-export const isText = (layer: Layer) => layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH'
-
 export const textStarted = () => live !== null
 
 /** Counts of the module: faces, their instances, and stretches shaped so far. */

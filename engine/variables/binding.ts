@@ -1,3 +1,4 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
 import { isTruthy, text } from '../../src/shared/variables/expressions.ts'
@@ -73,7 +74,7 @@ function bind(it: EngineInstance, layer: Layer, target: Target, variable: Variab
 const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
 
 function canTake(layer: Layer, field: string): boolean {
-  if (OF_TEXT.test(field)) return layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH'
+  if (OF_TEXT.test(field)) return isText(layer.get('type'))
   // where layers lie inside an instance is the component's business
   return !(layer.holder && FIELDS_OF[field as 'WIDTH']?.includes('transform'))
 }

@@ -1,3 +1,4 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import type { NodeChange, TextData } from '../../src/shared/schema/index.ts'
 import {
   STYLE_KIND_SINGULAR,
@@ -93,9 +94,7 @@ function apply(it: EngineInstance, args: Args, refs: readonly string[]) {
   const slot = slotFor(style.rec.styleType!, args.target)
   if (args.target && !['FILL', 'STROKE', style.rec.styleType].includes(String(args.target).toUpperCase()))
     it.refuse({ code: 'wrong-type', name: nameOf(style) })
-  const layers = it
-    .layers(refs)
-    .filter((layer) => slot !== 'text' || layer.get('type') === 'TEXT' || layer.get('type') === 'TEXT_PATH')
+  const layers = it.layers(refs).filter((layer) => slot !== 'text' || isText(layer.get('type')))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   for (const layer of layers) put(it, layer, style, slot)
 }

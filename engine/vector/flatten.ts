@@ -1,3 +1,4 @@
+import { isText } from '../../src/shared/document/kinds.ts'
 import { apply, IDENTITY, invert, multiply, union } from '../../src/shared/geometry/matrix.ts'
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
 import { EMPTY_PATH, type PathData, transformPath } from '../../src/shared/look/path.ts'
@@ -7,15 +8,14 @@ import {
   type Paint,
   STROKE_LINE_FIELDS,
 } from '../../src/shared/schema/index.ts'
-import { outermost } from '../doc/layers.ts'
+import { clipsChildren, outermost, paintsItself } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { combined, simplified, united } from '../geom/ops.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
-import { clipsChildren } from '../look/bounds.ts'
 import { kit, setKit } from '../look/kit.ts'
-import { isGroup, networkOf, outline } from '../look/outline.ts'
+import { networkOf, outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { hasStroke, inkArea, lineInk, sideWeights } from '../look/stroke.ts'
@@ -74,9 +74,9 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
     parts.push({ path: place(path), paints, size: layer.laid.size, m })
   const type = layer.get('type')
   const shape = outline(layer)
-  if (type === 'TEXT' || type === 'TEXT_PATH') {
+  if (isText(type)) {
     for (const { path, paints } of lettersOf(layer)) add(simplified(kit(), path) ?? path, paints)
-  } else if (!isGroup(layer)) {
+  } else if (paintsItself(layer)) {
     if (shape.regions) {
       for (const r of shape.regions) add(r.path, r.style?.fillPaints ?? layer.get('fillPaints'))
     } else if (layer.get('fillPaints').some(isShown) && shape.filled) {
@@ -90,7 +90,7 @@ export function flatParts(layer: Layer, m: Matrix, withStrokes = true): FlatPart
     for (const at of places)
       for (const part of childParts(layer.children, multiply(m, at), edge)) parts.push(part)
   }
-  if (withStrokes && !isGroup(layer) && hasStroke(layer)) {
+  if (withStrokes && paintsItself(layer) && hasStroke(layer)) {
     add(lineInk(layer), layer.get('strokePaints'))
   }
   return parts.filter((p) => p.path.verbs.length > 0)

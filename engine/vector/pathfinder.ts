@@ -1,3 +1,4 @@
+import { isGroup } from '../../src/shared/document/kinds.ts'
 import { IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import {
   DEFAULT_PATHFINDER,
@@ -20,7 +21,6 @@ import { combined, holds, type PathOperation, simplified, united } from '../geom
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { kit } from '../look/kit.ts'
-import { isGroup } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
 import { dropEmptied, parentMatrix, parentsOf } from './booleans.ts'
 import { flatParts } from './flatten.ts'
@@ -54,7 +54,7 @@ function cut(a: Area, b: Area, op: PathOperation): PathData | null {
 
 /** Leaves of groups count one by one: they are what people see as shapes. */
 const leaves = (node: DocNode): DocNode[] =>
-  !node.get('visible') ? [] : isGroup(node) && node.type !== 'TRANSFORM' ? node.nodes.flatMap(leaves) : [node]
+  !node.get('visible') ? [] : isGroup(node) ? node.nodes.flatMap(leaves) : [node]
 
 function shapesOf(it: EngineInstance, nodes: readonly DocNode[], front: DocNode): Area[] {
   const space = invert(parentMatrix(it, front))

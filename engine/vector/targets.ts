@@ -1,19 +1,11 @@
+import { isShape } from '../../src/shared/document/kinds.ts'
 import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
 
 /** Layers that are a path, or become one when their points change. */
-export const SHAPES: ReadonlySet<string> = new Set([
-  'VECTOR',
-  'LINE',
-  'ROUNDED_RECTANGLE',
-  'RECTANGLE',
-  'ELLIPSE',
-  'REGULAR_POLYGON',
-  'STAR',
-  'TEXT_PATH',
-])
+export const hasPath = (type: string): boolean => isShape(type) || type === 'TEXT_PATH'
 
 /** The stored layers behind references, in painting order; those inside instances can't change their shape. */
 export function targetsOf(it: EngineInstance, refs: readonly string[], least = 1): DocNode[] {

@@ -1,3 +1,4 @@
+import { isFlow } from '../../src/shared/document/kinds.ts'
 import { VECTORIZE_DEFAULTS } from '../../src/shared/look/constants.ts'
 import { transformPath } from '../../src/shared/look/path.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -60,7 +61,7 @@ export const vectorizeCalls = {
     const step = it.busy ? null : OpenStep.begin(it, 'Vectorize')
     if (!step) return { status: 'busy' }
     // Beside the picture in a flow the frame would push everything along.
-    const flow = (node.parent.get('stackMode') ?? 'NONE') !== 'NONE'
+    const flow = isFlow(node.parent.get('stackMode'))
     const frame = step.write.create(
       node.parent,
       {

@@ -1,4 +1,5 @@
 import { SWAP_ROOT_FIELDS } from '../../../src/shared/components/overrides.ts'
+import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { type GUID, guidKey, type NodeChange } from '../../../src/shared/schema/index.ts'
 import { isLibraryCopy, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -7,7 +8,7 @@ import { type EngineInstance, Failed, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { contentOf } from '../assigned.ts'
 import { recordOf } from '../instances.ts'
-import { definerOf, familyOf, isSet, mainAround, mainOf, mainRecord, variantsIn } from '../mains.ts'
+import { definerOf, familyOf, mainAround, mainOf, mainRecord, variantsIn } from '../mains.ts'
 
 export const nodesOf = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
   refs.flatMap((ref) => it.doc.node(ref) ?? [])
@@ -57,7 +58,7 @@ export function needVariantWords(it: EngineInstance, ...words: readonly string[]
 export function needDefiner(it: EngineInstance, refs: readonly string[]): DocNode {
   const node = nodesOf(it, refs)[0]
   const main = node && mainAround(node)
-  const definer = node && isSet(node) ? node : main && definerOf(main)
+  const definer = node && isComponentSet(node) ? node : main && definerOf(main)
   if (!definer) it.refuse({ code: 'not-a-component', name: node?.rec.name ?? 'This' })
   if (isLibraryCopy(definer)) throw new Failed(E_READONLY)
   return definer
@@ -84,7 +85,7 @@ export function refuseWithin(it: EngineInstance, main: DocNode, instance: Layer 
 
 /** A property's first value shows in every variant. */
 export function refuseCircleIn(it: EngineInstance, main: DocNode, definer: DocNode) {
-  for (const root of isSet(definer) ? variantsIn(definer) : [definer]) refuseCircle(it, main, root)
+  for (const root of isComponentSet(definer) ? variantsIn(definer) : [definer]) refuseCircle(it, main, root)
 }
 
 /** An instance's plain copies of what its component looks like, for readers that know no components. */

@@ -5,6 +5,7 @@ import {
   parseVariantName,
   variantSpecs,
 } from '../../../src/shared/components/variants.ts'
+import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { union } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
 import { anything, type Given, oneOf, optional, refs, valuesByName } from '../../commands/args.ts'
@@ -18,7 +19,7 @@ import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box } from '../../layer.ts'
 import { named } from '../../variables/lists.ts'
-import { definerOf, isSet, mainAround, variantsIn } from '../mains.ts'
+import { definerOf, mainAround, variantsIn } from '../mains.ts'
 import { needVariantWords, nodesOf } from './common.ts'
 import { adoptDefs } from './defs.ts'
 import { moveOut } from './extract.ts'
@@ -125,9 +126,9 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
   const write = it.steps.write!
   const node = nodesOf(it, refs)[0]
   if (!node) it.refuse({ code: 'nothing-selected' })
-  const main = isSet(node) ? variantsIn(node).at(-1) : mainAround(node)
+  const main = isComponentSet(node) ? variantsIn(node).at(-1) : mainAround(node)
   if (!main) it.refuse({ code: 'not-a-component', name: node.rec.name })
-  const set = isSet(definerOf(main)) ? definerOf(main) : combine(it, [main])
+  const set = isComponentSet(definerOf(main)) ? definerOf(main) : combine(it, [main])
   it.settle()
   const [copy] = write.copy([main], set, set.nodes.indexOf(main) + 1)
   const defs = set.rec.componentPropDefs ?? []
@@ -185,24 +186,28 @@ export const createCommands: Record<string, Command> = {
     'Combine as variants',
     { refs },
     (it, _args, refs) => {
-      const mains = nodesOf(it, refs).filter((node) => node.rec.type === 'SYMBOL' && !isSet(node.parent))
+      const mains = nodesOf(it, refs).filter(
+        (node) => node.rec.type === 'SYMBOL' && !isComponentSet(node.parent),
+      )
       if (!mains.length || mains.some(({ page }) => page !== mains[0]!.page))
         it.refuse({ code: 'nothing-to-apply' })
       const set = combine(it, mains)
       it.select([set.key])
       return [set.key]
     },
-    (it, refs) => nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' && !isSet(node.parent)),
+    (it, refs) =>
+      nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' && !isComponentSet(node.parent)),
   ),
   ADD_VARIANT: command('Add variant', { refs }, addVariant, (it, refs) =>
-    nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' || isSet(node)),
+    nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' || isComponentSet(node)),
   ),
   SET_VARIANT_PROPERTIES: command(
     'Set property',
     { refs, values: valuesByName(anything(), 'by property') },
     (it, args, refs) => {
       const variant = nodesOf(it, refs)[0]
-      if (!variant || !isSet(variant.parent)) it.refuse({ code: 'not-a-component', name: variant?.rec.name })
+      if (!variant || !isComponentSet(variant.parent))
+        it.refuse({ code: 'not-a-component', name: variant?.rec.name })
       const values = Object.fromEntries(
         Object.entries(args.values).map(([name, value]) => [name, String(value)]),
       )

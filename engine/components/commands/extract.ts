@@ -1,6 +1,7 @@
 import { isOwnBinding, pathKey } from '../../../src/shared/components/overrides.ts'
 import { BINDING_OF, newPropertyDef, propertyOf } from '../../../src/shared/components/properties.ts'
 import { sameValue } from '../../../src/shared/document/index.ts'
+import { holdsDesigns, isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
 import {
   type ComponentPropAssignment,
@@ -18,7 +19,7 @@ import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf } from '../assigned.ts'
 import { copyAs } from '../copies.ts'
 import { layerAt } from '../inner.ts'
-import { definerOf, effectiveKey, isSet, mainRecord } from '../mains.ts'
+import { definerOf, effectiveKey, mainRecord } from '../mains.ts'
 import { textOf } from './common.ts'
 import { tree } from './defs.ts'
 
@@ -42,7 +43,7 @@ export function moveOut(it: EngineInstance, main: DocNode, around: DocNode) {
     ...(own.length && { parameterConsumptionMap: { entries: own } }),
   }
   let top = around
-  while (top.parent && top.parent.rec.type !== 'CANVAS' && top.parent.rec.type !== 'SECTION') top = top.parent
+  while (top.parent && !holdsDesigns(top.parent.type)) top = top.parent
   it.settle()
   const box = layerBox(top)
   const { defs, assignments } = takeProperties(it, main, around)
@@ -123,7 +124,7 @@ export function leadInside(it: EngineInstance, main: DocNode, lost: ReadonlySet<
       if (known.has(pathKey(led))) return entry
       const moved = { ...entry, guidPath: { guids: led } }
       // other variants may have the layer where it was
-      return isSet(main.parent) ? [entry, moved] : moved
+      return isComponentSet(main.parent) ? [entry, moved] : moved
     })
     if (!sameValue(entries, symbolOverrides))
       it.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })

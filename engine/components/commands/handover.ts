@@ -1,5 +1,6 @@
 import { withOverride } from '../../../src/shared/components/overrides.ts'
 import { propertyOf } from '../../../src/shared/components/properties.ts'
+import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { type ComponentPropAssignment, type NodeChange, parseGuid } from '../../../src/shared/schema/index.ts'
 import { storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -10,7 +11,7 @@ import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf } from '../assigned.ts'
 import { InnerLayer, layerAt } from '../inner.ts'
 import { recordOf } from '../instances.ts'
-import { effectiveKey, isSet, mainAround } from '../mains.ts'
+import { effectiveKey, mainAround } from '../mains.ts'
 import { assignmentsFor } from '../properties.ts'
 import { writeEntry } from '../write.ts'
 
@@ -123,7 +124,7 @@ export function handOver(it: EngineInstance, nested: DocNode): (made: Map<DocNod
       const path = [...before, effectiveKey(own.rec), ...after].map(parseGuid)
       const { symbolData } = top.rec
       // other variants may still have the instance
-      const others = isSet(around.parent)
+      const others = isComponentSet(around.parent)
         ? symbolData?.symbolOverrides
         : symbolData?.symbolOverrides?.filter((each) => each !== entry)
       it.steps.write!.set(top, {

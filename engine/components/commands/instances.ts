@@ -5,6 +5,7 @@ import {
   variantFor,
   variantValues,
 } from '../../../src/shared/components/variants.ts'
+import { holdsLayers, isComponentSet, isFlow } from '../../../src/shared/document/kinds.ts'
 import { apply, invert, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
 import { aliasData } from '../../../src/shared/variables/values.ts'
@@ -12,7 +13,7 @@ import { aliasData } from '../../../src/shared/variables/values.ts'
 import { anything, flag, type Given, number, optional, refs, text } from '../../commands/args.ts'
 import { command } from '../../commands/command.ts'
 
-import { holdsLayers, isLibraryCopy, storedAround } from '../../doc/layers.ts'
+import { isLibraryCopy, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
 import type { Command } from '../../hooks.ts'
@@ -23,7 +24,7 @@ import { named } from '../../variables/lists.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn, schemaValue, takesVariable } from '../assigned.ts'
 import { carryOver } from '../carry.ts'
-import { definerOf, familyOf, isSet, mainAround, variantsIn } from '../mains.ts'
+import { definerOf, familyOf, mainAround, variantsIn } from '../mains.ts'
 import { slotTarget } from '../slots.ts'
 import { assign } from '../write.ts'
 import {
@@ -61,10 +62,10 @@ function insert(it: EngineInstance, args: Given<typeof INSERT>): string[] {
   refuseCircle(it, main, storedAround(asked))
   const parent = slotTarget(it, asked) ?? (asked as DocNode)
   if (asked.holder && parent === asked) it.refuse({ code: 'inside-instance' })
-  if (!holdsLayers(parent)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
+  if (!holdsLayers(parent.type)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
   const instance = it.steps.write!.create(parent, instanceFields(main))
   const { x, y } = instance.get('size')
-  const flows = (parent.get('stackMode') ?? 'NONE') !== 'NONE'
+  const flows = isFlow(parent.get('stackMode'))
   if (args.x !== undefined && args.y !== undefined && !flows) {
     const at = { x: args.x, y: args.y }
     const own = parent.type === 'CANVAS' ? at : apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
@@ -113,7 +114,7 @@ function swap(it: EngineInstance, id: string, layer: Layer) {
   let main = needMain(it, id)
   const set = it.doc.node(id)
   const shown = contentOf(layer)?.main.node
-  if (set && isSet(set) && shown) {
+  if (set && isComponentSet(set) && shown) {
     const values = variantValues(shown.rec, familyOf(shown).rec.componentPropDefs as DefLike[])
     const variants = variantsIn(set)
     const best = mostAlike(
@@ -134,7 +135,7 @@ function setProperty(it: EngineInstance, args: Given<typeof SET_PROPERTY>, layer
   const set = main && familyOf(main)
   if (!property || property.def.type === 'VARIANT') {
     const name = property?.def.name ?? args.prop
-    if (!main || !set || !isSet(set)) it.refuse({ code: 'no-such-field', name })
+    if (!main || !set || !isComponentSet(set)) it.refuse({ code: 'no-such-field', name })
     named(it, `Set ${name}`)
     const alias = aliasIn(args.value)
     if (alias) {

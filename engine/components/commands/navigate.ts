@@ -1,3 +1,4 @@
+import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { isLibraryCopy, layerBox } from '../../doc/layers.ts'
@@ -8,7 +9,6 @@ import { cameraFor } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { contentOf } from '../assigned.ts'
 import { InnerLayer } from '../inner.ts'
-import { isSet } from '../mains.ts'
 import { needInstance, nodesOf, someInstance, textOf } from './common.ts'
 
 /** Where somebody went to a component from. */
@@ -52,7 +52,7 @@ function setOfVariant(it: EngineInstance, main: DocNode): DocNode | null {
   const ids = new Set(main.rec.variantPropSpecs?.map((spec) => textOf(spec.propDefId)))
   if (!ids.size) return null
   for (const node of it.doc.all())
-    if (isSet(node) && !node.rec.isSoftDeleted && !isLibraryCopy(node))
+    if (isComponentSet(node) && !node.rec.isSoftDeleted && !isLibraryCopy(node))
       if (node.rec.componentPropDefs?.some((def) => ids.has(textOf(def.id)))) return node
   return null
 }
@@ -63,7 +63,11 @@ function restore(it: EngineInstance, _args: Args, refs: readonly string[]): stri
   const node = nodesOf(it, refs)[0]
   const shown = layer && contentOf(layer)?.main.node
   // a set is restored whole, with the variant that is asked for in it
-  const main = node?.rec.sourceLibraryKey ? node : shown && isSet(shown.parent) ? shown.parent! : shown
+  const main = node?.rec.sourceLibraryKey
+    ? node
+    : shown && isComponentSet(shown.parent)
+      ? shown.parent!
+      : shown
   if (!main) it.refuse({ code: 'nothing-to-apply' })
   const beside = layer instanceof InnerLayer ? layer.top : node !== main ? node : null
   const page = beside?.page ?? it.page!

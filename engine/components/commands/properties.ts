@@ -12,6 +12,7 @@ import {
   parseVariantName,
   renameInVariantName,
 } from '../../../src/shared/components/variants.ts'
+import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import {
   type ComponentPropDef,
   type ComponentPropType,
@@ -28,7 +29,7 @@ import type { Layer } from '../../layer.ts'
 import { named, texts } from '../../variables/lists.ts'
 import { schemaValue } from '../assigned.ts'
 import { recordOf } from '../instances.ts'
-import { definerOf, effectiveKey, isSet, mainAround, variantsIn } from '../mains.ts'
+import { definerOf, effectiveKey, mainAround, variantsIn } from '../mains.ts'
 import { needDefiner, needMain, needVariantWords, nodesOf, onEach, refuseCircleIn, textOf } from './common.ts'
 import { combine } from './create.ts'
 import { tree } from './defs.ts'
@@ -43,7 +44,7 @@ const TYPES: Readonly<Record<ComponentPropType, { word: string; base: string }>>
   SLOT: { word: 'slot', base: 'Slot' },
 }
 
-export const rootsOf = (definer: DocNode) => (isSet(definer) ? variantsIn(definer) : [definer])
+export const rootsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn(definer) : [definer])
 
 /** The definition a caller names by id, name or "Name#id". */
 export function findDef(definer: DocNode, prop: unknown): ComponentPropDef | undefined {
@@ -93,7 +94,7 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
   let definer = needDefiner(it, refs)
   const given = typeof args.name === 'string' ? args.name.trim() : ''
   if (type === 'VARIANT') needVariantWords(it, given || kind.base, String(args.defaultValue ?? 'Default'))
-  if (type === 'VARIANT' && !isSet(definer)) definer = combine(it, [definer])
+  if (type === 'VARIANT' && !isComponentSet(definer)) definer = combine(it, [definer])
   if (type === 'INSTANCE_SWAP' && args.defaultValue !== undefined)
     refuseCircleIn(it, needMain(it, args.defaultValue), definer)
   const layers = nodesOf(it, texts(args.bind ?? []))

@@ -1,3 +1,4 @@
+import { holdsDesigns, isFlow, isFrame, isSizedByContent } from '../../../src/shared/document/kinds.ts'
 import { apply, invert, multiply, translation, union } from '../../../src/shared/geometry/matrix.ts'
 import { canFill, chain, isPinned, layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -9,14 +10,14 @@ import { inOrder } from '../../scene/scenes.ts'
 import type { Write } from '../../steps/write.ts'
 import { BoardDrag } from '../board.ts'
 import { copyInFront, copyName, hasOwnName, lastCopies } from '../copies.ts'
-import { dropTarget, isFitted } from '../pick.ts'
+import { dropTarget } from '../pick.ts'
 import { Snapping } from '../snap.ts'
 
 /** What a layer lies in. It may shrink when that leaves, so its first box counts while the pointer is in that. */
 interface Home {
   node: DocNode
   box: Box
-  isGroup: boolean
+  isFitted: boolean
 }
 
 interface Moved {
@@ -29,10 +30,6 @@ interface Moved {
   positioning: DocNode['rec']['stackPositioning']
   homes: readonly Home[]
 }
-
-const FRAMES = new Set(['FRAME', 'SYMBOL', 'INSTANCE'])
-/** What lies on them takes in layers of any size. */
-const SURFACES = new Set(['CANVAS', 'SECTION'])
 
 /** Drags layers over the page and into other containers. */
 export class Moving implements Gesture {
@@ -86,10 +83,10 @@ export class Moving implements Gesture {
       }
     })
     this.#sources = layers
-    this.#framed = layers.every((layer) => FRAMES.has(layer.node.type) && !layer.get('resizeToFit'))
+    this.#framed = layers.every((layer) => isFrame(layer.node))
     this.#parents = new Set(homes.keys())
     for (const { parent, positioning } of this.#moved)
-      if (positioning !== 'ABSOLUTE' && isFlow(parent)) this.#flows.add(parent)
+      if (positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))) this.#flows.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
     this.#snap = new Snapping(it, layers)
     this.#write = it.steps.begin('gesture', 'Move')
@@ -133,7 +130,7 @@ export class Moving implements Gesture {
       const index = home === parent ? (this.#places?.[i] ?? start.index) : Number.POSITIVE_INFINITY
       const node = this.#nodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
-      const flows = isFlow(home) && start.positioning !== 'ABSOLUTE'
+      const flows = isFlow(home.get('stackMode')) && start.positioning !== 'ABSOLUTE'
       // at home the flow keeps its place; anywhere else it gets one when it is dropped
       const stays = flows && home === parent && !this.#copies
       // it comes to the front until the end: both times it is written, and so painted anew
@@ -194,10 +191,11 @@ export class Moving implements Gesture {
   /** A card dragged over other cards of a row goes between them, and a panel over its buttons not into one of those. */
   readonly #covers = (layer: Layer): boolean => {
     const { parent, laid } = layer
-    if (!this.#framed || !parent || SURFACES.has(parent.node.type) || this.#parents.has(layer)) return false
+    // designs on a page or in a section take in layers of any size
+    if (!this.#framed || !parent || holdsDesigns(parent.node.type) || this.#parents.has(layer)) return false
     const { width, height } = this.#box
     const { x, y } = laid.size
-    return isFlow(parent) ? width >= x && height >= y : width > x && height > y
+    return isFlow(parent.get('stackMode')) ? width >= x && height >= y : width > x && height > y
   }
 
   /** A copied variant is a new one in its set and an instance outside. */
@@ -303,23 +301,18 @@ export class Moving implements Gesture {
 function homesOf(it: EngineInstance, parent: DocNode): Home[] {
   const homes: Home[] = []
   for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
-    const isGroup = isFitted(node)
-    if (isGroup || isFlow(node)) homes.push({ node, box: layerBox(node), isGroup })
+    const isFitted = isSizedByContent(node)
+    if (isFitted || isFlow(node.get('stackMode'))) homes.push({ node, box: layerBox(node), isFitted })
   }
   return homes
 }
 
 /** Where a layer goes that is dropped at a point: into `target`, unless it is in one of its homes still. */
 function homeAt({ parent, homes }: Moved, target: DocNode, { x, y }: Vector): DocNode {
-  for (const { node, box, isGroup } of homes) {
+  for (const { node, box, isFitted } of homes) {
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
     // groups take nothing in, but keep their own
-    if (isGroup ? node === parent : chain(node).includes(target)) return node
+    if (isFitted ? node === parent : chain(node).includes(target)) return node
   }
   return target
-}
-
-export function isFlow(layer: Layer): boolean {
-  const mode = layer.get('stackMode')
-  return mode !== undefined && mode !== 'NONE'
 }

@@ -1,3 +1,4 @@
+import { isFlow, isSizedByContent } from '../../../src/shared/document/kinds.ts'
 import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { cropped, isCroppable } from '../../../src/shared/look/imageMap.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
@@ -9,9 +10,8 @@ import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 import { type Handle, type SelectionBox, screenBox } from '../box.ts'
-import { isSizedByContent, remember, scaleAll, stretchContent } from '../scale.ts'
+import { remember, scaleAll, stretchContent } from '../scale.ts'
 import { Snapping } from '../snap.ts'
-import { isFlow } from './move.ts'
 
 const LEAST = 0.01
 
@@ -224,7 +224,7 @@ export class Resizing implements Gesture {
     if (node.type === 'INSTANCE') return
     for (const child of node.nodes) {
       const { transform } = this.#start.get(child) ?? {}
-      if (transform && (!isFlow(node) || child.get('stackPositioning') === 'ABSOLUTE'))
+      if (transform && (!isFlow(node.get('stackMode')) || child.get('stackPositioning') === 'ABSOLUTE'))
         this.#write.set(child, { transform: multiply(back, transform) })
     }
   }

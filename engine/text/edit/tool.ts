@@ -1,3 +1,4 @@
+import { isText } from '../../../src/shared/document/kinds.ts'
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
@@ -104,7 +105,7 @@ function textUnder(it: EngineInstance, event: PointerInput): Layer | null {
 
 export function canEdit(it: EngineInstance, layer: Layer): boolean {
   const type = layer.get('type')
-  if ((type !== 'TEXT' && type !== 'TEXT_PATH') || it.readOnly) return false
+  if (!isText(type) || it.readOnly) return false
   for (let up: Layer | null = layer; up; up = up.parent) if (up.get('locked')) return false
   return true
 }

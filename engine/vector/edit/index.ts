@@ -3,7 +3,7 @@ import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../../engine.ts'
 import type { Hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
-import { inPaintOrder, SHAPES } from '../targets.ts'
+import { hasPath, inPaintOrder } from '../targets.ts'
 import { BlurEdit } from './blur.ts'
 import { Freehand, setDrawSettings } from './freehand.ts'
 import { GradientEdit } from './gradient.ts'
@@ -12,10 +12,10 @@ import { installPathTool } from './pathTool.ts'
 import { installPoints } from './points.ts'
 
 function editOf(it: EngineInstance, layer: Layer): VectorEdit | null {
-  if (layer.node !== layer || !SHAPES.has(layer.node.type)) return null
+  if (layer.node !== layer || !hasPath(layer.node.type)) return null
   const selected = it.selection
     .map((ref) => it.doc.node(ref))
-    .filter((n): n is DocNode => n !== null && SHAPES.has(n.type))
+    .filter((n): n is DocNode => n !== null && hasPath(n.type))
   return new VectorEdit(it, selected.includes(layer.node) ? inPaintOrder(selected) : [layer.node])
 }
 

@@ -1,3 +1,4 @@
+import { isDesign, isInstance } from '../../../src/shared/document/kinds.ts'
 import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { NodeChange, VertexMirroring } from '../../../src/shared/schema/index.ts'
@@ -147,11 +148,9 @@ export class EditedPath {
 export function containerAt(it: EngineInstance, point: Vector): DocNode | null {
   const page = it.page
   if (!page) return null
-  const holds = new Set(['FRAME', 'SYMBOL', 'SECTION'])
   const find = (parent: DocNode): DocNode => {
     for (const child of [...parent.nodes].reverse()) {
-      if (!child.get('visible') || child.get('locked') || !holds.has(child.type) || child.get('resizeToFit'))
-        continue
+      if (!child.get('visible') || child.get('locked') || isInstance(child) || !isDesign(child)) continue
       const p = apply(invert(it.doc.pageMatrix(child)), point.x, point.y)
       const { x, y } = child.laid.size
       if (p.x >= 0 && p.y >= 0 && p.x <= x && p.y <= y) return find(child)

@@ -14,7 +14,7 @@ import { networkOf, outline } from '../../look/outline.ts'
 import { SHAPE_ONLY } from '../flatten.ts'
 import { fittedFields, joinedNetworks, networkOfPath } from '../network.ts'
 import { StyleTable } from '../styles.ts'
-import { SHAPES, targetsOf } from '../targets.ts'
+import { hasPath, targetsOf } from '../targets.ts'
 import { OpenStep } from './gesture.ts'
 
 type Join = 'MITER' | 'ROUND'
@@ -209,7 +209,7 @@ export function installPathTool(hooks: Hooks): void {
     args: '{refs?}',
     enabled: (_it: EngineInstance, refs: readonly string[]) => refs.length > 0,
     run(it: EngineInstance, _args: Record<string, unknown>, refs: readonly string[]) {
-      const nodes = targetsOf(it, refs).filter((n) => SHAPES.has(n.type) && outline(n).line.verbs.length > 0)
+      const nodes = targetsOf(it, refs).filter((n) => hasPath(n.type) && outline(n).line.verbs.length > 0)
       if (nodes.length === 0) it.refuse({ code: 'needs-path' })
       it.setMode(new PathTool(it, nodes, kind))
     },

@@ -1,3 +1,5 @@
+import type { NodeChange } from '../schema/index.ts'
+
 /**
  * What a layer is, told by its type and flags alone: `engine/doc/layers.ts` answers what takes the tree. Questions of
  * the type alone take that, the others a record.
@@ -93,3 +95,10 @@ export const hasCorners = (kind: Kind): boolean => isRectangle(kind.type) || isD
 const MOTION: ReadonlySet<Type> = new Set(['KEYFRAME', 'KEYFRAME_TRACK', 'ANIMATION_PRESET_INSTANCE'])
 /** Motion's nodes, and what has no type yet, stand in no child list. */
 export const isListed = (type: Type): boolean => !!type && type !== 'NONE' && !MOTION.has(type)
+
+/** Groups and rectangles are stored in one way, whatever those who make them call them. */
+export function inStoredKind(rec: NodeChange): NodeChange {
+  if (rec.type === 'RECTANGLE') return { ...rec, type: 'ROUNDED_RECTANGLE' }
+  if (rec.type === 'GROUP') return { ...rec, type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+  return rec
+}
