@@ -3,8 +3,10 @@
  *
  * Use       runEditorCommand(ed, id) · commandItem(ed, id) for a menu line · shortcutOf(command(id)) for a tooltip
  * Add       `commands` of a feature (`registry.ts` of the editor); `engineCommand(…)` makes one of an engine command
- * Order     order.ts: which of two commands with the same key gets it
- * Keys      usual ones in `src/shared/shortcuts/default-keys.ts`, the user's in `shortcutPrefs`
+ * Keys      `src/shared/shortcuts/default-keys.ts`, with a row in `features/shortcuts/tabs.ts`; the user's in
+ *           `shortcutPrefs`; order.ts says which of two commands with the same key gets it
+ * Menus     by id in `menus/main-menu.ts` and `canvas-menu.ts`, and in `src/shared/commands/menu.ts` for the menu bar
+ * Turkish   `src/shared/i18n/tr/commands.ts`; `scripts/missing-texts.ts` says what lacks
  */
 export { type Chosen, chosen, selectedTexts, several, some } from './chosen.ts'
 export { attachKeyboard, commandForKey } from './dispatch.ts'
