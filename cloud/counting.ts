@@ -1,4 +1,3 @@
-import type { Db } from './engines/db.ts'
 import { Refusal } from './refusal.ts'
 import type { Service } from './service.ts'
 
@@ -8,21 +7,23 @@ import type { Service } from './service.ts'
  */
 export async function countTry(service: Service, scope: string, kind: string, most: number, window: number) {
   if (!service.faults.limits) return
-  const now = service.now()
-  const span = Math.floor(now / window)
-  const [{ n }] = await addOne(service.db, scope, kind, span)
+  const { n, endsAt } = await addOne(service, scope, kind, window)
   if (n > most)
     throw new Refusal('rate_limited', 'Too many tries. Wait a while.', {
-      retryAfter: Math.ceil(((span + 1) * window - now) / 1000),
+      retryAfter: Math.ceil((endsAt - service.now()) / 1000),
     })
 }
 
 export const forgetTries = (service: Service, scope: string, kind: string) =>
   service.db.all('DELETE FROM counters WHERE scope = $1 AND kind = $2', [scope, kind])
 
-export const addOne = (db: Db, scope: string, kind: string, span: number) =>
-  db.all<{ n: number }>(
-    `INSERT INTO counters (scope, kind, span, n) VALUES ($1, $2, $3, 1)
-     ON CONFLICT (scope, kind, span) DO UPDATE SET n = counters.n + 1 RETURNING n`,
-    [scope, kind, span],
+/** How often it happened in this window, and when the next one begins. */
+export async function addOne({ db, now }: Service, scope: string, kind: string, window: number) {
+  const endsAt = (Math.floor(now() / window) + 1) * window
+  const [{ n }] = await db.all<{ n: number }>(
+    `INSERT INTO counters (scope, kind, ends_at, n) VALUES ($1, $2, $3, 1)
+     ON CONFLICT (scope, kind, ends_at) DO UPDATE SET n = counters.n + 1 RETURNING n`,
+    [scope, kind, endsAt],
   )
+  return { n, endsAt }
+}

@@ -71,9 +71,9 @@ CREATE TABLE devices (
 CREATE TABLE counters (
   scope TEXT NOT NULL,               -- who or what is counted: an account, an address, a file
   kind TEXT NOT NULL,
-  span BIGINT NOT NULL,              -- the time's number: ms since 1970 / the kind's window
+  ends_at BIGINT NOT NULL,           -- the end of the window in which it is counted
   n BIGINT NOT NULL,
-  PRIMARY KEY (scope, kind, span)
+  PRIMARY KEY (scope, kind, ends_at)
 );
 
 CREATE TABLE quotas (
@@ -201,6 +201,7 @@ CREATE TABLE snapshots (
   at BIGINT NOT NULL,
   PRIMARY KEY (room, seq)
 );
+CREATE INDEX snapshots_object ON snapshots (object);
 
 CREATE TABLE versions (
   id TEXT PRIMARY KEY,
@@ -218,6 +219,7 @@ CREATE TABLE versions (
   size BIGINT NOT NULL DEFAULT 0
 );
 CREATE INDEX versions_room ON versions (room, seq);
+CREATE INDEX versions_object ON versions (object);
 
 CREATE TABLE schemas (
   sha1 TEXT PRIMARY KEY,

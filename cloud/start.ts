@@ -7,6 +7,7 @@ import { folderMail } from './engines/mail.ts'
 import { folderObjects } from './engines/objects.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { makeApp } from './http/app.ts'
+import { startSweeping } from './jobs/sweep.ts'
 import { roomLine } from './rooms/line.ts'
 import { openVault, random } from './secrets.ts'
 import type { Faults, Service } from './service.ts'
@@ -46,7 +47,9 @@ export async function startService(settings: Settings): Promise<Running> {
     app = makeApp(service)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
+    const stopSweeping = startSweeping(service)
     const stop = async () => {
+      stopSweeping()
       await app?.close()
       await db.close()
     }

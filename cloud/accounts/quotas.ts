@@ -52,7 +52,7 @@ export async function requireRoom(
 export async function countToday(service: Service, userId: string, kind: QuotaKind) {
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
   const limit = await limitOf(service, service.db, userId, kind)
-  const [{ n }] = await addOne(service.db, `user:${userId}`, kind, Math.floor(service.now() / DAY))
+  const { n } = await addOne(service, `user:${userId}`, kind, DAY)
   if (n > limit) throw exceeded(kind, limit)
 }
 

@@ -1,0 +1,56 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+import { sweep } from './sweep.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+it('clears deleted files away after a week, and nothing that somebody still has', async () => {
+  const { service, call } = cloud
+  const { db, objects } = service
+  const addObject = async (id: string) => {
+    await objects.put(id, [Buffer.from(id)] as unknown as AsyncIterable<Uint8Array>, id.length)
+    await db.all('INSERT INTO objects (id, sha256, size, at) VALUES ($1, $1, $2, $3)', [
+      id,
+      id.length,
+      service.now(),
+    ])
+  }
+  for (const id of ['picture', 'shared', 'loose']) await addObject(id)
+  const [gone, kept] = ['file-gone', 'file-kept']
+  for (const key of [gone, kept]) await call('owner', 'POST /files', { body: { key, name: 'Plan' } })
+  const addBlob = 'INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $2, 1)'
+  for (const [key, object] of [
+    [gone, 'picture'],
+    [gone, 'shared'],
+    [kept, 'shared'],
+  ])
+    await db.all(addBlob, [key, object])
+  for (let seq = 1; seq <= 1001; seq++)
+    await db.all(
+      `INSERT INTO frames (room, seq, session, batch, user_id, at, bytes) VALUES ($1, $2, 1, 1, '', 0, '')`,
+      [gone, seq],
+    )
+  await call('owner', 'DELETE /files/:key', { params: { key: gone } })
+
+  const left = async () => {
+    await sweep(service)
+    const [frames, found] = await Promise.all([
+      db.all('SELECT seq FROM frames'),
+      db.all<{ id: string }>('SELECT id FROM objects ORDER BY id'),
+    ])
+    return [frames.length, ...found.map(({ id }) => id)]
+  }
+  expect(await left()).toEqual([1001, 'loose', 'picture', 'shared'])
+  service.faults.ahead = LIFETIMES.deletedFile - 60_000
+  expect(await left()).toEqual([1001, 'picture', 'shared'])
+  service.faults.ahead = LIFETIMES.deletedFile
+  expect(await left()).toEqual([0, 'shared'])
+  await expect(objects.get('picture')).rejects.toThrow()
+  expect((await call('owner', 'GET /files/:key', { params: { key: gone } })).json.code).toBe('gone')
+  expect((await call('owner', 'GET /files/:key', { params: { key: kept } })).status).toBe(200)
+})

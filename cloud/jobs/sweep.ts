@@ -1,0 +1,92 @@
+import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import type { Service } from '../service.ts'
+
+const HOUR = 60 * 60 * 1000
+/** Rows deleted at a time: people's changes wait for no more than that. */
+const ROWS = 1000
+/** ms that bytes may lie about before something points to them. */
+const LOOSE = 24 * HOUR
+
+/** Sweeps every hour until it is stopped. */
+export function startSweeping(service: Service): () => void {
+  let sweeping = false
+  let stopped = false
+  const timer = setInterval(async () => {
+    if (sweeping) return
+    sweeping = true
+    await sweep(service).catch((error) => {
+      // the closed database ends a sweep under way, which is as good a place as any
+      if (!stopped) service.settings.say(`Sweeping failed: ${error}`)
+    })
+    sweeping = false
+  }, HOUR)
+  timer.unref()
+  return () => {
+    stopped = true
+    clearInterval(timer)
+  }
+}
+
+/** Clears away what nobody can reach any more. It can stop anywhere: the next one goes on. */
+export async function sweep(service: Service): Promise<void> {
+  const { db } = service
+  const now = service.now()
+  for (const table of ['codes', 'auth_sessions'])
+    await db.all(`DELETE FROM ${table} WHERE expires_at <= $1`, [now])
+  await db.all('DELETE FROM counters WHERE ends_at <= $1', [now])
+
+  const uploads = await db.all<{ id: string }>('SELECT id FROM uploads WHERE expires_at <= $1', [now])
+  for (const { id } of uploads) {
+    await service.objects.parts.drop(id)
+    await db.all('DELETE FROM uploads WHERE id = $1', [id])
+  }
+
+  // a file's history goes last: while there is some, there may be more
+  const files = await db.all<{ key: string }>(
+    `SELECT key FROM files f WHERE deleted_at <= $1
+       AND EXISTS (SELECT 1 FROM file_activity a WHERE a.file_key = f.key)`,
+    [now - LIFETIMES.deletedFile],
+  )
+  for (const { key } of files) await clearFile(service, key)
+  await dropLoose(service, now - LOOSE)
+}
+
+/** Everything but the file's own row: its key answers "gone" for ever. */
+async function clearFile({ db }: Service, key: string) {
+  for (;;) {
+    const frames = await db.all(
+      `DELETE FROM frames WHERE room = $1
+         AND seq IN (SELECT seq FROM frames WHERE room = $1 ORDER BY seq LIMIT ${ROWS}) RETURNING seq`,
+      [key],
+    )
+    if (frames.length < ROWS) break
+  }
+  for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
+  for (const table of ['file_blobs', 'thumbnails', 'members', 'edit_requests', 'opened', 'file_activity'])
+    await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
+}
+
+/** Bytes to which nothing points: uploads that nobody finished, and what deleted files leave. */
+async function dropLoose({ db, objects }: Service, before: number) {
+  for (let after = ''; ; ) {
+    const page = await db.all<{ id: string }>(
+      `SELECT id FROM objects WHERE id > $1 ORDER BY id LIMIT ${ROWS}`,
+      [after],
+    )
+    const last = page.at(-1)?.id
+    if (last === undefined) return
+    // without its hash nobody finds it any more, to share it with another file while it goes
+    const loose = await db.all<{ id: string }>(
+      `UPDATE objects SET sha256 = '' WHERE id > $1 AND id <= $2 AND at <= $3
+         AND NOT EXISTS (SELECT 1 FROM file_blobs b WHERE b.object = objects.id)
+         AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.object = objects.id)
+         AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.object = objects.id) RETURNING id`,
+      [after, last, before],
+    )
+    for (const { id } of loose) {
+      await objects.drop(id)
+      await db.all('DELETE FROM objects WHERE id = $1', [id])
+    }
+    after = last
+  }
+}
