@@ -82,7 +82,7 @@ export const KINDS: Readonly<Record<SoundType, Kind>> = {
   whoosh: kind('move', 0.8, 0.1),
   swoosh: kind('move', 0.4, 0.06),
   riser: kind('build', 2, 0.18),
-  downlifter: kind('build', 1.6, 0.25),
+  downlifter: kind('build', 2.5, 0.25),
   impact: kind('hit', 1.2, 0.25),
   thud: kind('hit', 0.35, 0.06),
   boom: kind('hit', 2.5, 0.35),

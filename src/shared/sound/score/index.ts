@@ -65,26 +65,41 @@ function weightOf(samples: MotionSamples | null, node: string, diagonal: number)
 const ONE_STROKE = 0.08
 
 function accentsOf(events: readonly MotionEvent[]): Accent[] {
-  const strokes: { t: number; events: MotionEvent[] }[] = []
+  const strokes: Stroke[][] = []
   const hits = events
-    .filter(({ strength, type }) => strength >= 0.3 && type !== 'stagger' && type !== 'vanish')
-    .map((event) => ({ t: strokeOf(event), event }))
+    .filter(({ type }) => type !== 'stagger' && type !== 'vanish')
+    .map(strokeOf)
+    .filter(({ strength }) => strength >= 0.3)
     .sort((a, b) => a.t - b.t)
-  for (const { t, event } of hits) {
+  for (const hit of hits) {
     const last = strokes.at(-1)
-    if (last && t - last.t <= ONE_STROKE) last.events.push(event)
-    else strokes.push({ t, events: [event] })
+    if (last && hit.t - last[0]!.t <= ONE_STROKE) last.push(hit)
+    else strokes.push([hit])
   }
-  return strokes.map(({ t, events: together }) => {
+  return strokes.map((together) => {
     const strongest = together.reduce((a, b) => (b.strength > a.strength ? b : a))
     const more = together.length - 1
     return {
-      t: thousandths(t),
+      t: thousandths(together[0]!.t),
       strength: Math.min(1, Math.round((strongest.strength + 0.1 * more) * 100) / 100),
-      kinds: [...new Set(together.map(({ type }) => type))],
-      what: `${strongest.layer} ${VERBS[strongest.type]}${more > 0 ? `, with ${more} more` : ''}`,
+      kinds: [...new Set(together.map(({ event }) => event.type))],
+      what: `${strongest.event.layer} ${VERBS[strongest.event.type]}${more > 0 ? `, with ${more} more` : ''}`,
     }
   })
+}
+
+interface Stroke {
+  t: number
+  strength: number
+  event: MotionEvent
+}
+
+/** What speeds up until it stops lands with a stroke; what glides is a whoosh, and hardly an accent. */
+function strokeOf(event: MotionEvent): Stroke {
+  const { t, type, strength, peak = t, end = t } = event
+  if (type !== 'move' || end === t) return { t, strength, event }
+  const lands = (peak - t) / (end - t) > 0.75
+  return { t: lands ? end : peak, strength: lands ? strength : 0.4 * strength, event }
 }
 
 const VERBS: Record<MotionEvent['type'], string> = {
@@ -94,11 +109,6 @@ const VERBS: Record<MotionEvent['type'], string> = {
   appear: 'appears',
   vanish: 'goes',
   change: 'changes',
-}
-
-/** What speeds up until it stops is felt where it stops, everything else where it starts. */
-function strokeOf({ t, peak, end = t }: MotionEvent): number {
-  return peak !== undefined && end > t && (peak - t) / (end - t) > 0.75 ? end : t
 }
 
 /** The strongest moment, the later of equals; a piece without a strong one has no climax. */

@@ -55,7 +55,6 @@ export const MOOD_STYLE: Readonly<Record<Mood, MoodStyle>> = {
     bpm: 126,
     prog: [0, 3, 1, 4],
     arp: 'up8',
-    arpVoice: 'bell',
     bass: 'bounce',
     drums: 'light',
     swing: 0.25,

@@ -1,0 +1,90 @@
+/** What an ear would say of a sound, in numbers. For tests. */
+import { lengthOf, type Pcm, SR } from './pcm.ts'
+
+export interface Heard {
+  /** The centre of its spectrum in Hz. */
+  hz: number
+  /** Loudness of its loudest 400 ms, in dB. */
+  db: number
+  /** The second by which half of it has sounded. */
+  half: number
+  /** Octaves by which the last third of what is heard lies above the first. */
+  turn: number
+}
+
+export function hear(pcm: Pcm): Heard {
+  const size = lengthOf(pcm) > SR / 2 ? 2048 : 256
+  const [left, right] = pcm.channels
+  const hop = size / 2
+  const frames: { power: number; pitch: number }[] = []
+  for (let start = -hop; start < lengthOf(pcm); start += hop) {
+    const re = Float64Array.from({ length: size }, (_, i) => {
+      const window = 0.5 - 0.5 * Math.cos((2 * Math.PI * i) / size)
+      return ((left![start + i] ?? 0) + (right![start + i] ?? 0)) * 0.5 * window
+    })
+    const im = new Float64Array(size)
+    transform(re, im)
+    let [power, pitch] = [0, 0]
+    for (let bin = 1; bin < size / 2; bin++) {
+      const hz = (bin * SR) / size
+      const part = (re[bin]! ** 2 + im[bin]! ** 2) * earWeight(hz) ** 2
+      power += part
+      pitch += part * Math.log2(hz)
+    }
+    // Parseval, with the window's own loss given back
+    frames.push({ power: (2 * power) / size ** 2 / 0.375, pitch: pitch / size ** 2 / 0.1875 })
+  }
+  const all = sum(frames)
+  const reaches = (part: number) => {
+    let reached = 0
+    return frames.findIndex(({ power }) => (reached += power) >= all.power * part)
+  }
+  const centre = (part: typeof frames) => sum(part).pitch / sum(part).power
+  const [first, last] = [reaches(0.02), reaches(0.98) + 1]
+  const third = Math.ceil((last - first) / 3)
+  const length = Math.min(frames.length, Math.ceil((0.4 * SR) / hop))
+  let loudest = 0
+  for (let from = 0; from + length <= frames.length; from++)
+    loudest = Math.max(loudest, sum(frames.slice(from, from + length)).power / length)
+  return {
+    hz: 2 ** centre(frames),
+    db: 10 * Math.log10(loudest),
+    half: (reaches(0.5) * hop) / SR,
+    turn: centre(frames.slice(last - third, last)) - centre(frames.slice(first, first + third)),
+  }
+}
+
+const sum = (frames: readonly { power: number; pitch: number }[]) =>
+  frames.reduce((a, b) => ({ power: a.power + b.power, pitch: a.pitch + b.pitch }), { power: 0, pitch: 0 })
+
+/** The ear's A curve: deaf to rumble, keen around 3 kHz. */
+function earWeight(hz: number): number {
+  const f = hz * hz
+  const top = 12194 ** 2 * f * f
+  return (1.26 * top) / ((f + 20.6 ** 2) * Math.sqrt((f + 107.7 ** 2) * (f + 737.9 ** 2)) * (f + 12194 ** 2))
+}
+
+/** The Fourier transform in place; a power of two long. */
+function transform(re: Float64Array, im: Float64Array) {
+  const n = re.length
+  for (let i = 1, j = 0; i < n; i++) {
+    let bit = n >> 1
+    for (; j & bit; bit >>= 1) j ^= bit
+    j ^= bit
+    if (i < j) [re[i], re[j], im[i], im[j]] = [re[j]!, re[i]!, im[j]!, im[i]!]
+  }
+  for (let length = 2; length <= n; length *= 2)
+    for (let k = 0; k < length / 2; k++) {
+      const angle = (-2 * Math.PI * k) / length
+      const [c, s] = [Math.cos(angle), Math.sin(angle)]
+      for (let i = k; i < n; i += length) {
+        const j = i + length / 2
+        const x = re[j]! * c - im[j]! * s
+        const y = re[j]! * s + im[j]! * c
+        re[j] = re[i]! - x
+        im[j] = im[i]! - y
+        re[i]! += x
+        im[i]! += y
+      }
+    }
+}

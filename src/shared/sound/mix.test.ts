@@ -1,0 +1,107 @@
+import { describe, expect, it } from 'vitest'
+import { analyzeMix, type MixClip } from './mix.ts'
+import { type Pcm, SR } from './pcm.ts'
+import { bedFor, type ClipPlan, freeRow, newRowName, planClip, repeated } from './place.ts'
+import { renderSound } from './render.ts'
+
+const tone = (seconds: number, level = 1, sampleRate = SR): Pcm => {
+  const channel = new Float32Array(Math.round(seconds * sampleRate)).fill(level)
+  return { sampleRate, channels: [channel, channel] }
+}
+const clip = (name: string, offset: number, own: Partial<MixClip> = {}): MixClip => {
+  const duration = own.duration ?? 0.7
+  return { id: name, name, offset, trimStart: 0, duration, gain: 0.1, pcm: tone(duration), ...own }
+}
+
+describe('the report of a mix', () => {
+  it('tells clipping from missing headroom', () => {
+    const { clipping, peakDb, warnings } = analyzeMix([clip('a', 3.2, { gain: 1.2 })], 5)
+    expect([clipping, peakDb]).toEqual([[3], 1.6])
+    expect(warnings).toEqual(["Clipping (over 0 dBFS) at 3 s — lower the loudest clips' volume there."])
+    expect(analyzeMix([clip('a', 3.2, { gain: 0.95 })], 5).warnings).toEqual([
+      'The peak is above −1 dBFS: lower the loudest clip a little for headroom.',
+    ])
+  })
+
+  it('finds what piles up, smears and crowds', () => {
+    const piled = analyzeMix([clip('a', 1), clip('b', 1.05), clip('c', 1.3)], 3)
+    expect(piled.pileUps).toEqual([{ t: 1.3, clips: ['a', 'b', 'c'] }])
+    const flams = (apart: number) => analyzeMix([clip('a', 1), clip('b', 1 + apart)], 3).flams
+    expect([0.0005, 0.02, 0.04].map((apart) => flams(apart).length)).toEqual([0, 1, 0])
+    const starts = (count: number) =>
+      analyzeMix(
+        Array.from({ length: count }, (_, k) => clip(`${k}`, 1 + k * 0.19, { duration: 0.05 })),
+        3,
+      ).busy
+    expect([starts(4), starts(5)]).toEqual([[], [{ t: 1, starts: 5 }]])
+  })
+
+  it('weighs a bed against the effects, and measures both over the seconds they cross', () => {
+    const bed = clip('bed', 0, { duration: 8, gain: 0.25 })
+    const report = analyzeMix([clip('hit', 1.5, { duration: 1, gain: 0.5 }), bed], 8)
+    expect(report.beds).toEqual(['bed'])
+    expect(report.balance).toEqual({ bedRmsDb: -12, sfxPeakDb: -6 })
+    expect(report.seconds.slice(0, 3)).toEqual([
+      { t: 0, peakDb: -12, rmsDb: -12, clips: ['bed'] },
+      { t: 1, peakDb: -2.5, rmsDb: -5.1, clips: ['hit', 'bed'] },
+      { t: 2, peakDb: -2.5, rmsDb: -5.1, clips: ['hit', 'bed'] },
+    ])
+    expect(report.warnings).toHaveLength(2)
+  })
+
+  it('reads a clip at its own rate and names what it could not hear', () => {
+    const slow = tone(1, 0, 44_100)
+    slow.channels[0]!.fill(0.5, 22_050)
+    const { seconds, notHeard, warnings } = analyzeMix(
+      [clip('slow', 0.5, { duration: 1, gain: 1, pcm: slow }), clip('song', 0, { pcm: null })],
+      2,
+    )
+    expect(seconds.map(({ peakDb }) => peakDb)).toEqual([-120, -6])
+    expect(notHeard).toEqual(['song'])
+    expect(warnings).toEqual(['Not analysed (not decoded yet): song.'])
+    const muted = analyzeMix([clip('a', 0, { gain: 0 })], 2)
+    expect(muted).toMatchObject({
+      balance: { bedRmsDb: null, sfxPeakDb: null },
+      warnings: ['The timeline has no audible sound.'],
+    })
+  })
+})
+
+describe('placing', () => {
+  it("puts a sound's own moment on the asked time, and cuts what would lie before the start", () => {
+    const riser = renderSound({ type: 'riser', duration: 2 })
+    expect(planClip(riser, { at: 3 })).toMatchObject({ offset: 1, trim: 0, row: 'Effects', name: 'Riser' })
+    const whoosh = renderSound({ type: 'whoosh', duration: 1, reverb: 0 })
+    const early = planClip(whoosh, { at: 0.2, volumeDb: 6 })
+    expect(early).toMatchObject({ offset: 0, volume: 1 })
+    expect([early.trim, early.length]).toEqual([expect.closeTo(0.35, 6), expect.closeTo(0.65, 2)])
+    expect(planClip(riser, { at: 3, align: 'start' }).offset).toBe(3)
+  })
+
+  it('lays beds over the whole timeline, however long that is', () => {
+    expect(bedFor({ type: 'music' }, 30, 'ONCE')).toMatchObject({
+      times: 1,
+      recipe: { duration: 30, loop: false },
+    })
+    expect(bedFor({ type: 'music' }, 30, 'LOOP').recipe.loop).toBe(true)
+    expect(bedFor({ preset: 'music.calm', duration: 5 }, 30, 'LOOP').recipe).toEqual({
+      preset: 'music.calm',
+      duration: 5,
+    })
+    const long = bedFor({ type: 'music' }, 600, 'ONCE')
+    expect(long).toMatchObject({ times: 5, recipe: { duration: 120, loop: true } })
+    const plan = { offset: 0, length: 120 } as ClipPlan
+    expect(repeated(plan, 5).map(({ offset }) => offset)).toEqual([0, 120, 240, 360, 480])
+  })
+
+  it('shares rows between clips that only touch', () => {
+    const rows = [
+      { id: '1', name: 'Effects', spans: [[0, 2] as const] },
+      { id: '2', name: 'Effects 2', spans: [] },
+    ]
+    const at = (offset: number) => freeRow(rows, { row: 'Effects', offset, length: 1 } as ClipPlan)?.id
+    expect([at(2), at(1.5)]).toEqual(['1', '2'])
+    expect(freeRow(rows, { row: 'Music', offset: 0, length: 1 } as ClipPlan)).toBeNull()
+    expect([newRowName(rows, 'Effects'), newRowName(rows, 'Music')]).toEqual(['Effects 3', 'Music'])
+  })
+})

@@ -1,0 +1,91 @@
+import { describe, expect, it } from 'vitest'
+import { lengthOf, type Pcm, SR } from './pcm.ts'
+import { SOUND_PRESETS } from './presets.ts'
+import { resolveRecipe, type SoundRecipe } from './recipe.ts'
+import { renderSound } from './render.ts'
+import { degreesOf } from './voices/pads.ts'
+
+const seconds = (pcm: Pcm) => lengthOf(pcm) / SR
+const asked = (recipe: object) => renderSound(recipe as SoundRecipe)
+
+it.each<[object, string]>([
+  [{}, 'type: one of click, tap, '],
+  [{ preset: 'constructor' }, `preset: one of ${Object.keys(SOUND_PRESETS).join(', ')}`],
+  [{ type: 'click', duration: 0 }, 'duration: seconds, more than 0, at most 120'],
+  [{ type: 'click', duration: 120.5 }, 'duration: '],
+  [{ type: 'music', mood: 'angry' }, 'mood: one of uplifting, '],
+  [{ type: 'chime', motif: 'x' }, 'motif: one of up, '],
+  [{ type: 'tap', pitch: '440' }, 'pitch: Hz or a note ("C5")'],
+  [{ type: 'stack' }, 'stack: layers — sounds to layer'],
+  [{ type: 'stack', layers: [{ preset: 'logo-hit' }] }, "stack: layers can't be stacks"],
+  // none of these may take memory first
+  [{ type: 'typing', times: [0, 1e9] }, 'times: '],
+  [{ type: 'typing', count: 2000, interval: 1e6 }, 'interval: '],
+  [{ type: 'chime', interval: 1e9 }, 'interval: '],
+  [{ type: 'stack', layers: [{ type: 'click', at: 1e9 }] }, 'at: '],
+])('refuses %o', (recipe, message) => {
+  expect(() => asked(recipe)).toThrow(
+    expect.objectContaining({ name: 'RecipeError', message: expect.stringContaining(message) }),
+  )
+})
+
+it("lays a recipe's own settings over its preset's", () => {
+  expect(resolveRecipe({ preset: 'whoosh.long', type: 'swoosh', brightness: 0.8 })).toMatchObject({
+    type: 'swoosh',
+    duration: 1.4,
+    reverb: 0.2,
+    brightness: 0.8,
+  })
+})
+
+it('gives the same samples for the same seed alone', () => {
+  const [one, again, two, between] = [1, 1, 2, 2.7].map((seed) => renderSound({ type: 'whoosh', seed }).pcm)
+  expect(again).toEqual(one)
+  expect(two).not.toEqual(one)
+  expect(between).toEqual(two)
+})
+
+it("knows a sound's own moment", () => {
+  expect(renderSound({ preset: 'logo-hit' }).sync).toBe(0.001)
+  expect(renderSound({ type: 'riser', duration: 0.5 }).sync).toBe(0.5)
+  expect(renderSound({ type: 'typing', times: [0.2, 0.1, -1] }).sync).toBe(0.1)
+  const click = renderSound({ type: 'click', syncAt: 5 })
+  expect(click.sync).toBe(seconds(click.pcm))
+})
+
+describe('beds', () => {
+  it.each([
+    [{ bpm: 120 }, 4],
+    [{ bpm: 120, bars: 3 }, 6],
+    // as many whole bars as the longest sound holds
+    [{ bpm: 40, bars: 64 }, 120],
+  ])('makes a beat of %o', (recipe, length) => {
+    const { pcm, duration } = renderSound({ type: 'beat', pattern: 'minimal', ...recipe })
+    expect([duration, seconds(pcm)]).toEqual([length, length])
+  })
+
+  it.each([
+    ['music.dreamy', 7.3],
+    ['music.tense', 5],
+    ['beat.breakbeat', 3],
+  ])('closes the loop of %s without a seam', (preset, duration) => {
+    const { pcm } = renderSound({ preset, duration, loop: true })
+    expect(lengthOf(pcm)).toBe(Math.round(duration * SR))
+    for (const channel of pcm.channels) {
+      // the curve goes on over the seam as it goes on elsewhere
+      const bends = channel.map((x, i) => {
+        const [before, next] = [channel.at(i - 1)!, channel[(i + 1) % channel.length]!]
+        return Math.abs(next - 2 * x + before)
+      })
+      const usual = bends.toSorted().at(Math.floor(bends.length * 0.999))!
+      expect(Math.max(bends[0]!, bends.at(-1)!)).toBeLessThan(Math.max(usual, 0.02))
+    }
+  })
+
+  it('reads progressions as numbers or roman numerals', () => {
+    expect(degreesOf([1, 5, 6, 4], [2])).toEqual([0, 4, 5, 3])
+    expect(degreesOf(['I', 'V7', 'vi', 'IV'], [2])).toEqual([0, 4, 5, 3])
+    expect(degreesOf([0, 8, 'x'], [2])).toEqual([2])
+    expect(degreesOf(Array(40).fill(1), [2])).toHaveLength(32)
+  })
+})
