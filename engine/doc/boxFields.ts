@@ -67,4 +67,11 @@ export class BoxFields {
     for (const field in changed) if (field in this) putIn(this, field, valueIn(rec, field))
     this.of = rec
   }
+
+  /** The same for one that differs in its size and place at most. */
+  followBox(rec: Readonly<NodeChange>) {
+    this.size = rec.size
+    this.transform = rec.transform
+    this.of = rec
+  }
 }

@@ -1,6 +1,6 @@
 import { BlobPool, putIn, valueIn } from '../../src/shared/document/index.ts'
 import { isListed } from '../../src/shared/document/kinds.ts'
-import { IDENTITY, multiply, sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import { multiply, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { GUID, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
@@ -226,11 +226,7 @@ export class Doc {
 
   /** `moved`: only its place changed, not what it looks like. */
   touch(node: DocNode, groups: number, moved = false) {
-    node.over = node.alone === node.rec ? null : undefined
-    if (groups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT)) {
-      node.plain = undefined
-      node.gist = 0
-    }
+    node.forgetLook(groups)
     this.marked.add(node, groups)
     this.#tell(node, groups, moved)
   }
@@ -449,13 +445,7 @@ export class Doc {
     const retyped = (meaning & Meaning.TYPE) !== 0
     const moved = (meaning & Meaning.PARENT) !== 0 || (retyped && isListed(node.type) !== isListed(rec.type))
     if (moved) this.#detach(node)
-    if (node.boxed?.of === old) node.boxed.follow(rec, before)
-    if (retyped || meaning & Meaning.NAME) node.rec = rec
-    else node.follow(rec)
-    if (node.alone) node.alone = node.alone === old && !(meaning & Meaning.SHARED) ? rec : null
-    node.ver++
-    if (meaning & Meaning.SIZE) node.size = rec.size ?? { x: 0, y: 0 }
-    if (meaning & Meaning.TRANSFORM) node.transform = rec.transform ?? IDENTITY
+    node.take(rec, meaning, before)
     if (moved) this.#attach(node)
     if (node.parent === this.root) {
       this.#pagesChanged()
@@ -490,20 +480,9 @@ export class Doc {
     if (node.over !== null || !old.size || !old.transform || inComponent(node))
       return this.assign(node, { ...(size && { size }), ...(transform && { transform }) })
     const rec = { ...old }
-    const boxed = node.boxed?.of === old ? node.boxed : null
-    if (boxed) boxed.of = rec
-    if (size) {
-      if (boxed) boxed.size = size
-      node.size = rec.size = size
-    }
-    if (transform) {
-      if (boxed) boxed.transform = transform
-      node.transform = rec.transform = transform
-    }
-    node.follow(rec)
-    if (node.alone === old) node.alone = rec
-    node.ver++
-    node.seen++
+    if (size) rec.size = size
+    if (transform) rec.transform = transform
+    node.take(rec, (size ? Meaning.SIZE : 0) | (transform ? Meaning.TRANSFORM : 0))
   }
 
   /** Writes down when a layer was edited. Once a second a step does so for all that it touched, and nothing shows it. */
@@ -513,12 +492,7 @@ export class Doc {
     const notes = this.trace.get(node)
     if (!notes) this.trace.set(node, { before: { editInfo: old.editInfo }, laid: undefined })
     else if (!notes.created && !('editInfo' in notes.before)) notes.before.editInfo = old.editInfo
-    const rec = { ...old, editInfo }
-    if (node.boxed?.of === old) node.boxed.of = rec
-    node.follow(rec)
-    if (node.alone === old) node.alone = rec
-    node.ver++
-    node.seen++
+    node.take({ ...old, editInfo }, 0)
   }
 
   // ---------------------------------------------------------------- the tree
@@ -670,13 +644,7 @@ function adopt(parent: DocNode, node: DocNode) {
   else parent[list].push(node)
 }
 
-function replaceRecord(node: DocNode, rec: NodeChange) {
-  node.rec = rec
-  node.alone = null
-  node.size = rec.size ?? { x: 0, y: 0 }
-  node.transform = rec.transform ?? IDENTITY
-  node.ver++
-}
+const replaceRecord = (node: DocNode, rec: NodeChange) => node.take(rec, Meaning.ALL, { ...node.rec, ...rec })
 
 function own(parent: DocNode, list: DocNode[]): DocNode[] {
   const kept = [...new Set(list)].filter((child) => child.parent === parent)

@@ -5,6 +5,8 @@ const { GEOMETRY, SHAPE, DETAILS, LAYOUT, COLORS, COMPONENT, TEXT, REST } = Fiel
 
 /** What a change of a field means beside its group, in the bits above those. */
 export const Meaning = {
+  /** The bits of the groups themselves. */
+  GROUPS: 255,
   /** It is no field of the layer: it says which one, or what happens to it. */
   MESSAGE: 1 << 8,
   /** The layer's pixels stay as they are. */
@@ -20,6 +22,8 @@ export const Meaning = {
   MIXED: 1 << 16,
   /** May bring in, or be, what variables, styles and components go by. The others concern their own layer alone. */
   SHARED: 1 << 17,
+  /** Another record altogether. */
+  ALL: (1 << 18) - 1,
 } as const
 
 const byName = new Map<string, number>()
@@ -119,7 +123,7 @@ export function groupsOf(before: Partial<NodeChange>, after: Partial<NodeChange>
 
 /** The same where the fields were gone through already. */
 export function groupsIn(meaning: number, before: Partial<NodeChange>, after: Partial<NodeChange>): number {
-  let groups = meaning & 255
+  let groups = meaning & Meaning.GROUPS
   if (!(meaning & Meaning.MIXED)) return groups
   if ('fillPaints' in before && shows(before) !== shows(after)) groups |= DETAILS
   if ('textData' in before && coloredWords(before) !== coloredWords(after)) groups |= COLORS

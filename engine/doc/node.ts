@@ -1,9 +1,11 @@
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
+import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Fields, GUID, Laid, Layer, Matrix, NodeChange, NodeType, Vector } from '../layer.ts'
 import type { BoxFields } from './boxFields.ts'
 import type { Doc } from './doc.ts'
+import { Meaning } from './groups.ts'
 import type { UnreadTree } from './unread.ts'
 
 const NO_SIZE: Vector = Object.freeze({ x: 0, y: 0 })
@@ -45,21 +47,27 @@ export class DocNode implements Layer, Laid {
   measured = -1
   /** Rises whenever a reader would see something else: the record, its view or its layout changed. */
   seen = 0
+
+  // What others keep of it. `take` and `forgetLook` end the notes of its record and its look; the rest say themselves
+  // whether they still hold.
+
   /** What the painter keeps for quick drawing; undefined after every change but those of boxes and gaps. */
   plain: unknown = undefined
   /** What its page's scene keeps of the record, as bits; 0 after the same changes. */
   gist = 0
-  /** The sizes, recorded and laid out, with which layout last did what lies inside. */
+  /** The sizes, recorded and laid out, with which layout last did what lies inside: void once one is another. */
   laidIn: { recorded: Vector; laid: Vector } | null = null
+  /** What layout has read of the record that `of` names. */
   boxed: BoxFields | null = null
-  /** What text keeps of its words and lines. */
+  /** What text keeps of its words and lines: good while those fields and their fonts are the same. */
   setting: unknown = null
-  /** What pages were last told of it. */
+  /** What pages were last told of it, with the `seen` of then. */
   answered: unknown = undefined
-  /** The assets that it refers to, once the index has looked. */
+  /** The assets that it refers to, once the index has looked; it looks again after each change. */
   refs: readonly string[] | null = null
-  /** What the components' part keeps of what an instance shows. */
+  /** What the components' part keeps of what an instance shows, with the record of then. */
   shows: unknown = undefined
+
   /** Its place in its page's paint order, valid while that says the same. */
   at = -1
   /** Its places in the newest notes of what a write changed, and of what changed recently. */
@@ -67,7 +75,7 @@ export class DocNode implements Layer, Laid {
   inRecent = -1
   /** The record for which the components' part has found that it says all there is to see, wherever the layer lies. */
   alone: Readonly<NodeChange> | null = null
-  /** What the view lays over the record; undefined until somebody asks. */
+  /** What the view lays over the record; undefined until somebody asks, and after each change of either. */
   over: Partial<Fields> | null | undefined = undefined
   #key: string | null = null
   #rec: Readonly<NodeChange> | null
@@ -97,14 +105,36 @@ export class DocNode implements Layer, Laid {
   get rec(): Readonly<NodeChange> {
     return this.#rec ?? (this.#rec = this.unread!.record(this.index))
   }
-  set rec(rec: Readonly<NodeChange>) {
-    if (rec.name !== this.#rec?.name && endsInDigit(rec.name)) this.doc.numbered.add(this)
+  /**
+   * Takes its next record: each comes in here, so that no note of the last one outlives it. `meaning` says what changed
+   * (`groups.ts`). `changed` has the fields; without it only those of the box may have.
+   */
+  take(rec: Readonly<NodeChange>, meaning: number, changed?: object) {
+    const { boxed, rec: old } = this
+    if (boxed?.of === old) {
+      if (changed) boxed.follow(rec, changed)
+      else boxed.followBox(rec)
+    }
+    if (this.alone) this.alone = this.alone === old && !(meaning & Meaning.SHARED) ? rec : null
     this.#rec = rec
-    this.#type = null
+    if (meaning & (Meaning.NAME | Meaning.TYPE)) {
+      this.#type = null
+      if (rec.name !== old.name && endsInDigit(rec.name)) this.doc.numbered.add(this)
+    }
+    if (meaning & Meaning.SIZE) this.#size = rec.size ?? NO_SIZE
+    if (meaning & Meaning.TRANSFORM) this.#transform = rec.transform ?? IDENTITY
+    this.ver++
+    this.seen++
+    const groups = meaning & Meaning.GROUPS
+    if (groups) this.forgetLook(groups)
   }
-  /** Takes a record with the same name and type. */
-  follow(rec: Readonly<NodeChange>) {
-    this.#rec = rec
+
+  /** It shows something else in these field groups now, whether its record changed or what lies over it. */
+  forgetLook(groups: number) {
+    this.over = this.alone && this.alone === this.#rec ? null : undefined
+    if (!(groups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) return
+    this.plain = undefined
+    this.gist = 0
   }
 
   /** False when it surely has none of these traits. */
