@@ -1,10 +1,12 @@
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
-import { isTruthy, text } from '../../src/shared/variables/expressions.ts'
+import { text as asText, isTruthy } from '../../src/shared/variables/expressions.ts'
 import { FIELDS_OF, gapUnpacking, resolvedFields } from '../../src/shared/variables/fields.ts'
 import { withExplicitMode, withVariableBinding } from '../../src/shared/variables/records.ts'
 import { aliasData } from '../../src/shared/variables/values.ts'
+import { type Given, optional, refs, text } from '../commands/args.ts'
+import { command } from '../commands/command.ts'
 import { propertyOn, schemaValue, takesVariable } from '../components/assigned.ts'
 import { recordOf, scopeOf } from '../components/instances.ts'
 import { assign, storedOf, writeStored } from '../components/write.ts'
@@ -18,7 +20,6 @@ import { shelfOf, type Variable } from './shelf.ts'
 import { parseTarget, type Target } from './targets.ts'
 
 type Fields = Partial<NodeChange>
-type Args = Record<string, unknown>
 
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }
 
@@ -99,7 +100,7 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
     const value = scopeOf(layer).value(variable.id)
     if (value !== null) {
       if (field === 'VISIBLE') plain = { visible: isTruthy(value) }
-      else if (field === 'TEXT_DATA') plain = { textData: { characters: text(value) } }
+      else if (field === 'TEXT_DATA') plain = { textData: { characters: asText(value) } }
       else plain = resolvedFields(field, value, shown) ?? placedFields(field, value, shown) ?? {}
     }
     const [unpacked] = gapUnpacking([shown], [field])
@@ -160,10 +161,16 @@ function bindPaint(
   return true
 }
 
-function run(it: EngineInstance, args: Args, refs: readonly string[], id: unknown) {
-  const target = parseTarget(args.target)
-  if (!target) it.refuse({ code: 'no-such-field', name: String(args.target) })
-  const variable = id === null ? null : shelfOf(it.doc).variable(String(id))
+const TARGET = {
+  refs,
+  target: text('a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"'),
+}
+
+/** Without an `id` the binding goes. */
+function run(it: EngineInstance, name: string, refs: readonly string[], id: string | null) {
+  const target = parseTarget(name)
+  if (!target) it.refuse({ code: 'no-such-field', name })
+  const variable = id === null ? null : shelfOf(it.doc).variable(id)
   if (variable === undefined) it.refuse({ code: 'not-found', name: 'The variable' })
   if (variable && 'types' in target && !target.types.includes(variable.type))
     it.refuse({ code: 'wrong-type', name: variable.name })
@@ -174,37 +181,37 @@ function run(it: EngineInstance, args: Args, refs: readonly string[], id: unknow
   if (!some) it.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
 }
 
+const SET_MODE = {
+  refs,
+  page: optional(text('its id, in place of layers')),
+  collection: text('its id'),
+  mode: text('its id; "" clears the choice'),
+}
+
+function setMode(it: EngineInstance, args: Given<typeof SET_MODE>, refs: readonly string[]) {
+  const lineage = shelfOf(it.doc).lineage(args.collection)
+  if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
+  const mode = args.mode || null
+  if (mode && !lineage[0]!.modes.some(({ id }) => id === mode))
+    it.refuse({ code: 'not-found', name: 'The mode' })
+  const page = args.page === undefined ? null : it.doc.node(args.page)
+  const layers: Layer[] = page ? [page] : it.layers(refs)
+  if (!layers.length) it.refuse({ code: 'nothing-selected' })
+  const base = lineage.length > 1 ? lineage.at(-1)!.id : undefined
+  for (const layer of layers) {
+    const map = withExplicitMode(storedOf(layer), lineage[0]!.id, mode, base)
+    writeStored(it.steps.write!, layer, {
+      variableModeBySetMap: map.entries.length ? map : undefined,
+    })
+  }
+}
+
 export const bindingCommands: Record<string, Command> = {
-  BIND_VARIABLE: {
-    label: 'Apply variable',
-    args: '{refs?, target, variable}: a field, "fillPaints[0].color", "effects[0].radius", "componentProperties.Name"',
-    run: (it, args, refs) => run(it, args, refs, args.variable ?? ''),
-  },
-  DETACH_VARIABLE: {
-    label: 'Detach variable',
-    args: '{refs?, target}',
-    run: (it, args, refs) => run(it, args, refs, null),
-  },
-  SET_VARIABLE_MODE: {
-    label: 'Apply variable mode',
-    args: '{refs? or page, collection, mode}: "" clears the choice',
-    run(it, args, refs) {
-      const shelf = shelfOf(it.doc)
-      const lineage = shelf.lineage(String(args.collection))
-      if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
-      const mode = args.mode ? String(args.mode) : null
-      if (mode && !lineage[0]!.modes.some(({ id }) => id === mode))
-        it.refuse({ code: 'not-found', name: 'The mode' })
-      const page = typeof args.page === 'string' ? it.doc.node(args.page) : null
-      const layers: Layer[] = page ? [page] : it.layers(refs)
-      if (!layers.length) it.refuse({ code: 'nothing-selected' })
-      const base = lineage.length > 1 ? lineage.at(-1)!.id : undefined
-      for (const layer of layers) {
-        const map = withExplicitMode(storedOf(layer), lineage[0]!.id, mode, base)
-        writeStored(it.steps.write!, layer, {
-          variableModeBySetMap: map.entries.length ? map : undefined,
-        })
-      }
-    },
-  },
+  BIND_VARIABLE: command(
+    'Apply variable',
+    { ...TARGET, variable: text('its id') },
+    (it, { target, variable }, refs) => run(it, target, refs, variable),
+  ),
+  DETACH_VARIABLE: command('Detach variable', TARGET, (it, { target }, refs) => run(it, target, refs, null)),
+  SET_VARIABLE_MODE: command('Apply variable mode', SET_MODE, setMode),
 }

@@ -9,7 +9,8 @@ import {
   valueIn,
   withValue,
 } from '../../src/shared/variables/values.ts'
-import { type Args, command } from '../commands/command.ts'
+import { type Given, number, optional, text } from '../commands/args.ts'
+import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -25,6 +26,10 @@ import {
 } from './lists.ts'
 import { type Collection, shelfOf } from './shelf.ts'
 import { removeVariables } from './uses.ts'
+
+const COLLECTION = { collection: text('its id') }
+const MODE = { ...COLLECTION, mode: text('its id') }
+const NAME = { name: optional(text()) }
 
 const textOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
 
@@ -42,7 +47,7 @@ function isInherited(collection: Collection, mode: string): boolean {
   return !!from && !!collection.parentCollection?.modes.some(({ id }) => id === from)
 }
 
-function needMode(it: EngineInstance, collection: Collection, mode: unknown) {
+function needMode(it: EngineInstance, collection: Collection, mode: string) {
   const found = collection.modes.find(({ id }) => id === mode)
   if (!found) it.refuse({ code: 'not-found', name: 'The mode' })
   return found
@@ -55,16 +60,16 @@ function setModes(it: EngineInstance, node: DocNode, modes: VariableSetMode[]) {
   for (const extension of extensionsOf(it.doc, node)) followParent(it, extension, node)
 }
 
-function addMode(it: EngineInstance, { collection: id, mode: from, name }: Args, copies: boolean): string[] {
+/** Without `from` the new mode gets the first one's values. */
+function addMode(it: EngineInstance, id: string, name: string | undefined, from?: string): string[] {
   const { node, collection } = needCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
   if (collection.modes.length >= LIMITS.modes) it.refuse({ code: 'limit', n: LIMITS.modes })
-  const source = copies ? needMode(it, collection, from) : collection.modes[0]
+  const source = from === undefined ? collection.modes[0] : needMode(it, collection, from)
   const modes = orderedModes(node.rec.variableSetModes)
-  const at = copies ? modes.findIndex((mode) => sameId(mode.id, source!.id)) + 1 : modes.length
+  const at = from === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, from)) + 1
   const guid = it.doc.newGuid()
-  const given = typeof name === 'string' && name.trim()
-  const label = (given || modeName(collection)).slice(0, LIMITS.modeName)
+  const label = (name?.trim() || modeName(collection)).slice(0, LIMITS.modeName)
   const shelf = shelfOf(it.doc)
   for (const each of variablesOf(shelf, node.key, true)) {
     const variable = shelf.variable(each.key)!
@@ -81,14 +86,13 @@ function addMode(it: EngineInstance, { collection: id, mode: from, name }: Args,
 const withKeys = (modes: readonly VariableSetMode[]): VariableSetMode[] =>
   modes.map((mode, i) => ({ ...mode, sortPosition: String.fromCharCode(33 + i) }))
 
-function create(it: EngineInstance, { name }: Args): string[] {
+function create(it: EngineInstance, { name }: Given<typeof NAME>): string[] {
   const own = collectionsOf(it.doc)
-  const given = typeof name === 'string' && name.trim()
   const id = it.doc.newGuid()
   const node = it.steps.write!.create(ensureInternal(it), {
     type: 'VARIABLE_SET',
     name:
-      given ||
+      name?.trim() ||
       nextName(
         'Collection',
         own.map(({ rec }) => rec.name ?? ''),
@@ -100,7 +104,7 @@ function create(it: EngineInstance, { name }: Args): string[] {
   return [node.key, textOf(id)]
 }
 
-function remove(it: EngineInstance, { collection: id }: Args) {
+function remove(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>) {
   const { node } = needCollection(it, id)
   const shelf = shelfOf(it.doc)
   const left = removeVariables(it, variablesOf(shelf, node.key, true))
@@ -117,7 +121,7 @@ function takeAway(it: EngineInstance, node: DocNode, stillShown: boolean) {
   else it.steps.write!.remove(node)
 }
 
-function duplicate(it: EngineInstance, { collection: id }: Args): string[] {
+function duplicate(it: EngineInstance, { collection: id }: Given<typeof COLLECTION>): string[] {
   const { node, collection } = needCollection(it, id)
   const write = it.steps.write!
   const shelf = shelfOf(it.doc)
@@ -171,14 +175,15 @@ export function assetCopy(rec: Readonly<NodeChange>): Partial<NodeChange> {
   return rest
 }
 
-function extend(it: EngineInstance, { collection: id, name }: Args): string[] {
-  const node = typeof id === 'string' ? it.doc.node(id) : null
+const EXTEND = { ...COLLECTION, ...NAME }
+
+function extend(it: EngineInstance, { collection: id, name }: Given<typeof EXTEND>): string[] {
+  const node = it.doc.node(id)
   const collection = node && shelfOf(it.doc).collection(node.key)
   if (!node || !collection) it.refuse({ code: 'not-found', name: 'The collection' })
   if (shelfOf(it.doc).lineage(node.key).length >= MAX_EXTENSIONS)
     it.refuse({ code: 'limit', n: MAX_EXTENSIONS })
   const own = collectionsOf(it.doc)
-  const given = typeof name === 'string' && name.trim()
   const modes = orderedModes(node.rec.variableSetModes).map(
     ({ id: parentModeId, name: label, sortPosition }): VariableSetMode => ({
       id: it.doc.newGuid(),
@@ -191,7 +196,7 @@ function extend(it: EngineInstance, { collection: id, name }: Args): string[] {
   const extension = it.steps.write!.create(ensureInternal(it), {
     type: 'VARIABLE_SET',
     name:
-      given ||
+      name?.trim() ||
       nextName(
         stripNumber(collection.name),
         own.map(({ rec }) => rec.name ?? ''),
@@ -203,11 +208,13 @@ function extend(it: EngineInstance, { collection: id, name }: Args): string[] {
   return [extension.key, ...modes.map((mode) => textOf(mode.id!))]
 }
 
-function renameMode(it: EngineInstance, { collection: id, mode, name }: Args) {
+const RENAME_MODE = { ...MODE, name: text() }
+
+function renameMode(it: EngineInstance, { collection: id, mode, name }: Given<typeof RENAME_MODE>) {
   const { node, collection } = needCollection(it, id)
   needMode(it, collection, mode)
-  if (isInherited(collection, mode as string)) it.refuse({ code: 'inherited', name: 'The mode' })
-  const label = typeof name === 'string' ? name.trim().slice(0, LIMITS.modeName) : ''
+  if (isInherited(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
+  const label = name.trim().slice(0, LIMITS.modeName)
   if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
   setModes(
     it,
@@ -218,11 +225,11 @@ function renameMode(it: EngineInstance, { collection: id, mode, name }: Args) {
   )
 }
 
-function deleteMode(it: EngineInstance, { collection: id, mode }: Args) {
+function deleteMode(it: EngineInstance, { collection: id, mode }: Given<typeof MODE>) {
   const { node, collection } = needCollection(it, id)
   needMode(it, collection, mode)
   if (collection.modes.length < 2) it.refuse({ code: 'last-mode' })
-  if (isInherited(collection, mode as string)) it.refuse({ code: 'inherited', name: 'The mode' })
+  if (isInherited(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const without = (values: NodeChange['variableDataValues']) => ({
     entries: (values?.entries ?? []).filter(({ modeID }) => !sameId(modeID, mode)),
   })
@@ -236,13 +243,15 @@ function deleteMode(it: EngineInstance, { collection: id, mode }: Args) {
   )
 }
 
-function moveMode(it: EngineInstance, { collection: id, mode, index }: Args) {
+const MOVE_MODE = { ...MODE, index: number('0 makes it the default') }
+
+function moveMode(it: EngineInstance, { collection: id, mode, index }: Given<typeof MOVE_MODE>) {
   const { node, collection } = needCollection(it, id)
   needMode(it, collection, mode)
-  if (isInherited(collection, mode as string)) it.refuse({ code: 'inherited', name: 'The mode' })
+  if (isInherited(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const modes = orderedModes(node.rec.variableSetModes)
   const from = modes.findIndex((each) => sameId(each.id, mode))
-  const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(Number(index)) || 0))
+  const to = Math.max(0, Math.min(modes.length - 1, Math.trunc(index)))
   if (from === to) return
   named(it, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
   const [moved] = modes.splice(from, 1)
@@ -251,31 +260,31 @@ function moveMode(it: EngineInstance, { collection: id, mode, index }: Args) {
 }
 
 export const collectionCommands: Record<string, Command> = {
-  CREATE_VARIABLE_COLLECTION: command('Create collection', '{name?}: the collection, then its mode', create),
-  RENAME_VARIABLE_COLLECTION: command('Rename', '{collection, name}', (it, { collection, name }) => {
-    const label = typeof name === 'string' ? name.trim() : ''
-    if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
-    it.steps.write!.set(needOwn(it, collection, 'VARIABLE_SET', 'The collection'), { name: label })
-  }),
-  DELETE_VARIABLE_COLLECTION: command('Delete', '{collection}', remove),
-  DUPLICATE_VARIABLE_COLLECTION: command('Duplicate collection', '{collection}', duplicate),
-  MOVE_VARIABLE_COLLECTION: command('Reorder collections', '{collection, index}', (it, args) => {
+  CREATE_VARIABLE_COLLECTION: command('Create collection', NAME, create),
+  RENAME_VARIABLE_COLLECTION: command(
+    'Rename',
+    { ...COLLECTION, name: text() },
+    (it, { collection, name }) => {
+      const label = name.trim()
+      if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
+      it.steps.write!.set(needOwn(it, collection, 'VARIABLE_SET', 'The collection'), { name: label })
+    },
+  ),
+  DELETE_VARIABLE_COLLECTION: command('Delete', COLLECTION, remove),
+  DUPLICATE_VARIABLE_COLLECTION: command('Duplicate collection', COLLECTION, duplicate),
+  MOVE_VARIABLE_COLLECTION: command('Reorder collections', { ...COLLECTION, index: number() }, (it, args) => {
     const { node } = needCollection(it, args.collection)
     const others = collectionsOf(it.doc).filter((each) => each !== node)
-    it.steps.write!.set(node, { sortPosition: roomAt(it, others, Number(args.index) || 0)[0]! })
+    it.steps.write!.set(node, { sortPosition: roomAt(it, others, args.index)[0]! })
   }),
-  EXTEND_VARIABLE_COLLECTION: command('Extend collection', '{collection, name?}', extend),
-  ADD_VARIABLE_MODE: command('New variable mode', '{collection, name?}', (it, args) =>
-    addMode(it, args, false),
+  EXTEND_VARIABLE_COLLECTION: command('Extend collection', EXTEND, extend),
+  ADD_VARIABLE_MODE: command('New variable mode', { ...COLLECTION, ...NAME }, (it, args) =>
+    addMode(it, args.collection, args.name),
   ),
-  DUPLICATE_VARIABLE_MODE: command('Duplicate mode', '{collection, mode, name?}', (it, args) =>
-    addMode(it, args, true),
+  DUPLICATE_VARIABLE_MODE: command('Duplicate mode', { ...MODE, ...NAME }, (it, args) =>
+    addMode(it, args.collection, args.name, args.mode),
   ),
-  RENAME_VARIABLE_MODE: command('Rename mode', '{collection, mode, name}', renameMode),
-  DELETE_VARIABLE_MODE: command('Delete mode', '{collection, mode}', deleteMode),
-  MOVE_VARIABLE_MODE: command(
-    'Set as default',
-    '{collection, mode, index}: 0 makes it the default',
-    moveMode,
-  ),
+  RENAME_VARIABLE_MODE: command('Rename mode', RENAME_MODE, renameMode),
+  DELETE_VARIABLE_MODE: command('Delete mode', MODE, deleteMode),
+  MOVE_VARIABLE_MODE: command('Set as default', MOVE_MODE, moveMode),
 }

@@ -13,7 +13,8 @@ import {
   styleIdOf,
 } from '../../src/shared/styles/styles.ts'
 import { cleanName, inGroup, nextName, renameGroupIn, splitName } from '../../src/shared/variables/names.ts'
-import { type Args, command } from '../commands/command.ts'
+import { flag, type Given, list, number, oneOf, optional, refs, text } from '../commands/args.ts'
+import { command } from '../commands/command.ts'
 import { contentOf } from '../components/assigned.ts'
 import { layerAt } from '../components/inner.ts'
 import { recordOf } from '../components/instances.ts'
@@ -24,8 +25,12 @@ import type { Command } from '../hooks.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { meanAllBut } from '../text/write.ts'
-import { byPlace, ensureInternal, internalCanvas, isLive, named, roomAt, texts } from './lists.ts'
+import { byPlace, ensureInternal, internalCanvas, isLive, named, roomAt } from './lists.ts'
 import { shelfOf } from './shelf.ts'
+
+const KIND = oneOf(...STYLE_KINDS)
+const STYLES = { styles: list(text(), 'their ids') }
+const GROUP = { type: KIND, group: text('its path') }
 
 const nameOf = (node: DocNode) => node.rec.name ?? ''
 
@@ -35,36 +40,43 @@ export function stylesOf(it: EngineInstance, kind: StyleKind): DocNode[] {
     .sort(byPlace)
 }
 
-function needStyle(it: EngineInstance, id: unknown): DocNode {
-  const style = shelfOf(it.doc).style(String(id))
+function needStyle(it: EngineInstance, id: string): DocNode {
+  const style = shelfOf(it.doc).style(id)
   if (!style || !isLive(style)) it.refuse({ code: 'not-found', name: 'The style' })
   return style
 }
 
-function needOwnStyle(it: EngineInstance, id: unknown): DocNode {
+function needOwnStyle(it: EngineInstance, id: string): DocNode {
   const style = needStyle(it, id)
   if (style.rec.sourceLibraryKey) throw new Failed(E_READONLY)
   return style
 }
 
 /** The slot that callers name, "STROKE" for one; a style of another kind has its own. */
-function slotFor(kind: string, target: unknown): StyleSlot {
-  if (kind === 'FILL') return String(target).toUpperCase() === 'STROKE' ? 'stroke' : 'fill'
+function slotFor(kind: string, target = ''): StyleSlot {
+  if (kind === 'FILL') return target.toUpperCase() === 'STROKE' ? 'stroke' : 'fill'
   return STYLE_SLOTS.find((slot) => STYLE_SLOT[slot].kind === kind)!
 }
 
-function create(it: EngineInstance, args: Args): string[] {
-  const kind = args.type as StyleKind
-  if (!STYLE_KINDS.includes(kind)) it.refuse({ code: 'wrong-type', name: String(args.type) })
+const CREATE = {
+  type: KIND,
+  name: optional(text()),
+  from: optional(text('a layer')),
+  target: optional(text('STROKE: from its strokes')),
+  apply: optional(flag('to that layer')),
+}
+
+function create(it: EngineInstance, args: Given<typeof CREATE>): string[] {
+  const kind = args.type
   const singular = STYLE_KIND_SINGULAR[kind]
   named(it, `Create ${singular.toLowerCase()}`)
-  const source = typeof args.from === 'string' ? it.doc.layer(args.from) : null
+  const source = args.from ? it.doc.layer(args.from) : null
   if (args.from && !source) it.refuse({ code: 'not-found', name: 'The layer' })
   const slot = slotFor(kind, args.target)
   const look = source && recordOf(source)
   const content = styleFieldsFrom(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
   const siblings = stylesOf(it, kind)
-  const clean = typeof args.name === 'string' ? cleanName(args.name) : ''
+  const clean = cleanName(args.name ?? '')
   const style = it.steps.write!.create(ensureInternal(it), {
     type: STYLE_NODE_TYPE[kind],
     name: clean || nextName(singular.replace(/ style$/, ''), siblings.map(nameOf)),
@@ -89,19 +101,23 @@ function put(it: EngineInstance, layer: Layer, style: DocNode, slot: StyleSlot) 
   })
 }
 
-function apply(it: EngineInstance, args: Args, refs: readonly string[]) {
+const APPLY = { refs, style: text('its id'), target: optional(text('FILL or STROKE')) }
+
+function apply(it: EngineInstance, args: Given<typeof APPLY>, refs: readonly string[]) {
   const style = needStyle(it, args.style)
   const slot = slotFor(style.rec.styleType!, args.target)
-  if (args.target && !['FILL', 'STROKE', style.rec.styleType].includes(String(args.target).toUpperCase()))
+  if (args.target && !['FILL', 'STROKE', style.rec.styleType].includes(args.target.toUpperCase()))
     it.refuse({ code: 'wrong-type', name: nameOf(style) })
   const layers = it.layers(refs).filter((layer) => slot !== 'text' || isText(layer.get('type')))
   if (!layers.length) it.refuse({ code: refs.length ? 'nothing-to-apply' : 'nothing-selected' })
   for (const layer of layers) put(it, layer, style, slot)
 }
 
-function detach(it: EngineInstance, args: Args, refs: readonly string[]) {
-  const slot = String(args.target ?? '').toLowerCase() as StyleSlot
-  if (!STYLE_SLOT[slot]) it.refuse({ code: 'no-such-field', name: String(args.target) })
+const DETACH = { refs, target: text('FILL, STROKE, TEXT, EFFECT or GRID') }
+
+function detach(it: EngineInstance, { target }: Given<typeof DETACH>, refs: readonly string[]) {
+  const slot = target.toLowerCase() as StyleSlot
+  if (!STYLE_SLOT[slot]) it.refuse({ code: 'no-such-field', name: target })
   const hasStyle = (rec: Readonly<NodeChange>): boolean =>
     !!styleIdOf(rec, slot) || !!rec.textData?.styleOverrideTable?.some(hasStyle)
   const layers = it.layers(refs).filter((layer) => hasStyle(recordOf(layer)))
@@ -113,7 +129,9 @@ function detach(it: EngineInstance, args: Args, refs: readonly string[]) {
   }
 }
 
-function remove(it: EngineInstance, args: Args) {
+const STYLE = { style: text('its id') }
+
+function remove(it: EngineInstance, args: Given<typeof STYLE>) {
   const style = needOwnStyle(it, args.style)
   const write = it.steps.write!
   const { key } = style
@@ -162,56 +180,54 @@ function withoutStyle(data: TextData | undefined, style: string): TextData | nul
   }
 }
 
-function needStyles(it: EngineInstance, ids: unknown): DocNode[] {
-  const styles = texts(ids).map((id) => needOwnStyle(it, id))
+function needStyles(it: EngineInstance, ids: readonly string[]): DocNode[] {
+  const styles = ids.map((id) => needOwnStyle(it, id))
   if (!styles.length) it.refuse({ code: 'not-found', name: 'The style' })
   return styles
 }
 
-function move(it: EngineInstance, { styles, index, group }: Args) {
+const MOVE = { ...STYLES, index: number('among the others'), group: optional(text('its path')) }
+
+function move(it: EngineInstance, { styles, index, group }: Given<typeof MOVE>) {
   const moving = needStyles(it, styles)
   const others = stylesOf(it, moving[0]!.rec.styleType as StyleKind).filter((each) => !moving.includes(each))
-  const keys = roomAt(it, others, Number(index) || 0, moving.length)
+  const keys = roomAt(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) {
-    const name = typeof group === 'string' ? cleanName(inGroup(group, splitName(nameOf(node)).leaf)) : null
+    const name = group !== undefined ? cleanName(inGroup(group, splitName(nameOf(node)).leaf)) : null
     it.steps.write!.set(node, { sortPosition: keys[i]!, ...(name && { name }) })
   }
 }
 
-function groupName(it: EngineInstance, name: unknown): string {
-  const clean = typeof name === 'string' ? cleanName(name) : ''
-  if (!clean) it.refuse({ code: 'name-invalid', name: String(name ?? '') })
+function groupName(it: EngineInstance, name: string): string {
+  const clean = cleanName(name)
+  if (!clean) it.refuse({ code: 'name-invalid', name })
   return clean
 }
 
-function groupOf(it: EngineInstance, { type, group }: Args) {
-  const inside = stylesOf(it, type as StyleKind).filter((node) => nameOf(node).startsWith(`${group}/`))
+function groupOf(it: EngineInstance, { type, group }: Given<typeof GROUP>) {
+  const inside = stylesOf(it, type).filter((node) => nameOf(node).startsWith(`${group}/`))
   if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
-  return { inside, path: group as string }
+  return { inside, path: group }
 }
 
 export const styleCommands: Record<string, Command> = {
-  CREATE_STYLE: command(
-    'Create style',
-    '{type FILL, TEXT, EFFECT or GRID, name?, from?: a layer, apply?, target?: STROKE}',
-    create,
-  ),
-  APPLY_STYLE: command('Apply style', '{refs?, style, target?: FILL or STROKE}', apply),
-  DETACH_STYLE: command('Detach style', '{refs?, target: FILL, STROKE, TEXT, EFFECT or GRID}', detach),
-  DELETE_STYLE: command('Delete style', '{style}', remove),
-  MOVE_STYLE: command('Move style', '{styles, index, group?}: index among the others', move),
-  GROUP_STYLES: command('New group with selection', '{styles, name}', (it, { styles, name }) => {
+  CREATE_STYLE: command('Create style', CREATE, create),
+  APPLY_STYLE: command('Apply style', APPLY, apply),
+  DETACH_STYLE: command('Detach style', DETACH, detach),
+  DELETE_STYLE: command('Delete style', STYLE, remove),
+  MOVE_STYLE: command('Move style', MOVE, move),
+  GROUP_STYLES: command('New group with selection', { ...STYLES, name: text() }, (it, { styles, name }) => {
     const chosen = needStyles(it, styles)
     const path = inGroup(splitName(nameOf(chosen[0]!)).group, groupName(it, name))
     for (const node of chosen)
       it.steps.write!.set(node, { name: inGroup(path, splitName(nameOf(node)).leaf) })
   }),
-  RENAME_STYLE_GROUP: command('Rename group', '{type, group, name}', (it, args) => {
+  RENAME_STYLE_GROUP: command('Rename group', { ...GROUP, name: text() }, (it, args) => {
     const { inside, path } = groupOf(it, args)
     const to = inGroup(splitName(path).group, groupName(it, args.name))
     for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, to)! })
   }),
-  UNGROUP_STYLES: command('Ungroup', '{type, group}', (it, args) => {
+  UNGROUP_STYLES: command('Ungroup', GROUP, (it, args) => {
     const { inside, path } = groupOf(it, args)
     const parent = splitName(path).group
     for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, parent)! })

@@ -9,14 +9,15 @@ import {
 } from '../../src/shared/variables/names.ts'
 import {
   defaultLiteral,
-  isVarType,
   LIMITS,
   toData,
   VAR_TYPE_LABEL,
+  VAR_TYPES,
   type VariableValue,
   withValue,
 } from '../../src/shared/variables/values.ts'
-import { type Args, command } from '../commands/command.ts'
+import { anything, flag, type Given, list, number, oneOf, optional, text } from '../commands/args.ts'
+import { command } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -35,13 +36,18 @@ import {
 import { shelfOf, type Variable } from './shelf.ts'
 import { removeVariables } from './uses.ts'
 
-function needVariable(it: EngineInstance, id: unknown): { node: DocNode; variable: Variable } {
+const COLLECTION = { collection: text('its id') }
+const VARIABLE = { variable: text('its id') }
+const VARIABLES = { variables: list(text(), 'their ids') }
+const GROUP = { ...COLLECTION, group: text('its path') }
+
+function needVariable(it: EngineInstance, id: string): { node: DocNode; variable: Variable } {
   const node = needOwn(it, id, 'VARIABLE', 'The variable')
   return { node, variable: shelfOf(it.doc).variable(node.key)! }
 }
 
-function needVariables(it: EngineInstance, ids: unknown): DocNode[] {
-  const nodes = texts(ids).flatMap((id) => {
+function needVariables(it: EngineInstance, ids: readonly string[]): DocNode[] {
+  const nodes = ids.flatMap((id) => {
     const node = it.doc.node(id)
     return node?.rec.type === 'VARIABLE' ? [needOwn(it, id, 'VARIABLE', 'The variable')] : []
   })
@@ -53,18 +59,29 @@ const nameOf = (node: DocNode) => node.rec.name ?? ''
 const several = (it: EngineInstance, count: number, one: string, more: string) =>
   named(it, count > 1 ? more : one)
 
+function validName(it: EngineInstance, name: string): string {
+  const clean = cleanName(name)
+  if (!clean || /[.{}]/.test(clean)) it.refuse({ code: 'name-invalid', name })
+  return clean
+}
+
 /** A clean name that no other variable of the collection has. */
-function freeName(it: EngineInstance, name: unknown, others: readonly DocNode[]): string {
-  const clean = typeof name === 'string' ? cleanName(name) : ''
-  if (!clean || /[.{}]/.test(clean)) it.refuse({ code: 'name-invalid', name: String(name ?? '') })
+function freeName(it: EngineInstance, name: string, others: readonly DocNode[]): string {
+  const clean = validName(it, name)
   if (others.some((node) => nameOf(node) === clean)) it.refuse({ code: 'name-taken', name: clean })
   return clean
 }
 
-function create(it: EngineInstance, { collection: id, type, name, value }: Args): string[] {
+const CREATE = {
+  ...COLLECTION,
+  type: oneOf(...VAR_TYPES),
+  name: optional(text()),
+  value: optional(anything('in every mode')),
+}
+
+function create(it: EngineInstance, { collection: id, type, name, value }: Given<typeof CREATE>): string[] {
   const { node, collection } = needCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
-  if (!isVarType(type)) it.refuse({ code: 'wrong-type', name: String(type) })
   const siblings = variablesOf(shelfOf(it.doc), node.key)
   if (siblings.length >= LIMITS.variables) it.refuse({ code: 'limit', n: LIMITS.variables })
   const leaves = siblings.map(nameOf).filter((each) => !each.includes('/'))
@@ -88,9 +105,11 @@ function create(it: EngineInstance, { collection: id, type, name, value }: Args)
   return [variable.key]
 }
 
-function setValue(it: EngineInstance, { variable: id, mode, value }: Args) {
+const SET_VALUE = { ...VARIABLE, mode: text('its id'), value: anything('a literal or {alias}') }
+
+function setValue(it: EngineInstance, { variable: id, mode, value }: Given<typeof SET_VALUE>) {
   const shelf = shelfOf(it.doc)
-  const node = typeof id === 'string' ? it.doc.node(id) : null
+  const node = it.doc.node(id)
   const variable = node && shelf.variable(node.key)
   if (!node || !variable) it.refuse({ code: 'not-found', name: 'The variable' })
   const given = givenValue(it, variable.type, value, variable)
@@ -98,7 +117,7 @@ function setValue(it: EngineInstance, { variable: id, mode, value }: Args) {
   if (shelf.collection(variable.collection)?.modes.some((each) => each.id === mode)) {
     needOwn(it, id, 'VARIABLE', 'The variable')
     write.set(node, {
-      variableDataValues: withValue(node.rec.variableDataValues, variable.type, mode as string, given),
+      variableDataValues: withValue(node.rec.variableDataValues, variable.type, mode, given),
     })
     return
   }
@@ -112,7 +131,7 @@ function setValue(it: EngineInstance, { variable: id, mode, value }: Args) {
   if (!extension) it.refuse({ code: 'not-found', name: 'The mode' })
   needOwn(it, extension.key, 'VARIABLE_SET', 'The collection')
   const known = overrideIn(extension, node)
-  const variableDataValues = withValue(known?.rec.variableDataValues, variable.type, mode as string, given)
+  const variableDataValues = withValue(known?.rec.variableDataValues, variable.type, mode, given)
   if (known) write.set(known, { variableDataValues })
   else
     write.create(extension, {
@@ -130,9 +149,13 @@ const overrideIn = (extension: DocNode, { key }: DocNode) =>
     return id && `${id.sessionID}:${id.localID}` === key
   })
 
-function resetOverrides(it: EngineInstance, { collection: id, variables, mode }: Args) {
+const RESET = { ...COLLECTION, ...VARIABLES, mode: optional(text('its id; else in all')) }
+
+function resetOverrides(
+  it: EngineInstance,
+  { collection: id, variables: chosen, mode }: Given<typeof RESET>,
+) {
   const { node } = needCollection(it, id)
-  const chosen = texts(variables)
   several(it, chosen.length, 'Reset change', 'Reset changes')
   for (const each of chosen) {
     const variable = it.doc.node(each)
@@ -146,7 +169,7 @@ function resetOverrides(it: EngineInstance, { collection: id, variables, mode }:
   }
 }
 
-function duplicate(it: EngineInstance, { variables }: Args): string[] {
+function duplicate(it: EngineInstance, { variables }: Given<typeof VARIABLES>): string[] {
   const sources = needVariables(it, variables)
   several(it, sources.length, 'Duplicate variable', 'Duplicate variables')
   const shelf = shelfOf(it.doc)
@@ -165,14 +188,16 @@ function duplicate(it: EngineInstance, { variables }: Args): string[] {
   })
 }
 
-function move(it: EngineInstance, { variables, index, group }: Args) {
+const MOVE = { ...VARIABLES, index: number('among the others'), group: optional(text('its path')) }
+
+function move(it: EngineInstance, { variables, index, group }: Given<typeof MOVE>) {
   const moving = needVariables(it, variables)
   several(it, moving.length, 'Move variable', 'Move variables')
   const shelf = shelfOf(it.doc)
   const collection = shelf.variable(moving[0]!.key)!.collection
   const others = variablesOf(shelf, collection).filter((node) => !moving.includes(node))
-  if (typeof group === 'string') regroup(it, moving, group)
-  const keys = roomAt(it, others, Number(index) || 0, moving.length)
+  if (group !== undefined) regroup(it, moving, group)
+  const keys = roomAt(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) it.steps.write!.set(node, { sortPosition: keys[i]! })
 }
 
@@ -190,33 +215,34 @@ function regroup(it: EngineInstance, moving: readonly DocNode[], path: string) {
   for (const [i, node] of moving.entries()) it.steps.write!.set(node, { name: names[i]! })
 }
 
-function group(it: EngineInstance, { variables, name }: Args) {
+const MAKE_GROUP = { ...VARIABLES, name: text() }
+
+function group(it: EngineInstance, { variables, name }: Given<typeof MAKE_GROUP>) {
   const chosen = needVariables(it, variables)
-  const clean = typeof name === 'string' ? cleanName(name) : ''
-  if (!clean || /[.{}]/.test(clean)) it.refuse({ code: 'name-invalid', name: String(name ?? '') })
-  regroup(it, chosen, inGroup(splitName(nameOf(chosen[0]!)).group, clean))
+  regroup(it, chosen, inGroup(splitName(nameOf(chosen[0]!)).group, validName(it, name)))
 }
 
 /** The variables of a group, with all below it. */
-function groupOf(it: EngineInstance, { collection: id, group: path }: Args) {
+function groupOf(it: EngineInstance, { collection: id, group: path }: Given<typeof GROUP>) {
   const { node } = needCollection(it, id)
   const all = variablesOf(shelfOf(it.doc), node.key)
-  const inside = all.filter((each) => typeof path === 'string' && nameOf(each).startsWith(`${path}/`))
+  const inside = all.filter((each) => nameOf(each).startsWith(`${path}/`))
   if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
-  return { inside, others: all.filter((each) => !inside.includes(each)), path: path as string }
+  return { inside, others: all.filter((each) => !inside.includes(each)), path }
 }
 
-function renameGroup(it: EngineInstance, args: Args) {
+const RENAME_GROUP = { ...GROUP, name: text() }
+
+function renameGroup(it: EngineInstance, args: Given<typeof RENAME_GROUP>) {
   const { inside, others, path } = groupOf(it, args)
-  const clean = typeof args.name === 'string' ? cleanName(args.name) : ''
-  if (!clean || /[.{}]/.test(clean)) it.refuse({ code: 'name-invalid', name: String(args.name ?? '') })
+  const clean = validName(it, args.name)
   const to = inGroup(splitName(path).group, clean)
   if (to !== path && others.some((each) => nameOf(each) === to || nameOf(each).startsWith(`${to}/`)))
     it.refuse({ code: 'name-taken', name: clean })
   for (const node of inside) it.steps.write!.set(node, { name: renameGroupIn(nameOf(node), path, to)! })
 }
 
-function duplicateGroup(it: EngineInstance, args: Args): string[] {
+function duplicateGroup(it: EngineInstance, args: Given<typeof GROUP>): string[] {
   const { inside, others, path } = groupOf(it, args)
   const groups = [...inside, ...others].map((each) => splitName(nameOf(each)).group)
   const to = nextName(stripNumber(path), groups)
@@ -228,51 +254,59 @@ function duplicateGroup(it: EngineInstance, args: Args): string[] {
 }
 
 export const variableCommands: Record<string, Command> = {
-  CREATE_VARIABLE: command('Create variable', '{collection, type, name?, value?}: in every mode', create),
-  RENAME_VARIABLE: command('Rename variable', '{variable, name}', (it, { variable: id, name }) => {
+  CREATE_VARIABLE: command('Create variable', CREATE, create),
+  RENAME_VARIABLE: command('Rename variable', { ...VARIABLE, name: text() }, (it, { variable: id, name }) => {
     const { node, variable } = needVariable(it, id)
     const others = variablesOf(shelfOf(it.doc), variable.collection).filter((each) => each !== node)
     it.steps.write!.set(node, { name: freeName(it, name, others) })
   }),
-  SET_VARIABLE_VALUE: command('Edit variable', '{variable, mode, value}: a literal or {alias}', setValue),
-  SET_VARIABLE_DESCRIPTION: command('Edit variable', '{variable, description}', (it, args) => {
+  SET_VARIABLE_VALUE: command('Edit variable', SET_VALUE, setValue),
+  SET_VARIABLE_DESCRIPTION: command('Edit variable', { ...VARIABLE, description: text() }, (it, args) => {
     const { node } = needVariable(it, args.variable)
-    it.steps.write!.set(node, { description: String(args.description ?? '') || undefined })
+    it.steps.write!.set(node, { description: args.description || undefined })
   }),
   SET_VARIABLE_CODE_SYNTAX: command(
     'Edit variable',
-    '{variable, platform, value}: "" drops it',
+    { ...VARIABLE, platform: text(), value: text('"" drops it') },
     (it, args) => {
       const { node } = needVariable(it, args.variable)
       const platform = args.platform as CodeSyntaxPlatform
-      const value = typeof args.value === 'string' ? args.value : ''
+      const { value } = args
       const entries = (node.rec.codeSyntax?.entries ?? []).filter((entry) => entry.platform !== platform)
       if (value.trim()) entries.push({ platform, value })
       it.steps.write!.set(node, { codeSyntax: entries.length ? { entries } : undefined })
     },
   ),
-  SET_VARIABLE_SCOPES: command('Edit variable', '{variables, scopes: null is all}', (it, args) => {
-    const variableScopes = args.scopes === null ? undefined : (texts(args.scopes) as VariableScope[])
-    for (const node of needVariables(it, args.variables)) it.steps.write!.set(node, { variableScopes })
-  }),
-  SET_VARIABLE_HIDDEN: command('Edit variable', '{variables, hidden}: from publishing', (it, args) => {
-    for (const node of needVariables(it, args.variables))
-      it.steps.write!.set(node, { isPublishable: args.hidden === true ? false : undefined })
-  }),
-  DELETE_VARIABLES: command('Delete variable', '{variables}', (it, { variables }) => {
+  SET_VARIABLE_SCOPES: command(
+    'Edit variable',
+    { ...VARIABLES, scopes: anything('a list; null is all') },
+    (it, args) => {
+      const variableScopes = args.scopes === null ? undefined : (texts(args.scopes) as VariableScope[])
+      for (const node of needVariables(it, args.variables)) it.steps.write!.set(node, { variableScopes })
+    },
+  ),
+  SET_VARIABLE_HIDDEN: command(
+    'Edit variable',
+    { ...VARIABLES, hidden: flag('from publishing') },
+    (it, args) => {
+      for (const node of needVariables(it, args.variables))
+        it.steps.write!.set(node, { isPublishable: args.hidden ? false : undefined })
+    },
+  ),
+  DELETE_VARIABLES: command('Delete variable', VARIABLES, (it, { variables }) => {
     const nodes = needVariables(it, variables)
     several(it, nodes.length, 'Delete variable', 'Delete variables')
     removeVariables(it, nodes)
   }),
-  DUPLICATE_VARIABLES: command('Duplicate variable', '{variables}', duplicate),
-  MOVE_VARIABLES: command('Move variable', '{variables, index, group?}: index among the others', move),
-  GROUP_VARIABLES: command('New group with selection', '{variables, name}', group),
-  RENAME_VARIABLE_GROUP: command('Rename', '{collection, group, name}', renameGroup),
-  DELETE_VARIABLE_GROUP: command('Delete', '{collection, group}', (it, args) => {
+  DUPLICATE_VARIABLES: command('Duplicate variable', VARIABLES, duplicate),
+  MOVE_VARIABLES: command('Move variable', MOVE, move),
+  GROUP_VARIABLES: command('New group with selection', MAKE_GROUP, group),
+  RENAME_VARIABLE_GROUP: command('Rename', RENAME_GROUP, renameGroup),
+  DELETE_VARIABLE_GROUP: command('Delete', GROUP, (it, args) => {
     removeVariables(it, groupOf(it, args).inside)
   }),
-  DUPLICATE_VARIABLE_GROUP: command('Duplicate group', '{collection, group}', duplicateGroup),
-  UNGROUP_VARIABLES: command('Ungroup', '{collection, group}', (it, args) => {
+  DUPLICATE_VARIABLE_GROUP: command('Duplicate group', GROUP, duplicateGroup),
+  UNGROUP_VARIABLES: command('Ungroup', GROUP, (it, args) => {
     const { inside, others, path } = groupOf(it, args)
     const parent = splitName(path).group
     const taken = new Set(others.map(nameOf))
@@ -282,5 +316,5 @@ export const variableCommands: Record<string, Command> = {
       it.steps.write!.set(node, { name })
     }
   }),
-  RESET_VARIABLE_OVERRIDE: command('Reset change', '{collection, variables, mode?}', resetOverrides),
+  RESET_VARIABLE_OVERRIDE: command('Reset change', RESET, resetOverrides),
 }
