@@ -1,12 +1,13 @@
 import { isFlow, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { type Given, list, number, oneOf, optional, refs, text } from '../commands/args.ts'
 import { needSome } from '../commands/arrange.ts'
+import { command, layerCommand } from '../commands/command.ts'
 import { freeName } from '../commands/freeName.ts'
 import { FRAME_ROUND, wrap } from '../commands/structure.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Hooks } from '../hooks.ts'
+import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { selectTracks } from './gridTracks.ts'
 import { DEFAULT_SPACE, directionOf, findLayout, type Item } from './infer.ts'
@@ -40,10 +41,11 @@ function arrange(write: Write, frame: DocNode, keepsSize: boolean, asked?: Direc
   write.set(frame, found.container)
 }
 
-function add(it: EngineInstance, args: Record<string, unknown>, refs: readonly string[]): string[] {
+const ADD = { direction: optional(oneOf('HORIZONTAL', 'VERTICAL')) }
+
+function add(it: EngineInstance, { direction: asked }: Given<typeof ADD>, refs: readonly string[]): string[] {
   const nodes = needSome(it, refs)
   if (nodes.some((node) => node.type === 'SECTION')) it.refuse({ code: 'nothing-to-apply' })
-  const asked = args.direction === 'VERTICAL' || args.direction === 'HORIZONTAL' ? args.direction : undefined
   const write = it.steps.write!
   const [only] = nodes
   if (nodes.length === 1 && takesLayout(only) && !hasLayout(only)) {
@@ -112,65 +114,47 @@ function* withLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
   }
 }
 
-const some = (_it: EngineInstance, refs: readonly string[]) => refs.length > 0
+/** The frames among the layers that a command is for. */
+function needFrames(
+  nodes: Iterable<DocNode>,
+  it: EngineInstance,
+  fits: (node: DocNode) => unknown,
+): DocNode[] {
+  const frames = [...nodes].filter(fits)
+  if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
+  return frames
+}
 
-export const layoutCommands: Hooks['commands'] = {
-  ADD_AUTO_LAYOUT: {
-    args: '{direction? HORIZONTAL or VERTICAL, refs?}',
-    label: 'Add auto layout',
-    enabled: some,
-    run: add,
-  },
-  REMOVE_AUTO_LAYOUT: {
-    args: 'refs?',
-    label: 'Remove auto layout',
-    enabled: (it, refs) => refs.some((ref) => isFlow(it.doc.node(ref)?.get('stackMode'))),
-    run(it, _args, refs) {
-      const frames = needSome(it, refs).filter(hasLayout)
-      if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
-      for (const frame of frames) removeFrom(it.steps.write!, frame)
+export const layoutCommands: Record<string, Command> = {
+  ADD_AUTO_LAYOUT: layerCommand('Add auto layout', ADD, add),
+  REMOVE_AUTO_LAYOUT: command(
+    'Remove auto layout',
+    { refs },
+    (it, _args, refs) => {
+      for (const frame of needFrames(needSome(it, refs), it, hasLayout)) removeFrom(it.steps.write!, frame)
     },
-  },
-  REMOVE_ALL_AUTO_LAYOUT: {
-    args: 'refs?: with everything inside',
-    label: 'Remove auto layout',
-    enabled: some,
-    run(it, _args, refs) {
-      const frames = [...withLayout(needSome(it, refs))]
-      if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
-      for (const frame of frames) removeFrom(it.steps.write!, frame)
+    (it, refs) => refs.some((ref) => isFlow(it.doc.node(ref)?.get('stackMode'))),
+  ),
+  REMOVE_ALL_AUTO_LAYOUT: layerCommand('Remove auto layout', {}, (it, _args, refs) => {
+    const frames = needFrames(withLayout(needSome(it, refs)), it, () => true)
+    for (const frame of frames) removeFrom(it.steps.write!, frame)
+  }),
+  SUGGEST_AUTO_LAYOUT: layerCommand('Suggest auto layout', {}, (it, _args, refs) => {
+    const fits = (node: DocNode) => takesLayout(node) && !hasLayout(node) && node.nodes.length
+    const frames = needFrames(needSome(it, refs), it, fits)
+    for (const frame of frames) suggest(it, it.steps.write!, frame)
+    it.select(frames.map((frame) => frame.key))
+  }),
+  SET_STACK_LAYOUT_VERSION: layerCommand('Update layout', { version: number() }, (it, { version }, refs) => {
+    for (const node of needSome(it, refs)) it.steps.write!.set(node, { stackLayoutVersion: version })
+  }),
+  SELECT_GRID_TRACKS: command(
+    undefined,
+    {
+      frame: optional(text('a grid; else the selected one')),
+      axis: oneOf('COLUMNS', 'ROWS'),
+      tracks: list(number(), 'their places; [] clears'),
     },
-  },
-  SUGGEST_AUTO_LAYOUT: {
-    args: 'refs?: frames; rows and columns inside them get frames of their own',
-    label: 'Suggest auto layout',
-    enabled: some,
-    run(it, _args, refs) {
-      const frames = needSome(it, refs).filter(
-        (node) => takesLayout(node) && !hasLayout(node) && node.nodes.length,
-      )
-      if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
-      for (const frame of frames) suggest(it, it.steps.write as Write, frame)
-      it.select(frames.map((frame) => frame.key))
-    },
-  },
-  SET_STACK_LAYOUT_VERSION: {
-    args: '{version, refs?}',
-    label: 'Update layout',
-    enabled: some,
-    run(it, { version }, refs) {
-      const fields: Partial<NodeChange> = { stackLayoutVersion: Number(version) || 0 }
-      for (const node of needSome(it, refs)) it.steps.write?.set(node, fields)
-    },
-  },
-  SELECT_GRID_TRACKS: {
-    args: '{frame, axis COLUMNS or ROWS, tracks [index]}: [] clears',
-    run(it, args) {
-      selectTracks(it, {
-        frame: String(args.frame ?? it.selection[0] ?? ''),
-        axis: args.axis === 'ROWS' ? 'ROWS' : 'COLUMNS',
-        tracks: Array.isArray(args.tracks) ? args.tracks.map(Number) : [],
-      })
-    },
-  },
+    (it, { frame = it.selection[0] ?? '', axis, tracks }) => selectTracks(it, { frame, axis, tracks }),
+  ),
 }

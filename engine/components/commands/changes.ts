@@ -11,7 +11,8 @@ import {
 import { propertyOf } from '../../../src/shared/components/properties.ts'
 import type { GUID, NodeChange, VariableDataMapEntry } from '../../../src/shared/schema/index.ts'
 import { FIELDS_OF } from '../../../src/shared/variables/fields.ts'
-import { type Args, command } from '../../commands/command.ts'
+import { type Given, oneOf, optional, refs, text } from '../../commands/args.ts'
+import { command } from '../../commands/command.ts'
 import { chain, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
@@ -60,12 +61,16 @@ function keep(it: EngineInstance, top: DocNode, entries: Entries, fields: Partia
   })
 }
 
-function reset(it: EngineInstance, args: Args, layer: Layer) {
+const RESET = {
+  refs,
+  kind: optional(oneOf(...RESET_KINDS.map(({ kind }) => kind))),
+  prop: optional(text('a property alone: its id or name')),
+}
+
+function reset(it: EngineInstance, { kind, prop }: Given<typeof RESET>, layer: Layer) {
   const top = storedAround(layer)
-  if (args.prop !== undefined) return resetProperty(it, layer, String(args.prop))
-  const kind = typeof args.kind === 'string' ? args.kind : null
+  if (prop !== undefined) return resetProperty(it, layer, prop)
   const group = RESET_KINDS.find((each) => each.kind === kind)
-  if (kind && !group) it.refuse({ code: 'not-found', name: kind })
   named(it, group ? `Reset ${group.label.toLowerCase()}` : 'Reset all changes')
   const path = layer instanceof InnerLayer
   const inside = ({ guidPath }: Rec) =>
@@ -212,7 +217,7 @@ export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
 export const changeCommands: Record<string, Command> = {
   RESET_OVERRIDES: command(
     'Reset all changes',
-    '{ref?, kind?: a group of changes, prop?: a property}',
+    RESET,
     (it, args, refs) =>
       onEach(
         it,
@@ -227,7 +232,7 @@ export const changeCommands: Record<string, Command> = {
   ),
   PUSH_CHANGES_TO_MAIN: command(
     'Push changes',
-    '{ref?}: changes of an instance go to its component',
+    { refs },
     (it, _args, refs) =>
       onEach(
         it,

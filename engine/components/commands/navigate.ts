@@ -1,5 +1,6 @@
 import { isComponentSet } from '../../../src/shared/document/kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
+import { refs } from '../../commands/args.ts'
 import { type Args, command } from '../../commands/command.ts'
 import { isLibraryCopy, layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -57,7 +58,7 @@ function setOfVariant(it: EngineInstance, main: DocNode): DocNode | null {
   return null
 }
 
-function restore(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
+function restore(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const write = it.steps.write!
   const layer = it.doc.layer(refs[0] ?? '')
   const node = nodesOf(it, refs)[0]
@@ -99,9 +100,9 @@ function restore(it: EngineInstance, _args: Args, refs: readonly string[]): stri
 
 export const navigateCommands: Record<string, Command> = {
   GO_TO_MAIN_COMPONENT: command(undefined, '{ref?: ids to return to}', goToMain, someInstance),
-  RETURN_TO_INSTANCE: command(undefined, '', goBack, (it) => origins.has(it)),
+  RETURN_TO_INSTANCE: command(undefined, {}, goBack, (it) => origins.has(it)),
   RESTORE_COMPONENT: {
-    ...command('Restore component', '{ref?: a library copy, or an instance of a deleted component}', restore),
+    ...command('Restore component', { refs }, restore),
     copies: true,
   },
 }

@@ -17,16 +17,18 @@ import {
   type ComponentPropDef,
   type ComponentPropType,
   type ComponentPropValue,
+  type InstanceSwapPreferredValue,
   keyAfter,
   type NodeChange,
   type SlotPropConfig,
 } from '../../../src/shared/schema/index.ts'
-import { type Args, command } from '../../commands/command.ts'
+import { anything, flag, type Given, list, oneOf, optional, refs, text } from '../../commands/args.ts'
+import { command } from '../../commands/command.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
-import { named, texts } from '../../variables/lists.ts'
+import { named } from '../../variables/lists.ts'
 import { schemaValue } from '../assigned.ts'
 import { recordOf } from '../instances.ts'
 import { definerOf, effectiveKey, mainAround, variantsIn } from '../mains.ts'
@@ -44,21 +46,29 @@ const TYPES: Readonly<Record<ComponentPropType, { word: string; base: string }>>
   SLOT: { word: 'slot', base: 'Slot' },
 }
 
+const PROPERTY = { refs, prop: text('its id, name or "Name#id"') }
+const DETAILS = {
+  name: optional(text()),
+  defaultValue: optional(anything()),
+  description: optional(text()),
+  preferredValues: optional(list(anything('a component’s key'), 'offered first')),
+  slotPropConfig: optional(anything()),
+}
+
 export const rootsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn(definer) : [definer])
 
 /** The definition a caller names by id, name or "Name#id". */
-export function findDef(definer: DocNode, prop: unknown): ComponentPropDef | undefined {
-  const text = String(prop)
-  const id = text.slice(text.lastIndexOf('#') + 1)
+export function findDef(definer: DocNode, prop: string): ComponentPropDef | undefined {
+  const id = prop.slice(prop.lastIndexOf('#') + 1)
   const defs = definer.rec.componentPropDefs ?? []
-  return defs.find((def) => textOf(def.id) === id) ?? defs.find((def) => def.name === text)
+  return defs.find((def) => textOf(def.id) === id) ?? defs.find((def) => def.name === prop)
 }
 
 /** Variants' names tell their properties apart by name alone: no two of a set may share one. */
 const variantDef = (definer: DocNode, name: string) =>
   definer.rec.componentPropDefs?.find((def) => def.type === 'VARIANT' && def.name === name)
 
-function needDef(it: EngineInstance, definer: DocNode, prop: unknown): ComponentPropDef {
+function needDef(it: EngineInstance, definer: DocNode, prop: string): ComponentPropDef {
   const def = findDef(definer, prop)
   if (!def) it.refuse({ code: 'not-found', name: 'The property' })
   return def
@@ -85,19 +95,26 @@ function valueFrom(layer: DocNode, type: ComponentPropType): ComponentPropValue 
   }
 }
 
-export function addProperty(it: EngineInstance, args: Args, refs: readonly string[]): string[] {
-  const type = args.type as ComponentPropType
+const ADD = {
+  refs,
+  type: oneOf('BOOL', 'TEXT', 'NUMBER', 'INSTANCE_SWAP', 'VARIANT', 'SLOT'),
+  bind: optional(list(text(), 'layers that go by it')),
+  ...DETAILS,
+  plugin: optional(flag('a plugin asks')),
+}
+
+export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: readonly string[]): string[] {
+  const { type } = args
   const kind = TYPES[type]
-  if (!kind) it.refuse({ code: 'wrong-type', name: String(args.type) })
   named(it, `Create ${kind.word} property`)
   const write = it.steps.write!
   let definer = needDefiner(it, refs)
-  const given = typeof args.name === 'string' ? args.name.trim() : ''
+  const given = args.name?.trim() ?? ''
   if (type === 'VARIANT') needVariantWords(it, given || kind.base, String(args.defaultValue ?? 'Default'))
   if (type === 'VARIANT' && !isComponentSet(definer)) definer = combine(it, [definer])
   if (type === 'INSTANCE_SWAP' && args.defaultValue !== undefined)
     refuseCircleIn(it, needMain(it, args.defaultValue), definer)
-  const layers = nodesOf(it, texts(args.bind ?? []))
+  const layers = nodesOf(it, args.bind ?? [])
   const def0 = { type, id: null }
   const inside = (layer: DocNode) => {
     const main = mainAround(layer.parent)
@@ -134,13 +151,13 @@ export function addProperty(it: EngineInstance, args: Args, refs: readonly strin
   return [textOf(id)]
 }
 
-function details(args: Args): Partial<ComponentPropDef> {
+function details(args: Given<typeof DETAILS>): Partial<ComponentPropDef> {
   const found: Partial<ComponentPropDef> = {}
-  if (typeof args.description === 'string') found.description = args.description || undefined
-  if (Array.isArray(args.preferredValues))
+  if (args.description !== undefined) found.description = args.description || undefined
+  if (args.preferredValues)
     found.preferredValues = {
       instanceSwapValues: args.preferredValues.map((each) =>
-        typeof each === 'string' ? { type: 'COMPONENT', key: each } : each,
+        typeof each === 'string' ? { type: 'COMPONENT', key: each } : (each as InstanceSwapPreferredValue),
       ),
     }
   if (args.slotPropConfig) found.slotPropConfig = args.slotPropConfig as SlotPropConfig
@@ -166,7 +183,14 @@ function bindLayer(it: EngineInstance, layer: DocNode, field: string, def: Compo
   })
 }
 
-function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
+const EDIT = {
+  ...PROPERTY,
+  ...DETAILS,
+  oldValue: optional(text('a variant’s value, to rename')),
+  newValue: optional(text()),
+}
+
+function editProperty(it: EngineInstance, args: Given<typeof EDIT>, refs: readonly string[]) {
   const definer = needDefiner(it, refs)
   const def = needDef(it, definer, args.prop)
   const write = it.steps.write!
@@ -180,15 +204,14 @@ function editProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
       initialValue: schemaValue(def, args.defaultValue).value ?? def.initialValue,
       varValue: undefined,
     })
-  const name = typeof args.name === 'string' ? args.name.trim() : ''
+  const name = args.name?.trim() ?? ''
   if (name && name !== old) {
     if (variant && variantDef(definer, name)) it.refuse({ code: 'name-taken', name })
     change.name = name
     if (Object.keys(change).length === 1) named(it, 'Rename property')
   }
   const orders = definer.rec.stateGroupPropertyValueOrders
-  const values =
-    variant && args.oldValue !== undefined ? [String(args.oldValue), String(args.newValue)] : null
+  const values = variant && args.oldValue !== undefined ? [args.oldValue, String(args.newValue)] : null
   if (values) named(it, 'Rename value')
   if (variant) needVariantWords(it, change.name ?? old, ...(values?.slice(1) ?? []))
   if (values && def.initialValue?.textValue?.characters === values[0])
@@ -241,7 +264,7 @@ const boundLayers = (definer: DocNode, id: string): Bound[] =>
       return entry ? [[layer, entry.variableField!]] : []
     })
 
-function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
+function deleteProperty(it: EngineInstance, args: Given<typeof PROPERTY>, refs: readonly string[]) {
   const definer = needDefiner(it, refs)
   const def = needDef(it, definer, args.prop)
   const defs = definer.rec.componentPropDefs!
@@ -268,8 +291,10 @@ function deleteProperty(it: EngineInstance, args: Args, refs: readonly string[])
   })
 }
 
-function bindProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
-  const field = String(args.field)
+const BIND = { refs, field: text('VISIBLE, TEXT_DATA …'), prop: text('its id or name; "" detaches') }
+
+function bindProperty(it: EngineInstance, args: Given<typeof BIND>, refs: readonly string[]) {
+  const { field } = args
   named(it, args.prop ? 'Apply property' : 'Detach property')
   const isStored = (layer: Layer) => !layer.holder
   onEach(it, refs, isStored, (shown) => {
@@ -284,12 +309,13 @@ function bindProperty(it: EngineInstance, args: Args, refs: readonly string[]) {
 }
 
 /** The same nested instance in every variant. */
-function expose(it: EngineInstance, args: Args, refs: readonly string[]) {
+const EXPOSE = { refs, exposed: flag() }
+
+function expose(it: EngineInstance, { exposed }: Given<typeof EXPOSE>, refs: readonly string[]) {
   const nested = nodesOf(it, refs)[0]
   const main = nested && mainAround(nested.parent)
   if (!nested || nested.rec.type !== 'INSTANCE' || !main)
     it.refuse({ code: 'nothing-to-apply', name: nested?.rec.name })
-  const exposed = args.exposed === true
   named(it, exposed ? 'Expose properties' : 'Hide properties')
   const key = effectiveKey(nested.rec)
   for (const root of rootsOf(definerOf(main)))
@@ -299,17 +325,9 @@ function expose(it: EngineInstance, args: Args, refs: readonly string[]) {
 }
 
 export const propertyCommands: Record<string, Command> = {
-  ADD_COMPONENT_PROPERTY: command(
-    'Create property',
-    '{ref?, type, name?, defaultValue?, bind? [layers], description?, preferredValues?, slotPropConfig?}',
-    addProperty,
-  ),
-  EDIT_COMPONENT_PROPERTY: command(
-    'Edit property',
-    '{ref?, prop, name?, defaultValue?, preferredValues?, description?, slotPropConfig?, oldValue? and newValue?}',
-    editProperty,
-  ),
-  DELETE_COMPONENT_PROPERTY: command('Delete property', '{ref?, prop}', deleteProperty),
-  BIND_COMPONENT_PROPERTY: command('Apply property', '{refs?, field, prop: "" detaches}', bindProperty),
-  SET_EXPOSED_INSTANCE: command('Expose properties', '{ref?, exposed}', expose),
+  ADD_COMPONENT_PROPERTY: command('Create property', ADD, addProperty),
+  EDIT_COMPONENT_PROPERTY: command('Edit property', EDIT, editProperty),
+  DELETE_COMPONENT_PROPERTY: command('Delete property', PROPERTY, deleteProperty),
+  BIND_COMPONENT_PROPERTY: command('Apply property', BIND, bindProperty),
+  SET_EXPOSED_INSTANCE: command('Expose properties', EXPOSE, expose),
 }

@@ -1,6 +1,7 @@
 import { newPropertyName, slotProperty } from '../../../src/shared/components/properties.ts'
 import type { DefLike } from '../../../src/shared/components/variants.ts'
-import { type Args, command } from '../../commands/command.ts'
+import { refs } from '../../commands/args.ts'
+import { command } from '../../commands/command.ts'
 import { wrap } from '../../commands/structure.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
@@ -24,14 +25,14 @@ function makeSlot(it: EngineInstance, frame: DocNode): string {
   return frame.key
 }
 
-function convert(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
+function convert(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const frames = inMain(it, refs).filter(({ rec }) => rec.type === 'FRAME' && !rec.isSlot)
   if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
   if (frames.some((frame) => frame.get('stackMode') === 'GRID')) it.refuse({ code: 'grid-slot' })
   return frames.map((frame) => makeSlot(it, frame))
 }
 
-function wrapIn(it: EngineInstance, _args: Args, refs: readonly string[]): string[] {
+function wrapIn(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const nodes = inMain(it, refs)
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const frame = wrap(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
@@ -50,22 +51,17 @@ function needSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
 }
 
 export const slotCommands: Record<string, Command> = {
-  CONVERT_TO_SLOT: command('Convert to slot', '{refs?}: frames in a component', convert, (it, refs) =>
+  CONVERT_TO_SLOT: command('Convert to slot', { refs }, convert, (it, refs) =>
     inMain(it, refs).some(({ rec }) => rec.type === 'FRAME' && !rec.isSlot),
   ),
-  WRAP_IN_NEW_SLOT: command(
-    'Wrap in new slot',
-    '{refs?}: layers in a component',
-    wrapIn,
-    (it, refs) => inMain(it, refs).length > 0,
-  ),
-  RESET_SLOT: command('Reset slot', '{ref?}: back to what the component shows', (it, _args, refs) => {
+  WRAP_IN_NEW_SLOT: command('Wrap in new slot', { refs }, wrapIn, (it, refs) => inMain(it, refs).length > 0),
+  RESET_SLOT: command('Reset slot', { refs }, (it, _args, refs) => {
     const slot = needSlot(it, refs)
     const { filling } = slot.sub
     assign(it.steps.write!, slot.holder, slotProperty(slot.sub.merged.rec)!, null)
     if (filling) it.steps.write!.remove(filling)
   }),
-  CLEAR_SLOT: command('Delete contents', '{ref?}', (it, _args, refs) => {
+  CLEAR_SLOT: command('Delete contents', { refs }, (it, _args, refs) => {
     const slot = needSlot(it, refs)
     const { filling } = slot.sub
     if (filling) for (const node of [...filling.nodes]) it.steps.write!.remove(node)
