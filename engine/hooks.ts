@@ -123,8 +123,6 @@ export interface Hooks {
   drawnBox(layer: Layer): Box
   /** The line around a layer, in its own space. */
   outline(layer: Layer): PathData
-  /** Whether a layer cuts its children off at its outline. */
-  clips(layer: Layer): boolean
   /** Whether a point in the layer's own space lies on its ink, `reach` units around counted in. */
   hits(layer: Layer, x: number, y: number, reach: number): boolean
 
@@ -281,11 +279,6 @@ export const hooks: Hooks = {
   },
   drawnBox: (layer) => ({ x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }),
   outline: () => EMPTY_PATH,
-  clips: (layer) => {
-    const type = layer.node.type
-    if (layer.get('frameMaskDisabled') || layer.get('resizeToFit')) return false
-    return type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE' || type === 'SECTION'
-  },
   hits: (layer, x, y, reach) =>
     x >= -reach && y >= -reach && x <= layer.laid.size.x + reach && y <= layer.laid.size.y + reach,
 

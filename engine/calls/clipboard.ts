@@ -1,4 +1,11 @@
-import { holdsLayers, inStoredKind, isGroup, isLayer } from '../../src/shared/document/kinds.ts'
+import {
+  holdsLayers,
+  inStoredKind,
+  isComponentSet,
+  isGroup,
+  isLayer,
+  isMain,
+} from '../../src/shared/document/kinds.ts'
 import {
   apply,
   boundsOf,
@@ -230,10 +237,11 @@ function standIns(
   tops: readonly string[],
   parent: DocNode,
 ): Map<string, NodeChange> {
-  const sets = new Set(layers.filter((change) => change.isStateGroup).map(({ guid }) => keyOf(guid!)))
+  const sets = new Set(layers.filter(isComponentSet).map(({ guid }) => keyOf(guid!)))
   const found = new Map<string, NodeChange>()
-  for (const { type, isStateGroup, guid, parentIndex, transform } of layers) {
-    const main = (type === 'SYMBOL' || isStateGroup) && doc.node(guid)
+  for (const layer of layers) {
+    const { guid, parentIndex, transform } = layer
+    const main = isMain(layer) && doc.node(guid)
     if (!main || !main.page) continue
     const top = tops.includes(main.key)
     // a set is copied with its variants

@@ -1,4 +1,5 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
+import { isInstance, isMain } from '../../src/shared/document/kinds.ts'
 import { redlines } from '../../src/shared/geometry/redlines.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { Hooks } from '../hooks.ts'
@@ -61,8 +62,7 @@ export function installChrome(hooks: Hooks) {
 
 function outlineColor(layer: Layer): string {
   for (let up: Layer | null = layer; up; up = up.parent)
-    if (up.holder || up.node.type === 'SYMBOL' || up.node.type === 'INSTANCE' || up.get('isStateGroup'))
-      return 'component'
+    if (up.holder || isMain(up.node) || isInstance(up.node)) return 'component'
   return 'selection'
 }
 

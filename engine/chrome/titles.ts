@@ -1,6 +1,7 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { isInstance, isMain } from '../../src/shared/document/kinds.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -114,7 +115,7 @@ export function drawTitles(pen: CanvasPen) {
     // of a frame that begins under a panel, only the rest may be in view
     if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
     const colors = (sectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
-    const component = layer.type === 'SYMBOL' || layer.type === 'INSTANCE' || layer.rec.isStateGroup
+    const component = isMain(layer) || isInstance(layer)
     const marked = selected.has(layer.key) || it.hover === layer.key
     const color = component ? colors.component : marked ? colors.selected : colors.other
     const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }

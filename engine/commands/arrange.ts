@@ -1,6 +1,6 @@
 import { isFlow } from '../../src/shared/document/kinds.ts'
-import { invert, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
-import { isLibraryCopy, isPinned, layerBox } from '../doc/layers.ts'
+import { multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
+import { isLibraryCopy, isPinned, layerBox, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -30,7 +30,7 @@ function shift(it: EngineInstance, node: DocNode, dx: number, dy: number) {
     return
   const onPage = multiply(translation(dx, dy), it.doc.pageMatrix(node))
   const parent = node.parent!
-  const transform = parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
+  const transform = placeUnder(parent, onPage)
   it.steps.write!.setShown(node, { transform })
 }
 
@@ -171,8 +171,7 @@ function flip(axis: 'x' | 'y'): Command {
       for (const node of nodes) {
         const onPage = multiply(mirror, it.doc.pageMatrix(node))
         const parent = node.parent!
-        const transform =
-          parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
+        const transform = placeUnder(parent, onPage)
         it.steps.write!.set(node, { transform })
       }
     }

@@ -1,7 +1,13 @@
-import { holdsDesigns, isGroup, isSizedByContent } from '../../src/shared/document/kinds.ts'
+import {
+  holdsDesigns,
+  isGroup,
+  isInstance,
+  isMain,
+  isSizedByContent,
+} from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import { isPinned, layerBox, outermost } from '../doc/layers.ts'
+import { isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import { keepInView } from '../input/camera.ts'
@@ -72,7 +78,7 @@ export const FRAME_ROUND: Partial<NodeChange> = { type: 'FRAME', frameMaskDisabl
 export const GROUP_FIELDS: Partial<NodeChange> = { ...FRAME_ROUND, resizeToFit: true }
 
 /** Instances would lose their layers with a component, and their properties with its set. */
-const canUnwrap = ({ type, rec }: DocNode) => type !== 'INSTANCE' && type !== 'SYMBOL' && !rec.isStateGroup
+const canUnwrap = (node: DocNode) => !isInstance(node) && !isMain(node)
 
 /** Puts a container's children in its place and removes it. */
 export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
@@ -142,8 +148,7 @@ function duplicate(it: EngineInstance, _args: unknown, refs: readonly string[]):
     if (step) fields.transform = moved(node.transform, step.x, step.y)
     if (again) {
       const onPage = moved(it.doc.pageMatrix(node), again.x, again.y)
-      fields.transform =
-        parent.type === 'CANVAS' ? onPage : multiply(invert(it.doc.pageMatrix(parent)), onPage)
+      fields.transform = placeUnder(parent, onPage)
     }
     write.set(copy, fields)
   }

@@ -1,4 +1,4 @@
-import { isComponentSet } from '../../src/shared/document/kinds.ts'
+import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
 import { ownAssets } from '../assets/list.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
@@ -76,7 +76,7 @@ export function remove(write: Write, node: DocNode): boolean {
 function stillShown(top: DocNode): { saved: Set<DocNode>; going: Set<DocNode> } {
   const shelf = shelfOf(top.doc)
   const going = new Set([top, ...below(top)])
-  const mains = [...going].filter((node) => node.type === 'SYMBOL' || isComponentSet(node))
+  const mains = [...going].filter(isMain)
   const isShown = (main: DocNode) =>
     [main, ...below(main)]
       .flatMap(({ key, rec }) => (rec.layerKey ? [key] : [key, keyRef(key)]))

@@ -1,5 +1,5 @@
 import { BlobPool, putIn, valueIn } from '../../src/shared/document/index.ts'
-import { isListed } from '../../src/shared/document/kinds.ts'
+import { isListed, isShownPage } from '../../src/shared/document/kinds.ts'
 import { multiply, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -168,7 +168,7 @@ export class Doc {
 
   get pages(): readonly DocNode[] {
     this.#pages ??= (this.root?.nodes ?? NONE).filter(
-      (node) => node.type === 'CANVAS' && !node.rec.internalOnly && !node.rec.isSoftDeleted,
+      (node) => isShownPage(node.rec) && !node.rec.isSoftDeleted,
     )
     return this.#pages
   }

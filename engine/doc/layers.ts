@@ -5,7 +5,7 @@ import {
   isUnpainted,
   type Kind,
 } from '../../src/shared/document/kinds.ts'
-import { type Box, boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { type Box, boundsOf, invert, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { type DocNode, MAX_DEPTH } from './node.ts'
@@ -58,6 +58,10 @@ export const clipsChildren = (layer: Layer): boolean =>
 
 /** A design that shows its name on the canvas: it lies on a page or in a section. */
 export const isTopDesign = (node: DocNode): boolean => holdsDesigns(node.parent?.type) && isDesign(node)
+
+/** A place on the page as one in the space of a layer there, for what is put into that. */
+export const placeUnder = (parent: Layer, onPage: Matrix): Matrix =>
+  parent.node.type === 'CANVAS' ? onPage : multiply(invert(parent.node.doc.pageMatrix(parent)), onPage)
 
 /** What was removed stays so: brought back, it is another node. */
 export function isGone({ node, holder }: Layer): boolean {

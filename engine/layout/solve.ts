@@ -1,3 +1,4 @@
+import { holdsDesigns } from '../../src/shared/document/kinds.ts'
 import { apply, boundsOf, IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
@@ -108,7 +109,7 @@ export class Solver {
   /** Null when nothing has to follow: a page, a section, or a container as large as its children knew it. */
   private frameOf(container: Layer, is: Vector): Frame | null {
     const type = container.get('type')
-    if (type === 'SECTION' || type === 'CANVAS') return null
+    if (holdsDesigns(type)) return null
     const was = this.env.space(container)
     const same = Math.abs(was.x - is.x) < 0.001 && Math.abs(was.y - is.y) < 0.001
     return same ? null : { was, is, matrix: IDENTITY }

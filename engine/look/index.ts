@@ -23,7 +23,6 @@ export function installLook(hooks: Hooks): void {
   hooks.paintSiblings = paintMasked
   hooks.drawnBox = drawnBox
   hooks.outline = (layer) => outline(layer).line
-  hooks.clips = clipsChildren
   hooks.hits = hitsLayer
   hooks.derived = joinedShape
   // Once a frame, after the content: what was drawn says which pictures are missing or too small.

@@ -1,5 +1,6 @@
 import { grown, union } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds } from '../../src/shared/look/path.ts'
+import { clipsChildren } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ViewOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
@@ -129,7 +130,7 @@ export abstract class MeasuredList extends PaintList {
   protected clips(layer: DocNode): boolean {
     if (this.view.outlines) return false
     const gist = gistOf(layer)
-    return gist ? (gist & CLIPS) > 0 : hooks.clips(layer)
+    return gist ? (gist & CLIPS) > 0 : clipsChildren(layer)
   }
 
   #shows(layer: DocNode, gist: number): boolean {

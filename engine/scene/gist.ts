@@ -1,6 +1,6 @@
 import type { Box } from '../../src/shared/geometry/matrix.ts'
+import { clipsChildren } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
-import { hooks } from '../hooks.ts'
 import { roughHeight } from '../look/bounds.ts'
 
 /** What they show changes far from a child that changes. */
@@ -24,7 +24,7 @@ export function gistOf(layer: DocNode): number {
   return (layer.gist =
     KNOWN |
     (layer.get('visible') ? VISIBLE : 0) |
-    (hooks.clips(layer) ? CLIPS : 0) |
+    (clipsChildren(layer) ? CLIPS : 0) |
     (plain && !rec.mask && !MADE_OF_CHILDREN.has(rec.type!) ? QUIET : 0) |
     (plain && BOXES.has(rec.type!) && !rec.strokePaints?.length ? BOX : 0))
 }

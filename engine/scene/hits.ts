@@ -1,4 +1,5 @@
 import { apply, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { clipsChildren } from '../doc/layers.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
@@ -31,7 +32,7 @@ export function layersAt(scene: PageScene, x: number, y: number, reach: number):
     const p = apply(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
     if (hooks.hits(layer, p.x, p.y, reach * scale)) found.push(i)
-    else if (hooks.clips(layer)) {
+    else if (clipsChildren(layer)) {
       i = end[i]!
       continue
     }
@@ -75,7 +76,7 @@ function hitInside(holder: Layer, matrix: Matrix, x: number, y: number, reach: n
     const p = apply(own, x, y)
     const scale = Math.sqrt(Math.abs(own.m00 * own.m11 - own.m01 * own.m10))
     const hit = hooks.hits(layer, p.x, p.y, reach * scale)
-    if (!hit && hooks.clips(layer)) continue
+    if (!hit && clipsChildren(layer)) continue
     const mask = layer.get('mask')
       ? undefined
       : children.slice(0, i).findLast((below) => below.get('mask') && below.get('visible'))

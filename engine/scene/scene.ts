@@ -1,3 +1,4 @@
+import { isTopDesign } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ViewOptions } from '../engine.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -54,7 +55,7 @@ export class PageScene extends MeasuredList {
       const found: DocNode[] = []
       const visit = (nodes: readonly DocNode[]) => {
         for (const node of nodes) {
-          if (!hasTitle(node)) continue
+          if (!isTopDesign(node)) continue
           found.push(node)
           if (node.type === 'SECTION') visit(node.nodes)
         }
@@ -135,7 +136,7 @@ export class PageScene extends MeasuredList {
     )
     // listing the titles anew is quicker than looking for many layers among them
     if (unsure.length * titled.length > MOST_COMPARED) return true
-    return unsure.some((node) => !this.#onlyMoved(node) && hasTitle(node) !== titled.includes(node))
+    return unsure.some((node) => !this.#onlyMoved(node) && isTopDesign(node) !== titled.includes(node))
   }
 
   /** The box of what lies around a layer holds that of the layer; the page itself has none. */
@@ -355,13 +356,4 @@ function topLayer(node: DocNode, page: DocNode): DocNode | null {
   let top = node.page === page ? node : null
   while (top && top.parent !== page) top = top.parent
   return top
-}
-
-function hasTitle(node: DocNode): boolean {
-  const { type, resizeToFit } = node.rec
-  const parent = node.parent?.rec.type
-  return (
-    (parent === 'CANVAS' || parent === 'SECTION') &&
-    (type === 'SECTION' || ((type === 'FRAME' || type === 'SYMBOL' || type === 'INSTANCE') && !resizeToFit))
-  )
 }

@@ -1,7 +1,7 @@
+import { placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import { placeAt } from '../input/pick.ts'
-import { placeUnder } from './edit/path.ts'
 
 interface PlacedImage {
   hash: string
@@ -45,7 +45,7 @@ export function installPlaceImages(hooks: Hooks): void {
             type: 'ROUNDED_RECTANGLE',
             name: image.name || 'Image',
             size: { x: image.width, y: image.height },
-            transform: placeUnder(it, parent, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }),
+            transform: placeUnder(parent, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }),
             strokeWeight: 1,
             strokeAlign: 'INSIDE',
             fillPaints: [

@@ -1,3 +1,4 @@
+import { isPath } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { builtinBrush } from '../../src/shared/look/brushes.ts'
 import {
@@ -128,7 +129,7 @@ const commands: Hooks['commands'] = {
   SET_END_CAPS: {
     args: '{refs?, start?, end?}',
     label: 'End points',
-    enabled: (it, refs) => refs.some((ref) => ['LINE', 'VECTOR'].includes(it.doc.node(ref)?.type ?? '')),
+    enabled: (it, refs) => refs.some((ref) => isPath(it.doc.node(ref)?.type)),
     run: setEndCaps,
   },
   SET_WIDTH_PROFILE: {

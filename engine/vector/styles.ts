@@ -1,3 +1,4 @@
+import { isPath } from '../../src/shared/document/kinds.ts'
 import {
   decodeNetwork,
   emptyNetwork,
@@ -104,7 +105,7 @@ export interface Caps {
 /** The ends of an open, unbranched path; null for all other layers. */
 export function capsOf(layer: Layer): Caps | null {
   const type = layer.get('type')
-  if (type !== 'LINE' && type !== 'VECTOR') return null
+  if (!isPath(type)) return null
   const net = editableNetwork(layer)
   const chains = net && strokeChains(net)
   if (!chains || chains.length !== 1 || chains[0].closed) return null

@@ -5,7 +5,7 @@ import {
   parseVariantName,
   variantSpecs,
 } from '../../../src/shared/components/variants.ts'
-import { isComponentSet } from '../../../src/shared/document/kinds.ts'
+import { isComponentSet, isMain } from '../../../src/shared/document/kinds.ts'
 import { union } from '../../../src/shared/geometry/matrix.ts'
 import { type ComponentPropDef, keysBetween } from '../../../src/shared/schema/index.ts'
 import { anything, type Given, oneOf, optional, refs, valuesByName } from '../../commands/args.ts'
@@ -30,7 +30,7 @@ const ROOM = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as cons
 const CREATE = { refs, mode: optional(oneOf('SINGLE', 'MULTIPLE')) }
 
 function create(it: EngineInstance, { mode }: Given<typeof CREATE>, refs: readonly string[]): string[] {
-  const nodes = needSome(it, refs).filter(({ rec }) => rec.type !== 'SYMBOL' && !rec.isStateGroup)
+  const nodes = needSome(it, refs).filter((node) => !isMain(node))
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const apart = mode === 'MULTIPLE'
   named(it, apart && nodes.length > 1 ? 'Create components' : 'Create component')
@@ -180,7 +180,7 @@ export function setVariantValues(
 
 export const createCommands: Record<string, Command> = {
   CREATE_COMPONENT: command('Create component', CREATE, create, (it, refs) =>
-    movable(it, refs).some(({ rec }) => rec.type !== 'SYMBOL' && !rec.isStateGroup),
+    movable(it, refs).some((node) => !isMain(node)),
   ),
   COMBINE_AS_VARIANTS: command(
     'Combine as variants',
@@ -198,9 +198,7 @@ export const createCommands: Record<string, Command> = {
     (it, refs) =>
       nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' && !isComponentSet(node.parent)),
   ),
-  ADD_VARIANT: command('Add variant', { refs }, addVariant, (it, refs) =>
-    nodesOf(it, refs).some((node) => node.rec.type === 'SYMBOL' || isComponentSet(node)),
-  ),
+  ADD_VARIANT: command('Add variant', { refs }, addVariant, (it, refs) => nodesOf(it, refs).some(isMain)),
   SET_VARIANT_PROPERTIES: command(
     'Set property',
     { refs, values: valuesByName(anything(), 'by property') },

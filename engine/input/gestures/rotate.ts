@@ -1,4 +1,5 @@
-import { apply, invert, multiply, rotation, settleTurn } from '../../../src/shared/geometry/matrix.ts'
+import { apply, multiply, rotation, settleTurn } from '../../../src/shared/geometry/matrix.ts'
+import { placeUnder } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Gesture, PointerInput } from '../../kernel.ts'
@@ -60,7 +61,7 @@ const turnable = ({ layers }: SelectionBox) =>
 function turnTo(write: Write, node: DocNode, matrix: Matrix, angle: number, { x, y }: Vector) {
   const parent = node.parent!
   const onPage = multiply(rotation(angle, x, y), matrix)
-  const transform = parent.type === 'CANVAS' ? onPage : multiply(invert(node.doc.pageMatrix(parent)), onPage)
+  const transform = placeUnder(parent, onPage)
   write.setShown(node, { transform: settleTurn(transform) })
 }
 

@@ -7,6 +7,7 @@ import {
 import { Pen } from '../../../src/shared/look/path.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
 import { freeName } from '../../commands/freeName.ts'
+import { placeUnder } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import { contourPath } from '../../geom/contour.ts'
 import { fitCurves } from '../../geom/fit.ts'
@@ -18,7 +19,7 @@ import { hasStroke } from '../../look/stroke.ts'
 import { sceneOf } from '../../scene/scenes.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { OpenStep } from './gesture.ts'
-import { containerAt, placeUnder } from './path.ts'
+import { containerAt } from './path.ts'
 
 interface DrawSettings {
   color?: Color
@@ -115,7 +116,7 @@ export class Freehand implements InputMode {
     const node = step.write.create(parent, {
       type: 'VECTOR',
       name: freeName(it, 'Vector'),
-      ...fittedFields(it.doc, networkOfPath(path, false), placeUnder(it, parent, IDENTITY)),
+      ...fittedFields(it.doc, networkOfPath(path, false), placeUnder(parent, IDENTITY)),
       ...strokeFields(it, this.tool),
     })
     it.select([node.key])

@@ -1,5 +1,5 @@
 import { isDesign, isInstance } from '../../../src/shared/document/kinds.ts'
-import { apply, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
+import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
 import type { NodeChange, VertexMirroring } from '../../../src/shared/schema/index.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -159,7 +159,3 @@ export function containerAt(it: EngineInstance, point: Vector): DocNode | null {
   }
   return find(page)
 }
-
-/** The matrix that places a new layer, drawn in page space, under a parent. */
-export const placeUnder = (it: EngineInstance, parent: DocNode, m: Matrix): Matrix =>
-  parent.type === 'CANVAS' ? m : multiply(invert(it.doc.pageMatrix(parent)), m)

@@ -1,6 +1,7 @@
 import { IDENTITY } from '../../../src/shared/geometry/matrix.ts'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
 import { freeName } from '../../commands/freeName.ts'
+import { placeUnder } from '../../doc/layers.ts'
 import { meetings } from '../../geom/chains.ts'
 import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/edits.ts'
 import type { PointerInput } from '../../kernel.ts'
@@ -9,7 +10,7 @@ import { newFillAt } from '../../text/newFill.ts'
 import { fittedFields } from '../network.ts'
 import { type Drag, held45, OpenStep } from './gesture.ts'
 import type { VectorEdit } from './mode.ts'
-import { containerAt, EditedPath, placeUnder } from './path.ts'
+import { containerAt, EditedPath } from './path.ts'
 import { pickAt } from './pick.ts'
 
 export const ADD_POINT = 'Add point'
@@ -128,7 +129,7 @@ function newPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
   const { it } = edit
   const parent = containerAt(it, at)
   if (!parent) throw new Error('There is no page to draw on')
-  const place = placeUnder(it, parent, { ...IDENTITY, m02: at.x, m12: at.y })
+  const place = placeUnder(parent, { ...IDENTITY, m02: at.x, m12: at.y })
   const node = step.write.create(parent, {
     type: 'VECTOR',
     name: freeName(it, 'Vector'),

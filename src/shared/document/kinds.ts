@@ -57,6 +57,10 @@ export const isInner = (id: string): boolean => id.startsWith('I')
 /** Anything on a page: neither a page nor the document. */
 export const isLayer = (type: Type): boolean => type !== 'CANVAS' && type !== 'DOCUMENT'
 
+/** A page that people see. Variables, styles and library copies lie on a hidden one. */
+export const isShownPage = ({ type, internalOnly }: { type?: string; internalOnly?: boolean }): boolean =>
+  type === 'CANVAS' && !internalOnly
+
 /** Pages and sections, where designs lie side by side under their names. */
 export const holdsDesigns = (type: Type): boolean => type === 'CANVAS' || type === 'SECTION'
 
@@ -86,6 +90,9 @@ export const isRectangle = (type: Type): boolean => type === 'ROUNDED_RECTANGLE'
 const SHAPES: ReadonlySet<Type> = new Set(['ELLIPSE', 'LINE', 'STAR', 'REGULAR_POLYGON', 'VECTOR'])
 /** A single outline with nothing in it; joined shapes aren't. */
 export const isShape = (type: Type): boolean => SHAPES.has(type) || isRectangle(type)
+
+/** What may be drawn as a line with two ends. */
+export const isPath = (type: Type): boolean => type === 'LINE' || type === 'VECTOR'
 
 /** Boxes: their four corners and sides can be set one by one. */
 export const hasCorners = (kind: Kind): boolean => isRectangle(kind.type) || isDesign(kind)

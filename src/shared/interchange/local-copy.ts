@@ -1,6 +1,7 @@
 import { deflateSync } from 'fflate'
 import { figContainer } from '../container/index.ts'
 import { DEFAULT_PAGE_COLOR } from '../document/index.ts'
+import { isShownPage } from '../document/kinds.ts'
 import {
   compareKeys,
   DOCUMENT_FORMAT_VERSION,
@@ -67,7 +68,7 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<Uint8Array>
 /** The colour behind the first page that people see. */
 function backgroundOf({ nodeChanges = [] }: Message) {
   const [first] = nodeChanges
-    .filter((node) => node.type === 'CANVAS' && !node.internalOnly)
+    .filter(isShownPage)
     .filter((node) => node.parentIndex && guidKey(node.parentIndex.guid) === '0:0')
     .sort((a, b) => compareKeys(a.parentIndex!.position, b.parentIndex!.position))
   const { r, g, b, a } = first?.backgroundColor ?? DEFAULT_PAGE_COLOR

@@ -1,4 +1,5 @@
 import { cycleFrom, mainOf, type NodeTable, pastOf, type Structure } from '../../shared/document/index.ts'
+import { isShownPage } from '../../shared/document/kinds.ts'
 import {
   compareKeys,
   DOCUMENT_GUID,
@@ -81,8 +82,6 @@ export function acrossGap(start: Message, sound: readonly Message[], later: read
 
 const onTop = (guid: GUID): { parentIndex: ParentIndex } => ({ parentIndex: { guid, position: '~' } })
 
-const isPage = ({ type, internalOnly }: NodeChange) => type === 'CANVAS' && !internalOnly
-
 /** The page that the changes are about, else the first. */
 function pageOf(table: NodeTable, changes: readonly Message[]): GUID | undefined {
   for (const { nodeChanges = [] } of changes) {
@@ -90,14 +89,15 @@ function pageOf(table: NodeTable, changes: readonly Message[]): GUID | undefined
       const seen = new Set<NodeChange>()
       let at = table.get((parentIndex?.guid ?? guid)!)
       for (; at && !seen.has(at); at = at.parentIndex && table.get(at.parentIndex.guid)) {
-        if (isPage(at)) return at.guid
+        if (isShownPage(at)) return at.guid
         seen.add(at)
       }
     }
   }
   const position = (node: NodeChange) => node.parentIndex?.position ?? ''
-  return [...table.nodes.values()].filter(isPage).sort((a, b) => compareKeys(position(a), position(b)))[0]
-    ?.guid
+  return [...table.nodes.values()]
+    .filter(isShownPage)
+    .sort((a, b) => compareKeys(position(a), position(b)))[0]?.guid
 }
 
 const childrenOf = (table: NodeTable, parent: GuidText) =>

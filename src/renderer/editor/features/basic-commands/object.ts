@@ -5,6 +5,7 @@ import {
   isGroup,
   isInstance,
   isMain,
+  isPath,
   isPlainFrame,
 } from '../../../../shared/document/kinds.ts'
 import { POINT_ALIGN } from '../../../../shared/look/constants.ts'
@@ -205,7 +206,7 @@ export const objectCommands: readonly EditorCommand[] = [
   engineCommand('vector.flatten', 'Flatten selection', 'FLATTEN', { when: own }),
   engineCommand('vector.outline-stroke', 'Outline stroke', 'OUTLINE_STROKE', { when: own }),
   engineCommand('vector.join', 'Join points', 'VECTOR_JOIN', {
-    when: any(({ type }) => type === 'VECTOR' || type === 'LINE'),
+    when: any(({ type }) => isPath(type)),
   }),
   engineCommand('vector.split', 'Split path', 'VECTOR_SPLIT', { when: any(({ type }) => type === 'VECTOR') }),
   engineCommand('vector.simplify', 'Simplify…', 'VECTOR_SIMPLIFY', { when: own }),

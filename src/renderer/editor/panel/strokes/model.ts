@@ -4,6 +4,7 @@ import {
   type NodeRecord,
   type Status,
 } from '../../../../../engine/index.ts'
+import { isPath } from '../../../../shared/document/kinds.ts'
 import {
   DYNAMIC_DEFAULTS,
   type DynamicStroke,
@@ -106,7 +107,6 @@ export function strokeSideFields(node: NodeRecord, side: StrokeSide): Record<str
   return { borderStrokeWeightsIndependent: true, strokeWeight: weight, ...Object.fromEntries(weights) }
 }
 
-const OPEN = new Set(['LINE', 'VECTOR'])
 /** Whether a layer is drawn as a line with two ends. */
-export const isOpenPath = (node: NodeRecord): boolean => OPEN.has(node.type)
+export const isOpenPath = (node: NodeRecord): boolean => isPath(node.type)
 export const isDashed = (node: NodeRecord): boolean => (node.dashPattern?.length ?? 0) > 0
