@@ -8,7 +8,7 @@ declare const soundPage: SoundPage
 
 it('makes every sound of the same bytes in Node.js and in the browser, and refuses the same', async () => {
   const recipes = Object.entries(SOUND_PRESETS).map(
-    ([preset, { type }]): SoundRecipe => (type === 'music' ? { preset, duration: 4 } : { preset }),
+    ([preset, { type }]): SoundRecipe => (type === 'music' ? { preset, duration: 2 } : { preset }),
   )
   const here = recipes.map((recipe) =>
     createHash('sha1')

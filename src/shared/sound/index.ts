@@ -15,6 +15,7 @@ export {
   type AudioRow,
   bedFor,
   type ClipPlan,
+  cueSounds,
   freeRow,
   newRowName,
   type Placement,
@@ -24,6 +25,7 @@ export {
 export { SOUND_PRESETS } from './presets.ts'
 export { RecipeError, resolveRecipe, type SoundRecipe } from './recipe.ts'
 export { type RenderedSound, renderSound } from './render.ts'
+export type { Cue } from './score/cues.ts'
 export { type MotionScore, scoreMotion } from './score/index.ts'
 export * from './score/timeline.ts'
 export { decodeWav, encodeWav } from './wav.ts'

@@ -1,8 +1,9 @@
 import { describe, expect, it } from 'vitest'
 import { analyzeMix, type MixClip } from './mix.ts'
 import { type Pcm, SR } from './pcm.ts'
-import { bedFor, type ClipPlan, freeRow, newRowName, planClip, repeated } from './place.ts'
+import { bedFor, type ClipPlan, cueSounds, freeRow, newRowName, planClip, repeated } from './place.ts'
 import { renderSound } from './render.ts'
+import type { Cue } from './score/cues.ts'
 
 const tone = (seconds: number, level = 1, sampleRate = SR): Pcm => {
   const channel = new Float32Array(Math.round(seconds * sampleRate)).fill(level)
@@ -76,6 +77,34 @@ describe('placing', () => {
     expect(early).toMatchObject({ offset: 0, volume: 1 })
     expect([early.trim, early.length]).toEqual([expect.closeTo(0.35, 6), expect.closeTo(0.65, 2)])
     expect(planClip(riser, { at: 3, align: 'start' }).offset).toBe(3)
+  })
+
+  it('lets each proposed cue be heard on its moment, within a frame', () => {
+    const cue = (t: number, sound: Cue['sound'], times?: number[]): Cue => ({
+      t,
+      sound,
+      align: 'sync',
+      why: '',
+      times,
+    })
+    const cues = [
+      cue(1, 'whoosh'),
+      cue(3, 'impact'),
+      cue(5, 'pop'),
+      cue(6, 'tick', [6, 6.2]),
+      cue(7, 'typing', [7, 7.1]),
+    ]
+    const placed = cues.flatMap(cueSounds).map(({ recipe, at }) => {
+      const sound = renderSound(recipe)
+      const { offset, trim } = planClip(sound, { at })
+      const [left = new Float32Array()] = sound.pcm.channels
+      // a stroke's loudest moment before what follows it, a whoosh's of all
+      const heard = left.subarray(trim * SR, recipe.type === 'whoosh' ? undefined : (trim + 0.09) * SR)
+      const peak = heard.reduce((best, x, i) => (Math.abs(x) > Math.abs(heard[best]!) ? i : best), 0)
+      return { at, late: offset + peak / SR - at }
+    })
+    expect(placed.map(({ at }) => at)).toEqual([1, 3, 5, 6, 6.2, 7])
+    for (const { at, late } of placed) expect(Math.abs(late), `${at} s`).toBeLessThan(1 / 30)
   })
 
   it('lays beds over the whole timeline, however long that is', () => {

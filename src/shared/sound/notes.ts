@@ -23,7 +23,7 @@ export interface MusicalKey {
   scale: readonly number[]
 }
 
-const NOTE = /^([a-g])([#♯b♭]?)(-?\d)?$/i
+const NOTE = /^([A-Ga-g])([#♯b♭]?)(-?\d)?$/
 const KEY =
   /^([a-g])([#♯b♭]?)\s*(maj(?:or)?|min(?:or)?|m(?![a-z])|dorian|mixolydian|lydian|phrygian|harmonic\s*minor)?$/i
 

@@ -3,6 +3,7 @@ import { FAMILY_DB, type Family } from './kinds.ts'
 import { clamp, dbToGain, isNumber, lengthOf } from './pcm.ts'
 import { LONGEST, resolveRecipe, type SoundRecipe } from './recipe.ts'
 import type { RenderedSound } from './render.ts'
+import type { Cue } from './score/cues.ts'
 
 export interface Placement {
   /** Seconds on the timeline. */
@@ -39,6 +40,13 @@ export function planClip(sound: RenderedSound, { at, align, volumeDb, name }: Pl
     volume: clamp(dbToGain(isNumber(volumeDb) ? volumeDb : FAMILY_DB[sound.family]), 0, 1),
     trim,
   }
+}
+
+/** What a proposed cue sounds like, and where it belongs: a text is one sound of many keys, layers in turn tick each. */
+export function cueSounds({ t, sound, times }: Cue): { recipe: SoundRecipe; at: number }[] {
+  if (!times) return [{ recipe: { type: sound }, at: t }]
+  if (sound === 'typing') return [{ recipe: { type: sound, times: times.map((time) => time - t) }, at: t }]
+  return times.map((at, index) => ({ recipe: { type: sound, seed: index + 1 }, at }))
 }
 
 /**

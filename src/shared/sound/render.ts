@@ -23,6 +23,7 @@ import {
   RecipeError,
   type ResolvedRecipe,
   resolveRecipe,
+  type SoundLayer,
   type SoundRecipe,
 } from './recipe.ts'
 import { Rng } from './rng.ts'
@@ -101,6 +102,8 @@ function contextOf(r: ResolvedRecipe): VoiceContext {
   const mood = r.mood ?? 'uplifting'
   const d = r.duration ?? KINDS[r.type].duration
   const bpm = isNumber(r.bpm) && r.bpm >= 40 && r.bpm <= 220 ? r.bpm : null
+  // a beat without a duration lasts whole bars anyway
+  const closes = r.loop && (r.type === 'music' || r.duration != null)
   return {
     r,
     rng: new Rng(seed * 2654435761 + SOUND_TYPES.indexOf(r.type) * 97),
@@ -108,7 +111,7 @@ function contextOf(r: ResolvedRecipe): VoiceContext {
     b: clamp01(r.brightness, 0.5),
     i: clamp01(r.intensity, 0.6),
     key: keyOf(r.key, MINOR.includes(mood) ? 'minor' : 'major'),
-    bpm: bpm ?? (r.loop ? loopTempo(MOOD_STYLE[mood].bpm, d) : MOOD_STYLE[mood].bpm),
+    bpm: bpm ?? (closes ? loopTempo(MOOD_STYLE[mood].bpm, d) : MOOD_STYLE[mood].bpm),
   }
 }
 
@@ -156,13 +159,15 @@ export function stack({ r }: VoiceContext): VoiceOutput {
   const layers = Array.isArray(r.layers) ? r.layers.slice(0, MOST_LAYERS) : []
   if (layers.length === 0)
     throw new RecipeError('stack: layers — sounds to layer, each {type | preset, …, at (s), gainDb}')
+  const seed = isNumber(r.seed) ? r.seed : 1
   let pcm = stereo(0)
   let sync = 0
-  for (const [index, layer] of layers.entries()) {
+  for (const [index, given] of layers.entries()) {
+    const layer: SoundLayer = given ?? {}
     if (resolveRecipe(layer).type === 'stack') throw new RecipeError("stack: layers can't be stacks")
     const start = isNumber(layer.at) && layer.at >= 0 ? layer.at : 0
     if (start > LONGEST) throw new RecipeError(`at: seconds, at most ${LONGEST}`)
-    const sound = renderSound({ ...layer, seed: layer.seed ?? (r.seed ?? 1) * 31 + index })
+    const sound = renderSound({ ...layer, seed: layer.seed ?? seed * 31 + index })
     const offset = samples(start)
     const more = offset + lengthOf(sound.pcm) - lengthOf(pcm)
     if (offset + lengthOf(sound.pcm) > samples(LONGEST + LONGEST_TAIL))

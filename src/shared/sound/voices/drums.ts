@@ -91,7 +91,9 @@ export function drumsInto(
   swing: number,
 ): Pcm {
   const step = 60 / context.bpm / 4
-  for (let s = 0; s < Math.ceil(seconds / step); s++) {
+  // a hair less, or rounding lets a loop's first beat sound twice
+  const steps = Math.ceil(seconds / step - 1e-6)
+  for (let s = 0; s < steps; s++) {
     const start = samples(s * step + (s % 2 === 1 ? swing * step * 0.5 : 0))
     for (const row of ROWS) {
       const signs = pattern[row]

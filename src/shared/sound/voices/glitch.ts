@@ -10,7 +10,7 @@ export function glitch(context: VoiceContext): VoiceOutput {
   const width = clamp01(r.width, 0.7)
   let previous: Mono | null = null
   for (let t = 0; t < d; ) {
-    const seconds = rng.range(0.012, 0.07)
+    const seconds = Math.min(rng.range(0.012, 0.07), d - t)
     const n = samples(seconds)
     const chunk = mul(chunkVoice(context, n, previous), adsr(n, 0.001, 0.005, 0.9, 0.002))
     panInto(pcm, chunk, rng.bi() * width, samples(t))
