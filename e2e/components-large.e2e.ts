@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { ROW_ACTIONS, ROWS, rowsDocument } from '../engine/components/rowsFixture.ts'
+import { ROW_ACTIONS, ROWS, rowsDocument } from '../engine/components/rows-fixture.ts'
 import type { Engine } from '../engine/index.ts'
 import { webBuild } from './web.ts'
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { layer } from '../engine/fixture.ts'
-import { setTrackCount, setTrackSizing, tracksOf } from '../src/shared/geometry/gridTracks.ts'
+import { setTrackCount, setTrackSizing, tracksOf } from '../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'

@@ -1,6 +1,6 @@
 import type { Box } from '../src/shared/geometry/matrix.ts'
 import type { GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
-import type { BoxFields } from './doc/boxFields.ts'
+import type { BoxFields } from './doc/box-fields.ts'
 import type { DocNode } from './doc/node.ts'
 
 export type { Box, GUID, Matrix, NodeChange, NodeType, Vector }

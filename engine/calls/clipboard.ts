@@ -40,7 +40,7 @@ import type { Box, Matrix, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
-import { newFillAt } from '../text/newFill.ts'
+import { newFillAt } from '../text/new-fill.ts'
 import type { Calls } from './table.ts'
 
 export const clipboardCalls = {

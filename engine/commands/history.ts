@@ -1,7 +1,7 @@
 import { E_INVALID } from '../engine.ts'
 import type { Command } from '../hooks.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
-import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/textEdit.ts'
+import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
 import { command } from './command.ts'
 
 function takeBack(it: EngineInstance, redo: boolean) {

@@ -1,5 +1,5 @@
 import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
-import type { BoxFields } from '../doc/boxFields.ts'
+import type { BoxFields } from '../doc/box-fields.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Fields, Laid, Layer } from '../layer.ts'

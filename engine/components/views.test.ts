@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { designSystemDocument } from '../../src/renderer/editor/samples/designSystem.ts'
+import { designSystemDocument } from '../../src/renderer/editor/samples/design-system.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import type { CommandName, NodeRecord } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { buildCards } from './fixture.ts'
-import { ROWS, rowsDocument } from './rowsFixture.ts'
+import { ROWS, rowsDocument } from './rows-fixture.ts'
 
 await startTextInNode()
 

@@ -1,5 +1,5 @@
 import { EMPTY_PATH, type PathData, Pen } from '../../src/shared/look/path.ts'
-import { profileAt, type WidthPoint } from '../../src/shared/look/widthProfile.ts'
+import { profileAt, type WidthPoint } from '../../src/shared/look/width-profile.ts'
 import type { Contour } from './contour.ts'
 import { pointAt, ruler } from './measure.ts'
 import { type Point, smoothThrough } from './smooth.ts'

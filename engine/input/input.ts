@@ -32,7 +32,7 @@ import { Rounding } from './gestures/radius.ts'
 import { handleAngle, Resizing } from './gestures/resize.ts'
 import { Rotating, TurningPoint, turnAngle, turnBy } from './gestures/rotate.ts'
 import { clicked, entered, isOpen, pick } from './pick.ts'
-import { radiusHandleAt } from './radiusHandles.ts'
+import { radiusHandleAt } from './radius-handles.ts'
 
 /** A drag begins past so many CSS pixels. */
 const DRAG = 3

@@ -2,7 +2,7 @@ import { boundsOf } from '../../src/shared/geometry/matrix.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import { remember, scaleAll } from '../input/scale.ts'
-import { setHighlight } from './spacingHandles.ts'
+import { setHighlight } from './spacing-handles.ts'
 
 /** Where a child of a resized post goes: scaled by a factor, or stretched to a size. */
 interface AdaptStep {

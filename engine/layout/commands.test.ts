@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/gridTracks.ts'
+import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { Drawing } from '../input/gestures/draw.ts'

@@ -1,5 +1,5 @@
 import { SPACING_FIELDS } from '../../src/shared/schema/index.ts'
-import { BoxFields } from '../doc/boxFields.ts'
+import { BoxFields } from '../doc/box-fields.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 
 /** All that layout reads of every layer. */

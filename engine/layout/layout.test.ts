@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/gridTracks.ts'
+import { setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'

@@ -6,7 +6,7 @@ import type { DropSlot } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { Cell, kindOf } from './cell.ts'
-import { GridCells, storedTracks } from './gridCells.ts'
+import { GridCells, storedTracks } from './grid-cells.ts'
 import { dryRun } from './run.ts'
 import { Solver } from './solve.ts'
 

@@ -5,7 +5,7 @@ import type { Layer } from '../layer.ts'
 import { Cell } from './cell.ts'
 import { constrain } from './constraints.ts'
 import { LEAST, shareRoom, spread } from './flow.ts'
-import { GridCells } from './gridCells.ts'
+import { GridCells } from './grid-cells.ts'
 import {
   alignOf,
   blockAlign,

@@ -1,6 +1,6 @@
 import type { DocNode } from '../doc/node.ts'
 import type { Write } from '../steps/write.ts'
-import type { GridCells } from './gridCells.ts'
+import type { GridCells } from './grid-cells.ts'
 import { anchorsAt, laidGrid, standsInFlow } from './slots.ts'
 
 /** Arrow keys in a flow: its layers change places with the neighbours that people see there. */

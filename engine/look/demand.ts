@@ -1,5 +1,5 @@
 import { boundsOf, overlaps } from '../../src/shared/geometry/matrix.ts'
-import { imageMap } from '../../src/shared/look/imageMap.ts'
+import { imageMap } from '../../src/shared/look/image-map.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'

@@ -1,7 +1,7 @@
 import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { invert } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
-import { type ImageMap, imageMap } from '../../src/shared/look/imageMap.ts'
+import { type ImageMap, imageMap } from '../../src/shared/look/image-map.ts'
 import type { Affine } from '../../src/shared/look/path.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { sourceOf } from '../doc/sources.ts'

@@ -1,6 +1,6 @@
 import { isText } from '../../src/shared/document/kinds.ts'
 import { EMPTY_PATH, joinPaths, type PathData, Pen, transformPath } from '../../src/shared/look/path.ts'
-import { readWidthPoints } from '../../src/shared/look/widthProfile.ts'
+import { readWidthPoints } from '../../src/shared/look/width-profile.ts'
 import { PLAIN_LINE_FIELDS } from '../../src/shared/schema/index.ts'
 import { paintsItself } from '../doc/layers.ts'
 import { sourceOf } from '../doc/sources.ts'

@@ -10,8 +10,8 @@ export interface ModuleAssets {
 const IN_NODE = typeof process === 'object' && !!process.versions?.node && typeof window === 'undefined'
 
 export async function loadAssets(): Promise<ModuleAssets> {
-  if (!IN_NODE) return (await import('./assetsPage.ts')).load()
+  if (!IN_NODE) return (await import('./assets-page.ts')).load()
   // out of the bundler's sight: pages have no file system
-  const path = './assetsNode.ts'
+  const path = './assets-node.ts'
   return (await import(/* @vite-ignore */ path)).load()
 }

@@ -6,7 +6,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'
-import { inkBox, unionOf } from './inkBox.ts'
+import { inkBox, unionOf } from './ink-box.ts'
 
 /** One picture or page of an export: which layers, where on their page, how large. */
 export interface Target {

@@ -10,7 +10,7 @@ import { setKit } from '../look/kit.ts'
 import { paintMasked } from '../look/masks.ts'
 import { admitPictures } from '../look/pictures.ts'
 import { PlainBoxes } from '../paint/plain.ts'
-import { inkBox } from './inkBox.ts'
+import { inkBox } from './ink-box.ts'
 import { drawOnPage, drawPixels, type Ground, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
 import { exportBox } from './target.ts'
 

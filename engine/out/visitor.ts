@@ -20,9 +20,9 @@ import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '../look/stroke.ts'
 import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
-import { meet } from './inkBox.ts'
+import { meet } from './ink-box.ts'
 import { groundUnder, paintPixels, partPixels } from './parts.ts'
-import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plainShapes.ts'
+import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plain-shapes.ts'
 import type { Target } from './target.ts'
 
 /** A picture inside a vector file, where the format knows no better. */

@@ -22,7 +22,7 @@ import { PagePainter, placed } from './page.ts'
 import type { PixelRoom } from './pixels.ts'
 import { Straight } from './straight.ts'
 import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
-import { MOST_MARGIN, TilePainter } from './tilePainter.ts'
+import { MOST_MARGIN, TilePainter } from './tile-painter.ts'
 import { matrixOf, TILE, Tiles, type View } from './tiles.ts'
 
 /** Views with fewer layers are painted anew each frame: cheaper than keeping their pixels. */

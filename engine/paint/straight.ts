@@ -3,7 +3,7 @@ import { contains, grown } from '../../src/shared/geometry/matrix.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import type { PagePainter } from './page.ts'
 import type { PixelRoom } from './pixels.ts'
-import type { TilePainter } from './tilePainter.ts'
+import type { TilePainter } from './tile-painter.ts'
 import { matrixOf, type Tiles, type View } from './tiles.ts'
 
 /** Of the view: when less changes, mending tiles is less work. */

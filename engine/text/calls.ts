@@ -5,7 +5,7 @@ import { E_INVALID, E_NOT_FOUND, E_READONLY, type FontInfo, OK, type TextLayoutI
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { TextEdit } from './edit/textEdit.ts'
+import { TextEdit } from './edit/text-edit.ts'
 import { pairKey } from './fonts.ts'
 import { textLayoutOf, textStarted, texts } from './texts.ts'
 import { RUN_FIELDS, runValue, styleTargetOf } from './write.ts'

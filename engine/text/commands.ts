@@ -2,7 +2,7 @@ import { isText } from '../../src/shared/document/kinds.ts'
 import type { FontName, NodeChange } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
-import { TextEdit } from './edit/textEdit.ts'
+import { TextEdit } from './edit/text-edit.ts'
 import { pairKey } from './fonts.ts'
 
 interface Replacement {

@@ -3,9 +3,9 @@ import type { Hooks } from '../hooks.ts'
 import { textCalls } from './calls.ts'
 import { textCommands } from './commands.ts'
 import { derivedTexts } from './derived.ts'
-import { TextEdit } from './edit/textEdit.ts'
+import { TextEdit } from './edit/text-edit.ts'
 import { canEdit, TextPathTool, TextTool } from './edit/tool.ts'
-import { textPathCommands } from './pathCommands.ts'
+import { textPathCommands } from './path-commands.ts'
 import { textFields } from './write.ts'
 
 /** Puts text into the kernel's hooks; after the views, whose writes it completes. */

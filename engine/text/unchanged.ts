@@ -1,5 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
-import { difference } from '../../src/shared/text/textData.ts'
+import { difference } from '../../src/shared/text/text-data.ts'
 import type { TextBlock } from './block.ts'
 import type { Paragraph } from './paragraphs.ts'
 import type { TextSpec } from './spec.ts'

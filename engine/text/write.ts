@@ -1,6 +1,6 @@
 import { LETTER_FIELDS, type NodeChange, type Paint, type TextData } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS, STYLE_SLOT } from '../../src/shared/styles/styles.ts'
-import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/textData.ts'
+import { fitted, setCharacters, styleRange, withoutFields } from '../../src/shared/text/text-data.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { Layer } from '../layer.ts'
 

@@ -24,7 +24,7 @@ import { kit } from '../look/kit.ts'
 import { isShown } from '../look/paints.ts'
 import { dropEmptied, parentMatrix, parentsOf } from './booleans.ts'
 import { flatParts } from './flatten.ts'
-import { fromUnit, inOtherBox } from './inOtherBox.ts'
+import { fromUnit, inOtherBox } from './in-other-box.ts'
 import { fittedFields, networkOfPath } from './network.ts'
 import { lookOf, placeOf, targetsOf } from './targets.ts'
 

@@ -9,7 +9,7 @@ import {
   SCATTER_RANGE,
 } from '../../src/shared/look/constants.ts'
 import { joinPaths, type PathData, Pen, parsePathText } from '../../src/shared/look/path.ts'
-import { flippedPoints, presetPoints, readWidthPoints } from '../../src/shared/look/widthProfile.ts'
+import { flippedPoints, presetPoints, readWidthPoints } from '../../src/shared/look/width-profile.ts'
 import type { BrushType, NodeChange, StrokeCap } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EnginePixels } from '../engine.ts'

@@ -11,7 +11,7 @@ import { build } from 'esbuild'
 import { WebSocket } from 'ws'
 import { Link, type LinkSocket } from '../../src/shared/link.ts'
 import { lineTransport, StoreClient } from '../../src/shared/store/index.ts'
-import type { MainToStore } from '../../src/shared/storeParent.ts'
+import type { MainToStore } from '../../src/shared/store-parent.ts'
 import { root } from '../setup.mjs'
 
 const inflate = promisify(inflateRawWithCallback)

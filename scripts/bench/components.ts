@@ -3,7 +3,7 @@
 import { contentText, versionHash } from '../../engine/assets/content.ts'
 import { sha1 } from '../../engine/assets/sha1.ts'
 import { buildCards } from '../../engine/components/fixture.ts'
-import { ROW_ACTIONS, ROWS, rowsDocument } from '../../engine/components/rowsFixture.ts'
+import { ROW_ACTIONS, ROWS, rowsDocument } from '../../engine/components/rows-fixture.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { EngineInstance } from '../../engine/instance.ts'
 import { startLookInNode } from '../../engine/look/fixture.ts'

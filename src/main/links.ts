@@ -1,4 +1,4 @@
-import { intentFromLink, isOwnLink, keyFromLink, localFileOf } from '../shared/sharedLink.ts'
+import { intentFromLink, isOwnLink, keyFromLink, localFileOf } from '../shared/shared-link.ts'
 import type { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
 

@@ -2,7 +2,7 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
-import { isOwnLink } from '../shared/sharedLink.ts'
+import { isOwnLink } from '../shared/shared-link.ts'
 import { startFonts } from './fonts/index.ts'
 import { registerIpc } from './ipc.ts'
 import { isFigFile, launch, settingOf } from './launch.ts'

@@ -2,7 +2,7 @@ import type { Socket } from 'node:net'
 import { WebSocketServer } from 'ws'
 import { Link, type LinkSocket } from '../shared/link.ts'
 import { lineTransport } from '../shared/store/index.ts'
-import type { MainToStore, StoreToMain } from '../shared/storeParent.ts'
+import type { MainToStore, StoreToMain } from '../shared/store-parent.ts'
 import type { StoreParent } from './process.ts'
 
 /** Node.js's own channel to the process that forked this one. */

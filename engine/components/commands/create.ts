@@ -12,7 +12,7 @@ import { anything, type Given, oneOf, optional, refs, valuesByName } from '../..
 import { movable, needSome } from '../../commands/arrange.ts'
 import { makeRoom, VARIANT_GAP } from '../../commands/aside.ts'
 import { command } from '../../commands/command.ts'
-import { freeName } from '../../commands/freeName.ts'
+import { freeName } from '../../commands/free-name.ts'
 import { wrap } from '../../commands/structure.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'

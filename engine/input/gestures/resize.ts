@@ -1,6 +1,6 @@
 import { isFlow, isSizedByContent } from '../../../src/shared/document/kinds.ts'
 import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
-import { cropped, isCroppable } from '../../../src/shared/look/imageMap.ts'
+import { cropped, isCroppable } from '../../../src/shared/look/image-map.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { isPinned } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'

@@ -6,9 +6,9 @@ import { documentOf, layer, type TestEngine, testEngine } from '../../fixture.ts
 import type { InputMode, PointerInput } from '../../kernel.ts'
 import { hooks } from '../../parts.ts'
 import { startTextInNode } from '../fixture.ts'
-import { newFillAt } from '../newFill.ts'
+import { newFillAt } from '../new-fill.ts'
 import { textLayoutOf } from '../texts.ts'
-import type { TextEdit } from './textEdit.ts'
+import type { TextEdit } from './text-edit.ts'
 
 beforeAll(startTextInNode)
 

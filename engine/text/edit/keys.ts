@@ -14,7 +14,7 @@ import {
   previousWord,
   stepAside,
 } from './caret.ts'
-import type { TextEdit } from './textEdit.ts'
+import type { TextEdit } from './text-edit.ts'
 
 const isMac = typeof navigator !== 'undefined' && /Mac|iPhone|iPad/.test(navigator.platform)
 

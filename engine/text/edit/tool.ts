@@ -6,10 +6,10 @@ import { clicked, pick, placeAt, standInFlow } from '../../input/pick.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, PointerInput } from '../../kernel.ts'
 import type { Layer, NodeChange } from '../../layer.ts'
-import { newFillAt } from '../newFill.ts'
-import { nearestValue } from '../onPath.ts'
-import { createTextPath, takesText } from '../pathCommands.ts'
-import { NEW_TEXT, TextEdit } from './textEdit.ts'
+import { newFillAt } from '../new-fill.ts'
+import { nearestValue } from '../on-path.ts'
+import { createTextPath, takesText } from '../path-commands.ts'
+import { NEW_TEXT, TextEdit } from './text-edit.ts'
 
 const SIZE = 16
 const LINE = 20

@@ -1,5 +1,5 @@
-import { replaceText } from '../../../src/shared/text/textData.ts'
-import type { TextEdit } from './textEdit.ts'
+import { replaceText } from '../../../src/shared/text/text-data.ts'
+import type { TextEdit } from './text-edit.ts'
 
 const LISTS = [
   { typed: /^[-*]$/, lineType: 'UNORDERED_LIST' },

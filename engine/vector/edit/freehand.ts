@@ -6,7 +6,7 @@ import {
 } from '../../../src/shared/look/constants.ts'
 import { Pen } from '../../../src/shared/look/path.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
-import { freeName } from '../../commands/freeName.ts'
+import { freeName } from '../../commands/free-name.ts'
 import { placeUnder } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import { contourPath } from '../../geom/contour.ts'

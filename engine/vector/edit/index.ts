@@ -8,7 +8,7 @@ import { BlurEdit } from './blur.ts'
 import { Freehand, setDrawSettings } from './freehand.ts'
 import { GradientEdit } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
-import { installPathTool } from './pathTool.ts'
+import { installPathTool } from './path-tool.ts'
 import { installPoints } from './points.ts'
 
 function editOf(it: EngineInstance, layer: Layer): VectorEdit | null {

@@ -1,4 +1,4 @@
-import { profileAt, readWidthPoints, type WidthPoint } from '../../../src/shared/look/widthProfile.ts'
+import { profileAt, readWidthPoints, type WidthPoint } from '../../../src/shared/look/width-profile.ts'
 import { strokeChains } from '../../geom/chains.ts'
 import { contoursOf } from '../../geom/contour.ts'
 import { pointAt, type Ruler, ruler } from '../../geom/measure.ts'

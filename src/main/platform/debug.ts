@@ -2,7 +2,7 @@ import { createWriteStream } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import type { Answer } from './browser.ts'
 import type { Layer } from './layer.ts'
-import { memoryOf } from './memoryOf.ts'
+import { memoryOf } from './memory-of.ts'
 import type { Debug, Off } from './types.ts'
 
 const CATEGORIES = [

@@ -25,7 +25,7 @@ const MODULES: [flag: string, modules: string[]][] = [
   ['tabbar', ['tabs/index.tsx', 'tabs/TabBarApp.tsx']],
   ['newtab', ['tabs/index.tsx', 'tabs/NewTabApp.tsx']],
   ['files', ['home/index.tsx']],
-  ['editor', ['editor/index.tsx', '../../engine/module/assetsPage.ts']],
+  ['editor', ['editor/index.tsx', '../../engine/module/assets-page.ts']],
   ['present', ['present/index.tsx']],
 ]
 

@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process'
 import type { IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
-import type { MainToStore, StoreToMain } from '../../shared/storeParent.ts'
+import type { MainToStore, StoreToMain } from '../../shared/store-parent.ts'
 import { Events } from './events.ts'
 import type { Port, StoreEvents, StoreProcess, View } from './types.ts'
 import type { BrowserView } from './views.ts'

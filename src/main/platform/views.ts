@@ -3,7 +3,7 @@ import { Link } from '../../shared/link.ts'
 import type { BridgeStart, FrameState, FromBridge, Isolation, ToBridge } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
-import { memoryOf } from './memoryOf.ts'
+import { memoryOf } from './memory-of.ts'
 import type { AppWindow, Rect, View, ViewEvents, ViewOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
 

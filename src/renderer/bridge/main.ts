@@ -3,7 +3,7 @@
  * stands in for the browser's local storage, and keeps the browser's own keys, menus and navigation out.
  */
 import type { BridgeStart } from '../../shared/wire.ts'
-import { fetchEngineFiles } from './engineFiles.ts'
+import { fetchEngineFiles } from './engine-files.ts'
 import { guardPage } from './guard.ts'
 import { openLine } from './line.ts'
 import { buildBridge } from './members.ts'

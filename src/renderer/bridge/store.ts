@@ -3,7 +3,7 @@ import type { BridgeStart, StoreWay } from '../../shared/wire.ts'
 import { startWorker } from '../workers/start.ts'
 import type { StoreLineStart } from '../workers/store-line.ts'
 import type { Line } from './line.ts'
-import { joinStore } from './storeSocket.ts'
+import { joinStore } from './store-socket.ts'
 
 /**
  * Holds the newest line to the store and gives it to the page when the page asks, then each later one. A page that

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { intentFromLink, keyFromLink, type OpenIntent } from '../../shared/sharedLink.ts'
+import { intentFromLink, keyFromLink, type OpenIntent } from '../../shared/shared-link.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 import { openSharedFile } from './shared.ts'
 

@@ -1,4 +1,4 @@
-import { intentQuery, type OpenIntent } from '../../shared/sharedLink.ts'
+import { intentQuery, type OpenIntent } from '../../shared/shared-link.ts'
 import type { StoreClient } from '../../shared/store/index.ts'
 import { flushWebStore, storeMode } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'

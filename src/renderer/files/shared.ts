@@ -1,4 +1,4 @@
-import { intentFromLink, type OpenIntent } from '../../shared/sharedLink.ts'
+import { intentFromLink, type OpenIntent } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { desktopAs } from './desktop.ts'
 

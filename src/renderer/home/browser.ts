@@ -4,7 +4,7 @@
  */
 import { createContext, useContext, useRef, useSyncExternalStore } from 'react'
 import { t } from '../../shared/i18n/index.ts'
-import type { OpenIntent } from '../../shared/sharedLink.ts'
+import type { OpenIntent } from '../../shared/shared-link.ts'
 import type { BrowseSort, ListedFile } from '../../shared/store/index.ts'
 import type { MenuEntry } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'

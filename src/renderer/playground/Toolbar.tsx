@@ -1,7 +1,7 @@
 import type { EngineToolName } from '../../../engine/index.ts'
 import type { EngineStore } from '../editor/controller/engine-store.ts'
 import { useCamera, useEngineSelection, useTopic, useUndoState } from '../editor/controller/hooks.ts'
-import { useNode } from './useNode.ts'
+import { useNode } from './use-node.ts'
 
 const TOOL_BUTTONS: readonly [EngineToolName, label: string, key: string][] = [
   ['MOVE', 'Move', 'V'],

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { TabPreviewCard } from '../../shared/bridge.ts'
 import { Icon, useT, useThemeRoot } from '../design/index.ts'
 import { desktopAs } from '../files/desktop.ts'
-import { memoryLine, shellTimeAgo } from './cardTexts.ts'
+import { memoryLine, shellTimeAgo } from './card-texts.ts'
 import './TabPreview.css'
 
 export function TabPreviewApp() {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { TabsSnapshot, UpdaterState } from '../../shared/bridge.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { memoryLine, shellTimeAgo } from './cardTexts.ts'
+import { memoryLine, shellTimeAgo } from './card-texts.ts'
 import { stripGroups, stripTabs, updateNotice } from './strip.ts'
 
 const DAY = 86_400_000

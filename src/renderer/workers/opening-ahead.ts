@@ -2,7 +2,7 @@ import { arraysOf, type DocumentIndex, indexDocument } from '../../../engine/ahe
 import type { OpenedFile, OpenOptions, SnapshotAhead } from '../../shared/store/files.ts'
 import type { StoreEvent, StoreRequest, StoreResponse } from '../../shared/store/protocol.ts'
 import { inflateRaw } from '../../store/page/inflate.ts'
-import type { GoBetween, Sides } from '../bridge/storeSocket.ts'
+import type { GoBetween, Sides } from '../bridge/store-socket.ts'
 
 /** A file whose document is unpacked and indexed. */
 export interface FileOpenedAhead extends OpenedFile {

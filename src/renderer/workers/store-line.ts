@@ -4,7 +4,7 @@
  * The page's end of the line is its first message.
  */
 import { indexDocument } from '../../../engine/ahead.ts'
-import { joinStore } from '../bridge/storeSocket.ts'
+import { joinStore } from '../bridge/store-socket.ts'
 import { openAhead } from './opening-ahead.ts'
 import { startFacts } from './start.ts'
 

@@ -1,4 +1,4 @@
-import { MAX_GRID_TRACKS, type Track, trackFields } from '../geometry/gridTracks.ts'
+import { MAX_GRID_TRACKS, type Track, trackFields } from '../geometry/grid-tracks.ts'
 import {
   type EngineMessage,
   type EngineNodeChange,

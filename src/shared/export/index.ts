@@ -1,5 +1,5 @@
 export * from './images.ts'
 export * from './pipeline.ts'
-export * from './readingOrder.ts'
+export * from './reading-order.ts'
 export * from './settings.ts'
 export { zipStored } from './zip.ts'

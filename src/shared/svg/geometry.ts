@@ -1,8 +1,8 @@
 import { apply, type Box, type Matrix, type Point } from '../geometry/matrix.ts'
-import { meets, type PathSegment, type Subpath } from '../look/networkBlob.ts'
+import { meets, type PathSegment, type Subpath } from '../look/network-blob.ts'
 import { cubicAt, cubicTurns, KAPPA } from '../look/path.ts'
 import { LIMITS } from './budget.ts'
-import { parsePathData } from './pathData.ts'
+import { parsePathData } from './path-data.ts'
 import { diagonal, num, numbers, type Size } from './values.ts'
 import type { XmlElement } from './xml.ts'
 

@@ -1,5 +1,5 @@
 import { fromUnitBox, IDENTITY, type Matrix, multiply, translation } from '../geometry/matrix.ts'
-import type { Subpath } from '../look/networkBlob.ts'
+import type { Subpath } from '../look/network-blob.ts'
 import type { Declarations } from './css.ts'
 import { nameOf, type SvgDocument, transformOf } from './document.ts'
 import { bounds, transformed } from './geometry.ts'

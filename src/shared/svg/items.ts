@@ -1,5 +1,5 @@
 import { type Box, unionBoxes } from '../geometry/matrix.ts'
-import type { Subpath } from '../look/networkBlob.ts'
+import type { Subpath } from '../look/network-blob.ts'
 import type { SvgPaint } from './paints.ts'
 
 /** A layer on its way in, in the root's coordinates. */

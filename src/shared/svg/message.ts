@@ -1,5 +1,5 @@
 import { type Point, translation } from '../geometry/matrix.ts'
-import { networkBlob } from '../look/networkBlob.ts'
+import { networkBlob } from '../look/network-blob.ts'
 import { type EngineMessage, type EngineNodeChange, keysBetween } from '../schema/index.ts'
 import { Budget, TooLarge } from './budget.ts'
 import { SvgDocument } from './document.ts'

@@ -1,5 +1,5 @@
 import type { Box, Matrix } from '../geometry/matrix.ts'
-import { meets, type Subpath } from '../look/networkBlob.ts'
+import { meets, type Subpath } from '../look/network-blob.ts'
 import type { Budget } from './budget.ts'
 import { nameOf, type SvgDocument } from './document.ts'
 import { bounds, type Geometry, hasArea, rawGeometry, roughLength, transformed } from './geometry.ts'
@@ -7,7 +7,7 @@ import { group, type ShapeItem, type SvgItem } from './items.ts'
 import { BLACK, paint, solid } from './paints.ts'
 import type { Style } from './style.ts'
 import { num, numbers } from './values.ts'
-import { vuzirPaint } from './vuzirPaint.ts'
+import { vuzirPaint } from './vuzir-paint.ts'
 import type { XmlElement } from './xml.ts'
 
 /** Beyond this a document's numbers no longer tell one pixel from the next hundred. */

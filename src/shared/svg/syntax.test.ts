@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import { apply } from '../geometry/matrix.ts'
 import { parseCss } from './css.ts'
-import { parsePathData, pathTokens } from './pathData.ts'
+import { parsePathData, pathTokens } from './path-data.ts'
 import { isSvgText } from './sniff.ts'
 import { num, parseColor, parseTransform } from './values.ts'
 import { parseXml, type XmlElement } from './xml.ts'

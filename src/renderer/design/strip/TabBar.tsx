@@ -4,8 +4,8 @@ import { Icon } from '../icons/Icon.tsx'
 import { GroupLabel, type StripGroup } from './GroupLabel.tsx'
 import { type StripTab, Tab } from './Tab.tsx'
 import './TabBar.css'
-import { useHoverCard } from './useHoverCard.ts'
-import { useTabDrag } from './useTabDrag.ts'
+import { useHoverCard } from './use-hover-card.ts'
+import { useTabDrag } from './use-tab-drag.ts'
 
 type Point = { x: number; y: number }
 

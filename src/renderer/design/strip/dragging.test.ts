@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dropIndex } from './useTabDrag.ts'
+import { dropIndex } from './use-tab-drag.ts'
 
 const places = [0, 100, 200, 300].map((left, index) => ({ id: String(index), left, width: 100 }))
 

@@ -1,4 +1,4 @@
-import { setTrackCount, setTrackSizing } from '../../../shared/geometry/gridTracks.ts'
+import { setTrackCount, setTrackSizing } from '../../../shared/geometry/grid-tracks.ts'
 import { encodeNetwork } from '../../../shared/look/network.ts'
 import { bytesToBase64, type EngineMessage, type EngineNodeChange } from '../../../shared/schema/index.ts'
 import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'

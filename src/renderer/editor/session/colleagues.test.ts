@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { random, type TestEngine } from '../../../../engine/fixture.ts'
-import { designSystemDocument } from '../samples/designSystem.ts'
+import { designSystemDocument } from '../samples/design-system.ts'
 import { type Session, together } from './fixture.ts'
 
 const [ICON, LABEL] = ['I3:1;8:2', 'I3:1;8:3']

@@ -1,6 +1,6 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
-import { gridDefaults, sessionOf } from '../../../../shared/geometry/gridTracks.ts'
+import { gridDefaults, sessionOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { topLevelOf } from '../../controller/geometry.ts'

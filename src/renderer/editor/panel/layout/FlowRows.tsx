@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { gridDefaults, sessionOf } from '../../../../shared/geometry/gridTracks.ts'
+import { gridDefaults, sessionOf } from '../../../../shared/geometry/grid-tracks.ts'
 import {
   type Mixed,
   NumericInput,

@@ -1,5 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { type GridAxis, removeTrackAt, type Track, tracksOf } from '../../../../shared/geometry/gridTracks.ts'
+import {
+  type GridAxis,
+  removeTrackAt,
+  type Track,
+  tracksOf,
+} from '../../../../shared/geometry/grid-tracks.ts'
 import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { FINAL, readLayers } from '../handlers.ts'

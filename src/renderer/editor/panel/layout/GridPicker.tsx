@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { isAutoRows, MAX_GRID_TRACKS, tracksOf } from '../../../../shared/geometry/gridTracks.ts'
+import { isAutoRows, MAX_GRID_TRACKS, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import {
   Button,
   Icon,

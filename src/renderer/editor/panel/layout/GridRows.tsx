@@ -6,7 +6,7 @@ import {
   MAX_GRID_TRACKS,
   spanMax,
   tracksOf,
-} from '../../../../shared/geometry/gridTracks.ts'
+} from '../../../../shared/geometry/grid-tracks.ts'
 import { SPACING_FIELDS } from '../../../../shared/schema/index.ts'
 import { NumericInput, PropertyRow, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { type GridAxis, type Track, tracksOf } from '../../../../shared/geometry/gridTracks.ts'
+import { type GridAxis, type Track, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { ContextMenu, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import '../../features/canvas-chrome/ui.ts'

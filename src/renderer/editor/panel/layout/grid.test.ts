@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { setTrackCount, setTrackSizing, type Track } from '../../../../shared/geometry/gridTracks.ts'
+import { setTrackCount, setTrackSizing, type Track } from '../../../../shared/geometry/grid-tracks.ts'
 import { parseRowCount, pickedSizing, trackSize } from './grid.ts'
 import { paddingDisplay, paddingFromText, paddingOf } from './padding.ts'
 import { respace, spacingAxes, spacingOf } from './spacing.ts'

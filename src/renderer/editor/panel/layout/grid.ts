@@ -11,7 +11,7 @@ import {
   spanMax,
   type Track,
   tracksOf,
-} from '../../../../shared/geometry/gridTracks.ts'
+} from '../../../../shared/geometry/grid-tracks.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { formatNumber, type IconName, type MenuEntry } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'

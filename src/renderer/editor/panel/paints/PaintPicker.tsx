@@ -2,7 +2,7 @@ import { useMemo, useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { chosenPageColor } from '../../../../shared/design/page-color.ts'
 import { isGradient, type PickerPaint } from '../../../../shared/design/paint.ts'
-import { cropped } from '../../../../shared/look/imageMap.ts'
+import { cropped } from '../../../../shared/look/image-map.ts'
 import { SHADER_FILLS } from '../../../../shared/look/shaders.ts'
 import { paintVariable } from '../../../../shared/variables/records.ts'
 import {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cropped } from '../../../../shared/look/imageMap.ts'
+import { cropped } from '../../../../shared/look/image-map.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
 import { cropOf, withCrop, zoomed } from './crop.ts'
 import { editedPaint } from './edit.ts'

@@ -8,7 +8,7 @@ import {
   readWidthPoints,
   WIDTH_PROFILES,
   type WidthPoint,
-} from '../../../../shared/look/widthProfile.ts'
+} from '../../../../shared/look/width-profile.ts'
 import {
   IconButton,
   MIXED,

@@ -1,6 +1,6 @@
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import type { Mixed } from '../../../../shared/design/interaction.ts'
-import { countParagraphs } from '../../../../shared/text/textData.ts'
+import { countParagraphs } from '../../../../shared/text/text-data.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { writeEach } from '../handlers.ts'
 import { common } from '../mixed.ts'

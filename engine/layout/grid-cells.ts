@@ -1,4 +1,4 @@
-import { MAX_GRID_TRACKS } from '../../src/shared/geometry/gridTracks.ts'
+import { MAX_GRID_TRACKS } from '../../src/shared/geometry/grid-tracks.ts'
 import type {
   GridTrackSize,
   GUID,

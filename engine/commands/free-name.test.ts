@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { keysBetween } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page, testEngine } from '../fixture.ts'
-import { freeName } from './freeName.ts'
+import { freeName } from './free-name.ts'
 
 const design = documentOf(
   layer('5:1', '0:1', '!', { type: 'FRAME' }),

@@ -1,6 +1,6 @@
 import { fromUnitBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import { gradientMap, isGradient } from '../../src/shared/look/gradient.ts'
-import { cropped, isCroppable } from '../../src/shared/look/imageMap.ts'
+import { cropped, isCroppable } from '../../src/shared/look/image-map.ts'
 import type { NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix, Vector } from '../layer.ts'

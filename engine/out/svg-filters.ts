@@ -4,7 +4,7 @@ import { sigma } from '../look/effects.ts'
 import { outline } from '../look/outline.ts'
 import { isOpaque } from '../look/paints.ts'
 import { castsOutline } from '../look/shadows.ts'
-import { num as n } from './svgMarkup.ts'
+import { num as n } from './svg-markup.ts'
 
 /** The parts of an SVG filter for a layer's shadows and even blurs; `m` takes its space to the file's. */
 export function filterParts(layer: Layer, effects: readonly Effect[], m: Matrix): string[] {

@@ -1,7 +1,7 @@
 import { CLOSE, CUBIC, LINE, MOVE, type PathData, QUAD } from '../../src/shared/look/path.ts'
 import { glyphOutline } from '../text/texts.ts'
 import type { FaceInstance } from '../text/types.ts'
-import { num, type PdfDocument } from './pdfDocument.ts'
+import { num, type PdfDocument } from './pdf-document.ts'
 
 /** A path as drawing operators; `scale` and a turned y axis serve glyphs. */
 export function pathOperators(path: PathData, sx = 1, sy = 1): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { intentFromLink, intentQuery, keyFromLink, localFileOf } from './sharedLink.ts'
+import { intentFromLink, intentQuery, keyFromLink, localFileOf } from './shared-link.ts'
 
 test.each([
   ['https://example.test/f/abc_DEF-1?m=dev', 'abc_DEF-1'],

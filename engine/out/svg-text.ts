@@ -6,7 +6,7 @@ import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
 import { textLayoutOf, textStarted } from '../text/texts.ts'
 import type { GlyphRun } from '../text/types.ts'
-import { blendStyle, escaped, matrixText, num, tagText } from './svgMarkup.ts'
+import { blendStyle, escaped, matrixText, num, tagText } from './svg-markup.ts'
 import { type Area, evenScale } from './visitor.ts'
 
 export interface SvgColor {

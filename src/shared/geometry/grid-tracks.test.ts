@@ -10,7 +10,7 @@ import {
   setTrackCount,
   spanMax,
   tracksOf,
-} from './gridTracks.ts'
+} from './grid-tracks.ts'
 
 const grid = (columns: number): EngineNodeChange =>
   setTrackCount({ stackMode: 'GRID' }, 'columns', columns, 7).frame as EngineNodeChange

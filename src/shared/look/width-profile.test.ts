@@ -7,7 +7,7 @@ import {
   profileAt,
   profilePath,
   readWidthPoints,
-} from './widthProfile.ts'
+} from './width-profile.ts'
 
 describe('stored width points', () => {
   it('are brought into order and range', () => {

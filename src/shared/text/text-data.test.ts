@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { fitted, replaceText, type StyledText, setCharacters, styleRange, withoutFields } from './textData.ts'
+import {
+  fitted,
+  replaceText,
+  type StyledText,
+  setCharacters,
+  styleRange,
+  withoutFields,
+} from './text-data.ts'
 
 const text = (characters: string, ids: number[] = [], lines?: StyledText['lines']): StyledText => ({
   characters,

@@ -9,7 +9,7 @@ import type { Layer, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { kindOf } from './cell.ts'
 import { type Area, areasOf } from './spacing.ts'
-import { SpacingDrag, spacingCursor } from './spacingDrag.ts'
+import { SpacingDrag, spacingCursor } from './spacing-drag.ts'
 
 /** In CSS pixels. Narrower areas can't be aimed at. */
 const LEAST_SHOWN = 8

@@ -1,4 +1,4 @@
-import { type Attributes, blendStyle, tagText } from './svgMarkup.ts'
+import { type Attributes, blendStyle, tagText } from './svg-markup.ts'
 
 interface Group {
   attributes: Attributes

@@ -7,7 +7,7 @@ import type { EngineInstance } from '../instance.ts'
 import { outline } from '../look/outline.ts'
 import { fittedFields, networkOfPath } from '../vector/network.ts'
 import { editableNetwork } from '../vector/styles.ts'
-import { newFillAt } from './newFill.ts'
+import { newFillAt } from './new-fill.ts'
 
 /** Puts a text on the outline of a shape, in its place or in front of it. */
 export function createTextPath(

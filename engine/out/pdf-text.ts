@@ -5,8 +5,8 @@ import { isShown } from '../look/paints.ts'
 import { stylePaints } from '../look/text.ts'
 import { textLayoutOf, textStarted } from '../text/texts.ts'
 import type { GlyphRun } from '../text/types.ts'
-import { matrixText, num } from './pdfDocument.ts'
-import type { PdfFonts } from './pdfFonts.ts'
+import { matrixText, num } from './pdf-document.ts'
+import type { PdfFonts } from './pdf-fonts.ts'
 
 /** The one solid colour of a style; null when its letters take more than that. */
 function plainPaint(layer: Layer, style: number): Paint | null {

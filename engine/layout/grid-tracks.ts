@@ -9,7 +9,7 @@ import {
   setTrackSizing,
   type TrackChange,
   tracksOf,
-} from '../../src/shared/geometry/gridTracks.ts'
+} from '../../src/shared/geometry/grid-tracks.ts'
 import { t } from '../../src/shared/i18n/index.ts'
 import { type EngineNodeChange, nodeToEngine, nodeToKiwi } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'

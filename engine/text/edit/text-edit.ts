@@ -6,7 +6,7 @@ import {
   fitLines,
   replaceText,
   styleRange,
-} from '../../../src/shared/text/textData.ts'
+} from '../../../src/shared/text/text-data.ts'
 import { isGone } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { OK, PointerType } from '../../engine.ts'

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { decodeNetwork } from './network.ts'
-import { networkBlob, type Subpath } from './networkBlob.ts'
+import { networkBlob, type Subpath } from './network-blob.ts'
 
 const line = (...points: [number, number][]): Subpath['segs'] => points.map(([x, y]) => ({ p: { x, y } }))
 const start = { x: 10, y: 10 }

@@ -9,7 +9,7 @@ import {
   type StoreTransport,
   type WorkspaceEvent,
 } from '../shared/store/index.ts'
-import type { StoreToMain } from '../shared/storeParent.ts'
+import type { StoreToMain } from '../shared/store-parent.ts'
 import type { Port, StoreProcess, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
 import { within } from './within.ts'
