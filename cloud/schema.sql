@@ -41,7 +41,7 @@ CREATE INDEX auth_sessions_user ON auth_sessions (user_id);
 
 CREATE TABLE codes (
   hash TEXT PRIMARY KEY,             -- SHA-256 of a code that counts once
-  kind TEXT NOT NULL,                -- sign-in, second, confirm, reset, provider
+  kind TEXT NOT NULL,                -- sign-in, second, confirm, reset, provider, two-factor
   user_id TEXT,
   data TEXT NOT NULL DEFAULT '{}',   -- JSON
   expires_at BIGINT NOT NULL
@@ -62,7 +62,7 @@ CREATE INDEX api_tokens_user ON api_tokens (user_id);
 CREATE TABLE devices (
   installation TEXT PRIMARY KEY,
   ordinal BIGINT NOT NULL,
-  user_id TEXT NOT NULL,
+  user_id TEXT NOT NULL,             -- who used it last; empty once that account is deleted
   seen_at BIGINT NOT NULL
 );
 

@@ -2,6 +2,7 @@ import type { Bus } from './engines/bus.ts'
 import type { Db } from './engines/db.ts'
 import type { Mail } from './engines/mail.ts'
 import type { Objects } from './engines/objects.ts'
+import type { Provider } from './engines/provider.ts'
 import type { RoomLine } from './rooms/line.ts'
 import type { Vault } from './secrets.ts'
 import type { Settings } from './settings.ts'
@@ -27,6 +28,8 @@ export interface Service {
   objects: Objects
   bus: Bus
   mail: Mail
+  /** Where people may sign in instead, when one is set. */
+  provider: Provider | null
   vault: Vault
   line: RoomLine
   /** The service's time in ms. Never the machine's own: processes and tests may be apart. */

@@ -14,6 +14,10 @@ export interface Settings {
   proxies: string[]
   /** The master key, 32 bytes in hex; null: kept in the data folder. */
   key: string | null
+  /** The mail server as an address with name and password; `from` in its query is the sender. */
+  smtp: string | null
+  /** An outside provider to sign in with: its address, with this service's name and password there. */
+  oidc: string | null
   /** Opens /dev and lifts the limits by minute and day. Only on a loopback host. */
   dev: boolean
   /** Lines for the person who started the service. */
@@ -27,11 +31,22 @@ const list = (text: string | undefined) => (text ?? '').split(',').flatMap((part
 export const isLoopback = (host: string): boolean =>
   host === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'))
 
+/** Only people at this computer reach the service, even through a proxy: then everybody may sign up. */
+export const isPrivate = ({ host, origin }: Settings): boolean =>
+  isLoopback(host) && (!origin || isLoopback(new URL(origin).hostname.replace(/^\[|\]$/g, '')))
+
 function originOf(text: string, name: string): string {
   if (URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)) return new URL(text).origin
   throw new SettingError(
     `MIRELO_CLOUD_${name} needs an address such as https://files.example.com, not “${text}”.`,
   )
+}
+
+function isProvider(text: string): boolean {
+  if (!URL.canParse(text)) return false
+  const { protocol, hostname, username, password } = new URL(text)
+  const safe = protocol === 'https:' || (protocol === 'http:' && isLoopback(hostname))
+  return safe && username !== '' && password !== ''
 }
 
 /** Reads `MIRELO_CLOUD_*`. */
@@ -45,6 +60,14 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   const key = of('KEY') ?? null
   if (key && !/^[0-9a-f]{64}$/i.test(key))
     throw new SettingError('MIRELO_CLOUD_KEY needs 64 hexadecimal digits.')
+  const smtp = of('SMTP') ?? null
+  if (smtp && !/^smtps?:\/\/[^/]/.test(smtp))
+    throw new SettingError(
+      'MIRELO_CLOUD_SMTP needs an address such as smtp://name:password@mail.example.com.',
+    )
+  const oidc = of('OIDC') ?? null
+  if (oidc && !isProvider(oidc))
+    throw new SettingError('MIRELO_CLOUD_OIDC needs an address such as https://client:secret@example.com.')
   const dev = of('DEV') === '1'
   if (dev && !isLoopback(host))
     throw new SettingError('MIRELO_CLOUD_DEV opens every account: it works on a loopback address only.')
@@ -56,6 +79,8 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     data: of('DATA') ?? join(process.cwd(), 'cloud-data'),
     proxies: list(of('PROXIES')),
     key,
+    smtp,
+    oidc,
     dev,
     say: console.log,
   }

@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
 import { memoryBus } from './engines/bus.ts'
 import { DbError } from './engines/db.ts'
-import { folderMail } from './engines/mail.ts'
+import { folderMail, smtpMail } from './engines/mail.ts'
 import { folderObjects } from './engines/objects.ts'
+import { openProvider } from './engines/provider.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { makeApp } from './http/app.ts'
 import { startSweeping } from './jobs/sweep.ts'
@@ -37,7 +38,8 @@ export async function startService(settings: Settings): Promise<Running> {
       db,
       objects: folderObjects(join(settings.data, 'objects')),
       bus: memoryBus(),
-      mail: folderMail(join(settings.data, 'mail'), settings.say),
+      mail: settings.smtp ? smtpMail(settings.smtp) : folderMail(join(settings.data, 'mail'), settings.say),
+      provider: settings.oidc ? openProvider(settings.oidc) : null,
       vault: await openVault(settings.data, settings.key),
       line: roomLine(),
       now: () => Date.now() + distance + faults.ahead,

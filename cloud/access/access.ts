@@ -54,7 +54,8 @@ export async function accessOf(
 ): Promise<Access> {
   const row = await one(
     db.all<JudgedRow>(
-      `SELECT f.*, m.role AS member_role FROM files f
+      `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at FROM files f
+       LEFT JOIN users o ON o.id = f.owner_id
        LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $2 WHERE f.key = $1`,
       [key, person.id],
     ),
@@ -63,13 +64,16 @@ export async function accessOf(
   return judge(service, person, row, pass)
 }
 
-/** A file's row with the person's role among its members. */
-export type JudgedRow = FileRow & { member_role: 'editor' | 'viewer' | null }
+/** A file's row with the person's role among its members, and whether its owner is suspended. */
+export type JudgedRow = FileRow & {
+  member_role: 'editor' | 'viewer' | null
+  owner_suspended_at: number | null
+}
 
 /** `accessOf` for a row that was read already: lists judge many at once. */
 export function judge(service: Service, person: Person, row: JudgedRow, pass?: string): Access {
   if (row.deleted_at !== null) throw new Refusal('gone', 'This file was deleted')
-  const { member_role, ...file } = row
+  const { member_role, owner_suspended_at, ...file } = row
   const now = service.now()
   const facts: Facts = {
     owner: file.owner_id === person.id,
@@ -84,6 +88,8 @@ export function judge(service: Service, person: Person, row: JudgedRow, pass?: s
   const rights = rightsFrom(facts)
   if (rights === null) throw notFound()
   if (rights === 'expired') throw new Refusal('link_expired', 'This link has expired')
+  // "forbidden" keeps the copies on people's computers linked until the file is served again
+  if (owner_suspended_at !== null) throw new Refusal('forbidden', 'This file isn’t available at the moment')
   return { file, rights: accessRecord(rights, facts), locked: rights.locked }
 }
 

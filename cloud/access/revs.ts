@@ -12,5 +12,15 @@ export const raiseRights = (t: Db, scope: RightsScope) =>
     scope,
   ])
 
+/** The same for all files of an account: the scopes to tell. */
+export async function raiseOwned(t: Db, userId: string): Promise<RightsScope[]> {
+  const rows = await t.all<{ scope: RightsScope }>(
+    `INSERT INTO revs (scope, n) SELECT 'file:' || key, 1 FROM files WHERE owner_id = $1 AND deleted_at IS NULL
+     ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1 RETURNING scope`,
+    [userId],
+  )
+  return rows.map(({ scope }) => scope)
+}
+
 /** After the commit: sockets that listen are judged anew. */
 export const tellRights = (service: Service, scope: RightsScope) => service.bus.tell('rights', scope)

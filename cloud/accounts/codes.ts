@@ -4,6 +4,16 @@ import type { Service } from '../service.ts'
 
 export type CodeKind = 'sign-in' | 'second' | 'confirm' | 'reset' | 'provider'
 
+interface CodeRow {
+  user_id: string | null
+  data: string
+  expires_at: number
+}
+interface Meaning<T> {
+  userId: string | null
+  data: T
+}
+
 /** A code that counts once, for a letter, a page or the way back to the application. */
 export async function makeCode(
   service: Service,
@@ -27,13 +37,20 @@ export async function takeCode<T>(
   service: Service,
   kind: CodeKind,
   code: string,
-): Promise<{ userId: string | null; data: T } | null> {
-  const row = await one(
-    service.db.all<{ user_id: string | null; data: string; expires_at: number }>(
-      'DELETE FROM codes WHERE hash = $1 AND kind = $2 RETURNING user_id, data, expires_at',
-      [fingerprint(code), kind],
-    ),
-  )
-  if (!row || row.expires_at <= service.now()) return null
-  return { userId: row.user_id, data: JSON.parse(row.data) }
+): Promise<Meaning<T> | null> {
+  const sql = 'DELETE FROM codes WHERE hash = $1 AND kind = $2 RETURNING user_id, data, expires_at'
+  return meaning(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
 }
+
+/** The same without using it up: whoever checks a letter's links for its reader opens them too. */
+export async function readCode<T>(
+  service: Service,
+  kind: CodeKind,
+  code: string,
+): Promise<Meaning<T> | null> {
+  const sql = 'SELECT user_id, data, expires_at FROM codes WHERE hash = $1 AND kind = $2'
+  return meaning(service, await one(service.db.all<CodeRow>(sql, [fingerprint(code), kind])))
+}
+
+const meaning = <T>(service: Service, row: CodeRow | undefined): Meaning<T> | null =>
+  row && row.expires_at > service.now() ? { userId: row.user_id, data: JSON.parse(row.data) } : null

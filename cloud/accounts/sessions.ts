@@ -74,3 +74,17 @@ export async function openSession(
   )
   return { token, expiresAt }
 }
+
+/** Ends an account's sessions, or one of them, in a transaction. `tellEnded` follows after it. */
+export async function endSessions(t: Db, userId: string, id: string | null = null): Promise<string[]> {
+  const ended = await t.all<{ id: string }>(
+    'DELETE FROM auth_sessions WHERE user_id = $1 AND ($2 IS NULL OR id = $2) RETURNING id',
+    [userId, id],
+  )
+  return ended.map((session) => session.id)
+}
+
+/** Closes the sockets of ended sessions, wherever they are. */
+export function tellEnded(service: Service, ids: string[]) {
+  for (const id of ids) service.bus.tell('session-ended', id)
+}

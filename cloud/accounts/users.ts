@@ -36,6 +36,7 @@ export async function createUser(
   service: Service,
   db: Db,
   user: Pick<UserRow, 'email' | 'name' | 'provider'> & {
+    subject?: string
     password?: string | null
     operator?: boolean
     confirmed: boolean
@@ -44,12 +45,13 @@ export async function createUser(
   const now = service.now()
   return db.tx(async (t) => {
     const [row] = await t.all<UserRow>(
-      `INSERT INTO users (id, email, provider, name, password, operator, confirmed_at, created_at)
-       VALUES ($1, $2, $3, $4, $5, $6, $7, $8) RETURNING *`,
+      `INSERT INTO users (id, email, provider, subject, name, password, operator, confirmed_at, created_at)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9) RETURNING *`,
       [
         random(20),
         user.email,
         user.provider,
+        user.subject ?? null,
         user.name,
         user.password ?? null,
         user.operator ?? false,

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { createTransport } from 'nodemailer'
 
 export interface Letter {
   to: string
@@ -24,6 +25,32 @@ export function folderMail(folder: string, say: (line: string) => void): Mail {
       })
       await writeFile(join(folder, `${name}.html`), html, { mode: 0o600 })
       say(`Letter to ${to}: ${subject}\n${text}`)
+    },
+  }
+}
+
+/** Letters by a mail server: smtp://name:password@host:port?from=sender, or smtps:// for one that starts secured. */
+export function smtpMail(address: string): Mail {
+  const url = new URL(address)
+  const [user, pass] = [decodeURIComponent(url.username), decodeURIComponent(url.password)]
+  const from = url.searchParams.get('from') ?? (user.includes('@') ? user : `mirelo@${url.hostname}`)
+  const transport = createTransport(
+    {
+      host: url.hostname,
+      port: url.port ? Number(url.port) : undefined,
+      secure: url.protocol === 'smtps:',
+      auth: user ? { user, pass } : undefined,
+      connectionTimeout: 10_000,
+      socketTimeout: 30_000,
+      // letters hold what people typed: no name of theirs makes the service read a file or an address
+      disableFileAccess: true,
+      disableUrlAccess: true,
+    },
+    { from: from.includes('<') ? from : { name: 'Mirelo', address: from } },
+  )
+  return {
+    async send(letter) {
+      await transport.sendMail(letter)
     },
   }
 }

@@ -18,7 +18,7 @@ export const registerFile = (
   service.db.tx(async (t) => {
     const person = { id: user.id, guest: false }
     const answer = (row: FileRow) =>
-      cloudFile(judge(service, person, { ...row, member_role: null }), user.name)
+      cloudFile(judge(service, person, { ...row, member_role: null, owner_suspended_at: null }), user.name)
     const known = await one(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [key]))
     if (known) {
       // "gone" would make the client drop its draft: with "taken" it makes another key

@@ -5,18 +5,26 @@ import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { registerDev } from './dev.ts'
 import { registerFiles } from './files.ts'
+import { registerLetterLinks } from './letter-links.ts'
 import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
+import { registerOperator } from './operator.ts'
 import { registerPages } from './pages.ts'
 import { registerPeople } from './people.ts'
+import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
+import { registerSecurity } from './security.ts'
 import { type Group, routesOf } from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
 
 /** One file for each group of routes. */
 const GROUPS: Group[] = [
   registerSignIn,
+  registerProvider,
+  registerLetterLinks,
   registerMe,
+  registerSecurity,
+  registerOperator,
   registerFiles,
   registerLinks,
   registerPeople,

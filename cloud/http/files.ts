@@ -25,7 +25,7 @@ export const registerFiles: Group = (serve, service) => {
   serve('GET /me/shared', async ({ caller }) => {
     const person = { id: caller.user.id, guest: false }
     const rows = await db.all<JudgedRow & { owner_email: string; owner_name: string; owner_picture: string }>(
-      `SELECT f.*, m.role AS member_role,
+      `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at,
          o.email AS owner_email, o.name AS owner_name, o.picture AS owner_picture
        FROM files f JOIN users o ON o.id = f.owner_id
        LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $1

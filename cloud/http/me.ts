@@ -1,16 +1,132 @@
+import { ORDINALS, type QuotaKind } from '../../src/shared/cloud/limits.ts'
+import type { Profile } from '../../src/shared/cloud/records.ts'
+import { deleteUser } from '../accounts/deletion.ts'
+import { limitOf, usageOf } from '../accounts/quotas.ts'
+import { endSessions, tellEnded } from '../accounts/sessions.ts'
+import { type UserRow, userById } from '../accounts/users.ts'
+import { notFound, Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
-/** What a signed-in person reads and changes of their own account. */
+/** What a signed-in person reads and changes of their own account. How they prove who they are: security.ts. */
 export const registerMe: Group = (serve, service) => {
+  const { db } = service
+
   serve('GET /me', async ({ caller }) => ({
     ...caller.user,
     session: { activeAt: caller.session.activeAt, idleLimitMs: null },
   }))
 
-  serve('DELETE /me/sessions/current', async ({ caller }) => {
-    await service.db.all('DELETE FROM auth_sessions WHERE hash = $1', [caller.session.hash])
-    // its sockets close, wherever they are
-    service.bus.tell('session-ended', caller.session.id)
+  serve('DELETE /me', async ({ body, caller }) => {
+    if (body.confirm.trim().toLowerCase() !== caller.user.email.toLowerCase())
+      throw new Refusal('invalid', 'That isn’t this account’s address', { field: 'confirm' })
+    await deleteUser(service, caller.user.id)
     return {}
   })
+
+  serve('GET /me/profile', async ({ caller }) => {
+    const user = await userById(db, caller.user.id)
+    if (!user) throw notFound()
+    return profileOf(user)
+  })
+
+  serve('PATCH /me/profile', async ({ body, caller }) => {
+    const name = body.name?.trim()
+    if (name === '') throw new Refusal('invalid', 'A name needs letters', { field: 'name' })
+    const user = await db.tx(async (t) => {
+      const old = await userById(t, caller.user.id)
+      if (!old) throw notFound()
+      const [row] = await t.all<UserRow>(
+        `UPDATE users SET name = $2, picture = $3, work_role = $4, view_history = $5, prefs = $6
+         WHERE id = $1 RETURNING *`,
+        [
+          old.id,
+          name ?? old.name,
+          body.picture ?? old.picture,
+          body.role ?? old.work_role,
+          Number(body.viewHistory ?? old.view_history),
+          JSON.stringify({ ...JSON.parse(old.prefs), ...body.prefs }),
+        ],
+      )
+      return row
+    })
+    return profileOf(user)
+  })
+
+  serve('POST /devices', async ({ body, caller }) => {
+    const span = ORDINALS.lastDevice - ORDINALS.first + 1
+    const ordinal = await db.tx(async (t) => {
+      // rows are never deleted, so numbers come round again only once all were given
+      const [device] = await t.all<{ ordinal: number }>(
+        `INSERT INTO devices (installation, ordinal, user_id, seen_at)
+         SELECT $1, $4 + COUNT(*) % ${span}, $2, $3 FROM devices WHERE true
+         ON CONFLICT (installation) DO UPDATE SET user_id = excluded.user_id, seen_at = excluded.seen_at
+         RETURNING ordinal`,
+        [body.installationId, caller.user.id, service.now(), ORDINALS.first],
+      )
+      await t.all('UPDATE auth_sessions SET installation = $2 WHERE hash = $1', [
+        caller.session.hash,
+        body.installationId,
+      ])
+      return device.ordinal
+    })
+    return { ordinal }
+  })
+
+  serve('GET /me/sessions', async ({ caller }) => {
+    const rows = await db.all<{ id: string; client: string; ip: string; created: number; active: number }>(
+      `SELECT id, client, ip, created_at AS created, active_at AS active FROM auth_sessions
+       WHERE user_id = $1 AND expires_at > $2 ORDER BY active_at DESC`,
+      [caller.user.id, service.now()],
+    )
+    return {
+      sessions: rows.map(({ created, active, ...row }) => ({
+        ...row,
+        createdAt: created,
+        activeAt: active,
+        current: row.id === caller.session.id,
+      })),
+    }
+  })
+
+  serve('POST /me/sessions/active', async ({ caller }) => {
+    const activeAt = service.now()
+    await db.all('UPDATE auth_sessions SET active_at = $2 WHERE hash = $1', [caller.session.hash, activeAt])
+    return { activeAt, idleLimitMs: null }
+  })
+
+  serve('DELETE /me/sessions/current', async ({ caller }) => {
+    tellEnded(service, await endSessions(db, caller.user.id, caller.session.id))
+    return {}
+  })
+
+  serve('DELETE /me/sessions/:id', async ({ params, caller }) => {
+    const ended = await endSessions(db, caller.user.id, params.id)
+    if (ended.length === 0) throw notFound()
+    tellEnded(service, ended)
+    return {}
+  })
+
+  serve('GET /me/usage', async ({ caller }) => {
+    const limit = (kind: QuotaKind) => limitOf(service, db, caller.user.id, kind)
+    return {
+      operator: caller.operator,
+      usage: await usageOf(db, caller.user.id),
+      limits: {
+        storage_bytes: await limit('storage_bytes'),
+        shared_files: await limit('shared_files'),
+        previews: await limit('previews'),
+      },
+    }
+  })
 }
+
+const profileOf = (user: UserRow): Profile => ({
+  id: user.id,
+  provider: user.provider,
+  email: user.email,
+  name: user.name,
+  picture: user.picture,
+  role: user.work_role,
+  viewHistory: user.view_history === 1,
+  prefs: JSON.parse(user.prefs),
+})

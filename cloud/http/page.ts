@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { type VuzirColor, vuzirColor } from '../../src/shared/design/theme-colors.ts'
 import { registerCatalogue, setLocale, t } from '../../src/shared/i18n/index.ts'
 import { turkish } from './turkish.ts'
@@ -66,16 +67,37 @@ font:inherit;font-weight:550;cursor:pointer;margin-top:4px;display:grid;place-it
 button:hover,.button:hover{background:var(--bg-brand-pressed)}
 a{color:var(--text-brand);text-decoration:none}a:hover{text-decoration:underline}
 nav{display:flex;justify-content:space-between;gap:16px;margin-top:20px}
+p+.button{margin-top:20px}
+.quiet{margin-top:16px;font-size:11px;line-height:16px}
+.other{margin-top:20px;background:none;color:inherit;border:1px solid var(--border)}.other:hover{background:var(--bg-secondary)}
+.or{display:flex;align-items:center;gap:12px;margin-top:20px}.or::before,.or::after{content:"";flex:1;border-top:1px solid var(--border)}
+.or+form{margin-top:12px}
+body:has(.embed){padding:0;display:block}
+.embed{max-width:none;height:100vh;padding:0;border:0;border-radius:0;display:flex;flex-direction:column;background:none}
+.embed img{flex:1;min-height:0;width:100%;object-fit:contain;padding:16px}
+.embed .empty{flex:1;display:grid;place-items:center;padding:24px;text-align:center}
+.embed footer{display:flex;align-items:center;justify-content:space-between;gap:16px;padding:8px 8px 8px 16px;background:var(--bg);border-top:1px solid var(--border)}
+.embed footer b{font-weight:550;overflow:hidden;white-space:nowrap;text-overflow:ellipsis}
+.embed .button{margin:0;padding:0 12px;height:32px;flex:none}
 .wrong{margin-top:16px;padding:8px 10px;border-radius:6px;background:var(--bg-danger-tertiary);color:var(--text)}`
 
+const SCRIPT = 'for(const link of document.querySelectorAll("a[data-hash]"))link.hash=location.hash'
+/** What stands behind "#" never reaches the service: so the page itself hands it on to its marked links. */
+export const handOnHash = html`<script>${new Html(SCRIPT)}</script>`
+/** The one script that pages may run. */
+export const SCRIPT_HASH = `sha256-${createHash('sha256').update(SCRIPT).digest('base64')}`
+
 /** A whole page in the browser's language. `content` asks for its texts only now, when the language is known. */
-export function page(languages: string, content: () => { title: string; body: Html }): string {
+export function page(
+  languages: string,
+  content: () => { title: string; body: Html; embed?: boolean },
+): string {
   return inLanguage(languages, (language) => {
-    const { title, body } = content()
+    const { title, body, embed } = content()
     return html`<!doctype html>
 <html lang="${language}"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width">
 <title>${title} – Mirelo</title><style>${new Html(STYLE)}</style></head>
-<body><main>${body}</main></body></html>`.text
+<body><main${embed && new Html(' class="embed"')}>${body}</main></body></html>`.text
   })
 }
 

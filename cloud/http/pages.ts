@@ -1,3 +1,11 @@
+import type { Query } from '../../src/shared/cloud/routes.ts'
+import { t } from '../../src/shared/i18n/index.ts'
+import { intentFromLink, intentQuery } from '../../src/shared/sharedLink.ts'
+import { type Access, accessOf } from '../access/access.ts'
+import { one } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { type Html, handOnHash, html, page } from './page.ts'
 import type { Group } from './serve.ts'
 
 /** Pages for browsers, and the sign of life for whoever watches the service. */
@@ -6,4 +14,58 @@ export const registerPages: Group = (serve, service) => {
     await service.db.all('SELECT 1 AS one')
     return { ok: true }
   })
+
+  serve('GET /f/:key', async ({ params: { key }, query, languages }) => {
+    const seen = await seenByAnybody(service, key)
+    const name = seen && !seen.locked ? seen.file.name : null
+    const body = () => html`<h1>${name ?? t('A file in Mirelo')}</h1>
+<p>${t('It opens in the application on your computer.')}</p>
+<a class="button" data-hash href="quorix://open?key=${key}${intentOf(query)}">${t('Open in Mirelo')}</a>
+<p class="quiet">${t('Mirelo has to be connected to {server}.', { server: service.origin })}</p>${handOnHash}`
+    return { html: page(languages, () => ({ title: name ?? t('A file in Mirelo'), body: body() })) }
+  })
+
+  serve('GET /embed/:key', async ({ params: { key }, query, languages }) => {
+    const seen = await seenByAnybody(service, key).catch((error) => {
+      if (error instanceof Refusal) return null
+      throw error
+    })
+    const shown = seen && !seen.locked && !seen.rights.prototypeOnly && seen.file.trashed_at === null
+    const picture = shown && (await thumbnailOf(service, key))
+    const none = () =>
+      shown
+        ? t('This file has no picture yet.')
+        : t('Only files that anyone with the link can view show here.')
+    const footer = (name: string): Html => html`<footer><b>${name}</b>
+<a class="button" target="_blank" rel="noopener" href="/f/${key}?${intentOf(query).slice(1)}">${t('Open in Mirelo')}</a></footer>`
+    return {
+      framed: true,
+      status: shown ? 200 : 404,
+      html: page(languages, () => ({
+        embed: true,
+        title: shown ? seen.file.name : t('A file in Mirelo'),
+        body: html`${picture ? html`<img alt="" src="${picture}">` : html`<p class="empty">${none()}</p>`}
+${shown && footer(seen.file.name)}`,
+      })),
+    }
+  })
+}
+
+/** What a link tells whoever has it, without an account. Null where it tells nothing: unknown and closed look alike. */
+async function seenByAnybody(service: Service, key: string): Promise<Access | null> {
+  try {
+    return await accessOf(service, { id: '', guest: true }, key)
+  } catch (error) {
+    if (error instanceof Refusal && error.code === 'not_found') return null
+    throw error
+  }
+}
+
+const intentOf = (query: Query<'GET /f/:key'>): string =>
+  intentQuery(intentFromLink(`?${new URLSearchParams(query as Record<string, string>)}`))
+
+async function thumbnailOf({ db }: Service, key: string): Promise<string | null> {
+  const sql = 'SELECT bytes FROM thumbnails WHERE file_key = $1'
+  const row = await one(db.all<{ bytes: Uint8Array }>(sql, [key]))
+  return row ? `data:image/png;base64,${Buffer.from(row.bytes).toString('base64')}` : null
 }

@@ -16,7 +16,7 @@ import { type Access, accessOf } from '../access/access.ts'
 import { type Caller, callerOf } from '../accounts/sessions.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { notice } from './page.ts'
+import { notice, SCRIPT_HASH } from './page.ts'
 import { minuteLimits } from './rates.ts'
 
 type WhoOf<R extends RouteName> = (typeof ROUTES)[R]['who']
@@ -36,7 +36,8 @@ export interface Call<R extends RouteName> {
   languages: string
 }
 
-export type PageAnswer = { html: string; status?: number } | { redirect: string }
+/** `framed` pages may stand in other people's pages. */
+export type PageAnswer = { html: string; status?: number; framed?: boolean } | { redirect: string }
 export interface BytesAnswer {
   bytes: Uint8Array | Readable
   size: number
@@ -167,8 +168,7 @@ async function accessFor(
 }
 
 /** Pages may hold forms that lead out to the application, so `form-action` stays open. */
-const PAGE_POLICY =
-  "default-src 'none'; style-src 'unsafe-inline'; img-src data:; base-uri 'none'; frame-ancestors 'none'"
+const PAGE_POLICY = `default-src 'none'; style-src 'unsafe-inline'; script-src '${SCRIPT_HASH}'; img-src data:; base-uri 'none'`
 /** What people stored is never run, whatever it is. */
 const BYTES_POLICY = "default-src 'none'; sandbox"
 
@@ -176,7 +176,9 @@ const BYTES_POLICY = "default-src 'none'; sandbox"
 function sendRefusedPage(request: FastifyRequest, reply: FastifyReply, error: unknown) {
   if (!(error instanceof Refusal)) throw error
   const languages = request.headers['accept-language'] ?? ''
-  const html = notice(languages, 'That didn’t work', error.message)
+  // browsers hold people to what a form takes, so a field at fault is an address that was cut short
+  const sentence = error.detail.field ? 'This link isn’t complete. Start again from Mirelo.' : error.message
+  const html = notice(languages, 'That didn’t work', sentence)
   return send(reply, { who: 'anybody', answer: 'page' }, { html, status: error.status })
 }
 
@@ -185,7 +187,10 @@ function send(reply: FastifyReply, route: Route, result: unknown) {
     const page = result as PageAnswer
     reply.header('cache-control', 'no-store')
     if ('redirect' in page) return reply.redirect(page.redirect, 303)
-    reply.headers({ 'content-type': 'text/html; charset=utf-8', 'content-security-policy': PAGE_POLICY })
+    reply.headers({
+      'content-type': 'text/html; charset=utf-8',
+      'content-security-policy': `${PAGE_POLICY}; frame-ancestors ${page.framed ? '*' : "'none'"}`,
+    })
     return reply.code(page.status ?? 200).send(page.html)
   }
   if (route.answer === 'bytes') {

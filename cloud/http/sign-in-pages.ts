@@ -1,11 +1,13 @@
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { html, page } from './page.ts'
+import { type Html, html, page } from './page.ts'
 
 type Flow = Query<'GET /auth/login'>
 interface Filled {
   email?: string
   name?: string
+  /** An outside provider to log in with instead. */
+  provider?: string
   /** What was wrong with the last try. */
   wrong?: string
 }
@@ -21,12 +23,18 @@ const said = (wrong?: string) => wrong && html`<p class="wrong" role="alert">${t
 export const signInPage = (languages: string, flow: Flow, cancel: string, filled: Filled = {}): string =>
   page(languages, () => ({
     title: t('Log in'),
-    body: html`<h1>${t('Log in to Mirelo')}</h1>${said(filled.wrong)}
+    body: html`<h1>${t('Log in to Mirelo')}</h1>${said(filled.wrong)}${
+      filled.provider &&
+      html`
+<a class="button other" href="${flowAddress('/auth/login', flow, { method: 'google' })}">${t('Continue with {provider}', { provider: filled.provider })}</a>
+<p class="or">${t('or')}</p>`
+    }
 <form method="post" action="${flowAddress('/auth/password', flow)}">
 <label>${t('Email')}<input name="email" type="email" autocomplete="username" required autofocus value="${filled.email}"></label>
 <label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required></label>
 <button>${t('Log in')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow, { show: 'sign-up' })}">${t('Create an account')}</a>
+<a href="${flowAddress('/auth/login', flow, { show: 'forgot' })}">${t('Forgot your password?')}</a>
 <a href="${cancel}">${t('Cancel')}</a></nav>`,
   }))
 
@@ -42,4 +50,73 @@ export const signUpPage = (languages: string, flow: Flow, cancel: string, filled
 <label>${t('Set-up code (only to run this service)')}<input name="setup" autocomplete="off"></label>
 <button>${t('Create account')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('I have an account')}</a><a href="${cancel}">${t('Cancel')}</a></nav>`,
+  }))
+
+export const secondPage = (languages: string, flow: Flow, cancel: string, pending: string, wrong?: string) =>
+  page(languages, () => ({
+    title: t('Log in'),
+    body: html`<h1>${t('Enter your code')}</h1>
+<p>${t('It’s in your authenticator app. Without your device, use one of your recovery codes.')}</p>${said(wrong)}
+<form method="post" action="${flowAddress('/auth/second', flow)}"><input type="hidden" name="pending" value="${pending}">
+<label>${t('Code')}<input name="code" autocomplete="one-time-code" required minlength="6" maxlength="20" autofocus
+ spellcheck="false" autocapitalize="characters"></label>
+<button>${t('Log in')}</button></form>
+<nav><a href="${cancel}">${t('Cancel')}</a></nav>`,
+  }))
+
+export const forgotPage = (languages: string, flow: Flow, cancel: string) =>
+  page(languages, () => ({
+    title: t('Forgot your password?'),
+    body: html`<h1>${t('Forgot your password?')}</h1><p>${t('We’ll write to you with a link to a new one.')}</p>
+<form method="post" action="${flowAddress('/auth/forgot', flow)}">
+<label>${t('Email')}<input name="email" type="email" autocomplete="username" required autofocus></label>
+<button>${t('Send link')}</button></form>
+<nav><a href="${flowAddress('/auth/login', flow)}">${t('Back to log in')}</a><a href="${cancel}">${t('Cancel')}</a></nav>`,
+  }))
+
+/** The same whether or not a letter goes out: pages tell nobody who has an account. */
+const SENT = {
+  forgot: 'If this address has an account, a letter with a link is on its way to it.',
+  'sign-up': 'A letter is on its way to you. Confirm your address with its link, then log in.',
+  invited:
+    'Accounts here are by invitation. If somebody invited this address, a letter is on its way to it: confirm with its link, then log in.',
+}
+
+export const letterSentPage = (languages: string, flow: Flow, why: keyof typeof SENT) =>
+  page(languages, () => ({
+    title: t('Look into your email'),
+    body: html`<h1>${t('Look into your email')}</h1><p>${t(SENT[why])}</p>
+<nav><a href="${flowAddress('/auth/login', flow)}">${t('Back to log in')}</a></nav>`,
+  }))
+
+/** A form behind a letter's link. */
+const letterForm = (path: string, code: string, field: Html, button: string) =>
+  html`<form method="post" action="${path}"><input type="hidden" name="code" value="${code}">${field}
+<button>${button}</button></form>`
+
+export const confirmPage = (languages: string, code: string, email: string, wrong?: string) =>
+  page(languages, () => ({
+    title: t('Confirm your email address'),
+    body: html`<h1>${t('Confirm your email address')}</h1>
+<p>${t('Enter the password you signed up with, and {email} is yours to log in with.', { email })}</p>${said(wrong)}
+${letterForm(
+  '/auth/confirm',
+  code,
+  html`<input type="hidden" name="email" autocomplete="username" value="${email}">
+<label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required autofocus></label>`,
+  t('Confirm address'),
+)}`,
+  }))
+
+export const resetPage = (languages: string, code: string) =>
+  page(languages, () => ({
+    title: t('Choose a new password'),
+    body: html`<h1>${t('Choose a new password')}</h1><p>${t('You’ll be logged out everywhere.')}</p>
+${letterForm(
+  '/auth/reset',
+  code,
+  html`<label>${t('New password')}<input name="password" type="password" autocomplete="new-password" required minlength="8"
+ placeholder="${t('At least 8 characters')}" autofocus></label>`,
+  t('Save password'),
+)}`,
   }))

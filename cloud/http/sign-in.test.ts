@@ -106,11 +106,11 @@ it('makes one operator, with the set-up code alone; elsewhere nobody else signs 
       query: flow,
       body: { ...ada, email, ...(code ? { setup: code } : {}) },
     })
-  expect(wayBack((await signUp('a@example.com')).headers).searchParams.get('error')).toBe('signup_closed')
+  expect((await signUp('b@example.com')).headers.get('location')).toBe(null)
   expect((await signUp('a@example.com', 'AAAA-AAAA-AAAA')).status).toBe(403)
-  expect(wayBack((await signUp('a@example.com', setup)).headers).searchParams.get('code')).toBeTruthy()
-  expect((await signUp('b@example.com', setup)).status).toBe(403)
-  const operators = await open.service.db.all('SELECT email FROM users WHERE operator = 1')
+  const both = await Promise.all([signUp('a@example.com', setup), signUp('b@example.com', setup)])
+  expect(both.map(({ status }) => status).sort()).toEqual([303, 403])
+  const made = await open.service.db.all(`SELECT operator FROM users WHERE provider = 'password'`)
   await open.stop()
-  expect(operators).toEqual([{ email: 'a@example.com' }])
+  expect(made).toEqual([{ operator: 1 }])
 })

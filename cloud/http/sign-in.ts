@@ -1,27 +1,30 @@
 import { createHash } from 'node:crypto'
-import type { SignInErrorCode } from '../../src/shared/cloud/errors.ts'
-import { LIFETIMES, TRIES } from '../../src/shared/cloud/limits.ts'
-import type { Query } from '../../src/shared/cloud/routes.ts'
-import { makeCode, takeCode } from '../accounts/codes.ts'
+import { QUOTAS, TRIES } from '../../src/shared/cloud/limits.ts'
+import { takeCode } from '../accounts/codes.ts'
 import { openSession, suspended } from '../accounts/sessions.ts'
-import { createUser, publicUser, type UserRow, userByEmail, userById } from '../accounts/users.ts'
+import { spendCode } from '../accounts/two-factor.ts'
+import { createUser, publicUser, userByEmail, userById } from '../accounts/users.ts'
 import { countTry, forgetTries } from '../counting.ts'
 import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import { hashPassword, passwordFits, random } from '../secrets.ts'
-import type { Service } from '../service.ts'
-import { isLoopback } from '../settings.ts'
-import type { Group, PageAnswer } from './serve.ts'
-import { signInPage, signUpPage } from './sign-in-pages.ts'
+import { isPrivate } from '../settings.ts'
+import { askSecond, finish, signedIn, wayBack } from './flow.ts'
+import { askToConfirm, askToReset } from './letter-links.ts'
+import { goToProvider } from './provider.ts'
+import type { Group } from './serve.ts'
+import { forgotPage, letterSentPage, signInPage, signUpPage } from './sign-in-pages.ts'
 
-/** How a sign-in began, and so where it goes back to. */
-type Flow = Query<'GET /auth/login'>
+const DAY = 24 * 60 * 60 * 1000
 
 /** Pages that lead to a code, and what the application trades it for. */
 export const registerSignIn: Group = (serve, service) => {
   serve('GET /auth/login', async ({ query, languages }) => {
     const cancel = wayBack(service, query, { error: 'access_denied' })
-    return { html: (query.show === 'sign-up' ? signUpPage : signInPage)(languages, query, cancel) }
+    if (query.show === 'sign-up') return { html: signUpPage(languages, query, cancel) }
+    if (query.show === 'forgot') return { html: forgotPage(languages, query, cancel) }
+    if (query.method === 'google' && service.provider) return goToProvider(service, query)
+    return { html: signInPage(languages, query, cancel, { provider: service.provider?.name }) }
   })
 
   serve('POST /auth/password', async ({ query, body, ip, languages }) => {
@@ -36,28 +39,55 @@ export const registerSignIn: Group = (serve, service) => {
         status: 403,
         html: signInPage(languages, query, cancel, {
           email: body.email,
+          provider: service.provider?.name,
           wrong: 'Email or password isn’t right.',
         }),
       }
     await forgetTries(service, `${account} from ${ip}`, 'password')
-    return finish(service, query, user)
+    return finish(service, query, user, languages)
   })
 
-  serve('POST /auth/sign-up', async ({ query, body, languages }) => {
+  serve('POST /auth/second', async ({ query, body, languages }) => {
+    const userId = (await takeCode(service, 'second', body.pending))?.userId
+    const user = userId && (await userById(service.db, userId))
+    if (!user) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
+    try {
+      await spendCode(service, user.id, body.code)
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      return { status: error.status, ...(await askSecond(service, query, user, languages, error.message)) }
+    }
+    return signedIn(service, query, user)
+  })
+
+  serve('POST /auth/forgot', async ({ query, body, languages }) => {
+    void askToReset(service, body.email, languages)
+    return { html: letterSentPage(languages, query, 'forgot') }
+  })
+
+  serve('POST /auth/sign-up', async ({ query, body, ip, languages }) => {
     const cancel = wayBack(service, query, { error: 'access_denied' })
     const again = (wrong: string) => ({
       status: 403,
       html: signUpPage(languages, query, cancel, { email: body.email, name: body.name, wrong }),
     })
+    const { email, name } = body
+    const password = await hashPassword(body.password)
     const setup = body.setup?.trim()
     const operator = Boolean(setup) && setup === service.setupCode
     if (setup && !operator) return again('The set-up code isn’t right.')
-    if (!operator && !isLoopback(service.settings.host))
-      return goBack(service, query, { error: 'signup_closed' })
-    const { email, name } = body
-    const password = await hashPassword(body.password)
-    // taken before the account is stored: it makes one operator, however many ask at once
+    // taken at once: it makes one operator, however many ask with it
     if (operator) service.setupCode = null
+    else {
+      await countTry(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY)
+      await countTry(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY)
+      const own = isPrivate(service.settings)
+      // by hand on one's own computer there is nobody to write to
+      if (!own || service.settings.smtp) {
+        void askToConfirm(service, { email, name, password }, languages)
+        return { html: letterSentPage(languages, query, own ? 'sign-up' : 'invited') }
+      }
+    }
     try {
       const user = await createUser(service, service.db, {
         email,
@@ -67,7 +97,7 @@ export const registerSignIn: Group = (serve, service) => {
         operator,
         confirmed: true,
       })
-      return finish(service, query, user)
+      return finish(service, query, user, languages)
     } catch (error) {
       if (operator) service.setupCode = setup ?? null
       if (!(error instanceof DbError) || error.kind !== 'unique') throw error
@@ -93,37 +123,4 @@ export const registerSignIn: Group = (serve, service) => {
     const { token } = await openSession(service, service.db, { userId, guest: true, client, ip })
     return { token, user: { id: userId, email: '', name: '', picture: '' } }
   })
-}
-
-/** Signed in: back to where it began, with a code that only who began it can use. */
-export async function finish(service: Service, flow: Flow, user: UserRow): Promise<PageAnswer> {
-  if (user.suspended_at !== null) return goBack(service, flow, { error: 'account_suspended' })
-  const data = { challenge: flow.challenge }
-  const code = await makeCode(service, service.db, 'sign-in', { userId: user.id, data, life: LIFETIMES.code })
-  return goBack(service, flow, { code })
-}
-
-type Outcome = { code: string } | { error: SignInErrorCode }
-
-const goBack = (service: Service, flow: Flow, outcome: Outcome): PageAnswer => ({
-  redirect: wayBack(service, flow, outcome),
-})
-
-/** The address that ends a sign-in: this computer, the application's link, or a page of ours. Nowhere else. */
-export function wayBack(service: Service, flow: Flow, outcome: Outcome): string {
-  const values = { ...outcome, state: flow.state }
-  const targets = [flow.port, flow.callback, flow.return].filter(Boolean)
-  if (targets.length === 1) {
-    if (flow.port && Number(flow.port) < 65536)
-      return `http://127.0.0.1:${flow.port}/callback?${new URLSearchParams(values)}`
-    if (flow.callback) return `${flow.callback}://auth/callback?${new URLSearchParams(values)}`
-    if (flow.return && URL.canParse(flow.return)) {
-      const url = new URL(flow.return)
-      if ([service.origin, ...service.settings.returns].includes(url.origin)) {
-        for (const [name, value] of Object.entries(values)) url.searchParams.set(`auth_${name}`, value)
-        return url.href
-      }
-    }
-  }
-  throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
 }

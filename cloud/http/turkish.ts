@@ -30,4 +30,63 @@ export const turkish: Catalogue = {
   'To open it, connect Mirelo to {server} and create an account with this email address.':
     "Açmak için Mirelo'yu {server} adresine bağla ve bu e-posta adresiyle hesap oluştur.",
   'Open in Mirelo': "Mirelo'da aç",
+  'Forgot your password?': 'Parolanı mı unuttun?',
+  'Continue with {provider}': '{provider} ile devam et',
+  or: 'veya',
+  'Enter your code': 'Kodunu gir',
+  'It’s in your authenticator app. Without your device, use one of your recovery codes.':
+    'Kod, kimlik doğrulama uygulamanda. Cihazın yanında değilse kurtarma kodlarından birini kullan.',
+  Code: 'Kod',
+  'That code didn’t work. Try again.': 'Bu kod işe yaramadı. Yeniden dene.',
+  'This sign-in is out of date. Start again from Mirelo.':
+    "Bu girişin süresi doldu. Mirelo'dan yeniden başla.",
+  'That way to log in doesn’t answer. Try again in a moment.':
+    'Bu giriş yolu yanıt vermiyor. Biraz sonra yeniden dene.',
+  'We’ll write to you with a link to a new one.': 'Sana yeni parola için bir bağlantı göndereceğiz.',
+  'Send link': 'Bağlantı gönder',
+  'Back to log in': 'Girişe dön',
+  'Look into your email': 'E-postana bak',
+  'If this address has an account, a letter with a link is on its way to it.':
+    'Bu adresin bir hesabı varsa, bağlantı içeren bir e-posta yolda.',
+  'A letter is on its way to you. Confirm your address with its link, then log in.':
+    'Sana bir e-posta gönderdik. İçindeki bağlantıyla adresini onayla, sonra giriş yap.',
+  'Accounts here are by invitation. If somebody invited this address, a letter is on its way to it: confirm with its link, then log in.':
+    'Burada hesaplar davetle açılır. Bu adres davet edildiyse bir e-posta yolda: içindeki bağlantıyla onayla, sonra giriş yap.',
+  'Confirm your email address': 'E-posta adresini onayla',
+  'Enter the password you signed up with, and {email} is yours to log in with.':
+    'Kaydolurken seçtiğin parolayı gir; sonra {email} adresiyle giriş yapabilirsin.',
+  'Confirm address': 'Adresi onayla',
+  'That isn’t the password you signed up with.': 'Kaydolurken seçtiğin parola bu değil.',
+  'This address has an account already. Go back to Mirelo and log in.':
+    "Bu adresin zaten bir hesabı var. Mirelo'ya dön ve giriş yap.",
+  'Your account is ready': 'Hesabın hazır',
+  'Go back to Mirelo and log in.': "Mirelo'ya dön ve giriş yap.",
+  'Choose a new password': 'Yeni bir parola seç',
+  'You’ll be logged out everywhere.': 'Her yerde oturumun kapanacak.',
+  'New password': 'Yeni parola',
+  'Save password': 'Parolayı kaydet',
+  'Your password is changed': 'Parolan değişti',
+  'This link is out of date. Ask for a new letter.': 'Bu bağlantının süresi doldu. Yeni bir e-posta iste.',
+  'This link isn’t complete. Start again from Mirelo.': "Bu bağlantı eksik. Mirelo'dan yeniden başla.",
+  'Somebody signed up to Mirelo with this address. If it was you, confirm it within a day.':
+    "Biri bu adresle Mirelo'ya kaydoldu. Sendiysen, bir gün içinde onayla.",
+  'If it wasn’t you, there is nothing to do.': 'Sen değilsen yapman gereken bir şey yok.',
+  'You have a Mirelo account': 'Bir Mirelo hesabın var',
+  'Somebody signed up to Mirelo with this address, but it has an account already.':
+    "Biri bu adresle Mirelo'ya kaydolmak istedi, ama adresin zaten bir hesabı var.",
+  'If it was you, log in. If you forgot your password, the page to log in helps you to a new one.':
+    'Sendiysen giriş yap. Parolanı unuttuysan, giriş sayfasından yenisini alabilirsin.',
+  'Somebody asked for a new password for your Mirelo account. The link works for a day.':
+    'Biri Mirelo hesabın için yeni bir parola istedi. Bağlantı bir gün geçerli.',
+  'A file in Mirelo': "Mirelo'da bir dosya",
+  'It opens in the application on your computer.': 'Bilgisayarındaki uygulamada açılır.',
+  'Mirelo has to be connected to {server}.': "Mirelo'nun {server} adresine bağlı olması gerekir.",
+  'This file has no picture yet.': 'Bu dosyanın henüz resmi yok.',
+  'Only files that anyone with the link can view show here.':
+    'Burada yalnızca bağlantıya sahip herkesin görebildiği dosyalar görünür.',
+  'There is nothing here, or not for you': 'Burada bir şey yok, ya da sana açık değil',
+  'This file was deleted': 'Bu dosya silindi',
+  'This link has expired': 'Bu bağlantının süresi doldu',
+  'This file isn’t available at the moment': 'Bu dosya şu anda kullanılamıyor',
+  'The server is busy. Try again in a moment.': 'Sunucu meşgul. Biraz sonra yeniden dene.',
 }

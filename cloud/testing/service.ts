@@ -56,6 +56,8 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     data,
     proxies: [],
     key: null,
+    smtp: null,
+    oidc: null,
     dev: true,
     say: (line) => line.includes('failed:') && console.error(line),
     ...settings,

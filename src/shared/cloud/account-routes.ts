@@ -72,7 +72,12 @@ export const accountRoutes = {
     ...page,
     body: { form: Type.Object({ code: Text(100, 1), password: Password }) },
   },
+  /** The page of a letter's link, with a form for the password: only who signed up knows it. */
   'GET /auth/confirm': { ...page, query: Type.Object({ code: Text(100, 1) }) },
+  'POST /auth/confirm': {
+    ...page,
+    body: { form: Type.Object({ code: Text(100, 1), password: Text(200, 1) }) },
+  },
   /** Where the outside provider comes back to. */
   'GET /auth/oidc': { ...page, query: Type.Record(Type.String(), Type.String()) },
 
@@ -111,6 +116,7 @@ export const accountRoutes = {
         }),
         role: Text(100),
         viewHistory: Type.Boolean(),
+        /** Only the fields to change. */
         prefs: Type.Record(Text(64), Type.Unknown()),
       }),
     ),

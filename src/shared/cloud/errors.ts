@@ -21,6 +21,8 @@ export const REFUSALS = {
   taken: 409,
   /** The change had happened before: counts as done. */
   already: 409,
+  /** The authenticator's key waited too long for its first code. */
+  setup_expired: 409,
   head_moved: 409,
   uploading_elsewhere: 409,
   not_empty: 409,

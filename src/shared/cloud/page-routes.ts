@@ -2,10 +2,13 @@ import { Type } from 'typebox'
 import { Count, Nothing, OneOf, Session, Text } from './records.ts'
 import type { Route } from './route.ts'
 
+/** What a link shows first: see `OpenIntent`. */
+const Intent = Type.Partial(Type.Object({ 'node-id': Text(100), m: Text(20), dev: Text(20) }))
+
 export const pageRoutes = {
-  'GET /f/:key': { who: 'anybody', answer: 'page' },
+  'GET /f/:key': { who: 'anybody', query: Intent, answer: 'page' },
   /** Only files that everybody with the link may see, without a password. */
-  'GET /embed/:key': { who: 'anybody', answer: 'page' },
+  'GET /embed/:key': { who: 'anybody', query: Intent, answer: 'page' },
   'GET /health': { who: 'anybody', answer: Type.Object({ ok: Type.Boolean() }) },
 } satisfies Record<string, Route>
 

@@ -48,7 +48,7 @@ export const Profile = Type.Object({
 export type Profile = Static<typeof Profile>
 
 export const Scope = OneOf(...TOKEN_SCOPES)
-export const TokenDays = Type.Union(TOKEN_DAYS.map((days) => Type.Literal(days)))
+export const TokenDays = Type.Enum([...TOKEN_DAYS])
 export const TokenInfo = Type.Object({
   id: Type.String(),
   description: Type.String(),
@@ -57,6 +57,7 @@ export const TokenInfo = Type.Object({
   expiresAt: OrNull(Time),
   lastUsedAt: OrNull(Time),
 })
+export type TokenInfo = Static<typeof TokenInfo>
 
 export const Account = Type.Object({
   id: Type.String(),
@@ -71,6 +72,7 @@ export const Account = Type.Object({
   suspendedReason: OrNull(Type.String()),
   operator: Type.Boolean(),
 })
+export type Account = Static<typeof Account>
 
 export const EditorType = OneOf('design', 'buzz')
 export const FileName = Text(300, 1)

@@ -1,0 +1,24 @@
+import { raiseOwned, raiseRights, tellRights } from '../access/revs.ts'
+import type { Service } from '../service.ts'
+import { endSessions, tellEnded } from './sessions.ts'
+
+/** Deletes an account with its files. What it changed in other people's files stays, without a name. */
+export async function deleteUser(service: Service, userId: string): Promise<void> {
+  const { ended, scopes } = await service.db.tx(async (t) => {
+    const scopes = await raiseOwned(t, userId)
+    await raiseRights(t, `user:${userId}`)
+    await t.all('UPDATE files SET deleted_at = $2 WHERE owner_id = $1 AND deleted_at IS NULL', [
+      userId,
+      service.now(),
+    ])
+    for (const table of ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes'])
+      await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
+    // the computer keeps its number: it may belong to other accounts too
+    await t.all(`UPDATE devices SET user_id = '' WHERE user_id = $1`, [userId])
+    const ended = await endSessions(t, userId)
+    await t.all('DELETE FROM users WHERE id = $1', [userId])
+    return { ended, scopes }
+  })
+  tellEnded(service, ended)
+  for (const scope of [...scopes, `user:${userId}` as const]) tellRights(service, scope)
+}

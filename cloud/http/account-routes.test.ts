@@ -1,0 +1,82 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { accountRoutes } from '../../src/shared/cloud/account-routes.ts'
+import type { pageRoutes } from '../../src/shared/cloud/page-routes.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+type Row<R extends RouteName> = [sent: () => Sent<R> | Promise<Sent<R>>, everybody: string]
+
+const query = { port: '4321', state: 's', challenge: 'c'.repeat(43) }
+const everybody = (status: number) => Array(6).fill(status).join(' ')
+const id = (who: Person) => cloud.people[who].id
+const nothing = () => ({})
+
+/**
+ * Every route about accounts, and the pages: owner, editor, viewer, stranger, guest, suspended. A new one doesn't
+ * pass the types until it has its row.
+ */
+const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R> } = {
+  'GET /auth/login': [() => ({ query }), everybody(200)],
+  'POST /auth/password': [() => ({ query, body: { email: 'a@example.com', password: 'x' } }), everybody(403)],
+  'POST /auth/sign-up': [
+    () => ({ query, body: { email: 'owner@example.com', password: 'long enough', name: 'A' } }),
+    everybody(403),
+  ],
+  'POST /auth/second': [() => ({ query, body: { pending: 'x', code: '123456' } }), everybody(400)],
+  'POST /auth/forgot': [() => ({ query, body: { email: 'nobody@example.com' } }), everybody(200)],
+  'GET /auth/reset': [() => ({ query: { code: 'x' } }), everybody(400)],
+  'POST /auth/reset': [() => ({ body: { code: 'x', password: 'long enough' } }), everybody(400)],
+  'GET /auth/confirm': [() => ({ query: { code: 'x' } }), everybody(400)],
+  'POST /auth/confirm': [() => ({ body: { code: 'x', password: 'long enough' } }), everybody(400)],
+  'GET /auth/oidc': [() => ({ query: { state: 'x', code: 'x' } }), everybody(400)],
+  'POST /auth/token': [() => ({ body: { code: 'x', verifier: 'x' } }), everybody(400)],
+  'POST /auth/guest': [nothing, everybody(200)],
+
+  'POST /devices': [() => ({ body: { installationId: 'a-computer-of-mine' } }), '200 200 200 200 401 403'],
+  'GET /me': [nothing, '200 200 200 200 200 403'],
+  'DELETE /me': [() => ({ body: { confirm: 'else@example.com' } }), '400 400 400 400 401 403'],
+  'GET /me/profile': [nothing, '200 200 200 200 401 403'],
+  'PATCH /me/profile': [() => ({ body: { role: 'Design' } }), '200 200 200 200 401 403'],
+  'GET /me/sessions': [nothing, '200 200 200 200 401 403'],
+  'DELETE /me/sessions/:id': [() => ({ params: { id: 'somebodys' } }), '404 404 404 404 401 403'],
+  'POST /me/sessions/active': [nothing, '200 200 200 200 401 403'],
+  'GET /me/tokens': [nothing, '200 200 200 200 401 403'],
+  'POST /me/tokens': [
+    () => ({ body: { description: 'For charts', scopes: ['files:read'], expiresInDays: 7 } }),
+    '200 200 200 200 401 403',
+  ],
+  'DELETE /me/tokens/:id': [() => ({ params: { id: 'somebodys' } }), '404 404 404 404 401 403'],
+  'GET /me/two-factor': [nothing, '200 200 200 200 401 403'],
+  'POST /me/two-factor/setup': [nothing, '200 200 200 200 401 403'],
+  'POST /me/two-factor/enable': [() => ({ body: { code: 'not one' } }), '400 400 400 400 401 403'],
+  'POST /me/two-factor/recovery-codes': [() => ({ body: { code: '123456' } }), '400 400 400 400 401 403'],
+  'DELETE /me/two-factor': [() => ({ body: { code: '123456' } }), '400 400 400 400 401 403'],
+  'GET /me/usage': [nothing, '200 200 200 200 401 403'],
+  'POST /operator/accounts/:id/suspend': [() => ({ params: { id: id('owner') } }), '403 403 403 403 401 403'],
+  'POST /operator/accounts/:id/unsuspend': [
+    () => ({ params: { id: id('suspended') } }),
+    '403 403 403 403 401 403',
+  ],
+
+  'GET /health': [nothing, everybody(200)],
+  'GET /f/:key': [async () => ({ params: { key: await cloud.addFile() } }), everybody(200)],
+  'GET /embed/:key': [async () => ({ params: { key: await cloud.addFile() } }), everybody(404)],
+
+  // last: it logs everybody out
+  'DELETE /me/sessions/current': [nothing, '200 200 200 200 200 403'],
+}
+
+it('lets everybody do what they may with accounts, and nothing more', async () => {
+  const ask = async <R extends keyof typeof rows>(route: R) => {
+    const sent = await (rows[route] as Row<R>)[0]()
+    return (await cloud.asEverybody(route, sent)).join(' ')
+  }
+  for (const route of Object.keys(rows) as (keyof typeof rows)[])
+    expect(await ask(route), route).toBe(rows[route][1])
+})

@@ -1,0 +1,71 @@
+import type { SignInErrorCode } from '../../src/shared/cloud/errors.ts'
+import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import type { Query } from '../../src/shared/cloud/routes.ts'
+import { makeCode } from '../accounts/codes.ts'
+import type { UserRow } from '../accounts/users.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import type { PageAnswer } from './serve.ts'
+import { secondPage } from './sign-in-pages.ts'
+
+/** How a sign-in began, and so where it goes back to. */
+export type Flow = Query<'GET /auth/login'>
+
+/** ms to find the second factor. */
+const SECOND = 10 * 60 * 1000
+
+/** Somebody proved who they are by one thing: the second factor follows where they have one. */
+export async function finish(
+  service: Service,
+  flow: Flow,
+  user: UserRow,
+  languages: string,
+): Promise<PageAnswer> {
+  if (user.suspended_at !== null) return goBack(service, flow, { error: 'account_suspended' })
+  return user.two_factor === null ? signedIn(service, flow, user) : askSecond(service, flow, user, languages)
+}
+
+/** Asks for the second factor, again where `wrong` says why. */
+export async function askSecond(
+  service: Service,
+  flow: Flow,
+  user: UserRow,
+  languages: string,
+  wrong?: string,
+) {
+  const pending = await makeCode(service, service.db, 'second', { userId: user.id, life: SECOND })
+  const cancel = wayBack(service, flow, { error: 'access_denied' })
+  return { html: secondPage(languages, flow, cancel, pending, wrong) }
+}
+
+/** Back to where it began, with a code that only who began it can use. */
+export async function signedIn(service: Service, flow: Flow, user: UserRow): Promise<PageAnswer> {
+  const data = { challenge: flow.challenge }
+  const code = await makeCode(service, service.db, 'sign-in', { userId: user.id, data, life: LIFETIMES.code })
+  return goBack(service, flow, { code })
+}
+
+type Outcome = { code: string } | { error: SignInErrorCode }
+
+export const goBack = (service: Service, flow: Flow, outcome: Outcome): PageAnswer => ({
+  redirect: wayBack(service, flow, outcome),
+})
+
+/** The address that ends a sign-in: this computer, the application's link, or a page of ours. Nowhere else. */
+export function wayBack(service: Service, flow: Flow, outcome: Outcome): string {
+  const values = { ...outcome, state: flow.state }
+  const targets = [flow.port, flow.callback, flow.return].filter(Boolean)
+  if (targets.length === 1) {
+    if (flow.port && Number(flow.port) < 65536)
+      return `http://127.0.0.1:${flow.port}/callback?${new URLSearchParams(values)}`
+    if (flow.callback) return `${flow.callback}://auth/callback?${new URLSearchParams(values)}`
+    if (flow.return && URL.canParse(flow.return)) {
+      const url = new URL(flow.return)
+      if ([service.origin, ...service.settings.returns].includes(url.origin)) {
+        for (const [name, value] of Object.entries(values)) url.searchParams.set(`auth_${name}`, value)
+        return url.href
+      }
+    }
+  }
+  throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
+}

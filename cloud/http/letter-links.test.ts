@@ -1,0 +1,102 @@
+import { createServer } from 'node:net'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { type Letter, smtpMail } from '../engines/mail.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+/** A service that others reach: accounts by invitation, each address proven by a letter. */
+let cloud: TestCloud
+let letters: Letter[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud({ host: '0.0.0.0' })
+  cloud.service.origin = cloud.service.origin.replace('0.0.0.0', '127.0.0.1')
+  cloud.service.mail = { send: async (letter) => void letters.push(letter) }
+})
+afterAll(() => cloud.stop())
+
+const query = { port: '4321', state: 's', challenge: 'c'.repeat(43) }
+const signUp = (email: string, password = 'correct horse') =>
+  cloud.call(null, 'POST /auth/sign-up', { query, body: { email, password, name: 'New' } })
+const logIn = async (email: string, password: string) =>
+  (await cloud.call(null, 'POST /auth/password', { query, body: { email, password } })).status
+
+/** The code in the next letter's link. */
+async function nextCode(): Promise<string> {
+  await expect.poll(() => letters.length).toBe(1)
+  const [{ text }] = letters
+  letters = []
+  return /\/auth\/\w+\?code=(\w+)/.exec(text)?.[1] ?? ''
+}
+
+it('lets an invited address join once its reader proves that they signed up', async () => {
+  const key = await cloud.addFile()
+  const email = 'invited@example.com'
+  await cloud.call('owner', 'POST /files/:key/members', { params: { key }, body: { email, role: 'editor' } })
+  await nextCode()
+
+  // somebody else types the address, and its reader follows the letter
+  await signUp(email, 'a thief’s')
+  const stolen = await nextCode()
+  const confirm = (code: string, password: string) =>
+    cloud.call(null, 'POST /auth/confirm', { body: { code, password } })
+  expect((await cloud.call(null, 'GET /auth/confirm', { query: { code: stolen } })).text).toContain(email)
+  expect((await confirm(stolen, 'correct horse')).status).toBe(403)
+  expect(await logIn(email, 'a thief’s')).toBe(403)
+
+  await signUp(email)
+  const code = await nextCode()
+  expect((await confirm(code, 'correct horse')).status).toBe(200)
+  expect(await logIn(email, 'correct horse')).toBe(303)
+  expect((await confirm(code, 'correct horse')).status).toBe(400)
+  expect((await confirm(stolen, 'a thief’s')).status).toBe(409)
+  const { members } = (await cloud.call('owner', 'GET /files/:key/members', { params: { key } })).json
+  expect(members.find((member) => member.email === email)).toMatchObject({ pending: false, role: 'editor' })
+})
+
+it('says the same to everybody: uninvited, known and invited', async () => {
+  const known = await signUp('owner@example.com')
+  await expect.poll(() => letters.map(({ subject }) => subject)).toEqual(['You have a Mirelo account'])
+  letters = []
+  const unknown = await signUp('nobody@example.com')
+  expect([known.status, known.text]).toEqual([unknown.status, unknown.text])
+  const forgot = (email: string) => cloud.call(null, 'POST /auth/forgot', { query, body: { email } })
+  const [first, second] = [await forgot('nobody@example.com'), await forgot('owner@example.com')]
+  expect(first.text).toBe(second.text)
+  // one letter in all: to the owner
+  await nextCode()
+})
+
+it('changes a forgotten password once, and logs everybody out who knew the old one', async () => {
+  await cloud.call(null, 'POST /auth/forgot', { query, body: { email: 'Viewer@example.com' } })
+  const code = await nextCode()
+  const reset = (password: string) => cloud.call(null, 'POST /auth/reset', { body: { code, password } })
+  expect((await cloud.call(null, 'GET /auth/reset', { query: { code } })).status).toBe(200)
+  expect((await reset('short')).status).toBe(400)
+  expect((await reset('a new password')).status).toBe(200)
+  expect((await reset('another one, later')).status).toBe(400)
+  expect((await cloud.call('viewer', 'GET /me')).json.code).toBe('session_ended')
+  expect(await logIn('viewer@example.com', 'a new password')).toBe(303)
+})
+
+it('sends letters by a mail server', async () => {
+  let heard = ''
+  const server = createServer((socket) => {
+    let reading = false
+    socket.write('220 test\r\n')
+    socket.on('data', (bytes) => {
+      const text = bytes.toString()
+      heard += text
+      if (reading && !heard.endsWith('\r\n.\r\n')) return
+      const answer = reading ? '250 kept' : /^DATA/i.test(text) ? '354 go on' : '250 AUTH PLAIN'
+      reading = answer.startsWith('354')
+      socket.write(/^AUTH/i.test(text) ? '235 welcome\r\n' : `${answer}\r\n`)
+    })
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as { port: number }
+  const mail = smtpMail(`smtp://me%40example.com:pass@127.0.0.1:${port}`)
+  await mail.send({ to: 'ada@example.com', subject: 'Çizim', text: 'Merhaba', html: '<p>Merhaba</p>' })
+  server.close()
+  expect(heard).toContain(`AUTH PLAIN ${Buffer.from('\0me@example.com\0pass').toString('base64')}`)
+  expect(heard).toContain('RCPT TO:<ada@example.com>')
+  expect(heard).toContain('From: Mirelo <me@example.com>')
+})

@@ -1,0 +1,148 @@
+import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import { t as text } from '../../src/shared/i18n/index.ts'
+import { joinInvited } from '../access/members.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { makeCode, readCode, takeCode } from '../accounts/codes.ts'
+import { endSessions, tellEnded } from '../accounts/sessions.ts'
+import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
+import { forgetTries } from '../counting.ts'
+import { DbError } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+import { hashPassword, passwordFits } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import { isPrivate } from '../settings.ts'
+import { type LetterText, sendLetter } from './letters.ts'
+import { notice } from './page.ts'
+import type { Group } from './serve.ts'
+import { confirmPage, resetPage } from './sign-in-pages.ts'
+
+/** An account that waits for its address to be proven. */
+export interface NewAccount {
+  email: string
+  name: string
+  /** argon2id. */
+  password: string
+}
+
+/** Where the links of letters lead: a new account is confirmed, a forgotten password replaced. */
+export const registerLetterLinks: Group = (serve, service) => {
+  const { db } = service
+
+  serve('GET /auth/confirm', async ({ query, languages }) => {
+    const found = await readCode<NewAccount>(service, 'confirm', query.code)
+    if (!found) throw outdated()
+    return { html: confirmPage(languages, query.code, found.data.email) }
+  })
+
+  // whoever reads the letter proves the address; the password proves that they are who signed up
+  serve('POST /auth/confirm', async ({ body, languages }) => {
+    const found = await readCode<NewAccount>(service, 'confirm', body.code)
+    if (!found) throw outdated()
+    const { email, name, password } = found.data
+    if (!(await passwordFits(body.password, password)))
+      return {
+        status: 403,
+        html: confirmPage(languages, body.code, email, 'That isn’t the password you signed up with.'),
+      }
+    if (!(await takeCode(service, 'confirm', body.code))) throw outdated()
+    await createUser(service, db, { email, name, password, provider: 'password', confirmed: true }).catch(
+      (error) => {
+        if (error instanceof DbError && error.kind === 'unique')
+          throw new Refusal('already', 'This address has an account already. Go back to Mirelo and log in.')
+        throw error
+      },
+    )
+    return { html: notice(languages, 'Your account is ready', 'Go back to Mirelo and log in.') }
+  })
+
+  serve('GET /auth/reset', async ({ query, languages }) => {
+    if (!(await readCode(service, 'reset', query.code))) throw outdated()
+    return { html: resetPage(languages, query.code) }
+  })
+
+  serve('POST /auth/reset', async ({ body, ip, languages }) => {
+    const password = await hashPassword(body.password)
+    const userId = (await takeCode(service, 'reset', body.code))?.userId
+    if (!userId) throw outdated()
+    const { user, ended } = await db.tx(async (t) => {
+      const [user] = await t.all<UserRow>(
+        'UPDATE users SET password = $2, confirmed_at = COALESCE(confirmed_at, $3) WHERE id = $1 RETURNING *',
+        [userId, password, service.now()],
+      )
+      if (!user) throw outdated()
+      await joinInvited(t, userId, user.email)
+      // whoever knew the old password is out, and so are sign-ins and letters under way
+      await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
+      await raiseRights(t, `user:${userId}`)
+      return { user, ended: await endSessions(t, userId) }
+    })
+    tellEnded(service, ended)
+    tellRights(service, `user:${userId}`)
+    await forgetTries(service, `account:${user.email.toLowerCase()} from ${ip}`, 'password')
+    return { html: notice(languages, 'Your password is changed', 'Go back to Mirelo and log in.') }
+  })
+}
+
+const outdated = () => new Refusal('invalid', 'This link is out of date. Ask for a new letter.')
+
+/**
+ * Writes to whoever signed up, so that nobody makes an account for somebody else's address. Pages say the same
+ * whatever comes of it, as quickly: so don't wait for it.
+ */
+export const askToConfirm = (service: Service, account: NewAccount, languages: string) =>
+  unseen(service, async () => {
+    if (await userByEmail(service.db, account.email))
+      return sendLetter(service, account.email, languages, () => knownAddress())
+    if (!(await maySignUp(service, account.email))) return
+    const code = await makeCode(service, service.db, 'confirm', { data: account, life: LIFETIMES.letterCode })
+    const address = `${service.origin}/auth/confirm?code=${code}`
+    await sendLetter(service, account.email, languages, () => confirmation(address))
+  })
+
+/** A letter with a way to a new password, if the address has an account. Don't wait for it either. */
+export const askToReset = (service: Service, email: string, languages: string) =>
+  unseen(service, async () => {
+    const user = await userByEmail(service.db, email)
+    if (!user || user.suspended_at !== null) return
+    const code = await makeCode(service, service.db, 'reset', { userId: user.id, life: LIFETIMES.letterCode })
+    const address = `${service.origin}/auth/reset?code=${code}`
+    await sendLetter(service, user.email, languages, () => newPassword(address))
+  })
+
+/** Beyond this computer a service is for those whom somebody there invited. */
+export async function maySignUp({ db, settings }: Service, email: string): Promise<boolean> {
+  if (isPrivate(settings)) return true
+  const invited = await db.all('SELECT file_key FROM members WHERE email = $1 AND user_id IS NULL LIMIT 1', [
+    email.toLowerCase(),
+  ])
+  return invited.length > 0
+}
+
+const unseen = (service: Service, work: () => Promise<void>) =>
+  work().catch((error) => service.settings.say(`A letter failed: ${error}`))
+
+const confirmation = (address: string): LetterText => ({
+  subject: text('Confirm your email address'),
+  lines: [
+    text('Somebody signed up to Mirelo with this address. If it was you, confirm it within a day.'),
+    text('If it wasn’t you, there is nothing to do.'),
+  ],
+  link: { text: text('Confirm address'), address },
+})
+
+const knownAddress = (): LetterText => ({
+  subject: text('You have a Mirelo account'),
+  lines: [
+    text('Somebody signed up to Mirelo with this address, but it has an account already.'),
+    text('If it was you, log in. If you forgot your password, the page to log in helps you to a new one.'),
+  ],
+})
+
+const newPassword = (address: string): LetterText => ({
+  subject: text('Choose a new password'),
+  lines: [
+    text('Somebody asked for a new password for your Mirelo account. The link works for a day.'),
+    text('If it wasn’t you, there is nothing to do.'),
+  ],
+  link: { text: text('Choose a new password'), address },
+})

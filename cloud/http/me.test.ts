@@ -1,0 +1,112 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { ORDINALS } from '../../src/shared/cloud/limits.ts'
+import { openSession } from '../accounts/sessions.ts'
+import { createUser } from '../accounts/users.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+const heard = (topic: 'rights' | 'session-ended') => {
+  const texts: string[] = []
+  cloud.service.bus.on(topic, (text) => texts.push(text))
+  return texts
+}
+
+/** Somebody new, with a file that "editor" may edit. */
+async function newcomer(email: string) {
+  const { service } = cloud
+  const user = await createUser(service, service.db, { email, name: 'New', provider: 'dev', confirmed: true })
+  const { token } = await openSession(service, service.db, { userId: user.id, client: 'test', ip: '' })
+  const key = await cloud.addFile({ owner_id: user.id, link_access: 'viewer' })
+  return { id: user.id, key, headers: { authorization: `Bearer ${token}` } }
+}
+
+it('keeps the fields of a profile that a change leaves out, down to single preferences', async () => {
+  const change = (body: object) => cloud.call('viewer', 'PATCH /me/profile', { body })
+  await change({ role: 'Design', viewHistory: false, prefs: { agents: true, zoom: false } })
+  const { json } = await change({ name: ' Vera ', prefs: { zoom: true } })
+  expect(json).toMatchObject({
+    name: 'Vera',
+    role: 'Design',
+    viewHistory: false,
+    prefs: { agents: true, zoom: true },
+  })
+  expect((await change({ name: '  ' })).json.field).toBe('name')
+  expect((await change({ picture: 'data:image/svg+xml;base64,PHN2Zy8+' })).json.field).toBe('picture')
+})
+
+it('gives each computer one number, and all numbers before any comes again', async () => {
+  const register = async (installationId: string) =>
+    (await cloud.call('owner', 'POST /devices', { body: { installationId } })).json.ordinal
+  const first = await register('computer-number-one')
+  expect(await register('computer-number-two')).toBe(first + 1)
+  expect(await register('computer-number-one')).toBe(first)
+  await cloud.service.db.all(
+    `WITH RECURSIVE more (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM more WHERE n < 1292)
+     INSERT INTO devices (installation, ordinal, user_id, seen_at) SELECT 'x' || n, 0, '', 0 FROM more`,
+  )
+  expect(await register('the-first-one-too-many')).toBe(ORDINALS.first)
+})
+
+it('logs another session out, and tells its sockets', async () => {
+  const { headers } = await newcomer('two@example.com')
+  const ended = heard('session-ended')
+  const other = cloud.people.stranger
+  const { sessions } = (await cloud.call(null, 'GET /me/sessions', { headers })).json
+  expect(sessions).toMatchObject([{ client: 'test', current: true }])
+  const params = { id: sessions[0].id }
+  expect((await cloud.call('stranger', 'DELETE /me/sessions/:id', { params })).status).toBe(404)
+  expect((await cloud.call(null, 'DELETE /me/sessions/:id', { params, headers })).status).toBe(200)
+  expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('session_ended')
+  expect((await cloud.call('stranger', 'GET /me')).json.id).toBe(other.id)
+  expect(ended).toEqual([params.id])
+})
+
+it('suspends an account: logged out everywhere, its files served to nobody until it is back', async () => {
+  const { db } = cloud.service
+  const { id, key, headers } = await newcomer('three@example.com')
+  const rights = heard('rights')
+  const read = async () => (await cloud.call('editor', 'GET /files/:key', { params: { key } })).status
+  const suspend = (id: string) =>
+    cloud.call('owner', 'POST /operator/accounts/:id/suspend', { params: { id }, body: { reason: ' Spam ' } })
+  await db.all('UPDATE users SET operator = 1 WHERE id = $1', [cloud.people.owner.id])
+  expect((await suspend(cloud.people.owner.id)).status).toBe(403)
+  expect((await suspend('nobody')).status).toBe(404)
+
+  expect(await read()).toBe(200)
+  const { account } = (await suspend(id)).json
+  expect(account).toMatchObject({ suspendedReason: 'Spam', sharedFiles: 1 })
+  expect(rights.sort()).toEqual([`file:${key}`, `user:${id}`])
+  expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('session_ended')
+  // neither "gone" nor "not_found": copies on people's computers stay linked
+  expect(await read()).toBe(403)
+  const back = await cloud.call('owner', 'POST /operator/accounts/:id/unsuspend', { params: { id } })
+  expect(back.json.account.suspendedAt).toBe(null)
+  expect(await read()).toBe(200)
+})
+
+it('deletes an account with its files, and frees the address', async () => {
+  const { id, key, headers } = await newcomer('Four@example.com')
+  const rights = heard('rights')
+  const body = { confirm: ' four@EXAMPLE.com ' }
+  expect((await cloud.call(null, 'DELETE /me', { headers, body })).status).toBe(200)
+  expect((await cloud.call(null, 'GET /me', { headers })).status).toBe(401)
+  expect((await cloud.call('editor', 'GET /files/:key', { params: { key } })).json.code).toBe('gone')
+  expect(rights.sort()).toEqual([`file:${key}`, `user:${id}`])
+  await newcomer('four@example.com')
+})
+
+it('shows a token once, and then what it is for', async () => {
+  const body = { description: 'Charts', scopes: ['files:read' as const], expiresInDays: 30 as const }
+  const { token, info } = (await cloud.call('editor', 'POST /me/tokens', { body })).json
+  const list = await cloud.call('editor', 'GET /me/tokens')
+  expect(list.json.tokens).toEqual([info])
+  expect(info.expiresAt).toBe(info.createdAt + 30 * 24 * 60 * 60 * 1000)
+  expect(list.text).not.toContain(token)
+  await cloud.call('editor', 'DELETE /me/tokens/:id', { params: { id: info.id } })
+  expect((await cloud.call('editor', 'GET /me/tokens')).json.tokens).toEqual([])
+})

@@ -1,0 +1,98 @@
+import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { createServer, type Server } from 'node:http'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+/** A provider that takes everybody for `person`, and holds the service to the protocol. */
+let person: Record<string, unknown> = {}
+let asked = new URLSearchParams()
+let provider: Server
+let cloud: TestCloud
+
+const { privateKey, publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 })
+const base64 = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
+
+beforeAll(async () => {
+  provider = createServer(async (request, response) => {
+    const { port } = provider.address() as { port: number }
+    const issuer = `http://127.0.0.1:${port}`
+    const answer = (value: unknown, status = 200) =>
+      response.writeHead(status, { 'content-type': 'application/json' }).end(JSON.stringify(value))
+    if (request.url === '/.well-known/openid-configuration')
+      return answer({
+        issuer,
+        authorization_endpoint: `${issuer}/login`,
+        token_endpoint: `${issuer}/token`,
+        jwks_uri: `${issuer}/keys`,
+      })
+    if (request.url === '/keys')
+      return answer({
+        keys: [{ ...publicKey.export({ format: 'jwk' }), kid: 'k', alg: 'RS256', use: 'sig' }],
+      })
+    let text = ''
+    for await (const part of request) text += part
+    const sent = new URLSearchParams(text)
+    const challenge = createHash('sha256')
+      .update(sent.get('code_verifier') ?? '')
+      .digest('base64url')
+    if (challenge !== asked.get('code_challenge') || sent.get('client_secret') !== 'its secret')
+      return answer({ error: 'invalid_grant' }, 400)
+    const now = Math.floor(Date.now() / 1000)
+    const claims = {
+      iss: issuer,
+      aud: 'mirelo',
+      iat: now,
+      exp: now + 60,
+      nonce: asked.get('nonce'),
+      ...person,
+    }
+    const body = `${base64({ alg: 'RS256', kid: 'k' })}.${base64(claims)}`
+    const signature = sign('sha256', Buffer.from(body), privateKey).toString('base64url')
+    return answer({ access_token: 'a', token_type: 'bearer', id_token: `${body}.${signature}` })
+  })
+  await new Promise<void>((done) => provider.listen(0, '127.0.0.1', done))
+  const { port } = provider.address() as { port: number }
+  cloud = await startTestCloud({ oidc: `http://mirelo:its%20secret@127.0.0.1:${port}`, say: () => {} })
+})
+afterAll(async () => {
+  await cloud.stop()
+  provider.close()
+})
+
+const query = { port: '4321', state: 'its state', challenge: 'c'.repeat(43), method: 'google' as const }
+
+async function goAndReturn(as: Record<string, unknown>) {
+  person = as
+  const gone = await cloud.call(null, 'GET /auth/login', { query })
+  asked = new URL(gone.headers.get('location') ?? '').searchParams
+  const back = { state: asked.get('state') ?? '', code: 'any' }
+  const came = await cloud.call(null, 'GET /auth/oidc', { query: back })
+  const location = came.headers.get('location')
+  return { status: came.status, back, to: location ? new URL(location).searchParams : null }
+}
+const emailOf = async (subject: string) =>
+  (await cloud.service.db.all('SELECT email, name FROM users WHERE subject = $1', [subject]))[0]
+
+it('makes an account for somebody the provider knows, and finds it again under another address', async () => {
+  const ada = { sub: '1', email: 'ada@example.com', email_verified: true, name: 'Ada' }
+  const first = await goAndReturn(ada)
+  expect([first.to?.get('state'), Boolean(first.to?.get('code'))]).toEqual(['its state', true])
+  expect((await cloud.call(null, 'GET /auth/oidc', { query: first.back })).status).toBe(400)
+  expect((await goAndReturn({ ...ada, email: 'new@example.com' })).to?.get('code')).toBeTruthy()
+  expect(await emailOf('1')).toEqual({ email: 'ada@example.com', name: 'Ada' })
+})
+
+it('joins an account with the same address only where both sides proved it', async () => {
+  const owner = { sub: '2', email: 'Owner@example.com' }
+  expect((await goAndReturn(owner)).to?.get('error')).toBe('email_unconfirmed')
+  expect((await goAndReturn({ ...owner, email_verified: true })).to?.get('code')).toBeTruthy()
+  expect(await emailOf('2')).toMatchObject({ email: 'owner@example.com' })
+  // the address went to another person of the provider
+  const next = { ...owner, sub: '3', email_verified: true }
+  expect((await goAndReturn(next)).to?.get('error')).toBe('email_unconfirmed')
+})
+
+it('takes no answer that was meant for another question', async () => {
+  expect((await goAndReturn({ sub: '4', nonce: 'another' })).status).toBe(503)
+  expect(await emailOf('4')).toBeUndefined()
+})

@@ -1,0 +1,81 @@
+import type { SignInErrorCode } from '../../src/shared/cloud/errors.ts'
+import { makeCode, takeCode } from '../accounts/codes.ts'
+import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
+import { one } from '../engines/db.ts'
+import type { ProvenPerson } from '../engines/provider.ts'
+import { Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import { type Flow, finish, goBack } from './flow.ts'
+import { maySignUp } from './letter-links.ts'
+import type { Group, PageAnswer } from './serve.ts'
+
+/** ms to log in at the provider: as long as the application waits. */
+const AWAY = 10 * 60 * 1000
+
+interface Away {
+  flow: Flow
+  nonce: string
+  verifier: string
+}
+
+const backOf = (service: Service) => `${service.origin}/auth/oidc`
+
+/** Sends somebody to the outside provider. What it is told back is kept here until they return. */
+export async function goToProvider(service: Service, flow: Flow): Promise<PageAnswer> {
+  if (!service.provider) throw unreachable()
+  const away: Away = { flow, nonce: random(32), verifier: random(64) }
+  const state = await makeCode(service, service.db, 'provider', { data: away, life: AWAY })
+  try {
+    return { redirect: await service.provider.address({ ...away, state, back: backOf(service) }) }
+  } catch (error) {
+    service.settings.say(`The sign-in provider failed: ${error}`)
+    throw unreachable()
+  }
+}
+
+const unreachable = () => new Refusal('busy', 'That way to log in doesn’t answer. Try again in a moment.')
+
+/** Where the outside provider comes back to. */
+export const registerProvider: Group = (serve, service) => {
+  serve('GET /auth/oidc', async ({ query, languages }) => {
+    const state = query.state ?? ''
+    const away = (await takeCode<Away>(service, 'provider', state))?.data
+    if (!away || !service.provider)
+      throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
+    if (query.error) return goBack(service, away.flow, { error: 'access_denied' })
+    const answer = new URL(backOf(service))
+    answer.search = String(new URLSearchParams(query))
+    const person = await service.provider
+      .person({ ...away, state, back: backOf(service) }, answer)
+      .catch((error) => {
+        service.settings.say(`The sign-in provider's answer failed: ${error}`)
+        throw unreachable()
+      })
+    const user = await userOf(service, person)
+    if (typeof user === 'string') return goBack(service, away.flow, { error: user })
+    return finish(service, away.flow, user, languages)
+  })
+}
+
+/** The account of somebody the provider knows: theirs already, one with their address, or a new one. */
+async function userOf(service: Service, person: ProvenPerson): Promise<UserRow | SignInErrorCode> {
+  const { db } = service
+  const { subject, email, name } = person
+  const known = await one(
+    db.all<UserRow>(`SELECT * FROM users WHERE provider = 'google' AND subject = $1`, [subject]),
+  )
+  if (known) return known
+  if (!person.confirmed) return 'email_unconfirmed'
+  if (await userByEmail(db, email)) {
+    // not where another person of the provider had the address before, nor where nobody ever proved it
+    const [joined] = await db.all<UserRow>(
+      `UPDATE users SET provider = 'google', subject = $2
+       WHERE lower(email) = $1 AND subject IS NULL AND confirmed_at IS NOT NULL RETURNING *`,
+      [email.toLowerCase(), subject],
+    )
+    return joined ?? 'email_unconfirmed'
+  }
+  if (!(await maySignUp(service, email))) return 'signup_closed'
+  return createUser(service, db, { email, name, provider: 'google', subject, confirmed: true })
+}
