@@ -1,6 +1,6 @@
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { intentFromLink, intentQuery } from '../../src/shared/sharedLink.ts'
+import { intentFromLink, intentQuery } from '../../src/shared/shared-link.ts'
 import { type Access, accessOf } from '../access/access.ts'
 import { one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
