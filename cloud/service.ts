@@ -19,6 +19,8 @@ export interface Faults {
   limits: boolean
   /** Other quotas for all accounts. */
   quota: Record<string, number>
+  /** The process kills itself once the next changes are stored, before anybody is told. */
+  dieUntold: boolean
 }
 
 /** What every part of the service works with. */

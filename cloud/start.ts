@@ -10,6 +10,7 @@ import { openSqlite } from './engines/sqlite.ts'
 import { makeApp } from './http/app.ts'
 import { startSweeping } from './jobs/sweep.ts'
 import { roomLine } from './rooms/line.ts'
+import { openRooms } from './rooms/rooms.ts'
 import { openVault, random } from './secrets.ts'
 import type { Faults, Service } from './service.ts'
 import { SettingError, type Settings } from './settings.ts'
@@ -31,7 +32,7 @@ export async function startService(settings: Settings): Promise<Running> {
   try {
     const distance = (await db.clock()) - Date.now()
     const operators = await db.all('SELECT id FROM users WHERE operator = 1 LIMIT 1')
-    const faults: Faults = { busy: 0, delay: 0, ahead: 0, limits: !settings.dev, quota: {} }
+    const faults: Faults = { busy: 0, delay: 0, ahead: 0, limits: !settings.dev, quota: {}, dieUntold: false }
     const service: Service = {
       faults,
       settings,
@@ -47,11 +48,13 @@ export async function startService(settings: Settings): Promise<Running> {
       setupCode: operators.length > 0 ? null : `${random(4)}-${random(4)}-${random(4)}`,
     }
     app = makeApp(service)
+    const rooms = openRooms(service, app.server)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
     const stopSweeping = startSweeping(service)
     const stop = async () => {
       stopSweeping()
+      await rooms.stop()
       await app?.close()
       await db.close()
     }

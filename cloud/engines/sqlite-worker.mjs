@@ -34,11 +34,14 @@ function open() {
 const known = { read: new Map(), write: new Map() }
 
 function run(on, sql, args) {
-  let statement = known[on].get(sql)
+  // a full disk can end a transaction by itself: what was sent behind must not be stored without the rest
+  if (on === 'inside' && !write.inTransaction) throw new Error('The transaction was taken back')
+  const statements = on === 'read' ? known.read : known.write
+  let statement = statements.get(sql)
   if (!statement) {
     statement = (on === 'read' ? read : write).prepare(sql)
-    if (known[on].size > 2000) known[on].clear()
-    known[on].set(sql, statement)
+    if (statements.size > 2000) statements.clear()
+    statements.set(sql, statement)
   }
   const values = {}
   args.forEach((value, i) => {

@@ -34,7 +34,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
   worker.on('error', end)
   worker.on('exit', () => end(new DbError('other', 'The database is closed')))
 
-  const ask = <T>(on: 'read' | 'write' | 'open' | 'close', sql = '', args: Value[] = []) =>
+  const ask = <T>(on: 'read' | 'write' | 'inside' | 'open' | 'close', sql = '', args: Value[] = []) =>
     new Promise<T[]>((done, failed) => {
       if (ended) return failed(ended)
       const id = ++count
@@ -51,7 +51,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
   }
 
   const inside: Db = {
-    all: (sql, args) => ask('write', sql, args),
+    all: (sql, args) => ask('inside', sql, args),
     tx: (run) => run(inside),
     clock: async () => Date.now(),
     close: async () => {},
@@ -65,7 +65,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
         await ask('write', 'BEGIN IMMEDIATE')
         try {
           const result = await run(inside)
-          await ask('write', 'COMMIT')
+          await ask('inside', 'COMMIT')
           return result
         } catch (error) {
           // a full disk may have rolled back already

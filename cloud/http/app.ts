@@ -3,6 +3,8 @@ import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { registerBlobs } from './blobs.ts'
+import { registerContent } from './content.ts'
 import { registerDev } from './dev.ts'
 import { registerFiles } from './files.ts'
 import { registerLetterLinks } from './letter-links.ts'
@@ -16,6 +18,7 @@ import { registerReports } from './reports.ts'
 import { registerSecurity } from './security.ts'
 import { type Group, routesOf } from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
+import { registerVersions } from './versions.ts'
 
 /** One file for each group of routes. */
 const GROUPS: Group[] = [
@@ -29,6 +32,9 @@ const GROUPS: Group[] = [
   registerLinks,
   registerPeople,
   registerReports,
+  registerContent,
+  registerBlobs,
+  registerVersions,
   registerPages,
 ]
 

@@ -21,7 +21,14 @@ export const registerDev: Group = (serve, service) => {
 
   serve('POST /dev/fault', async ({ body }) => {
     const { cut, limits, full = false, ...rest } = body
-    Object.assign(service.faults, { busy: 0, delay: 0, quota: {}, limits: limits === 'on', ...rest })
+    Object.assign(service.faults, {
+      busy: 0,
+      delay: 0,
+      quota: {},
+      dieUntold: false,
+      limits: limits === 'on',
+      ...rest,
+    })
     // never below what the database holds already, so from now on it is full
     await service.db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)
     if (cut) service.bus.tell('dev', 'cut')

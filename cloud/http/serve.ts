@@ -30,6 +30,8 @@ export interface Call<R extends RouteName> {
   bytes: { stream: Readable; size: number }
   caller: WhoOf<R> extends 'anybody' ? null : Caller
   access: WhoOf<R> extends 'viewer' | 'editor' | 'manager' | 'owner' ? Access : null
+  /** Refuses a caller who lost the right to this while their bytes came in. */
+  judgeAgain(): Promise<void>
   ip: string
   client: string
   /** The languages a browser asks for. */
@@ -93,6 +95,9 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
           bytes: mostBytes === null ? undefined : bytesOf(request, mostBytes),
           caller,
           access,
+          judgeAgain: async () => {
+            await accessFor(service, route, await callerFor(service, route, token), params.key, request)
+          },
           ip: request.ip,
           client: request.headers['user-agent'] ?? '',
           languages: request.headers['accept-language'] ?? '',

@@ -33,6 +33,8 @@ export const devRoutes = {
         /** Writes fail as on a full disk. */
         full: Type.Boolean(),
         quota: Type.Record(Type.String(), Count),
+        /** The service kills itself once the next changes are stored, before anybody is told. */
+        dieUntold: Type.Boolean(),
         limits: OneOf('on', 'off'),
       }),
     ),

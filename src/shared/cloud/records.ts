@@ -232,3 +232,4 @@ export const Version = Type.Object({
   libraryVersion: OrNull(Count),
   editors: Type.Array(Type.Object({ id: Type.String(), name: Type.String() })),
 })
+export type Version = Static<typeof Version>

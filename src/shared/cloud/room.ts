@@ -64,7 +64,7 @@ export type ToRoom =
       helper?: true
       /** 24 characters, kept with the copy's link: a newer session of a copy replaces its older ones. */
       copy?: string
-      /** SHA-1 of the schema this client writes. */
+      /** SHA-1 of the schema this client writes. It stores the schema first: others read it to convert the frames. */
       schema?: string
     }
   | { t: 'presence'; data: unknown }
@@ -80,6 +80,7 @@ export type FromRoom =
       peers: RoomPeer[]
       snapshotSeq: number
       policy?: RoomPolicy
+      /** The one that was named in the hello: frames were written under it until the room says otherwise. */
       schema?: string
       ice?: unknown[]
     }

@@ -1,0 +1,85 @@
+import { createHash } from 'node:crypto'
+import type { Readable } from 'node:stream'
+import { type Db, one } from '../engines/db.ts'
+import { SizeError } from '../engines/objects.ts'
+import { Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+
+/** Bytes on the disk to which nothing points yet. What nobody keeps is swept away after a day. */
+export interface Received {
+  id: string
+  sha1: string
+  sha256: string
+  size: number
+}
+
+type Bytes = AsyncIterable<Uint8Array>
+
+/** Passes bytes on and counts both hashes: nobody's word is taken for what they sent. */
+export function hashing(bytes: Bytes) {
+  const [sha1, sha256] = [createHash('sha1'), createHash('sha256')]
+  async function* read() {
+    for await (const chunk of bytes) {
+      sha1.update(chunk)
+      sha256.update(chunk)
+      yield chunk
+    }
+  }
+  return { bytes: read(), digest: () => ({ sha1: sha1.digest('hex'), sha256: sha256.digest('hex') }) }
+}
+
+export async function receive(
+  service: Service,
+  { stream, size }: { stream: Readable; size: number },
+): Promise<Received> {
+  const { bytes, digest } = hashing(stream)
+  const id = await newObject(service, size)
+  await service.objects.put(id, bytes, size).catch(async (error) => {
+    await discard(service, id)
+    throw error instanceof SizeError ? new Refusal('invalid', error.message) : error
+  })
+  return { id, size, ...digest() }
+}
+
+/** Its row comes before its bytes, so that none lie about unknown after a crash. */
+export async function newObject(service: Service, size: number): Promise<string> {
+  const id = random(20)
+  await service.db.all('INSERT INTO objects (id, sha256, size, at) VALUES ($1, $2, $3, $4)', [
+    id,
+    '',
+    size,
+    service.now(),
+  ])
+  return id
+}
+
+export async function discard(service: Service, id: string): Promise<void> {
+  await service.objects.drop(id)
+  await service.db.all('DELETE FROM objects WHERE id = $1', [id])
+}
+
+/**
+ * Stores what was received for good: `point` writes the row that points to it, in the same transaction, and may
+ * refuse. Equal bytes are stored once.
+ */
+export async function keep(
+  service: Service,
+  received: Received,
+  point: (t: Db, object: string) => Promise<unknown>,
+): Promise<void> {
+  const { id, sha256, size } = received
+  let kept = ''
+  try {
+    await service.db.tx(async (t) => {
+      const same = await one(
+        t.all<{ id: string }>('SELECT id FROM objects WHERE sha256 = $1 AND size = $2', [sha256, size]),
+      )
+      if (!same) await t.all('UPDATE objects SET sha256 = $1 WHERE id = $2', [sha256, id])
+      await point(t, same?.id ?? id)
+      kept = same?.id ?? id
+    })
+  } finally {
+    if (kept !== id) await discard(service, id)
+  }
+}

@@ -1,0 +1,57 @@
+import { COUNTS, ORDINALS } from '../../src/shared/cloud/limits.ts'
+import type { FileRow } from '../access/access.ts'
+import { type Db, one } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+
+/** A layer's id has 20 bits for them. */
+const MOST_COUNTERS = 2 ** 20
+
+const usedUp = () =>
+  new Refusal('capacity_reached', 'This file has no ids left for new layers on this computer')
+
+/**
+ * Counters for the ids of layers that nobody else gets: from `start` on, `end` isn't part of them. A file and its
+ * branches are one family, so a merge never brings two layers of one id.
+ */
+export function nextIds(
+  service: Service,
+  { family }: FileRow,
+  installation: string | null,
+  after: number,
+): Promise<{ ordinal: number; start: number; end: number }> {
+  if (!installation) throw new Refusal('invalid', 'This session belongs to no device yet')
+  return service.db.tx(async (t) => {
+    const known = await one(
+      t.all<{ ordinal: number; next: number }>(
+        'SELECT ordinal, next FROM family_numbers WHERE family = $1 AND installation = $2',
+        [family, installation],
+      ),
+    )
+    const ordinal = known?.ordinal ?? (await freeNumber(t, family, installation))
+    const start = Math.max(known?.next ?? 1, after + 1)
+    const end = start + COUNTS.idBlock
+    if (end > MOST_COUNTERS) throw usedUp()
+    await t.all(
+      `INSERT INTO family_numbers (family, ordinal, installation, next) VALUES ($1, $2, $3, $4)
+       ON CONFLICT (family, ordinal) DO UPDATE SET next = $4`,
+      [family, ordinal, installation, end],
+    )
+    return { ordinal, start, end }
+  })
+}
+
+/** The device's own number where nobody in the family has it: then ids look the same in all its files. */
+async function freeNumber(t: Db, family: string, installation: string): Promise<number> {
+  const own = await one(
+    t.all<{ ordinal: number }>('SELECT ordinal FROM devices WHERE installation = $1', [installation]),
+  )
+  const rows = await t.all<{ ordinal: number }>('SELECT ordinal FROM family_numbers WHERE family = $1', [
+    family,
+  ])
+  const taken = new Set(rows.map(({ ordinal }) => ordinal))
+  if (own && !taken.has(own.ordinal)) return own.ordinal
+  for (let ordinal: number = ORDINALS.first; ordinal <= ORDINALS.lastInFamily; ordinal++)
+    if (!taken.has(ordinal)) return ordinal
+  throw usedUp()
+}

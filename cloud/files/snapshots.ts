@@ -1,0 +1,106 @@
+import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import type { FileRow } from '../access/access.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { type Db, one } from '../engines/db.ts'
+import type { BytesAnswer } from '../http/serve.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { keep, type Received } from './bytes.ts'
+import { addAutosave } from './versions.ts'
+
+interface Snapshot {
+  seq: number
+  object: string
+  sha1: string
+  size: number
+}
+
+/** Opens where one editor stored something that can't be read: the ones before it stay. */
+const KEPT = 3
+/** ms between two autosaves that come with a room's snapshots. */
+const AUTOSAVE_EVERY = 30 * 60_000
+
+const newestOf = (db: Db, room: string, atMost = Number.MAX_SAFE_INTEGER) =>
+  one(
+    db.all<Snapshot>(
+      'SELECT seq, object, sha1, size FROM snapshots WHERE room = $1 AND seq <= $2 ORDER BY seq DESC LIMIT 1',
+      [room, atMost],
+    ),
+  )
+
+/** The newest snapshot, or the newest that isn't past a place in the room's line. */
+export async function readSnapshot(service: Service, room: string, atMost?: number): Promise<BytesAnswer> {
+  const snapshot = await newestOf(service.db, room, atMost)
+  if (!snapshot) throw new Refusal('no_snapshot', 'This file’s content hasn’t arrived yet')
+  const { seq, object, sha1, size } = snapshot
+  return { bytes: await service.objects.get(object), size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
+}
+
+/** Stores a room's document as it is after frame `seq`. */
+export async function keepSnapshot(
+  service: Service,
+  file: FileRow,
+  seq: number,
+  caller: Caller,
+  received: Received,
+): Promise<void> {
+  const { key } = file
+  const { sha1, size } = received
+  await keep(service, received, async (t, object) => {
+    const there = await one(
+      t.all<Snapshot>('SELECT seq, sha1 FROM snapshots WHERE room = $1 AND seq = $2', [key, seq]),
+    )
+    // an answer that got lost; nobody writes over what others read already
+    if (there?.sha1 === sha1) return
+    if (there) throw new Refusal('already', 'There is a snapshot of this place')
+    const newest = await newestOf(t, key)
+    const room = await one(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [key]))
+    if (newest ? seq < newest.seq : seq > 0) throw new Refusal('head_moved', 'The file has moved on')
+    if (seq > (room?.head ?? 0)) throw new Refusal('invalid', 'The file isn’t there yet', { field: 'seq' })
+    if (!newest) mayFill(service, file, caller)
+    const now = service.now()
+    await t.all(
+      `INSERT INTO snapshots (room, seq, object, sha1, size, by_user, at) VALUES ($1, $2, $3, $4, $5, $6, $7)`,
+      [key, seq, object, sha1, size, caller.user.id, now],
+    )
+    await addAutosave(service, t, key, seq, caller.user, AUTOSAVE_EVERY)
+    await forgetOld(t, key, now)
+  })
+}
+
+/** Two devices may not both fill an empty file: the one that registered it does, unless it never came back. */
+function mayFill(service: Service, { upload_installation, created_at }: FileRow, { session }: Caller) {
+  if (upload_installation === null || upload_installation === session.installation) return
+  if (service.now() - created_at < LIFETIMES.uploadClaim)
+    throw new Refusal('uploading_elsewhere', 'Another device is uploading this file')
+}
+
+/**
+ * Keeps the newest snapshots and what versions are read from, all frames since the oldest of them, those of the last
+ * 30 days, and those that lead from a snapshot to a version.
+ */
+async function forgetOld(t: Db, room: string, now: number) {
+  const newest = await t.all<{ seq: number }>(
+    'SELECT seq FROM snapshots WHERE room = $1 ORDER BY seq DESC LIMIT $2',
+    [room, KEPT],
+  )
+  const oldest = newest.at(-1)!.seq
+  await t.all(
+    `DELETE FROM snapshots WHERE room = $1 AND seq < $2 AND NOT EXISTS (
+       SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= snapshots.seq
+         AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq > snapshots.seq AND s.seq <= v.seq))`,
+    [room, oldest],
+  )
+  const young = await one(
+    t.all<{ seq: number }>('SELECT seq FROM frames WHERE room = $1 AND at >= $2 ORDER BY seq LIMIT 1', [
+      room,
+      now - LIFETIMES.frames,
+    ]),
+  )
+  await t.all(
+    `DELETE FROM frames WHERE room = $1 AND seq <= $2 AND seq < $3 AND NOT EXISTS (
+       SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= frames.seq
+         AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq >= frames.seq AND s.seq <= v.seq))`,
+    [room, oldest, young?.seq ?? Number.MAX_SAFE_INTEGER],
+  )
+}

@@ -1,0 +1,102 @@
+import type { User, Version } from '../../src/shared/cloud/records.ts'
+import { type Db, one } from '../engines/db.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+
+export interface VersionRow {
+  id: string
+  room: string
+  seq: number
+  kind: string
+  title: string | null
+  description: string | null
+  restored_from: string | null
+  library_version: number | null
+  editors: string
+  at: number
+  /** Its document, once an editor folded and sent it. */
+  object: string | null
+  size: number
+}
+
+export const versionRecord = (row: VersionRow): Version => ({
+  id: row.id,
+  kind: row.kind,
+  title: row.title,
+  description: row.description,
+  createdAt: row.at,
+  seq: row.seq,
+  sizeBytes: row.size,
+  restoredFrom: row.restored_from,
+  libraryVersion: row.library_version,
+  editors: JSON.parse(row.editors),
+})
+
+export interface NewVersion {
+  kind: string
+  title?: string | null
+  description?: string | null
+  restoredFrom?: string | null
+  libraryVersion?: number | null
+}
+
+/** Marks a place in a room's line: that is all a version is, so it costs nothing. */
+export async function addVersion(
+  service: Service,
+  t: Db,
+  room: string,
+  seq: number,
+  by: User,
+  { kind, title = null, description = null, restoredFrom = null, libraryVersion = null }: NewVersion,
+): Promise<VersionRow> {
+  const last = await lastVersion(t, room, seq)
+  const editors = await t.all<{ id: string; name: string }>(
+    `SELECT DISTINCT u.id, u.name FROM frames f JOIN users u ON u.id = f.user_id
+     WHERE f.room = $1 AND f.seq > $2 AND f.seq <= $3 ORDER BY u.name, u.id`,
+    [room, last?.seq ?? 0, seq],
+  )
+  const who = editors.length > 0 ? editors : [{ id: by.id, name: by.name }]
+  const [row] = await t.all<VersionRow>(
+    `INSERT INTO versions (id, room, seq, kind, title, description, restored_from, library_version, editors, by_user, at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11) RETURNING *`,
+    [
+      random(16),
+      room,
+      seq,
+      kind,
+      title,
+      description,
+      restoredFrom,
+      libraryVersion,
+      JSON.stringify(who),
+      by.id,
+      service.now(),
+    ],
+  )
+  return row
+}
+
+const lastVersion = (t: Db, room: string, atMost: number) =>
+  one(
+    t.all<VersionRow>(
+      'SELECT * FROM versions WHERE room = $1 AND seq <= $2 ORDER BY seq DESC, at DESC LIMIT 1',
+      [room, atMost],
+    ),
+  )
+
+/** Unless nothing changed since the last version, or it is younger than `every` ms. */
+export async function addAutosave(
+  service: Service,
+  t: Db,
+  room: string,
+  seq: number,
+  by: User,
+  every: number,
+) {
+  const last = await lastVersion(t, room, seq)
+  if (seq === (last?.seq ?? 0) || (last && service.now() - last.at < every)) return
+  await addVersion(service, t, room, seq, by, { kind: 'autosave' })
+}
+
+export const headOf = async (t: Db, room: string): Promise<number> =>
+  (await one(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [room])))?.head ?? 0

@@ -1,0 +1,148 @@
+import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
+import { one, places } from '../engines/db.ts'
+import { discard, hashing, keep, newObject, type Received, receive } from '../files/bytes.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import type { Group } from './serve.ts'
+
+interface Upload {
+  id: string
+  size: number
+}
+
+const wrongHash = () => new Refusal('hash_mismatch', 'Those bytes have another hash')
+
+/** Pictures and other media of a file. A hash alone opens nothing: each file has what was sent to it. */
+export const registerBlobs: Group = (serve, service) => {
+  const { db, objects } = service
+
+  serve('GET /files/:key/blobs/:sha1', async ({ params }) => {
+    const blob = await blobOf(service, params)
+    if (!blob) throw notFound()
+    return { bytes: await objects.get(blob.object), size: blob.size, headers: UNCHANGING }
+  })
+
+  serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, judgeAgain }) => {
+    if (await blobOf(service, params)) {
+      bytes.stream.resume()
+      return {}
+    }
+    const received = await receive(service, bytes)
+    await judgeAgain()
+    await keepBlob(service, params, received)
+    return {}
+  })
+
+  /** Of the hashes asked for, those the file has, with their sizes. */
+  async function sizesOf(key: string, sha1s: string[]): Promise<Record<string, number>> {
+    if (sha1s.length === 0) return {}
+    const rows = await db.all<{ sha1: string; size: number }>(
+      `SELECT sha1, size FROM file_blobs WHERE file_key = $1 AND sha1 IN ${places(sha1s.length, 2)}`,
+      [key, ...sha1s],
+    )
+    return Object.fromEntries(rows.map(({ sha1, size }) => [sha1, size]))
+  }
+
+  serve('POST /files/:key/blobs/sizes', async ({ params, body }) => ({
+    sizes: await sizesOf(params.key, body.sha1s),
+  }))
+
+  serve('POST /files/:key/blobs/missing', async ({ params, body }) => {
+    const there = await sizesOf(params.key, body.sha1s)
+    return { missing: [...new Set(body.sha1s)].filter((sha1) => !(sha1 in there)) }
+  })
+
+  serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, caller }) => {
+    if (await blobOf(service, params)) return { done: true as const }
+    const uploadId = random(20)
+    await db.all(
+      'INSERT INTO uploads (id, file_key, sha1, size, user_id, expires_at) VALUES ($1, $2, $3, $4, $5, $6)',
+      [uploadId, params.key, params.sha1, body.size, caller.user.id, service.now() + LIFETIMES.upload],
+    )
+    return { uploadId, partSize: SIZES.blobPart }
+  })
+
+  async function uploadOf(params: { key: string; sha1: string; upload: string }): Promise<Upload> {
+    const upload = await one(
+      db.all<Upload>(
+        'SELECT id, size FROM uploads WHERE id = $1 AND file_key = $2 AND sha1 = $3 AND expires_at > $4',
+        [params.upload, params.key, params.sha1, service.now()],
+      ),
+    )
+    if (!upload) throw notFound()
+    return upload
+  }
+  const partsOf = ({ size }: Upload) => Math.ceil(size / SIZES.blobPart)
+
+  serve('PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part', async ({ params, bytes }) => {
+    const upload = await uploadOf(params)
+    const part = Number(params.part)
+    if (!(Number.isInteger(part) && part >= 1 && part <= partsOf(upload))) throw notFound()
+    const size = Math.min(SIZES.blobPart, upload.size - (part - 1) * SIZES.blobPart)
+    if (bytes.size !== size) throw new Refusal('invalid', `Part ${part} has ${size} bytes`)
+    const hashed = hashing(bytes.stream)
+    await objects.parts.put(upload.id, part, hashed.bytes, size)
+    return { part, sha1: hashed.digest().sha1 }
+  })
+
+  serve('POST /files/:key/blobs/:sha1/uploads/:upload/complete', async ({ params, body }) => {
+    // an answer that got lost: everything is there
+    if (await blobOf(service, params)) return {}
+    const upload = await uploadOf(params)
+    const count = partsOf(upload)
+    if (body.parts.length !== count || body.parts.some(({ part }, i) => part !== i + 1))
+      throw new Refusal('invalid', 'Parts are missing', { field: 'parts' })
+    const { bytes, digest } = hashing(objects.parts.read(upload.id, count))
+    for await (const _ of bytes);
+    const hashes = digest()
+    if (hashes.sha1 === params.sha1) {
+      const id = await newObject(service, upload.size)
+      await objects.parts.join(upload.id, count, id, upload.size)
+      await keepBlob(service, params, { id, size: upload.size, ...hashes })
+    }
+    await dropUpload(upload)
+    if (hashes.sha1 !== params.sha1) throw wrongHash()
+    return {}
+  })
+
+  serve('DELETE /files/:key/blobs/:sha1/uploads/:upload', async ({ params }) => {
+    await dropUpload(await uploadOf(params))
+    return {}
+  })
+
+  async function dropUpload({ id }: Upload) {
+    await objects.parts.drop(id)
+    await db.all('DELETE FROM uploads WHERE id = $1', [id])
+  }
+}
+
+/** Named by their hash, so they can be kept wherever they were read. */
+const UNCHANGING = { 'cache-control': 'private, max-age=31536000, immutable' }
+
+interface Place {
+  key: string
+  sha1: string
+}
+
+const blobOf = (service: Service, { key, sha1 }: Place) =>
+  one(
+    service.db.all<{ object: string; size: number }>(
+      'SELECT object, size FROM file_blobs WHERE file_key = $1 AND sha1 = $2',
+      [key, sha1],
+    ),
+  )
+
+async function keepBlob(service: Service, { key, sha1 }: Place, received: Received) {
+  if (received.sha1 !== sha1) {
+    await discard(service, received.id)
+    throw wrongHash()
+  }
+  await keep(service, received, (t, object) =>
+    t.all(
+      `INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $3, $4)
+       ON CONFLICT (file_key, sha1) DO NOTHING`,
+      [key, sha1, object, received.size],
+    ),
+  )
+}

@@ -1,0 +1,88 @@
+import { createHash } from 'node:crypto'
+import { SIZES } from '../../src/shared/cloud/limits.ts'
+import { packFrames } from '../../src/shared/cloud/room.ts'
+import { one } from '../engines/db.ts'
+import { receive } from '../files/bytes.ts'
+import { nextIds } from '../files/ids.ts'
+import { keepSnapshot, readSnapshot } from '../files/snapshots.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import { downFrame, readFrames, schemaText } from '../rooms/frames.ts'
+import type { Group } from './serve.ts'
+
+const sha1Of = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
+const PNG = Buffer.from('89504e470d0a1a0a', 'hex')
+
+/** A file's document: ids for its layers, snapshots, the changes since, its picture. */
+export const registerContent: Group = (serve, service) => {
+  const { db } = service
+
+  serve('POST /files/:key/ids', ({ access, body, caller }) =>
+    nextIds(service, access.file, caller.session.installation, body.after),
+  )
+
+  serve('GET /files/:key/snapshot', async ({ params, query }) =>
+    readSnapshot(service, params.key, query.before === undefined ? undefined : Number(query.before) - 1),
+  )
+
+  serve('PUT /files/:key/snapshot', async ({ params, query, bytes, caller, access, judgeAgain }) => {
+    const received = await receive(service, bytes)
+    await service.line.run(params.key, async () => {
+      await judgeAgain()
+      await keepSnapshot(service, access.file, Number(query.seq), caller, received)
+    })
+    return {}
+  })
+
+  serve('GET /files/:key/frames', async ({ params, query }) => {
+    const after = Number(query.after)
+    const to = query.to === undefined ? Number.MAX_SAFE_INTEGER : Number(query.to)
+    const frames = await readFrames(db, params.key, after, to, SIZES.frames)
+    if (frames.some(({ seq }, i) => seq !== after + 1 + i))
+      throw new Refusal('not_found', 'These changes aren’t kept any more')
+    let schema: string | null = null
+    const list = frames.flatMap((frame) => {
+      const isNew = frame.schema_sha1 && frame.schema_sha1 !== schema
+      schema = frame.schema_sha1 ?? schema
+      return isNew ? [Buffer.from(schemaText(schema!)), downFrame(frame)] : [downFrame(frame)]
+    })
+    const packed = packFrames(list)
+    return { bytes: packed, size: packed.length }
+  })
+
+  serve('GET /files/:key/thumbnail', async ({ params }) => {
+    const row = await one(
+      db.all<{ bytes: Uint8Array }>('SELECT bytes FROM thumbnails WHERE file_key = $1', [params.key]),
+    )
+    if (!row) throw notFound()
+    return { bytes: row.bytes, size: row.bytes.length }
+  })
+
+  serve('PUT /files/:key/thumbnail', async ({ params, bytes }) => {
+    const picture = Buffer.concat(await bytes.stream.toArray())
+    if (!picture.subarray(0, PNG.length).equals(PNG)) throw new Refusal('invalid', 'A thumbnail is a PNG')
+    await db.all(
+      `INSERT INTO thumbnails (file_key, bytes, at) VALUES ($1, $2, $3)
+       ON CONFLICT (file_key) DO UPDATE SET bytes = $2, at = $3`,
+      [params.key, picture, service.now()],
+    )
+    return {}
+  })
+
+  serve('GET /schemas/:sha1', async ({ params }) => {
+    const row = await one(
+      db.all<{ bytes: Uint8Array }>('SELECT bytes FROM schemas WHERE sha1 = $1', [params.sha1]),
+    )
+    if (!row) throw notFound()
+    return { bytes: row.bytes, size: row.bytes.length }
+  })
+
+  serve('PUT /schemas/:sha1', async ({ params, bytes }) => {
+    const schema = Buffer.concat(await bytes.stream.toArray())
+    if (sha1Of(schema) !== params.sha1) throw new Refusal('hash_mismatch', 'Those bytes have another hash')
+    await db.all('INSERT INTO schemas (sha1, bytes) VALUES ($1, $2) ON CONFLICT (sha1) DO NOTHING', [
+      params.sha1,
+      schema,
+    ])
+    return {}
+  })
+}

@@ -1,0 +1,83 @@
+import { ROOM_TIMES } from '../../src/shared/cloud/room.ts'
+import { one } from '../engines/db.ts'
+import { keep, receive } from '../files/bytes.ts'
+import { readSnapshot } from '../files/snapshots.ts'
+import { addAutosave, addVersion, headOf, type VersionRow, versionRecord } from '../files/versions.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import type { Group } from './serve.ts'
+
+/** A file's versions: places in its room's line. */
+export const registerVersions: Group = (serve, service) => {
+  const { db, objects } = service
+
+  async function versionOf({ key, id }: { key: string; id: string }): Promise<VersionRow> {
+    const row = await one(db.all<VersionRow>('SELECT * FROM versions WHERE id = $1 AND room = $2', [id, key]))
+    if (!row) throw notFound()
+    return row
+  }
+
+  serve('GET /files/:key/versions', async ({ params }) => {
+    const rows = await db.all<VersionRow>(
+      'SELECT * FROM versions WHERE room = $1 ORDER BY seq DESC, at DESC',
+      [params.key],
+    )
+    return { versions: rows.map(versionRecord) }
+  })
+
+  serve('POST /files/:key/versions', async ({ params, body, caller }) => {
+    const row = await db.tx(async (t) =>
+      addVersion(service, t, params.key, await headOf(t, params.key), caller.user, {
+        kind: 'named',
+        ...body,
+      }),
+    )
+    return { version: versionRecord(row) }
+  })
+
+  serve('GET /files/:key/versions/:id', async ({ params }) => ({
+    version: versionRecord(await versionOf(params)),
+  }))
+
+  serve('PATCH /files/:key/versions/:id', async ({ params, body }) => {
+    const { title, description, kind } = { ...(await versionOf(params)), ...body }
+    const [row] = await db.all<VersionRow>(
+      'UPDATE versions SET title = $1, description = $2, kind = $3 WHERE id = $4 AND room = $5 RETURNING *',
+      // whoever names an autosave wants to keep it
+      [title, description, kind === 'autosave' && title ? 'named' : kind, params.id, params.key],
+    )
+    return { version: versionRecord(row) }
+  })
+
+  serve('GET /files/:key/versions/:id/snapshot', async ({ params }) => {
+    const { seq, object, size } = await versionOf(params)
+    if (object === null) return readSnapshot(service, params.key, seq)
+    return { bytes: await objects.get(object), size, headers: { 'x-seq': String(seq) } }
+  })
+
+  serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes }) => {
+    await versionOf(params)
+    const received = await receive(service, bytes)
+    await keep(service, received, async (t, object) => {
+      const rows = await t.all(
+        'UPDATE versions SET object = $1, size = $2 WHERE id = $3 AND object IS NULL RETURNING id',
+        [object, received.size, params.id],
+      )
+      if (rows.length === 0) throw new Refusal('already', 'This version has its document')
+    })
+    return {}
+  })
+
+  serve('POST /files/:key/savepoint', async ({ params, caller }) => {
+    await db.tx(async (t) =>
+      addAutosave(
+        service,
+        t,
+        params.key,
+        await headOf(t, params.key),
+        caller.user,
+        ROOM_TIMES.savepointEvery,
+      ),
+    )
+    return {}
+  })
+}

@@ -1,0 +1,181 @@
+import { CLOSE } from '../../src/shared/cloud/room.ts'
+import { type Db, DbError } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+import type { Frame } from './frames.ts'
+import { readRevs, scopesOf } from './judge.ts'
+import type { Change, Room } from './room.ts'
+import type { Session } from './session.ts'
+
+const MB = 1024 * 1024
+/** ms that a change waits for others, unless `ENOUGH` bytes wait already. */
+const PAUSE = 3
+const ENOUGH = MB
+/** One commit's bytes, about. */
+const MOST = 16 * MB
+/** How often a file that is being edited is marked as changed, in ms. */
+const TOUCH_EVERY = 10_000
+
+export interface Reactions {
+  /** Judges sessions anew whose rights changed, and refuses those who may write no more. */
+  judgeAnew(sessions: Iterable<Session>): Promise<void>
+  /** Somebody else writes this room now. */
+  lost(room: Room): void
+}
+
+type Outcome = 'stored' | 'rights changed' | 'lost'
+
+/** Stores the changes of all rooms together, so that one wait for the disk serves everybody. */
+export class Committer {
+  readonly #rooms = new Set<Room>()
+  #timer: NodeJS.Timeout | undefined
+  #bytes = 0
+  #running = false
+
+  constructor(
+    readonly service: Service,
+    readonly reactions: Reactions,
+  ) {}
+
+  /** Stores the change soon, and only then tells the room. */
+  take(from: Session, batch: number, message: Uint8Array): void {
+    from.room.take(from, batch, message)
+    this.#rooms.add(from.room)
+    this.#bytes += message.length
+    if (this.#running) return
+    if (this.#bytes >= ENOUGH) void this.#run()
+    else this.#timer ??= setTimeout(() => this.#run(), PAUSE)
+  }
+
+  async #run() {
+    if (this.#running) return
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    this.#running = true
+    while (this.#rooms.size > 0) {
+      const rooms = this.#takeWaiting()
+      await this.#commit(rooms)
+      for (const room of rooms) room.settle()
+    }
+    this.#running = false
+  }
+
+  /** By key, so that processes which meet in the database never wait for each other. */
+  #takeWaiting(): Room[] {
+    const rooms = [...this.#rooms].sort((a, b) => (a.key < b.key ? -1 : 1))
+    let bytes = 0
+    for (const room of rooms) {
+      let count = 0
+      while (count < room.waiting.length && bytes < MOST) bytes += room.waiting[count++].message.length
+      room.storing = room.waiting.splice(0, count)
+      if (room.waiting.length === 0) this.#rooms.delete(room)
+    }
+    this.#bytes = 0
+    return rooms.filter((room) => room.storing.length > 0)
+  }
+
+  async #commit(rooms: Room[]) {
+    const frames = new Map(rooms.map((room) => [room, framesOf(room)]))
+    let outcomes: Map<Room, Outcome>
+    try {
+      outcomes = await this.service.db.tx((t) => this.#store(t, frames))
+    } catch (error) {
+      if (rooms.length === 1 || isFull(error)) for (const room of rooms) this.#failed(room, error)
+      // one room's fault is no other's
+      else for (const room of rooms) await this.#commit([room])
+      return
+    }
+    if (this.service.faults.dieUntold) process.kill(process.pid, 'SIGKILL')
+    for (const room of rooms) {
+      const outcome = outcomes.get(room)
+      const { storing } = room
+      if (outcome === 'lost') {
+        room.storing = []
+        this.reactions.lost(room)
+      } else if (outcome === 'stored') {
+        room.storing = []
+        room.tellStored(frames.get(room)!)
+      } else {
+        await this.reactions.judgeAnew(new Set(storing.map(({ from }) => from)))
+        room.waiting = [...storing.filter(({ from }) => !from.refused), ...room.waiting]
+        room.storing = []
+        if (room.waiting.length > 0) this.#rooms.add(room)
+      }
+    }
+  }
+
+  async #store(t: Db, frames: Map<Room, Frame[]>): Promise<Map<Room, Outcome>> {
+    const writers = [...frames.keys()].flatMap((room) => room.storing.map(({ from }) => from))
+    const revs = await readRevs(t, [...new Set(writers.flatMap(({ sitter }) => scopesOf(sitter)))])
+    const isJudged = ({ from }: Change) =>
+      scopesOf(from.sitter).every((scope) => from.judged.revs.get(scope) === revs.get(scope))
+
+    const outcomes = new Map<Room, Outcome>()
+    const own = [...frames.keys()].filter((room) => {
+      const judged = room.storing.every(isJudged)
+      if (!judged) outcomes.set(room, 'rights changed')
+      return judged
+    })
+    const raised = await Promise.all(
+      own.map((room) =>
+        t.all('UPDATE rooms SET head = $1 WHERE key = $2 AND epoch = $3 AND head = $4 RETURNING key', [
+          room.head + room.storing.length,
+          room.key,
+          room.epoch,
+          room.head,
+        ]),
+      ),
+    )
+    const now = this.service.now()
+    const writes: Promise<unknown>[] = []
+    for (const [i, room] of own.entries()) {
+      outcomes.set(room, raised[i].length > 0 ? 'stored' : 'lost')
+      if (raised[i].length === 0) continue
+      for (const [j, { seq, session, batch, schema_sha1, bytes }] of frames.get(room)!.entries()) {
+        const { userId } = room.storing[j].from.sitter
+        writes.push(
+          t.all(
+            `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes)
+             VALUES ($1, $2, $3, $4, $5, $6, $7, $8)`,
+            [room.key, seq, session, batch, userId, now, schema_sha1, bytes],
+          ),
+        )
+      }
+      if (performance.now() - room.touchedAt < TOUCH_EVERY) continue
+      room.touchedAt = performance.now()
+      const { userId } = room.storing.at(-1)!.from.sitter
+      writes.push(
+        t.all('UPDATE files SET updated_at = $1, updated_by = $2 WHERE key = $3', [now, userId, room.key]),
+      )
+    }
+    await Promise.all(writes)
+    return outcomes
+  }
+
+  /** Nothing was stored. The writers come back and send it again, once they know what of it is there. */
+  #failed(room: Room, error: unknown) {
+    const full = isFull(error)
+    if (!full) this.service.settings.say(`Storing changes failed: ${(error as Error).stack}`)
+    const writers = new Set(room.storing.map(({ from }) => from))
+    room.storing = []
+    for (const writer of writers) {
+      if (full && !writer.ended)
+        writer.say({
+          t: 'error',
+          code: 'capacity_reached',
+          message: 'The server has no room left. Your changes stay on your computer.',
+        })
+      room.refuse(writer, full ? CLOSE.full : CLOSE.moving)
+    }
+  }
+}
+
+const isFull = (error: unknown) => error instanceof DbError && error.kind === 'full'
+
+const framesOf = ({ head, storing }: Room): Frame[] =>
+  storing.map(({ from, batch, message }, i) => ({
+    seq: head + 1 + i,
+    session: from.id,
+    batch,
+    schema_sha1: from.hello.schema ?? null,
+    bytes: message,
+  }))

@@ -1,0 +1,55 @@
+import { encodeChangeDown, type FromRoom } from '../../src/shared/cloud/room.ts'
+import type { Db } from '../engines/db.ts'
+
+export interface Frame {
+  seq: number
+  session: number
+  batch: number
+  /** SHA-1 of the schema it was written under; null where the writer named none. */
+  schema_sha1: string | null
+  bytes: Uint8Array
+}
+
+/** The frames with `after` < seq <= `to`, as many as `most` bytes hold, but one at least. */
+export async function readFrames(
+  db: Db,
+  room: string,
+  after: number,
+  to: number,
+  most: number,
+): Promise<Frame[]> {
+  const sizes = await db.all<{ seq: number; size: number }>(
+    `SELECT seq, length(bytes) AS size FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3
+     ORDER BY seq LIMIT 5000`,
+    [room, after, to],
+  )
+  if (sizes.length === 0) return []
+  let sum = 0
+  let last = sizes[0].seq
+  for (const { seq, size } of sizes) {
+    sum += size
+    if (sum > most) break
+    last = seq
+  }
+  return db.all<Frame>(
+    `SELECT seq, session, batch, schema_sha1, bytes FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3
+     ORDER BY seq`,
+    [room, after, last],
+  )
+}
+
+/** Whether every frame after one is kept, up to the head. */
+export async function reachesBack(db: Db, room: string, after: number, head: number): Promise<boolean> {
+  if (after > head) return false
+  const [{ n }] = await db.all<{ n: number }>(
+    'SELECT COUNT(*) AS n FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3',
+    [room, after, head],
+  )
+  return n === head - after
+}
+
+export const downFrame = ({ seq, session, batch, bytes }: Omit<Frame, 'schema_sha1'>): Uint8Array =>
+  encodeChangeDown({ seq, sessionID: session, batch, message: bytes })
+
+/** Says under which schema the frames that follow were written. */
+export const schemaText = (sha1: string): string => JSON.stringify({ t: 'schema', sha1 } satisfies FromRoom)

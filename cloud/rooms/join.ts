@@ -1,0 +1,87 @@
+import { COUNTS } from '../../src/shared/cloud/limits.ts'
+import { CLOSE, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
+import { one } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+import type { Hello } from './door.ts'
+import { reachesBack, readFrames } from './frames.ts'
+import type { Room } from './room.ts'
+import type { Session } from './session.ts'
+
+const MB = 1024 * 1024
+/** Frames on their way to one who catches up. */
+const PAGE = 4 * MB
+
+/**
+ * Lets a session in. When it is ready, each change of its copy either came back to it or never was in the room, and
+ * never will be: so nothing that it sends anew is there already.
+ */
+export async function join(
+  service: Service,
+  session: Session,
+  nextId: () => Promise<number>,
+  judgeAnew: (sessions: Session[]) => Promise<void>,
+): Promise<void> {
+  const { room, hello } = session
+  if (hello.v !== PROTOCOL_VERSION) return turnAway(session, 'client-too-old')
+  replaceOlder(room, hello, session)
+  // also what was read from an older socket that is gone by now
+  await room.settled()
+
+  const { since } = hello
+  if (!(await reachesBack(service.db, room.key, since, room.head))) {
+    session.say({
+      t: 'error',
+      code: 'too-old',
+      message: 'The file’s history doesn’t reach back to this copy',
+    })
+    return room.end(session, CLOSE.tooOld)
+  }
+  const snapshot = await one(
+    service.db.all<{ seq: number }>('SELECT seq FROM snapshots WHERE room = $1 ORDER BY seq DESC LIMIT 1', [
+      room.key,
+    ]),
+  )
+  const id = await nextId()
+  if (session.ended) return
+  if (room.closed) return room.end(session, CLOSE.moving)
+  if (room.sessions.size >= COUNTS.sessions) return turnAway(session, 'too-many-connections')
+
+  const peers = [...room.sessions].map(({ peer }) => peer)
+  room.seat(session, id)
+  session.say({
+    t: 'welcome',
+    sessionID: id,
+    role: session.role,
+    ...(session.limited && { limited: 'editors' }),
+    ...(session.cursorHidden && { cursorHidden: true }),
+    peers,
+    snapshotSeq: snapshot?.seq ?? 0,
+    schema: hello.schema,
+  })
+  // notices reach it from now on, so this finds what changed since it was judged
+  await judgeAnew([session])
+
+  session.at = since
+  while (!session.ended && session.at < room.head) {
+    for (const frame of await readFrames(service.db, room.key, session.at, room.head, PAGE))
+      session.sendFrame(frame)
+    await session.drained()
+  }
+  if (session.ended) return
+  // in the turn in which it reached the head: the next frame comes as it is stored
+  session.live = true
+  session.say({ t: 'ready' })
+}
+
+/** A copy has one session. What an older one still sends would come in behind what the new one knows. */
+function replaceOlder(room: Room, { copy }: Hello, session: Session) {
+  if (!copy) return
+  const older = room.copies.get(copy)
+  if (older) room.end(older, CLOSE.replaced)
+  room.copies.set(copy, session)
+}
+
+function turnAway(session: Session, name: 'client-too-old' | 'too-many-connections') {
+  session.say({ t: 'mp-signal', name })
+  session.room.end(session, CLOSE.full)
+}

@@ -1,0 +1,54 @@
+import type { RoomRole } from '../../src/shared/cloud/room.ts'
+import { accessOf } from '../access/access.ts'
+import type { RightsScope } from '../access/revs.ts'
+import { callerOf } from '../accounts/sessions.ts'
+import { type Db, places } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+
+/** Who sits at a socket, and what they showed at the door. */
+export interface Sitter {
+  key: string
+  token: string
+  pass: string | undefined
+  userId: string
+  /** The session of the sign-in, which can end while the socket is open. */
+  signInId: string
+  name: string
+}
+
+export interface Judgement {
+  role: RoomRole
+  /** The counters of rights as they stood before this was judged. */
+  revs: ReadonlyMap<RightsScope, number>
+}
+
+export const scopesOf = ({ key, userId }: Sitter): RightsScope[] => [`file:${key}`, `user:${userId}`]
+
+/** What a person may do in a room now. Refuses those who may no longer be there. */
+export async function judge(service: Service, sitter: Sitter): Promise<Judgement> {
+  // first the counters: what changes meanwhile is seen at the next commit
+  const revs = await readRevs(service.db, scopesOf(sitter))
+  const { user, guest } = await callerOf(service, sitter.token)
+  const { rights, locked } = await accessOf(service, { id: user.id, guest }, sitter.key, sitter.pass)
+  if (locked) throw new Refusal('forbidden', 'This file is password protected')
+  return { role: rights.role, revs }
+}
+
+/** Scopes in one question. Its length is a power of two, so that few different statements have to be prepared. */
+const MOST_SCOPES = 512
+
+export async function readRevs(db: Db, scopes: readonly RightsScope[]): Promise<Map<RightsScope, number>> {
+  const revs = new Map<RightsScope, number>()
+  for (let at = 0; at < scopes.length; at += MOST_SCOPES) {
+    const part = scopes.slice(at, at + MOST_SCOPES)
+    const length = 2 ** Math.ceil(Math.log2(part.length))
+    const asked = Array.from({ length }, (_, i) => part[i] ?? part[0])
+    const rows = await db.all<{ scope: RightsScope; n: number }>(
+      `SELECT scope, n FROM revs WHERE scope IN ${places(length)}`,
+      asked,
+    )
+    for (const { scope, n } of rows) revs.set(scope, n)
+  }
+  return revs
+}

@@ -1,0 +1,139 @@
+import { COUNTS } from '../../src/shared/cloud/limits.ts'
+import { CLOSE, type FromRoom } from '../../src/shared/cloud/room.ts'
+import { downFrame, type Frame } from './frames.ts'
+import { Presence } from './presence.ts'
+import type { Session } from './session.ts'
+
+/** A change that was read and waits for the next commit. */
+export interface Change {
+  /** Counts what the room read. */
+  n: number
+  from: Session
+  batch: number
+  message: Uint8Array
+}
+
+/** Told apart on light and dark pages; a room gives each session the one that is used least. */
+const COLORS = [
+  '#e5484d',
+  '#0c8ce9',
+  '#14a44d',
+  '#8e4ec6',
+  '#f76b15',
+  '#0d9488',
+  '#d6409f',
+  '#3e63dd',
+  '#b58105',
+  '#2b9a66',
+  '#a15c3e',
+  '#6e56cf',
+].slice(0, COUNTS.peerColors)
+
+/** One file's line of changes and the people at it, as long as this process owns them. */
+export class Room {
+  /** Those who were welcomed. */
+  readonly sessions = new Set<Session>()
+  /** By the local copy they belong to: a newer session of a copy replaces its older one. */
+  readonly copies = new Map<string, Session>()
+  readonly presence = new Presence(this)
+  waiting: Change[] = []
+  /** On their way to the database. */
+  storing: Change[] = []
+  /** Hellos under way. */
+  joining = 0
+  /** Another room object, or another process, owns the file now. */
+  closed = false
+  /** When the file was last marked as changed. */
+  touchedAt = Number.NEGATIVE_INFINITY
+  #read = 0
+  #settling: { upTo: number; done: () => void }[] = []
+
+  constructor(
+    readonly key: string,
+    readonly epoch: number,
+    /** The last frame stored. */
+    public head: number,
+    /** Numbers of sessions that nobody had. */
+    public ids: { next: number; end: number },
+  ) {}
+
+  get isIdle(): boolean {
+    return this.sessions.size + this.joining + this.waiting.length + this.storing.length === 0
+  }
+
+  take(from: Session, batch: number, message: Uint8Array): void {
+    this.waiting.push({ n: ++this.#read, from, batch, message })
+  }
+
+  /** Resolves when every change read until now is stored or refused. */
+  settled(): Promise<void> {
+    return new Promise((done) => {
+      this.#settling.push({ upTo: this.#read, done })
+      this.settle()
+    })
+  }
+
+  settle(): void {
+    const first = (this.storing[0] ?? this.waiting[0])?.n ?? Number.POSITIVE_INFINITY
+    const done = this.#settling.filter(({ upTo }) => upTo < first)
+    this.#settling = this.#settling.filter(({ upTo }) => upTo >= first)
+    for (const each of done) each.done()
+  }
+
+  /** Frames that are on the disk, in their order. To their own senders this is the acknowledgement. */
+  tellStored(frames: readonly Frame[]): void {
+    for (const frame of frames) {
+      const bytes = downFrame(frame)
+      this.head = frame.seq
+      for (const session of this.sessions) if (session.live) session.sendFrame(frame, bytes)
+    }
+  }
+
+  say(message: FromRoom, to: (session: Session) => boolean = () => true): void {
+    const text = Buffer.from(JSON.stringify(message))
+    for (const session of this.sessions) if (to(session)) session.sendText(text)
+  }
+
+  /** Everything that is decided when somebody comes in. */
+  seat(session: Session, id: number): void {
+    const others = [...this.sessions]
+    const uses = (color: string) => others.filter((other) => other.color === color).length
+    const least = Math.min(...COLORS.map(uses))
+    session.id = id
+    session.joinedAt = performance.now()
+    session.color = COLORS.find((color) => uses(color) === least) ?? COLORS[0]
+    session.limited = session.judged.role !== 'viewer' && this.#editors >= COUNTS.editors
+    session.cursorHidden = others.filter((other) => !other.cursorHidden).length >= COUNTS.cursors
+    this.say({ t: 'peer-joined', peer: session.peer })
+    this.sessions.add(session)
+  }
+
+  get #editors(): number {
+    return [...this.sessions].filter((session) => session.role !== 'viewer').length
+  }
+
+  leave(session: Session): void {
+    const { copy } = session.hello
+    if (copy && this.copies.get(copy) === session) this.copies.delete(copy)
+    if (!this.sessions.delete(session)) return
+    this.say({ t: 'peer-left', sessionID: session.id })
+    this.presence.leave(session)
+    if (session.role === 'viewer' || this.#editors >= COUNTS.editors) return
+    // sets keep the order of coming: who waited longest comes back as an editor
+    const next = [...this.sessions].find((other) => other.limited && !other.ended)
+    if (next) this.end(next, CLOSE.moving)
+  }
+
+  end(session: Session, code: number): void {
+    session.end(code)
+    this.leave(session)
+  }
+
+  /** For those who may no longer write: what they sent goes with them unless it is stored. */
+  refuse(session: Session, code: number): void {
+    session.refused = true
+    this.waiting = this.waiting.filter(({ from }) => from !== session)
+    this.end(session, code)
+    this.settle()
+  }
+}

@@ -1,0 +1,233 @@
+import type { Server } from 'node:http'
+import type { WebSocket } from 'ws'
+import { CLOSE, decodeChangeUp, ROOM_TIMES, type ToRoom } from '../../src/shared/cloud/room.ts'
+import { callerOf } from '../accounts/sessions.ts'
+import { DbError } from '../engines/db.ts'
+import { minuteLimits } from '../http/rates.ts'
+import { Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import { Committer } from './commit.ts'
+import { BAD, badFrame, openDoor, type Visit } from './door.ts'
+import { join } from './join.ts'
+import { judge, type Sitter } from './judge.ts'
+import { Room } from './room.ts'
+import { Session } from './session.ts'
+
+const MB = 1024 * 1024
+/** Numbers of sessions taken from the database at a time. What is left of them ends with the process. */
+const IDS = 256
+const SOCKETS_PER_PERSON = 1000
+/** ms between two looks at everybody, and between two judgements that no notice asked for. */
+const LOOK_EVERY = 5000
+const JUDGE_EVERY = 60_000
+/** Whoever has so many bytes unsent for so many ms comes back later and reads them from the disk. */
+const SLOW = { bytes: 8 * MB, time: 30_000 }
+/** ms that sockets get to say goodbye when the service stops. */
+const FAREWELL = 1000
+
+/** The live files of this process: takes their sockets, and stores and passes on what people change. */
+export function openRooms(service: Service, server: Server): { stop(): Promise<void> } {
+  const { db } = service
+  const node = random(12)
+  const open = new Map<string, Room>()
+  const opening = new Map<string, Promise<Room>>()
+  const sockets = new Map<string, number>()
+  const perMinute = minuteLimits()
+  let closing = false
+
+  const committer = new Committer(service, { judgeAnew, lost: forsake })
+  const door = openDoor(server, (visit) => {
+    receive(visit).catch((error) => refuse(visit.socket, error))
+  })
+  service.line.storeFirst(async (key) => open.get(key)?.settled())
+
+  async function receive(visit: Visit) {
+    if (closing) return visit.socket.close(CLOSE.moving)
+    const { key, token, pass, socket } = visit
+    const { user, session: signIn } = await callerOf(service, token)
+    const count = (sockets.get(user.id) ?? 0) + 1
+    if (count > SOCKETS_PER_PERSON) throw new Refusal('rate_limited', 'Too many open files')
+    sockets.set(user.id, count)
+    socket.once('close', () => {
+      const left = (sockets.get(user.id) ?? 1) - 1
+      if (left > 0) sockets.set(user.id, left)
+      else sockets.delete(user.id)
+    })
+    if (service.faults.limits) await perMinute('hello', user.id)
+
+    const hello = await visit.hello
+    if (!hello) return badFrame(socket)
+    const sitter: Sitter = { key, token, pass, userId: user.id, signInId: signIn.id, name: user.name }
+    const judged = await judge(service, sitter)
+    const room = await openRoom(key)
+    room.joining++
+    const session = new Session(socket, room, sitter, hello, judged)
+    socket.once('close', () => {
+      session.ended = true
+      session.live = false
+      room.leave(session)
+    })
+    if (socket.readyState !== socket.OPEN) session.ended = true
+    visit.heard = () => {
+      session.heardAt = performance.now()
+    }
+    visit.hear = (message) => hear(session, message)
+    try {
+      await join(service, session, () => nextId(room), judgeAnew)
+    } catch (error) {
+      room.refuse(session, farewell(socket, error))
+    } finally {
+      room.joining--
+    }
+  }
+
+  function hear(session: Session, message: ToRoom | Uint8Array) {
+    const { room } = session
+    if (session.ended) return
+    if (message instanceof Uint8Array) {
+      session.count('bytes', message.length)
+      const change = session.live ? decodeChangeUp(message) : null
+      if (!change) {
+        badFrame(session.socket)
+        room.end(session, BAD)
+      } else if (session.role === 'viewer') room.refuse(session, CLOSE.access)
+      // a copy of its own: what it came in may be much larger
+      else committer.take(session, change.batch, new Uint8Array(change.message))
+    } else if (!room.sessions.has(session)) return
+    else if (message.t === 'presence') {
+      session.count('presence', 1)
+      room.presence.set(session, message.data)
+    } else if (message.t === 'signal') {
+      session.count('signal', 1)
+      room.say({ t: 'signal', from: session.id, data: message.data }, ({ id }) => id === message.to)
+    }
+  }
+
+  const openRoom = async (key: string): Promise<Room> => open.get(key) ?? opening.get(key) ?? own(key)
+
+  /** With one process there is nobody else who could own it; the epoch shuts out what an earlier one began. */
+  function own(key: string): Promise<Room> {
+    const owned = db
+      .all<{ epoch: number; head: number; next_session: number }>(
+        `INSERT INTO rooms (key, owner, epoch, next_session) VALUES ($1, $2, 1, $3)
+         ON CONFLICT (key) DO UPDATE SET owner = $2, epoch = rooms.epoch + 1,
+           next_session = rooms.next_session + $4
+         RETURNING epoch, head, next_session`,
+        [key, node, 1 + IDS, IDS],
+      )
+      .then(([{ epoch, head, next_session: end }]) => {
+        const room = new Room(key, epoch, head, { next: end - IDS, end })
+        open.set(key, room)
+        return room
+      })
+      .finally(() => opening.delete(key))
+    opening.set(key, owned)
+    return owned
+  }
+
+  async function nextId({ key, ids }: Room): Promise<number> {
+    if (ids.next === ids.end) {
+      const [{ end }] = await db.all<{ end: number }>(
+        'UPDATE rooms SET next_session = next_session + $2 WHERE key = $1 RETURNING next_session AS "end"',
+        [key, IDS],
+      )
+      // somebody else may have asked meanwhile
+      if (ids.next === ids.end) Object.assign(ids, { next: end - IDS, end })
+    }
+    return ids.next++
+  }
+
+  function close(room: Room) {
+    room.closed = true
+    if (open.get(room.key) === room) open.delete(room.key)
+  }
+
+  function forsake(room: Room) {
+    close(room)
+    room.waiting = []
+    for (const session of [...room.sessions]) room.end(session, CLOSE.moving)
+  }
+
+  /** Whoever may still do the same stays; others come back as what they are now, if they may. */
+  async function judgeAnew(sessions: Iterable<Session>): Promise<void> {
+    await Promise.all(
+      [...sessions].map(async (session) => {
+        try {
+          const judged = await judge(service, session.sitter)
+          if (judged.role === session.judged.role) session.judged = judged
+          else session.room.refuse(session, CLOSE.access)
+        } catch (error) {
+          session.room.refuse(session, farewell(session.socket, error))
+        }
+      }),
+    )
+  }
+
+  const refuse = (socket: WebSocket, error: unknown) => socket.close(farewell(socket, error))
+
+  /** Says why somebody can't stay, and answers the code to close with. */
+  function farewell(socket: WebSocket, error: unknown): number {
+    const say = (message: object) => socket.send(JSON.stringify(message), () => {})
+    if (error instanceof Refusal) {
+      if (error.code === 'not_found') say({ t: 'mp-signal', name: 'invalid-permissions' })
+      else say({ t: 'error', code: error.code, message: error.message })
+      if (error.code === 'rate_limited') return CLOSE.full
+      return error.code === 'not_found' ? CLOSE.unshared : CLOSE.access
+    }
+    if (error instanceof DbError && error.kind === 'full') {
+      say({ t: 'error', code: 'capacity_reached', message: 'The server has no room left' })
+      return CLOSE.full
+    }
+    service.settings.say(`A room failed: ${(error as Error).stack}`)
+    return CLOSE.moving
+  }
+
+  const everybody = () => [...open.values()].flatMap((room) => [...room.sessions])
+  const quit = [
+    service.bus.on('rights', (scope) => {
+      const of = ({ sitter: { key, userId } }: Session) =>
+        scope === `file:${key}` || scope === `user:${userId}`
+      void judgeAnew(everybody().filter(of))
+    }),
+    service.bus.on('session-ended', (id) => {
+      void judgeAnew(everybody().filter(({ sitter }) => sitter.signInId === id))
+    }),
+    service.bus.on('dev', () => {
+      for (const socket of door.clients) socket.terminate()
+    }),
+  ]
+
+  let judgedAt = performance.now()
+  const looking = setInterval(() => {
+    const now = performance.now()
+    for (const session of everybody()) {
+      const silent = now - session.heardAt
+      session.slowSince = session.socket.bufferedAmount < SLOW.bytes ? null : (session.slowSince ?? now)
+      if (silent > ROOM_TIMES.deadAfter) session.socket.terminate()
+      else if (now - (session.slowSince ?? now) > SLOW.time) session.room.end(session, CLOSE.moving)
+      else if (silent > ROOM_TIMES.heartbeat) session.socket.ping()
+    }
+    for (const room of open.values()) if (room.isIdle) close(room)
+    if (now - judgedAt < JUDGE_EVERY) return
+    judgedAt = now
+    void judgeAnew(everybody())
+  }, LOOK_EVERY)
+
+  return {
+    async stop() {
+      closing = true
+      clearInterval(looking)
+      for (const remove of quit) remove()
+      await Promise.all([...open.values()].map((room) => room.settled()))
+      for (const session of everybody()) session.room.end(session, CLOSE.moving)
+      await db.all('UPDATE rooms SET owner = NULL WHERE owner = $1', [node]).catch(() => {})
+      const left = [...door.clients].map((socket) => new Promise((done) => socket.once('close', done)))
+      const late = setTimeout(() => {
+        for (const socket of door.clients) socket.terminate()
+      }, FAREWELL)
+      await Promise.all(left)
+      clearTimeout(late)
+    },
+  }
+}

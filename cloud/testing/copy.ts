@@ -1,0 +1,183 @@
+import { createHash } from 'node:crypto'
+import { WebSocket } from 'ws'
+import {
+  CLOSE,
+  decodeChangeDown,
+  encodeChangeUp,
+  type FromRoom,
+  HEARTBEAT_TEXT,
+} from '../../src/shared/cloud/room.ts'
+import {
+  NodeTable,
+  type Touched,
+  touchedBy,
+  withoutPending,
+  withPendingOnRemade,
+} from '../../src/shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
+import { random } from '../secrets.ts'
+
+/** One frame's worth of a change that this copy made. */
+interface Own {
+  batch: number
+  message: Uint8Array
+  at: number
+}
+
+/** ms without a word from the room after which a socket with something under way is given up. */
+const PATIENCE = 1500
+
+/**
+ * A local copy of a shared file, linked to its room as the application links it: its own changes stand at once, and
+ * win over what comes in until the room has them. `Disk` outlives a kill of the application.
+ */
+export interface Disk {
+  copy: string
+  table: NodeTable
+  since: number
+  batches: number
+  /** The numbers this copy had in the room: frames of theirs are its own changes. */
+  sessions: Set<number>
+  waiting: Own[]
+  /** Everything ever made here, in its order. */
+  made: string[]
+}
+
+export const newDisk = (document: Message, since = 0): Disk => ({
+  copy: random(24),
+  table: NodeTable.fromMessage(document),
+  since,
+  batches: 0,
+  sessions: new Set(),
+  waiting: [],
+  made: [],
+})
+
+/** Names a change by what it holds. */
+export const markOf = (batch: number, message: Uint8Array): string =>
+  `${batch} ${createHash('sha1').update(message).digest('hex')}`
+
+export class CopyLink {
+  ready = false
+  /** What a sound room never lets happen. */
+  readonly problems: string[] = []
+  /** ms from a change to its echo. */
+  readonly echoes: number[] = []
+  readonly said: FromRoom[] = []
+  readonly closes: number[] = []
+  #socket: WebSocket | null = null
+  #stopped = false
+  #heardAt = 0
+  #touched: Touched | null = null
+  readonly #watch: NodeJS.Timeout
+
+  constructor(
+    readonly disk: Disk,
+    readonly address: () => string,
+    /** ms before the next try. */
+    readonly pause: (code: number) => number = () => 20 + Math.random() * 60,
+  ) {
+    this.#connect()
+    this.#watch = setInterval(() => {
+      const silent = performance.now() - this.#heardAt > PATIENCE
+      if (silent && this.#socket?.readyState === WebSocket.OPEN) this.cut()
+      else if (this.ready) this.#socket?.send(HEARTBEAT_TEXT)
+    }, PATIENCE / 3)
+  }
+
+  #connect() {
+    if (this.#stopped) return
+    const socket = new WebSocket(this.address(), { perMessageDeflate: false })
+    this.#socket = socket
+    this.#heardAt = performance.now()
+    const { since, copy } = this.disk
+    socket.on('open', () =>
+      socket.send(JSON.stringify({ t: 'hello', v: 1, since, client: copy.slice(0, 8), copy })),
+    )
+    socket.on('message', (data: Buffer, isBinary) => {
+      if (this.#socket !== socket) return
+      this.#heardAt = performance.now()
+      if (isBinary) this.#take(data)
+      else if (data[0] === 123) this.#hear(JSON.parse(String(data)))
+    })
+    socket.on('error', () => {})
+    socket.on('close', (code) => this.#lost(socket, code))
+  }
+
+  #lost(socket: WebSocket, code: number) {
+    if (this.#socket !== socket) return
+    this.#socket = null
+    this.ready = false
+    this.closes.push(code)
+    if (code !== CLOSE.unshared && code !== CLOSE.tooOld) setTimeout(() => this.#connect(), this.pause(code))
+  }
+
+  #hear(message: FromRoom) {
+    this.said.push(message)
+    if (message.t === 'welcome') this.disk.sessions.add(message.sessionID)
+    if (message.t !== 'ready') return
+    this.ready = true
+    for (const own of this.disk.waiting) this.#send(own)
+  }
+
+  #send({ batch, message }: Own) {
+    this.#socket?.send(encodeChangeUp({ batch, message }), () => {})
+  }
+
+  #take(data: Buffer) {
+    const { disk } = this
+    const change = decodeChangeDown(data)
+    if (!change) return this.problems.push('not a frame')
+    if (change.seq !== disk.since + 1) this.problems.push(`${change.seq} follows ${disk.since}`)
+    disk.since = change.seq
+    if (disk.sessions.has(change.sessionID)) {
+      const own = disk.waiting.shift()
+      this.#touched = null
+      if (!own || markOf(own.batch, own.message) !== markOf(change.batch, change.message))
+        this.problems.push(`${change.seq} brings back what wasn't waiting`)
+      else this.echoes.push(performance.now() - own.at)
+      return
+    }
+    this.#touched ??= disk.waiting.reduce(
+      (touched, { message }) => touchedBy(decodeMessage(message), touched),
+      new Map() as Touched,
+    )
+    const left = withoutPending(change.message, this.#touched)
+    if (!left) return
+    const waiting = disk.waiting.map(({ message }) => message)
+    disk.table.apply(decodeMessage(withPendingOnRemade(left, this.#touched, waiting)))
+  }
+
+  /** What a person does here; `parts` are frames of one change. */
+  edit(...parts: Message[]): void {
+    const { disk } = this
+    const batch = ++disk.batches
+    for (const part of parts) {
+      const own = { batch, message: encodeMessage(part), at: performance.now() }
+      disk.table.apply(decodeMessage(own.message))
+      disk.waiting.push(own)
+      disk.made.push(markOf(batch, own.message))
+      if (this.#touched) touchedBy(part, this.#touched)
+      if (this.ready) this.#send(own)
+    }
+  }
+
+  say(message: object): void {
+    this.#socket?.send(JSON.stringify(message), () => {})
+  }
+
+  /** Forgets the connection without a goodbye: what is on its way may arrive late. */
+  cut(): void {
+    const socket = this.#socket
+    if (!socket) return
+    this.#lost(socket, 1006)
+    socket.terminate()
+  }
+
+  /** Ends the application; the disk stays. */
+  stop(): void {
+    this.#stopped = true
+    clearInterval(this.#watch)
+    this.cut()
+  }
+}

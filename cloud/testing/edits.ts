@@ -1,0 +1,99 @@
+import type { NodeTable } from '../../src/shared/document/index.ts'
+import {
+  FIRST_PAGE_GUID,
+  type GUID,
+  type GuidText,
+  guidKey,
+  INTERNAL_CANVAS_GUID,
+  type Message,
+  type NodeChange,
+} from '../../src/shared/schema/index.ts'
+
+const change = (...nodeChanges: NodeChange[]): Message => ({
+  type: 'NODE_CHANGES',
+  sessionID: 0,
+  ackID: 0,
+  nodeChanges,
+})
+
+const oneOf = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]
+const chance = (share: number) => Math.random() < share
+const position = () => String.fromCharCode(33 + Math.random() * 90, 33 + Math.random() * 90)
+
+const LARGE = 100_000
+const IN_FRAME = 10
+
+/** So many layers fit one frame however large they are. */
+const inFrames = (nodes: NodeChange[]): Message[] =>
+  Array.from({ length: Math.ceil(nodes.length / IN_FRAME) }, (_, i) =>
+    change(...nodes.slice(i * IN_FRAME, (i + 1) * IN_FRAME)),
+  )
+
+/** Somebody who draws by chance: layers are made, changed, moved into each other, deleted, brought back. */
+export class Hand {
+  #localID = 0
+  #deleted: NodeChange[][] = []
+
+  constructor(
+    readonly sessionID: number,
+    readonly table: NodeTable,
+  ) {}
+
+  /** The next change, in as many frames as it needs. */
+  next(): Message[] {
+    const layers = this.#layers()
+    if (chance(0.002)) return this.#large()
+    if (layers.length < 5 || chance(0.35)) return [change(this.#make(layers))]
+    if (chance(0.15)) return [this.#delete(oneOf(layers))]
+    if (this.#deleted.length > 0 && chance(0.15)) return inFrames(this.#deleted.pop()!)
+    const { guid } = oneOf(layers)
+    if (chance(0.4))
+      return [change({ guid, parentIndex: { guid: this.#parent(layers), position: position() } })]
+    const what = oneOf<NodeChange>([
+      { name: `name ${Math.random()}` },
+      { opacity: Math.fround(Math.random()) },
+      { visible: chance(0.5), locked: chance(0.5) },
+      { size: { x: Math.floor(Math.random() * 100), y: Math.floor(Math.random() * 100) } },
+    ])
+    return [change({ guid, ...what })]
+  }
+
+  #layers(): NodeChange[] {
+    return [...this.table.nodes.values()].filter(({ type }) => type === 'FRAME' || type === 'RECTANGLE')
+  }
+
+  #parent(layers: NodeChange[]): GUID {
+    const frames = layers.filter(({ type }) => type === 'FRAME')
+    return frames.length > 0 && chance(0.7) ? oneOf(frames).guid! : FIRST_PAGE_GUID
+  }
+
+  #make(layers: NodeChange[], name = `layer ${'x'.repeat(Math.random() * 300)}`): NodeChange {
+    return {
+      guid: { sessionID: this.sessionID, localID: ++this.#localID },
+      phase: 'CREATED',
+      type: chance(0.4) ? 'FRAME' : 'RECTANGLE',
+      name,
+      parentIndex: { guid: this.#parent(layers), position: position() },
+    }
+  }
+
+  #delete(top: NodeChange): Message {
+    const below = new Map<GuidText, NodeChange[]>()
+    for (const node of this.table.nodes.values())
+      if (node.parentIndex) {
+        const parent = guidKey(node.parentIndex.guid)
+        below.set(parent, [...(below.get(parent) ?? []), node])
+      }
+    const gone = new Set([top])
+    for (const node of gone) for (const child of below.get(guidKey(node.guid!)) ?? []) gone.add(child)
+    gone.delete(this.table.get(INTERNAL_CANVAS_GUID)!)
+    this.#deleted.push([...gone].map((node) => ({ ...node, phase: 'CREATED' })))
+    return change(...[...gone].reverse().map(({ guid }): NodeChange => ({ guid, phase: 'REMOVED' })))
+  }
+
+  /** 5 MB: more than one frame takes. */
+  #large(): Message[] {
+    const layers = this.#layers()
+    return inFrames(Array.from({ length: 50 }, () => this.#make(layers, 'y'.repeat(LARGE))))
+  }
+}

@@ -1,0 +1,194 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { unpackFrames } from '../../src/shared/cloud/room.ts'
+import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message, sessionIdFor } from '../../src/shared/schema/index.ts'
+import { CopyLink, type Disk, markOf, newDisk } from './copy.ts'
+import { Hand } from './edits.ts'
+import { freePort, ServiceProcess, SlowLine } from './process.ts'
+import { startTestCloud } from './service.ts'
+
+export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
+const between = (low: number, high: number) => low + Math.random() * (high - low)
+
+/** Two people and the second computer of one of them, each at the end of a line of its own. */
+const WHO = ['owner', 'editor', 'editor'] as const
+
+export interface KillReport {
+  kills: number
+  /** Frames that came back to who sent them. */
+  acknowledged: number
+  /** Frames that are missing, stand twice or out of order, and copies that don't agree. */
+  lost: number
+  problems: string[]
+}
+
+interface Person {
+  disk: Disk
+  link: CopyLink
+  line: SlowLine
+  hand: Hand
+}
+
+/**
+ * Everybody edits by chance while the service is killed again and again, every other time when changes are stored and
+ * nobody knows; applications are killed too, and lines get slow and are given up with packets still on their way.
+ */
+export async function killRepeatedly(kills: number): Promise<KillReport> {
+  const data = await mkdtemp(join(tmpdir(), 'mirelo-kills-'))
+  const start = decodeMessage(encodeMessage(newDocumentMessage()))
+  const cloud = await startTestCloud({ data })
+  const key = await cloud.addFile()
+  const tokens = cloud.people
+  const filled = await cloud.call('owner', 'PUT /files/:key/snapshot', {
+    params: { key },
+    query: { seq: '0' },
+    bytes: new Uint8Array(encodeMessage(start)),
+  })
+  if (filled.status !== 200) throw new Error(`No snapshot: ${filled.text}`)
+  await cloud.stop()
+
+  const service = new ServiceProcess(data, await freePort())
+  const ask = (path: string, init: RequestInit = {}) =>
+    fetch(`${service.origin}${path}`, {
+      ...init,
+      headers: { authorization: `Bearer ${tokens.editor.token}`, ...init.headers },
+    })
+  const problems: string[] = []
+  const people: Person[] = []
+  try {
+    await service.start()
+    for (const [i, who] of WHO.entries()) {
+      const line = new SlowLine(service.port)
+      const port = await line.open()
+      const disk = newDisk(start)
+      const address = () => `ws://127.0.0.1:${port}/files/${key}/ws?token=${tokens[who].token}`
+      people.push({
+        disk,
+        line,
+        link: new CopyLink(disk, address),
+        hand: new Hand(sessionIdFor(2 + i, 1), disk.table),
+      })
+    }
+
+    let acknowledged = 0
+    const restart = (person: Person) => {
+      problems.push(...person.link.problems)
+      acknowledged += person.link.echoes.length
+      person.link.stop()
+      person.link = new CopyLink(person.disk, person.link.address)
+    }
+    for (let round = 1; round <= kills; round++) {
+      const untold = round % 2 === 0
+      const end = Date.now() + between(100, 500)
+      const troubled = people[round % people.length]
+      if (round % 3 === 0) troubled.line.delay = between(50, 300)
+      let killing: Promise<unknown> | null = null
+      while (Date.now() < end || (untold && killing === null)) {
+        for (const { link, hand } of people) if (Math.random() < 0.5) link.edit(...hand.next())
+        if (Date.now() >= end && untold)
+          killing = ask('/dev/fault', { method: 'POST', ...json({ dieUntold: true }) }).catch(() => {})
+        await sleep(between(0, 8))
+      }
+      if (round % 3 === 0) {
+        // the old connection's packets are still under way when the new one is there
+        troubled.link.cut()
+        troubled.line.delay = 0
+      }
+      if (round % 5 === 0) restart(troubled)
+      if (untold) {
+        people[0].link.edit(...people[0].hand.next())
+        await Promise.race([service.ended(), sleep(3000)])
+      }
+      await service.end('SIGKILL')
+      await service.start()
+      if (round % 4 === 0) await compact(people[0].disk, people[0].link)
+    }
+
+    await settled(people.map(({ disk, link }) => ({ disk, link })))
+    for (const { link, disk } of people) {
+      problems.push(...link.problems)
+      acknowledged += link.echoes.length
+      if (disk.waiting.length > 0) problems.push(`${disk.waiting.length} changes never came back`)
+    }
+    problems.push(...(await compare(ask, key, start, people)))
+    return { kills, acknowledged, lost: problems.length, problems }
+  } finally {
+    for (const { link, line } of people) {
+      link.stop()
+      line.close()
+    }
+    await service.end('SIGKILL')
+    await rm(data, { recursive: true, force: true })
+  }
+
+  async function compact(disk: Disk, link: CopyLink) {
+    await settled([{ disk, link }])
+    const bytes = new Uint8Array(encodeMessage(disk.table.toMessage()))
+    const seq = disk.since
+    const answer = await ask(`/files/${key}/snapshot?seq=${seq}`, {
+      method: 'PUT',
+      body: bytes,
+      headers: { 'content-type': 'application/octet-stream' },
+    })
+    if (!answer.ok) problems.push(`no snapshot of ${seq}: ${await answer.text()}`)
+  }
+}
+
+const json = (body: object) => ({
+  body: JSON.stringify(body),
+  headers: { 'content-type': 'application/json' },
+})
+
+/** Waits until everybody is connected and all that they did came back. */
+export async function settled(copies: { disk: Disk; link: CopyLink }[], most = 20_000): Promise<void> {
+  const end = Date.now() + most
+  const isSettled = () => {
+    const head = Math.max(...copies.map(({ disk }) => disk.since))
+    return copies.every(({ disk, link }) => link.ready && disk.waiting.length === 0 && disk.since === head)
+  }
+  while (!isSettled() && Date.now() < end) await sleep(20)
+}
+
+/** What is wrong between a room's frames, its snapshot and the copies. */
+export async function compare(
+  ask: (path: string) => Promise<Response>,
+  key: string,
+  start: Message,
+  people: { disk: Disk }[],
+): Promise<string[]> {
+  const problems: string[] = []
+  const read = async (path: string) => {
+    const answer = await ask(`/files/${key}/${path}`)
+    if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`)
+    return { bytes: new Uint8Array(await answer.arrayBuffer()), seq: Number(answer.headers.get('x-seq')) }
+  }
+  const snapshot = await read('snapshot')
+  const folded = NodeTable.fromMessage(start)
+  const shortcut = NodeTable.fromMessage(decodeMessage(snapshot.bytes))
+  const marks = new Map<number, string[]>()
+  for (let at = 0; ; ) {
+    const frames = unpackFrames((await read(`frames?after=${at}`)).bytes)
+    if (frames.length === 0) break
+    for (const { seq, sessionID, batch, message } of frames) {
+      if (seq !== ++at) problems.push(`frame ${seq} follows ${at - 1}`)
+      const decoded = decodeMessage(message)
+      folded.apply(decoded)
+      if (seq > snapshot.seq) shortcut.apply(decoded)
+      marks.set(sessionID, [...(marks.get(sessionID) ?? []), markOf(batch, message)])
+    }
+  }
+  const differs = (table: NodeTable) => diffTables(table, folded).nodeChanges!.length
+  if (differs(shortcut) > 0) problems.push(`the snapshot differs in ${differs(shortcut)} layers`)
+  for (const [i, { disk }] of people.entries()) {
+    if (differs(disk.table) > 0) problems.push(`copy ${i} differs in ${differs(disk.table)} layers`)
+    const there = [...disk.sessions].flatMap((session) => marks.get(session) ?? [])
+    const wrong = disk.made.findIndex((mark, at) => mark !== there[at])
+    if (wrong >= 0 || there.length !== disk.made.length)
+      problems.push(
+        `copy ${i} made ${disk.made.length} changes, ${there.length} are there, wrong from ${wrong}`,
+      )
+  }
+  return problems
+}

@@ -1,0 +1,105 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { connect, createServer, type Server, type Socket } from 'node:net'
+import { fileURLToPath } from 'node:url'
+
+/** The service as a process of its own, so that it can be killed. Its port stays the same. */
+export class ServiceProcess {
+  #process: ChildProcess | null = null
+
+  constructor(
+    readonly data: string,
+    readonly port: number,
+  ) {}
+
+  get origin(): string {
+    return `http://127.0.0.1:${this.port}`
+  }
+
+  async start(): Promise<void> {
+    const service = spawn(
+      process.execPath,
+      ['--import', 'tsx', fileURLToPath(new URL('../main.ts', import.meta.url))],
+      {
+        stdio: ['ignore', 'pipe', 'inherit'],
+        env: {
+          ...process.env,
+          MIRELO_CLOUD_DATA: this.data,
+          MIRELO_CLOUD_PORT: String(this.port),
+          MIRELO_CLOUD_HOST: '127.0.0.1',
+          MIRELO_CLOUD_DEV: '1',
+        },
+      },
+    )
+    this.#process = service
+    await new Promise<void>((done, failed) => {
+      let said = ''
+      service.stdout!.on('data', (text: Buffer) => {
+        said += text
+        if (said.includes(this.origin)) done()
+        if (String(text).includes('failed:')) console.error(String(text))
+      })
+      service.once('exit', (code) => failed(new Error(`The service ended with ${code}: ${said}`)))
+    })
+  }
+
+  /** Resolves when the process has ended, by whose hand ever. */
+  ended(): Promise<void> {
+    const service = this.#process
+    if (!service || service.exitCode !== null || service.signalCode !== null) return Promise.resolve()
+    return new Promise((done) => service.once('exit', () => done()))
+  }
+
+  async end(signal: 'SIGKILL' | 'SIGTERM'): Promise<void> {
+    this.#process?.kill(signal)
+    await this.ended()
+  }
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as { port: number }
+  await new Promise((done) => server.close(done))
+  return port
+}
+
+/** A line to the service that can be slow. What was sent on it arrives even when its sender has long hung up. */
+export class SlowLine {
+  /** ms that each packet takes. */
+  delay = 0
+  readonly #server: Server
+  readonly #sockets = new Set<Socket>()
+
+  constructor(to: number) {
+    this.#server = createServer((near) => {
+      const far = connect(to, '127.0.0.1')
+      this.#pass(near, far)
+      this.#pass(far, near)
+    })
+  }
+
+  async open(): Promise<number> {
+    await new Promise<void>((done) => this.#server.listen(0, '127.0.0.1', done))
+    return (this.#server.address() as { port: number }).port
+  }
+
+  #pass(from: Socket, to: Socket) {
+    this.#sockets.add(from)
+    let last = Promise.resolve()
+    const later = (run: () => void) => {
+      const time = new Promise((done) => setTimeout(done, this.delay))
+      last = last.then(() => time).then(run)
+    }
+    from.on('data', (packet) => later(() => to.writable && to.write(packet)))
+    from.on('error', () => {})
+    from.on('close', () => {
+      this.#sockets.delete(from)
+      later(() => to.end())
+    })
+  }
+
+  close(): void {
+    this.#server.close()
+    for (const socket of this.#sockets) socket.destroy()
+  }
+}
