@@ -6,7 +6,7 @@ import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/docu
 import { decodeMessage, encodeMessage, type Message, sessionIdFor } from '../../src/shared/schema/index.ts'
 import { CopyLink, type Disk, markOf, newDisk } from './copy.ts'
 import { Hand } from './edits.ts'
-import { freePort, ServiceProcess, SlowLine } from './process.ts'
+import { bundleService, freePort, ServiceProcess, SlowLine } from './process.ts'
 import { startTestCloud } from './service.ts'
 
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
@@ -49,7 +49,8 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
   if (filled.status !== 200) throw new Error(`No snapshot: ${filled.text}`)
   await cloud.stop()
 
-  const service = new ServiceProcess(data, await freePort())
+  const bundle = await bundleService()
+  const service = new ServiceProcess(bundle, data, await freePort())
   const ask = (path: string, init: RequestInit = {}) =>
     fetch(`${service.origin}${path}`, {
       ...init,
@@ -120,7 +121,7 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
       line.close()
     }
     await service.end('SIGKILL')
-    await rm(data, { recursive: true, force: true })
+    for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
   }
 
   async function compact(disk: Disk, link: CopyLink) {

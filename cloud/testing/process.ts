@@ -1,12 +1,39 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { copyFile, readFile } from 'node:fs/promises'
 import { connect, createServer, type Server, type Socket } from 'node:net'
+import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+import { random } from '../secrets.ts'
+
+const CLOUD = fileURLToPath(new URL('../', import.meta.url))
+
+/** The service in one file: it starts in a tenth of the time, and tests start it many times. */
+export async function bundleService(): Promise<string> {
+  const folder = join(CLOUD, 'node_modules/.bundle', random(8))
+  const { dependencies } = JSON.parse(await readFile(join(CLOUD, 'package.json'), 'utf8'))
+  await build({
+    entryPoints: [join(CLOUD, 'main.ts')],
+    outfile: join(folder, 'main.js'),
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    target: 'node20',
+    // hundreds of small files
+    external: Object.keys(dependencies).filter((name) => name !== 'typebox'),
+    logLevel: 'warning',
+  })
+  for (const file of ['schema.sql', 'engines/sqlite-worker.mjs'])
+    await copyFile(join(CLOUD, file), join(folder, basename(file)))
+  return folder
+}
 
 /** The service as a process of its own, so that it can be killed. Its port stays the same. */
 export class ServiceProcess {
   #process: ChildProcess | null = null
 
   constructor(
+    readonly bundle: string,
     readonly data: string,
     readonly port: number,
   ) {}
@@ -16,20 +43,16 @@ export class ServiceProcess {
   }
 
   async start(): Promise<void> {
-    const service = spawn(
-      process.execPath,
-      ['--import', 'tsx', fileURLToPath(new URL('../main.ts', import.meta.url))],
-      {
-        stdio: ['ignore', 'pipe', 'inherit'],
-        env: {
-          ...process.env,
-          MIRELO_CLOUD_DATA: this.data,
-          MIRELO_CLOUD_PORT: String(this.port),
-          MIRELO_CLOUD_HOST: '127.0.0.1',
-          MIRELO_CLOUD_DEV: '1',
-        },
+    const service = spawn(process.execPath, [join(this.bundle, 'main.js')], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+      env: {
+        ...process.env,
+        MIRELO_CLOUD_DATA: this.data,
+        MIRELO_CLOUD_PORT: String(this.port),
+        MIRELO_CLOUD_HOST: '127.0.0.1',
+        MIRELO_CLOUD_DEV: '1',
       },
-    )
+    })
     this.#process = service
     await new Promise<void>((done, failed) => {
       let said = ''
