@@ -80,29 +80,27 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
       person.link.stop()
       person.link = new CopyLink(person.disk, person.link.address)
     }
-    for (let round = 1; round <= kills; round++) {
-      const untold = round % 2 === 0
-      const end = Date.now() + between(100, 500)
-      const troubled = people[round % people.length]
-      if (round % 3 === 0) troubled.line.delay = between(50, 300)
-      let killing: Promise<unknown> | null = null
-      while (Date.now() < end || (untold && killing === null)) {
+    const edit = async (ms: number) => {
+      for (const end = Date.now() + ms; Date.now() < end; await sleep(between(0, 8)))
         for (const { link, hand } of people) if (Math.random() < 0.5) link.edit(...hand.next())
-        if (Date.now() >= end && untold)
-          killing = ask('/dev/fault', { method: 'POST', ...json({ dieUntold: true }) }).catch(() => {})
-        await sleep(between(0, 8))
-      }
-      if (round % 3 === 0) {
-        // the old connection's packets are still under way when the new one is there
+    }
+    for (let round = 1; round <= kills; round++) {
+      const troubled = people[round % people.length]
+      if (round % 3 > 0) {
+        troubled.line.delay = between(100, 700)
+        await edit(between(100, 300))
+        // what it sent is still under way when the new connection is there
         troubled.link.cut()
         troubled.line.delay = 0
-      }
-      if (round % 5 === 0) restart(troubled)
-      if (untold) {
-        people[0].link.edit(...people[0].hand.next())
-        await Promise.race([service.ended(), sleep(3000)])
-      }
-      await service.end('SIGKILL')
+        await edit(700)
+      } else restart(troubled)
+      await edit(between(0, 200))
+      if (round % 2 === 0) {
+        // it may die before it answers, and the call may meet the connection of a process that was killed
+        for (; !service.hasEnded; await edit(100))
+          await ask('/dev/fault', { method: 'POST', ...json({ dieUntold: true }) }).catch(() => {})
+      } else await service.end('SIGKILL')
+      await edit(between(0, 50))
       await service.start()
       if (round % 4 === 0) await compact(people[0].disk, people[0].link)
     }

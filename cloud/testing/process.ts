@@ -65,16 +65,16 @@ export class ServiceProcess {
     })
   }
 
-  /** Resolves when the process has ended, by whose hand ever. */
-  ended(): Promise<void> {
+  get hasEnded(): boolean {
     const service = this.#process
-    if (!service || service.exitCode !== null || service.signalCode !== null) return Promise.resolve()
-    return new Promise((done) => service.once('exit', () => done()))
+    return !service || service.exitCode !== null || service.signalCode !== null
   }
 
   async end(signal: 'SIGKILL' | 'SIGTERM'): Promise<void> {
-    this.#process?.kill(signal)
-    await this.ended()
+    if (this.hasEnded) return
+    const ended = new Promise((done) => this.#process!.once('exit', done))
+    this.#process!.kill(signal)
+    await ended
   }
 }
 
