@@ -25,7 +25,7 @@ interface Own {
 }
 
 /** ms without a word from the room after which a socket with something under way is given up. */
-const PATIENCE = 1500
+const PATIENCE = 10_000
 
 /**
  * A local copy of a shared file, linked to its room as the application links it: its own changes stand at once, and
@@ -74,8 +74,6 @@ export class CopyLink {
   constructor(
     readonly disk: Disk,
     readonly address: () => string,
-    /** ms before the next try. */
-    readonly pause: (code: number) => number = () => 20 + Math.random() * 60,
   ) {
     this.#connect()
     this.#watch = setInterval(() => {
@@ -101,15 +99,15 @@ export class CopyLink {
       else if (data[0] === 123) this.#hear(JSON.parse(String(data)))
     })
     socket.on('error', () => {})
-    socket.on('close', (code) => this.#lost(socket, code))
+    socket.on('close', (code) => this.#lost(socket, code, 20 + Math.random() * 60))
   }
 
-  #lost(socket: WebSocket, code: number) {
+  #lost(socket: WebSocket, code: number, pause: number) {
     if (this.#socket !== socket) return
     this.#socket = null
     this.ready = false
     this.closes.push(code)
-    if (code !== CLOSE.unshared && code !== CLOSE.tooOld) setTimeout(() => this.#connect(), this.pause(code))
+    if (code !== CLOSE.unshared && code !== CLOSE.tooOld) setTimeout(() => this.#connect(), pause)
   }
 
   #hear(message: FromRoom) {
@@ -166,11 +164,11 @@ export class CopyLink {
     this.#socket?.send(JSON.stringify(message), () => {})
   }
 
-  /** Forgets the connection without a goodbye: what is on its way may arrive late. */
-  cut(): void {
+  /** Forgets the connection without a goodbye, and is offline for ms. What is on its way may arrive late. */
+  cut(pause = 20): void {
     const socket = this.#socket
     if (!socket) return
-    this.#lost(socket, 1006)
+    this.#lost(socket, 1006, pause)
     socket.terminate()
   }
 

@@ -51,11 +51,17 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
 
   const bundle = await bundleService()
   const service = new ServiceProcess(bundle, data, await freePort())
-  const ask = (path: string, init: RequestInit = {}) =>
-    fetch(`${service.origin}${path}`, {
-      ...init,
-      headers: { authorization: `Bearer ${tokens.editor.token}`, ...init.headers },
-    })
+  const ask = (path: string, init: RequestInit = {}) => {
+    const call = () =>
+      fetch(`${service.origin}${path}`, {
+        ...init,
+        headers: { authorization: `Bearer ${tokens.editor.token}`, ...init.headers },
+      })
+    // the first try may take the connection of a process that is dead
+    return call().catch(call)
+  }
+  const tell = (path: string, body: object) => ask(path, { method: 'POST', ...json(body) }).catch(() => {})
+  const fault = (body: object) => tell('/dev/fault', body)
   const problems: string[] = []
   const people: Person[] = []
   try {
@@ -90,18 +96,24 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
         troubled.line.delay = between(100, 700)
         await edit(between(100, 300))
         // what it sent is still under way when the new connection is there
-        troubled.link.cut()
+        troubled.link.cut(round % 5 === 0 ? 2000 : 20)
         troubled.line.delay = 0
         await edit(700)
       } else restart(troubled)
+      if (round % 7 === 0) {
+        await fault({ full: true })
+        await edit(400)
+        await fault({})
+      }
       await edit(between(0, 200))
       if (round % 2 === 0) {
         // it may die before it answers, and the call may meet the connection of a process that was killed
-        for (; !service.hasEnded; await edit(100))
-          await ask('/dev/fault', { method: 'POST', ...json({ dieUntold: true }) }).catch(() => {})
+        for (; !service.hasEnded; await edit(100)) await fault({ dieUntold: true })
       } else await service.end('SIGKILL')
       await edit(between(0, 50))
       await service.start()
+      // nobody's clock decides anything: a process may be an hour behind the last one, or a day ahead
+      await tell('/dev/clock', { ahead: [0, -3_600_000, 86_400_000][round % 3] })
       if (round % 4 === 0) await compact(people[0].disk, people[0].link)
     }
 

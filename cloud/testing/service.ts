@@ -25,7 +25,11 @@ export interface Got<R extends RouteName> {
   status: number
   headers: Headers
   /** The declared answer, or a refusal's fields. */
-  json: Answer<R> & { code?: string; error?: string; field?: string }
+  json: (Answer<R> extends undefined ? unknown : Answer<R>) & {
+    code?: string
+    error?: string
+    field?: string
+  }
   text: string
   bytes: Uint8Array<ArrayBuffer>
 }

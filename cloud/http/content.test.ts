@@ -1,0 +1,262 @@
+import { createHash } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { SIZES } from '../../src/shared/cloud/limits.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { newDocumentMessage } from '../../src/shared/document/index.ts'
+import { FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
+import { CopyLink, newDisk } from '../testing/copy.ts'
+import { settled } from '../testing/kills.ts'
+import { type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  for (const who of ['owner', 'editor'] as const) await bind(who, `computer of ${who}`)
+})
+afterAll(() => cloud.stop())
+
+const bind = (who: 'owner' | 'editor', installation: string) =>
+  cloud.service.db.all('UPDATE auth_sessions SET installation = $1 WHERE user_id = $2', [
+    installation,
+    cloud.people[who].id,
+  ])
+
+const bytesOf = (text: string) => new Uint8Array(Buffer.from(text))
+const sha1 = (bytes: Uint8Array) => createHash('sha1').update(bytes).digest('hex')
+const png = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 1])
+
+const putSnapshot = (key: string, seq: number, text: string, who: 'owner' | 'editor' = 'owner') =>
+  cloud.call(who, 'PUT /files/:key/snapshot', {
+    params: { key },
+    query: { seq: String(seq) },
+    bytes: bytesOf(text),
+  })
+
+/** Somebody who renames the page in the file, `times` times. */
+async function edited(key: string, times: number): Promise<void> {
+  const address = `${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${cloud.people.editor.token}`
+  const disk = newDisk(newDocumentMessage())
+  const link = new CopyLink(disk, () => address)
+  for (let i = 0; i < times; i++)
+    link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name: `${i}` }] })
+  await settled([{ disk, link }])
+  link.stop()
+}
+
+it('asks every route of a file’s content who may', async () => {
+  const key = await cloud.addFile()
+  await putSnapshot(key, 0, 'document')
+  const { json } = await cloud.call('editor', 'POST /files/:key/versions', {
+    params: { key },
+    body: { title: 'One' },
+  })
+  const blob = bytesOf('blob')
+  const at = { key, sha1: sha1(blob), id: json.version.id, upload: 'none', part: '1' }
+  const rows: [route: RouteName, sent: object, expected: number[]][] = [
+    //                                                                              owner editor viewer stranger guest suspended
+    ['POST /files/:key/ids', { body: { after: 0 } }, [200, 200, 403, 404, 401, 403]],
+    ['GET /files/:key/snapshot', {}, [200, 200, 200, 404, 404, 403]],
+    [
+      'PUT /files/:key/snapshot',
+      { query: { seq: '0' }, bytes: bytesOf('document') },
+      [200, 200, 403, 404, 401, 403],
+    ],
+    ['GET /files/:key/frames', { query: { after: '0' } }, [200, 200, 200, 404, 404, 403]],
+    ['PUT /files/:key/blobs/:sha1', { bytes: blob }, [200, 200, 403, 404, 401, 403]],
+    ['GET /files/:key/blobs/:sha1', {}, [200, 200, 200, 404, 404, 403]],
+    ['POST /files/:key/blobs/sizes', { body: { sha1s: [at.sha1] } }, [200, 200, 200, 404, 404, 403]],
+    ['POST /files/:key/blobs/missing', { body: { sha1s: [at.sha1] } }, [200, 200, 403, 404, 401, 403]],
+    ['POST /files/:key/blobs/:sha1/uploads', { body: { size: 4 } }, [200, 200, 403, 404, 401, 403]],
+    [
+      'PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part',
+      { bytes: blob },
+      [404, 404, 403, 404, 401, 403],
+    ],
+    [
+      'POST /files/:key/blobs/:sha1/uploads/:upload/complete',
+      { body: { parts: [{ part: 1, sha1: at.sha1 }] } },
+      [200, 200, 403, 404, 401, 403],
+    ],
+    ['DELETE /files/:key/blobs/:sha1/uploads/:upload', {}, [404, 404, 403, 404, 401, 403]],
+    ['PUT /files/:key/thumbnail', { bytes: png }, [200, 200, 403, 404, 401, 403]],
+    ['GET /files/:key/thumbnail', {}, [200, 200, 200, 404, 404, 403]],
+    ['PUT /schemas/:sha1', { bytes: blob }, [200, 200, 200, 200, 401, 403]],
+    ['GET /schemas/:sha1', {}, [200, 200, 200, 200, 200, 403]],
+    ['GET /files/:key/versions', {}, [200, 200, 200, 404, 404, 403]],
+    ['POST /files/:key/versions', { body: {} }, [200, 200, 403, 404, 401, 403]],
+    ['GET /files/:key/versions/:id', {}, [200, 200, 200, 404, 404, 403]],
+    ['PATCH /files/:key/versions/:id', { body: { title: 'Two' } }, [200, 200, 403, 404, 401, 403]],
+    ['GET /files/:key/versions/:id/snapshot', {}, [200, 200, 200, 404, 404, 403]],
+    ['PUT /files/:key/versions/:id/snapshot', { bytes: blob }, [200, 409, 403, 404, 401, 403]],
+    ['POST /files/:key/savepoint', {}, [200, 200, 403, 404, 401, 403]],
+  ]
+  const got: typeof rows = []
+  for (const [route, sent] of rows)
+    got.push([route, sent, await cloud.asEverybody(route, { params: at, ...sent } as Sent<RouteName>)])
+  expect(got).toEqual(rows)
+})
+
+it('gives each computer its own number in a family of files, and no counter twice', async () => {
+  const key = await cloud.addFile()
+  const branch = await cloud.addFile({ family: key })
+  const ask = async (who: 'owner' | 'editor', file: string, after = 0) =>
+    (await cloud.call(who, 'POST /files/:key/ids', { params: { key: file }, body: { after } })).json
+  expect(await ask('owner', key)).toEqual({ ordinal: 2, start: 1, end: 1025 })
+  expect(await ask('owner', branch)).toEqual({ ordinal: 2, start: 1025, end: 2049 })
+  expect(await ask('editor', branch)).toEqual({ ordinal: 3, start: 1, end: 1025 })
+  expect(await ask('owner', key, 5000)).toEqual({ ordinal: 2, start: 5001, end: 6025 })
+  const both = await Promise.all([ask('editor', key), ask('editor', key)])
+  expect(both.map(({ start }) => start).sort((a, b) => a - b)).toEqual([1025, 2049])
+  expect(await ask('owner', key, 2 ** 20)).toMatchObject({ code: 'capacity_reached' })
+})
+
+it('lets one device fill an empty file, and takes snapshots that only move on', async () => {
+  const key = await cloud.addFile({ upload_installation: 'computer of owner' })
+  const code = async (answer: ReturnType<typeof putSnapshot>) => (await answer).json.code ?? 'fine'
+  const get = (before?: string) =>
+    cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key }, query: before ? { before } : {} })
+  expect((await get()).json.code).toBe('no_snapshot')
+  expect(await code(putSnapshot(key, 0, 'theirs', 'editor'))).toBe('uploading_elsewhere')
+  expect(await code(putSnapshot(key, 0, 'first'))).toBe('fine')
+  // its answer got lost
+  expect(await code(putSnapshot(key, 0, 'first'))).toBe('fine')
+  expect(await code(putSnapshot(key, 0, 'other'))).toBe('already')
+  expect(await code(putSnapshot(key, 1, 'ahead'))).toBe('invalid')
+
+  await edited(key, 5)
+  expect(await code(putSnapshot(key, 4, 'fourth', 'editor'))).toBe('fine')
+  expect(await code(putSnapshot(key, 3, 'third'))).toBe('head_moved')
+  const newest = await get()
+  expect([newest.text, newest.headers.get('x-seq'), newest.headers.get('x-sha1')]).toEqual([
+    'fourth',
+    '4',
+    sha1(bytesOf('fourth')),
+  ])
+  // somebody stored what nobody can read: the one before is still there
+  const before = await get('4')
+  expect([before.text, before.headers.get('x-seq')]).toEqual(['first', '0'])
+})
+
+it('keeps what versions are read from, and forgets other old snapshots and frames', async () => {
+  const key = await cloud.addFile()
+  await putSnapshot(key, 0, 'first')
+  await edited(key, 12)
+  const { db } = cloud.service
+  const seqs = async (table: string) =>
+    (await db.all<{ seq: number }>(`SELECT seq FROM ${table} WHERE room = $1 ORDER BY seq`, [key])).map(
+      ({ seq }) => seq,
+    )
+  await putSnapshot(key, 2, 'second')
+  await db.all('DELETE FROM versions WHERE room = $1', [key])
+  await db.all(
+    "INSERT INTO versions (id, room, seq, kind, by_user, at) VALUES ($1, $2, 4, 'named', 'ada', $3)",
+    [`v-${key.slice(-8)}`, key, cloud.service.now()],
+  )
+  await db.all('UPDATE frames SET at = 0 WHERE room = $1 AND seq < 9', [key])
+  for (const seq of [5, 7, 10]) await putSnapshot(key, seq, `${seq}`)
+  expect(await seqs('snapshots')).toEqual([2, 5, 7, 10])
+  await putSnapshot(key, 11, 'last')
+  // 3 and 4 lead from the second snapshot to the version; from 8 on copies may still catch up
+  expect(await seqs('snapshots')).toEqual([2, 7, 10, 11])
+  expect(await seqs('frames')).toEqual([3, 4, 8, 9, 10, 11, 12])
+  const { text, headers } = await cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', {
+    params: { key, id: `v-${key.slice(-8)}` },
+  })
+  expect([text, headers.get('x-seq')]).toEqual(['second', '2'])
+  const frames = (after: string) =>
+    cloud.call('viewer', 'GET /files/:key/frames', { params: { key }, query: { after } })
+  expect([(await frames('2')).status, (await frames('7')).status, (await frames('0')).status]).toEqual([
+    404, 200, 404,
+  ])
+})
+
+it('opens a blob only to files that were sent it', async () => {
+  const [key, other] = [await cloud.addFile(), await cloud.addFile()]
+  const blob = bytesOf('<svg onload="alert(1)"/>')
+  const at = { key, sha1: sha1(blob) }
+  const put = (params: typeof at, bytes = blob) =>
+    cloud.call('editor', 'PUT /files/:key/blobs/:sha1', { params, bytes })
+  expect((await put(at, bytesOf('else'))).json.code).toBe('hash_mismatch')
+  expect((await put(at)).status).toBe(200)
+  const got = await cloud.call('viewer', 'GET /files/:key/blobs/:sha1', { params: at })
+  expect([got.text, got.headers.get('content-type'), got.headers.get('content-security-policy')]).toEqual([
+    '<svg onload="alert(1)"/>',
+    'application/octet-stream',
+    "default-src 'none'; sandbox",
+  ])
+
+  const there = { ...at, key: other }
+  expect((await cloud.call('owner', 'GET /files/:key/blobs/:sha1', { params: there })).status).toBe(404)
+  const missing = () =>
+    cloud.call('owner', 'POST /files/:key/blobs/missing', {
+      params: { key: other },
+      body: { sha1s: [at.sha1] },
+    })
+  expect((await missing()).json.missing).toEqual([at.sha1])
+  expect((await put(there)).status).toBe(200)
+  expect((await missing()).json.missing).toEqual([])
+  // stored once all the same
+  const objects = await cloud.service.db.all('SELECT DISTINCT object FROM file_blobs WHERE sha1 = $1', [
+    at.sha1,
+  ])
+  expect(objects).toHaveLength(1)
+})
+
+it('takes a large blob in parts, and only whole', async () => {
+  const key = await cloud.addFile()
+  const blob = new Uint8Array(SIZES.blobPart + 1000).fill(7)
+  const at = { key, sha1: sha1(blob) }
+  const parts = [blob.slice(0, SIZES.blobPart), blob.slice(SIZES.blobPart)]
+  const begin = async () => {
+    const { json } = await cloud.call('owner', 'POST /files/:key/blobs/:sha1/uploads', {
+      params: at,
+      body: { size: blob.length },
+    })
+    return json as unknown as { uploadId: string; done?: boolean }
+  }
+  const send = (upload: string, part: number, bytes = parts[part - 1]) =>
+    cloud.call('owner', 'PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part', {
+      params: { ...at, upload, part: String(part) },
+      bytes,
+    })
+  const complete = (upload: string, receipts: { part: number; sha1: string }[]) =>
+    cloud.call('owner', 'POST /files/:key/blobs/:sha1/uploads/:upload/complete', {
+      params: { ...at, upload },
+      body: { parts: receipts },
+    })
+
+  const { uploadId } = await begin()
+  const receipts = [(await send(uploadId, 1)).json, (await send(uploadId, 2)).json]
+  expect((await send(uploadId, 2, parts[0])).json.code).toBe('invalid')
+  expect((await complete(uploadId, receipts.slice(1))).json.code).toBe('invalid')
+  // the second time its answer had got lost
+  expect([(await complete(uploadId, receipts)).status, (await complete(uploadId, receipts)).status]).toEqual([
+    200, 200,
+  ])
+  expect(await begin()).toEqual({ done: true })
+  const got = await cloud.call('viewer', 'GET /files/:key/blobs/:sha1', { params: at })
+  expect(Buffer.compare(got.bytes, blob)).toBe(0)
+
+  at.sha1 = sha1(bytesOf('something else'))
+  const wrong = await begin()
+  for (const part of [1, 2]) await send(wrong.uploadId, part)
+  expect((await complete(wrong.uploadId, receipts)).json.code).toBe('hash_mismatch')
+})
+
+it('marks versions with those who edited, and autosaves seldom', async () => {
+  const key = await cloud.addFile()
+  await putSnapshot(key, 0, 'first')
+  const savepoint = () => cloud.call('owner', 'POST /files/:key/savepoint', { params: { key } })
+  await savepoint()
+  await edited(key, 2)
+  await savepoint()
+  await edited(key, 1)
+  await savepoint()
+  await cloud.call('owner', 'POST /files/:key/versions', { params: { key }, body: { title: 'Done' } })
+  const { versions } = (await cloud.call('viewer', 'GET /files/:key/versions', { params: { key } })).json
+  const editor = { id: cloud.people.editor.id, name: 'editor' }
+  expect(versions.map(({ kind, seq, title, editors }) => [kind, seq, title, editors])).toEqual([
+    ['named', 3, 'Done', [editor]],
+    ['autosave', 2, null, [editor]],
+  ])
+})

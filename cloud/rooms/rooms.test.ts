@@ -1,0 +1,269 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import { COUNTS, SIZES } from '../../src/shared/cloud/limits.ts'
+import { CLOSE, encodeChangeUp, type FromRoom } from '../../src/shared/cloud/room.ts'
+import { newDocumentMessage } from '../../src/shared/document/index.ts'
+import { encodeMessage, FIRST_PAGE_GUID, type Message } from '../../src/shared/schema/index.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { CopyLink, newDisk } from '../testing/copy.ts'
+import { compare, settled, sleep } from '../testing/kills.ts'
+import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const links: CopyLink[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  for (const link of links) link.stop()
+  await cloud.stop()
+})
+
+const address = (key: string, who: Person, more = '') =>
+  `${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${cloud.people[who].token}${more}`
+
+/** A shared file with its first content. */
+async function addRoom(columns?: Record<string, string | number | null>): Promise<string> {
+  const key = await cloud.addFile(columns)
+  const bytes = new Uint8Array(encodeMessage(newDocumentMessage()))
+  const put = await cloud.call('owner', 'PUT /files/:key/snapshot', {
+    params: { key },
+    query: { seq: '0' },
+    bytes,
+  })
+  expect(put.status).toBe(200)
+  return key
+}
+
+function open(key: string, who: Person, disk = newDisk(newDocumentMessage())) {
+  const link = new CopyLink(disk, () => address(key, who))
+  links.push(link)
+  return { disk, link }
+}
+
+const rename = (name: string): Message => ({
+  type: 'NODE_CHANGES',
+  nodeChanges: [{ guid: FIRST_PAGE_GUID, name }],
+})
+
+const agree = async (key: string, ...copies: ReturnType<typeof open>[]) => {
+  await settled(copies)
+  const ask = (path: string) =>
+    fetch(cloud.service.origin + path, { headers: { authorization: `Bearer ${cloud.people.owner.token}` } })
+  expect(copies.flatMap(({ link }) => link.problems)).toEqual([])
+  expect(copies.map(({ disk }) => disk.waiting.length)).toEqual(copies.map(() => 0))
+  expect(await compare(ask, key, newDocumentMessage(), copies)).toEqual([])
+}
+
+const nameIn = ({ disk }: ReturnType<typeof open>) => disk.table.get(FIRST_PAGE_GUID)?.name
+
+/** What a socket hears until it closes, and how it closes. */
+async function talk(
+  url: string,
+  ...say: (string | object | Uint8Array)[]
+): Promise<{ said: FromRoom[]; code: number }> {
+  const socket = new WebSocket(url, { perMessageDeflate: false })
+  const said: FromRoom[] = []
+  socket.on('message', (data: Buffer, isBinary) => {
+    if (!isBinary) said.push(JSON.parse(String(data)))
+    if (said.at(-1)?.t !== 'ready') return
+    for (const each of say.slice(1))
+      socket.send(typeof each === 'string' || each instanceof Uint8Array ? each : JSON.stringify(each))
+  })
+  socket.on('open', () => socket.send(JSON.stringify(say[0])))
+  return new Promise((done) => {
+    const end = (code: number) => done({ said, code })
+    socket.on('close', end)
+    socket.on('error', () => {})
+  })
+}
+const hello = { t: 'hello', since: 0, v: 1, client: 'test' }
+
+/** Makes each commit take this long, from its begin on. */
+function slowCommits(ms: number): () => void {
+  const { db } = cloud.service
+  const { tx } = db
+  db.tx = async (run) => {
+    await sleep(ms)
+    return tx(run)
+  }
+  return () => {
+    db.tx = tx
+  }
+}
+
+it('gives everybody one order, and a copy that comes back what it missed', async () => {
+  const key = await addRoom()
+  const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
+  await settled([ada, ben])
+  ada.link.edit(rename('ada'))
+  ben.link.edit(rename('ben'))
+  await agree(key, ada, ben)
+  ben.link.stop()
+  ada.link.edit(rename('later'))
+  ben.disk.waiting.length = 0
+  await agree(key, ada, open(key, 'editor', ben.disk))
+  expect(nameIn(ben)).toBe('later')
+})
+
+it('never takes a change twice: neither one still on its way to the disk nor one that comes late', async () => {
+  const key = await addRoom()
+  const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
+  await settled([ada, ben])
+  const fast = slowCommits(300)
+  ada.link.edit(rename('once'))
+  await sleep(50)
+  ada.link.cut()
+  await sleep(350)
+  fast()
+  await agree(key, ada, ben)
+  expect(ada.disk.sessions.size).toBe(2)
+
+  // a socket that the copy has given up on, and which the service believes alive
+  const old = new WebSocket(address(key, 'owner'))
+  old.on('open', () => old.send(JSON.stringify({ ...hello, copy: 'c'.repeat(24) })))
+  await new Promise((done) => old.on('message', (data) => String(data).includes('"ready"') && done(null)))
+  const closed = new Promise((done) => old.on('close', done))
+  const next = talk(address(key, 'owner'), { ...hello, copy: 'c'.repeat(24) }, 'nonsense')
+  old.send(encodeChangeUp({ batch: 1, message: encodeMessage(rename('early')) }))
+  expect(await closed).toBe(CLOSE.replaced)
+  await next
+  const { bytes } = await cloud.call('owner', 'GET /files/:key/frames', {
+    params: { key },
+    query: { after: '0' },
+  })
+  const count = bytes.length
+  old.send(encodeChangeUp({ batch: 2, message: encodeMessage(rename('late')) }), () => {})
+  await sleep(50)
+  const again = await cloud.call('owner', 'GET /files/:key/frames', {
+    params: { key },
+    query: { after: '0' },
+  })
+  expect(again.bytes.length).toBe(count)
+})
+
+it('writes nothing once somebody else owns the room, and takes it up again', async () => {
+  const key = await addRoom()
+  const ada = open(key, 'owner')
+  await settled([ada])
+  await cloud.service.db.all('UPDATE rooms SET epoch = epoch + 1 WHERE key = $1', [key])
+  ada.link.edit(rename('mine'))
+  await agree(key, ada)
+  expect(ada.link.closes).toEqual([CLOSE.moving])
+})
+
+it('tells people that the disk is full, and takes everything once there is room', async () => {
+  const key = await addRoom()
+  const [ada, ben] = [open(key, 'owner'), open(key, 'viewer')]
+  await settled([ada, ben])
+  await cloud.call(null, 'POST /dev/fault', { body: { full: true } })
+  for (let i = 0; i < 40; i++) ada.link.edit(rename(`${i} ${'x'.repeat(20_000)}`))
+  while (!ada.link.closes.includes(CLOSE.full)) await sleep(10)
+  expect(ada.link.said).toContainEqual(expect.objectContaining({ t: 'error', code: 'capacity_reached' }))
+  expect((await cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })).status).toBe(200)
+  await cloud.call(null, 'POST /dev/fault', { body: {} })
+  await agree(key, ada, ben)
+})
+
+it('takes and gives nothing more once somebody lost the right', async () => {
+  const key = await addRoom({ link_access: 'editor' })
+  const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
+  const eve = open(key, 'stranger')
+  await settled([ada, ben, eve])
+  const { db } = cloud.service
+  const change = (sql: string) =>
+    db.tx(async (t) => [await t.all(sql, [key]), await raiseRights(t, `file:${key}`)])
+
+  // the notice got lost: the commit sees it all the same
+  await change("UPDATE files SET link_access = 'none' WHERE key = $1")
+  eve.link.edit(rename('eve'))
+  while (eve.link.closes.length === 0) await sleep(10)
+  expect([eve.link.said.at(-1), eve.link.closes]).toEqual([
+    { t: 'mp-signal', name: 'invalid-permissions' },
+    [CLOSE.unshared],
+  ])
+
+  await change("UPDATE members SET role = 'viewer' WHERE file_key = $1 AND role = 'editor'")
+  tellRights(cloud.service, `file:${key}`)
+  while (ben.link.closes.length === 0) await sleep(10)
+  expect(ben.link.closes).toEqual([CLOSE.access])
+  ada.link.edit(rename('ada'))
+  await agree(key, ada, ben)
+  expect(ben.link.said.findLast(({ t }) => t === 'welcome')).toMatchObject({ role: 'viewer' })
+
+  await db.all('DELETE FROM auth_sessions WHERE user_id = $1', [cloud.people.viewer.id])
+  expect(await talk(address(key, 'viewer'), hello)).toMatchObject({ code: CLOSE.access })
+})
+
+it('turns away whom it can’t serve, and says why', async () => {
+  const key = await addRoom()
+  const locked = await addRoom({ link_access: 'editor', link_password: 'x' })
+  const large = encodeChangeUp({ batch: 1, message: new Uint8Array(SIZES.change + 1) })
+  const change = encodeChangeUp({ batch: 1, message: encodeMessage(rename('no')) })
+  const signal = (name: string) => ({ t: 'mp-signal', name })
+  const error = (code: string) => expect.objectContaining({ t: 'error', code })
+  const cases: [url: string, say: (string | object | Uint8Array)[], last: unknown, code: number][] = [
+    [address(key, 'stranger'), [hello], signal('invalid-permissions'), CLOSE.unshared],
+    [address(locked, 'stranger'), [hello], error('forbidden'), CLOSE.access],
+    [address(key, 'suspended'), [hello], error('account_suspended'), CLOSE.access],
+    [address(key, 'owner'), [{ ...hello, v: 2 }], signal('client-too-old'), CLOSE.full],
+    [address(key, 'owner'), [{ ...hello, since: 1 }], error('too-old'), CLOSE.tooOld],
+    [address(key, 'owner'), [{ ...hello, since: -1 }], error('bad-frame'), 1008],
+    [address(key, 'owner'), [{ t: 'presence', data: 1 }], error('bad-frame'), 1008],
+    [address(key, 'owner'), [hello, '{"t":'], error('bad-frame'), 1008],
+    [
+      address(key, 'owner'),
+      [hello, JSON.stringify({ t: 'presence', data: 'x'.repeat(SIZES.roomText) })],
+      error('bad-frame'),
+      1008,
+    ],
+    [address(key, 'owner'), [hello, Uint8Array.of(9)], error('bad-frame'), 1008],
+    [address(key, 'owner'), [hello, large], { t: 'ready' }, 1009],
+    [address(key, 'guest'), [hello], signal('invalid-permissions'), CLOSE.unshared],
+  ]
+  const heard = await Promise.all(cases.map(([url, say]) => talk(url, ...say)))
+  const own = ({ t }: FromRoom) => !t.startsWith('peer-')
+  expect(heard.map(({ said, code }) => [said.findLast(own), code])).toEqual(
+    cases.map(([, , last, code]) => [last, code]),
+  )
+
+  const reader = await addRoom({ link_access: 'viewer' })
+  expect((await talk(address(reader, 'guest'), hello, change)).code).toBe(CLOSE.access)
+})
+
+it('shows people each other, and makes the hundred and first editor wait', async () => {
+  const key = await addRoom()
+  const first = open(key, 'owner')
+  await settled([first])
+  first.link.say({ t: 'presence', data: { cursor: { x: 1, y: 2 } } })
+  await sleep(100)
+  const others = Array.from({ length: COUNTS.editors }, () => open(key, 'editor'))
+  await settled(others)
+  const welcomes = others.map(({ link }) => link.said.find((each) => each.t === 'welcome')!)
+  const [peer] = welcomes[0].peers
+  expect(peer).toMatchObject({ name: 'owner', role: 'owner', presence: { cursor: { x: 1, y: 2 } } })
+  expect(new Set(welcomes.at(-1)!.peers.map(({ color }) => color)).size).toBe(COUNTS.peerColors)
+  expect(welcomes.filter(({ limited }) => limited)).toHaveLength(1)
+  expect(welcomes.filter(({ cursorHidden }) => cursorHidden)).toHaveLength(
+    1 + COUNTS.editors - COUNTS.cursors,
+  )
+
+  const waiting = others.find((_, i) => welcomes[i].limited)!
+  const hidden = others.find((_, i) => welcomes[i].cursorHidden && !welcomes[i].limited)!
+  const heard = (data: unknown) => first.link.said.some((each) => each.t === 'presence' && each.data === data)
+  hidden.link.say({ t: 'presence', data: 'unseen' })
+  const { sessionID } = hidden.link.said.find((each) => each.t === 'welcome')!
+  await sleep(300)
+  expect(heard('unseen')).toBe(false)
+  first.link.say({ t: 'presence', data: { observing: sessionID } })
+  first.link.say({ t: 'signal', to: sessionID, data: 'psst' })
+  while (!heard('unseen')) await sleep(10)
+  expect(hidden.link.said).toContainEqual({ t: 'cursor', why: 'observed' })
+  const { sessionID: from } = first.link.said.find((each) => each.t === 'welcome')!
+  expect(hidden.link.said).toContainEqual({ t: 'signal', from, data: 'psst' })
+
+  first.link.stop()
+  while (!waiting.link.closes.includes(CLOSE.moving)) await sleep(10)
+  await settled([waiting])
+  expect(waiting.link.said.findLast((each) => each.t === 'welcome')).not.toHaveProperty('limited')
+})
