@@ -17,6 +17,7 @@ export const addEvent = (
     [key, service.now(), FILE_ACTIONS[action], action, actorId, detail],
   )
 
+/** ms within which looking or editing again is the same visit. */
 const VISIT = 60 * 60 * 1000
 
 /** Keeps when a person last looked, for their list of shared files and the file's history. */
@@ -41,4 +42,13 @@ export async function noteVisit(service: Service, key: string, userId: string) {
     // a full disk keeps nobody from reading
     if (!(error instanceof DbError)) throw error
   })
+}
+
+/** Once an hour for each person: a file's history tells who worked on it, not each stroke. */
+export async function noteEdit(service: Service, t: Db, key: string, userId: string) {
+  const recent = await t.all(
+    "SELECT id FROM file_activity WHERE file_key = $1 AND actor_id = $2 AND action = 'edited' AND at > $3 LIMIT 1",
+    [key, userId, service.now() - VISIT],
+  )
+  if (recent.length === 0) await addEvent(service, t, key, 'edited', userId)
 }

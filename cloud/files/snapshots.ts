@@ -1,5 +1,6 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
+import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, one } from '../engines/db.ts'
 import type { BytesAnswer } from '../http/serve.ts'
@@ -57,7 +58,11 @@ export async function keepSnapshot(
     const room = await one(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [key]))
     if (newest ? seq < newest.seq : seq > 0) throw new Refusal('head_moved', 'The file has moved on')
     if (seq > (room?.head ?? 0)) throw new Refusal('invalid', 'The file isn’t there yet', { field: 'seq' })
-    if (!newest) mayFill(service, file, caller)
+    if (!newest) {
+      mayFill(service, file, caller)
+      // later ones make room, for the changes before them go
+      await requireRoom(service, t, file.owner_id, 'storage_bytes', size)
+    }
     const now = service.now()
     await t.all(
       `INSERT INTO snapshots (room, seq, object, sha1, size, by_user, at) VALUES ($1, $2, $3, $4, $5, $6, $7)`,

@@ -1,4 +1,7 @@
 import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
+import type { FileRow } from '../access/access.ts'
+import { countToday, requireRoom } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
 import { one, places } from '../engines/db.ts'
 import { discard, hashing, keep, newObject, type Received, receive } from '../files/bytes.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -23,11 +26,18 @@ export const registerBlobs: Group = (serve, service) => {
     return { bytes: await objects.get(blob.object), size: blob.size, headers: UNCHANGING }
   })
 
-  serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, judgeAgain }) => {
+  /** Files count for their owner, uploads for who sends them. */
+  async function mayUpload(file: FileRow, caller: Caller, size: number) {
+    await requireRoom(service, db, file.owner_id, 'storage_bytes', size)
+    await countToday(service, caller.user.id, 'uploads_per_day')
+  }
+
+  serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, access, caller, judgeAgain }) => {
     if (await blobOf(service, params)) {
       bytes.stream.resume()
       return {}
     }
+    await mayUpload(access.file, caller, bytes.size)
     const received = await receive(service, bytes)
     await judgeAgain()
     await keepBlob(service, params, received)
@@ -53,8 +63,9 @@ export const registerBlobs: Group = (serve, service) => {
     return { missing: [...new Set(body.sha1s)].filter((sha1) => !(sha1 in there)) }
   })
 
-  serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, caller }) => {
+  serve('POST /files/:key/blobs/:sha1/uploads', async ({ params, body, access, caller }) => {
     if (await blobOf(service, params)) return { done: true as const }
+    await mayUpload(access.file, caller, body.size)
     const uploadId = random(20)
     await db.all(
       'INSERT INTO uploads (id, file_key, sha1, size, user_id, expires_at) VALUES ($1, $2, $3, $4, $5, $6)',

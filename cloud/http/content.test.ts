@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { contentRoutes } from '../../src/shared/cloud/content-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
@@ -52,48 +53,45 @@ it('asks every route of a file’s content who may', async () => {
   })
   const blob = bytesOf('blob')
   const at = { key, sha1: sha1(blob), id: json.version.id, upload: 'none', part: '1' }
-  const rows: [route: RouteName, sent: object, expected: number[]][] = [
-    //                                                                              owner editor viewer stranger guest suspended
-    ['POST /files/:key/ids', { body: { after: 0 } }, [200, 200, 403, 404, 401, 403]],
-    ['GET /files/:key/snapshot', {}, [200, 200, 200, 404, 404, 403]],
-    [
-      'PUT /files/:key/snapshot',
+  // owner, editor, viewer, stranger, guest, suspended; a new route doesn't pass the types until it has its row
+  const rows: Record<keyof typeof contentRoutes, [sent: object, expected: number[]]> = {
+    'POST /files/:key/ids': [{ body: { after: 0 } }, [200, 200, 403, 404, 401, 403]],
+    'GET /files/:key/snapshot': [{}, [200, 200, 200, 404, 404, 403]],
+    'PUT /files/:key/snapshot': [
       { query: { seq: '0' }, bytes: bytesOf('document') },
       [200, 200, 403, 404, 401, 403],
     ],
-    ['GET /files/:key/frames', { query: { after: '0' } }, [200, 200, 200, 404, 404, 403]],
-    ['PUT /files/:key/blobs/:sha1', { bytes: blob }, [200, 200, 403, 404, 401, 403]],
-    ['GET /files/:key/blobs/:sha1', {}, [200, 200, 200, 404, 404, 403]],
-    ['POST /files/:key/blobs/sizes', { body: { sha1s: [at.sha1] } }, [200, 200, 200, 404, 404, 403]],
-    ['POST /files/:key/blobs/missing', { body: { sha1s: [at.sha1] } }, [200, 200, 403, 404, 401, 403]],
-    ['POST /files/:key/blobs/:sha1/uploads', { body: { size: 4 } }, [200, 200, 403, 404, 401, 403]],
-    [
-      'PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part',
+    'GET /files/:key/frames': [{ query: { after: '0' } }, [200, 200, 200, 404, 404, 403]],
+    'PUT /files/:key/blobs/:sha1': [{ bytes: blob }, [200, 200, 403, 404, 401, 403]],
+    'GET /files/:key/blobs/:sha1': [{}, [200, 200, 200, 404, 404, 403]],
+    'POST /files/:key/blobs/sizes': [{ body: { sha1s: [at.sha1] } }, [200, 200, 200, 404, 404, 403]],
+    'POST /files/:key/blobs/missing': [{ body: { sha1s: [at.sha1] } }, [200, 200, 403, 404, 401, 403]],
+    'POST /files/:key/blobs/:sha1/uploads': [{ body: { size: 4 } }, [200, 200, 403, 404, 401, 403]],
+    'PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part': [
       { bytes: blob },
       [404, 404, 403, 404, 401, 403],
     ],
-    [
-      'POST /files/:key/blobs/:sha1/uploads/:upload/complete',
+    'POST /files/:key/blobs/:sha1/uploads/:upload/complete': [
       { body: { parts: [{ part: 1, sha1: at.sha1 }] } },
       [200, 200, 403, 404, 401, 403],
     ],
-    ['DELETE /files/:key/blobs/:sha1/uploads/:upload', {}, [404, 404, 403, 404, 401, 403]],
-    ['PUT /files/:key/thumbnail', { bytes: png }, [200, 200, 403, 404, 401, 403]],
-    ['GET /files/:key/thumbnail', {}, [200, 200, 200, 404, 404, 403]],
-    ['PUT /schemas/:sha1', { bytes: blob }, [200, 200, 200, 200, 401, 403]],
-    ['GET /schemas/:sha1', {}, [200, 200, 200, 200, 200, 403]],
-    ['GET /files/:key/versions', {}, [200, 200, 200, 404, 404, 403]],
-    ['POST /files/:key/versions', { body: {} }, [200, 200, 403, 404, 401, 403]],
-    ['GET /files/:key/versions/:id', {}, [200, 200, 200, 404, 404, 403]],
-    ['PATCH /files/:key/versions/:id', { body: { title: 'Two' } }, [200, 200, 403, 404, 401, 403]],
-    ['GET /files/:key/versions/:id/snapshot', {}, [200, 200, 200, 404, 404, 403]],
-    ['PUT /files/:key/versions/:id/snapshot', { bytes: blob }, [200, 409, 403, 404, 401, 403]],
-    ['POST /files/:key/savepoint', {}, [200, 200, 403, 404, 401, 403]],
-  ]
-  const got: typeof rows = []
-  for (const [route, sent] of rows)
-    got.push([route, sent, await cloud.asEverybody(route, { params: at, ...sent } as Sent<RouteName>)])
-  expect(got).toEqual(rows)
+    'DELETE /files/:key/blobs/:sha1/uploads/:upload': [{}, [404, 404, 403, 404, 401, 403]],
+    'PUT /files/:key/thumbnail': [{ bytes: png }, [200, 200, 403, 404, 401, 403]],
+    'GET /files/:key/thumbnail': [{}, [200, 200, 200, 404, 404, 403]],
+    'PUT /schemas/:sha1': [{ bytes: blob }, [200, 200, 200, 200, 401, 403]],
+    'GET /schemas/:sha1': [{}, [200, 200, 200, 200, 200, 403]],
+    'GET /files/:key/versions': [{}, [200, 200, 200, 404, 404, 403]],
+    'POST /files/:key/versions': [{ body: {} }, [200, 200, 403, 404, 401, 403]],
+    'GET /files/:key/versions/:id': [{}, [200, 200, 200, 404, 404, 403]],
+    'PATCH /files/:key/versions/:id': [{ body: { title: 'Two' } }, [200, 200, 403, 404, 401, 403]],
+    'GET /files/:key/versions/:id/snapshot': [{}, [200, 200, 200, 404, 404, 403]],
+    'PUT /files/:key/versions/:id/snapshot': [{ bytes: blob }, [200, 409, 403, 404, 401, 403]],
+    'POST /files/:key/savepoint': [{}, [200, 200, 403, 404, 401, 403]],
+  }
+  for (const [route, [sent, expected]] of Object.entries(rows)) {
+    const statuses = await cloud.asEverybody(route as RouteName, { params: at, ...sent } as Sent<RouteName>)
+    expect(statuses, route).toEqual(expected)
+  }
 })
 
 it('gives each computer its own number in a family of files, and no counter twice', async () => {

@@ -1,5 +1,6 @@
 import { ROOM_TIMES } from '../../src/shared/cloud/room.ts'
 import { one } from '../engines/db.ts'
+import { addEvent } from '../files/activity.ts'
 import { keep, receive } from '../files/bytes.ts'
 import { readSnapshot } from '../files/snapshots.ts'
 import { addAutosave, addVersion, headOf, type VersionRow, versionRecord } from '../files/versions.ts'
@@ -25,12 +26,16 @@ export const registerVersions: Group = (serve, service) => {
   })
 
   serve('POST /files/:key/versions', async ({ params, body, caller }) => {
-    const row = await db.tx(async (t) =>
-      addVersion(service, t, params.key, await headOf(t, params.key), caller.user, {
+    const { key } = params
+    const row = await db.tx(async (t) => {
+      const version = await addVersion(service, t, key, await headOf(t, key), caller.user, {
         kind: 'named',
         ...body,
-      }),
-    )
+      })
+      if (version.restored_from) await addEvent(service, t, key, 'restored', caller.user.id, version.title)
+      else if (version.title) await addEvent(service, t, key, 'named', caller.user.id, version.title)
+      return version
+    })
     return { version: versionRecord(row) }
   })
 

@@ -1,5 +1,6 @@
 import { CLOSE } from '../../src/shared/cloud/room.ts'
 import { type Db, DbError } from '../engines/db.ts'
+import { noteEdit } from '../files/activity.ts'
 import type { Service } from '../service.ts'
 import type { Frame } from './frames.ts'
 import { readRevs, scopesOf } from './judge.ts'
@@ -145,6 +146,7 @@ export class Committer {
       const { userId } = room.storing.at(-1)!.from.sitter
       writes.push(
         t.all('UPDATE files SET updated_at = $1, updated_by = $2 WHERE key = $3', [now, userId, room.key]),
+        noteEdit(this.service, t, room.key, userId),
       )
     }
     await Promise.all(writes)

@@ -1,6 +1,7 @@
 import type { Server } from 'node:http'
 import type { WebSocket } from 'ws'
 import { CLOSE, decodeChangeUp, ROOM_TIMES, type ToRoom } from '../../src/shared/cloud/room.ts'
+import { onRoomNotice } from '../access/notices.ts'
 import { callerOf } from '../accounts/sessions.ts'
 import { DbError } from '../engines/db.ts'
 import { minuteLimits } from '../http/rates.ts'
@@ -185,6 +186,11 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
 
   const everybody = () => [...open.values()].flatMap((room) => [...room.sessions])
   const quit = [
+    onRoomNotice(service, ({ key, to, notice }) =>
+      open
+        .get(key)
+        ?.say(notice, ({ role, sitter }) => (to === 'editors' ? role !== 'viewer' : sitter.userId === to)),
+    ),
     service.bus.on('rights', (scope) => {
       const of = ({ sitter: { key, userId } }: Session) =>
         scope === `file:${key}` || scope === `user:${userId}`
