@@ -10,4 +10,5 @@ declare module '*/setup.mjs' {
   export const root: string
   export function findBrowser(): string | null
   export function needBrowser(): string
+  export function installPackages(folder?: string): void
 }
