@@ -80,3 +80,25 @@ it('lets everybody do what they may with accounts, and nothing more', async () =
   for (const route of Object.keys(rows) as (keyof typeof rows)[])
     expect(await ask(route), route).toBe(rows[route][1])
 })
+
+it('tells whoever has a link what the link lets them see, and frames nothing else', async () => {
+  const ask = async (columns: Record<string, string | number>) => {
+    const key = await cloud.addFile({ name: 'Secret <plan>', ...columns })
+    const [link, embed] = [
+      await cloud.call(null, 'GET /f/:key', { params: { key }, query: { 'node-id': '1-2', m: 'x"y' } }),
+      await cloud.call(null, 'GET /embed/:key', { params: { key } }),
+    ]
+    if (link.status === 200) expect(link.text).toContain(`"quorix://open?key=${key}&amp;node-id=1-2"`)
+    expect(link.headers.get('content-security-policy')).toContain("frame-ancestors 'none'")
+    expect(embed.headers.get('content-security-policy')).toContain('frame-ancestors *')
+    return [link, embed].map(
+      ({ status, text }) => `${status}${text.includes('Secret &lt;plan&gt;') ? ' named' : ''}`,
+    )
+  }
+  expect(await ask({ link_access: 'viewer' })).toEqual(['200 named', '200 named'])
+  expect(await ask({})).toEqual(['200', '404'])
+  expect(await ask({ link_access: 'viewer', link_password: 'x' })).toEqual(['200', '404'])
+  expect(await ask({ proto_link_access: 'viewer' })).toEqual(['200 named', '404'])
+  expect(await ask({ link_access: 'viewer', trashed_at: 1 })).toEqual(['200 named', '404'])
+  expect(await ask({ link_access: 'viewer', deleted_at: 1 })).toEqual(['410', '404'])
+})

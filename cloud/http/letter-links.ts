@@ -4,7 +4,7 @@ import { joinInvited } from '../access/members.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { makeCode, readCode, takeCode } from '../accounts/codes.ts'
 import { endSessions, tellEnded } from '../accounts/sessions.ts'
-import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
+import { createUser, type UserRow, userByEmail, userById } from '../accounts/users.ts'
 import { forgetTries } from '../counting.ts'
 import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
@@ -56,8 +56,10 @@ export const registerLetterLinks: Group = (serve, service) => {
   })
 
   serve('GET /auth/reset', async ({ query, languages }) => {
-    if (!(await readCode(service, 'reset', query.code))) throw outdated()
-    return { html: resetPage(languages, query.code) }
+    const userId = (await readCode(service, 'reset', query.code))?.userId
+    const user = userId && (await userById(db, userId))
+    if (!user) throw outdated()
+    return { html: resetPage(languages, query.code, user.email) }
   })
 
   serve('POST /auth/reset', async ({ body, ip, languages }) => {

@@ -7,6 +7,7 @@ import { startTestCloud, type TestCloud } from '../testing/service.ts'
 let person: Record<string, unknown> = {}
 let asked = new URLSearchParams()
 let provider: Server
+const said: string[] = []
 let cloud: TestCloud
 
 const { privateKey, publicKey } = generateKeyPairSync('rsa', { modulusLength: 2048 })
@@ -52,7 +53,10 @@ beforeAll(async () => {
   })
   await new Promise<void>((done) => provider.listen(0, '127.0.0.1', done))
   const { port } = provider.address() as { port: number }
-  cloud = await startTestCloud({ oidc: `http://mirelo:its%20secret@127.0.0.1:${port}`, say: () => {} })
+  cloud = await startTestCloud({
+    oidc: `http://mirelo:its%20secret@127.0.0.1:${port}`,
+    say: (line) => said.push(line),
+  })
 })
 afterAll(async () => {
   await cloud.stop()
@@ -93,6 +97,8 @@ it('joins an account with the same address only where both sides proved it', asy
 })
 
 it('takes no answer that was meant for another question', async () => {
-  expect((await goAndReturn({ sub: '4', nonce: 'another' })).status).toBe(503)
+  const { status, back } = await goAndReturn({ sub: '4', nonce: 'another' })
+  expect([status, said.length]).toEqual([503, 1])
+  expect(said[0]).not.toContain(back.state)
   expect(await emailOf('4')).toBeUndefined()
 })

@@ -6,6 +6,8 @@ type Flow = Query<'GET /auth/login'>
 interface Filled {
   email?: string
   name?: string
+  /** The service still waits for who runs it. */
+  setup?: boolean
   /** An outside provider to log in with instead. */
   provider?: string
   /** What was wrong with the last try. */
@@ -32,9 +34,9 @@ export const signInPage = (languages: string, flow: Flow, cancel: string, filled
 <form method="post" action="${flowAddress('/auth/password', flow)}">
 <label>${t('Email')}<input name="email" type="email" autocomplete="username" required autofocus value="${filled.email}"></label>
 <label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required></label>
+<a class="forgot" href="${flowAddress('/auth/login', flow, { show: 'forgot' })}">${t('Forgot your password?')}</a>
 <button>${t('Log in')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow, { show: 'sign-up' })}">${t('Create an account')}</a>
-<a href="${flowAddress('/auth/login', flow, { show: 'forgot' })}">${t('Forgot your password?')}</a>
 <a href="${cancel}">${t('Cancel')}</a></nav>`,
   }))
 
@@ -47,7 +49,7 @@ export const signUpPage = (languages: string, flow: Flow, cancel: string, filled
 <label>${t('Email')}<input name="email" type="email" autocomplete="username" required value="${filled.email}"></label>
 <label>${t('Password')}<input name="password" type="password" autocomplete="new-password" required minlength="8"
  placeholder="${t('At least 8 characters')}"></label>
-<label>${t('Set-up code (only to run this service)')}<input name="setup" autocomplete="off"></label>
+${filled.setup && html`<label>${t('Set-up code (only to run this service)')}<input name="setup" autocomplete="off"></label>`}
 <button>${t('Create account')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('I have an account')}</a><a href="${cancel}">${t('Cancel')}</a></nav>`,
   }))
@@ -84,10 +86,13 @@ const SENT = {
 
 export const letterSentPage = (languages: string, flow: Flow, why: keyof typeof SENT) =>
   page(languages, () => ({
-    title: t('Look into your email'),
-    body: html`<h1>${t('Look into your email')}</h1><p>${t(SENT[why])}</p>
+    title: t('Check your email'),
+    body: html`<h1>${t('Check your email')}</h1><p>${t(SENT[why])}</p>
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('Back to log in')}</a></nav>`,
   }))
+
+/** Tells password managers whose password it is. */
+const account = (email: string) => html`<input hidden autocomplete="username" value="${email}">`
 
 /** A form behind a letter's link. */
 const letterForm = (path: string, code: string, field: Html, button: string) =>
@@ -102,20 +107,21 @@ export const confirmPage = (languages: string, code: string, email: string, wron
 ${letterForm(
   '/auth/confirm',
   code,
-  html`<input type="hidden" name="email" autocomplete="username" value="${email}">
+  html`${account(email)}
 <label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required autofocus></label>`,
   t('Confirm address'),
 )}`,
   }))
 
-export const resetPage = (languages: string, code: string) =>
+export const resetPage = (languages: string, code: string, email: string) =>
   page(languages, () => ({
     title: t('Choose a new password'),
     body: html`<h1>${t('Choose a new password')}</h1><p>${t('You’ll be logged out everywhere.')}</p>
 ${letterForm(
   '/auth/reset',
   code,
-  html`<label>${t('New password')}<input name="password" type="password" autocomplete="new-password" required minlength="8"
+  html`${account(email)}
+<label>${t('New password')}<input name="password" type="password" autocomplete="new-password" required minlength="8"
  placeholder="${t('At least 8 characters')}" autofocus></label>`,
   t('Save password'),
 )}`,

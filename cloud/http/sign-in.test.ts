@@ -50,10 +50,13 @@ it('gives a caught code to nobody: another verifier uses it up', async () => {
 })
 
 it('answers alike whether the password or the address is wrong, and refuses after too many tries', async () => {
+  let count = 0
   const ask = async (email: string) => {
     const got = await cloud.call(null, 'POST /auth/password', {
       query: flow,
       body: { email, password: 'wrong' },
+      // nobody gets new tries by claiming another address
+      headers: { 'x-forwarded-for': `10.0.0.${count++}` },
     })
     return [got.status, got.text.replaceAll(email, '')]
   }

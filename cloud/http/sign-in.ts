@@ -21,7 +21,8 @@ const DAY = 24 * 60 * 60 * 1000
 export const registerSignIn: Group = (serve, service) => {
   serve('GET /auth/login', async ({ query, languages }) => {
     const cancel = wayBack(service, query, { error: 'access_denied' })
-    if (query.show === 'sign-up') return { html: signUpPage(languages, query, cancel) }
+    if (query.show === 'sign-up')
+      return { html: signUpPage(languages, query, cancel, { setup: service.setupCode !== null }) }
     if (query.show === 'forgot') return { html: forgotPage(languages, query, cancel) }
     if (query.method === 'google' && service.provider) return goToProvider(service, query)
     return { html: signInPage(languages, query, cancel, { provider: service.provider?.name }) }
@@ -69,7 +70,12 @@ export const registerSignIn: Group = (serve, service) => {
     const cancel = wayBack(service, query, { error: 'access_denied' })
     const again = (wrong: string) => ({
       status: 403,
-      html: signUpPage(languages, query, cancel, { email: body.email, name: body.name, wrong }),
+      html: signUpPage(languages, query, cancel, {
+        email: body.email,
+        name: body.name,
+        setup: service.setupCode !== null,
+        wrong,
+      }),
     })
     const { email, name } = body
     const password = await hashPassword(body.password)

@@ -45,7 +45,7 @@ export const turkish: Catalogue = {
   'We’ll write to you with a link to a new one.': 'Sana yeni parola için bir bağlantı göndereceğiz.',
   'Send link': 'Bağlantı gönder',
   'Back to log in': 'Girişe dön',
-  'Look into your email': 'E-postana bak',
+  'Check your email': 'E-postanı kontrol et',
   'If this address has an account, a letter with a link is on its way to it.':
     'Bu adresin bir hesabı varsa, bağlantı içeren bir e-posta yolda.',
   'A letter is on its way to you. Confirm your address with its link, then log in.':
