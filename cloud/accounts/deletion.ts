@@ -1,4 +1,4 @@
-import { raiseOwned, raiseRights, tellRights } from '../access/revs.ts'
+import { raiseOwned, tellRights } from '../access/revs.ts'
 import type { Service } from '../service.ts'
 import { endSessions, tellEnded } from './sessions.ts'
 
@@ -6,7 +6,6 @@ import { endSessions, tellEnded } from './sessions.ts'
 export async function deleteUser(service: Service, userId: string): Promise<void> {
   const { ended, scopes } = await service.db.tx(async (t) => {
     const scopes = await raiseOwned(t, userId)
-    await raiseRights(t, `user:${userId}`)
     await t.all('UPDATE files SET deleted_at = $2 WHERE owner_id = $1 AND deleted_at IS NULL', [
       userId,
       service.now(),

@@ -1,5 +1,6 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
+import { raiseRights } from '../access/revs.ts'
 import { type Db, one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import { fingerprint, random } from '../secrets.ts'
@@ -75,8 +76,12 @@ export async function openSession(
   return { token, expiresAt }
 }
 
-/** Ends an account's sessions, or one of them, in a transaction. `tellEnded` follows after it. */
+/**
+ * Ends an account's sessions, or one of them, in a transaction: rooms store nothing more of theirs. `tellEnded`
+ * follows after it.
+ */
 export async function endSessions(t: Db, userId: string, id: string | null = null): Promise<string[]> {
+  await raiseRights(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
     'DELETE FROM auth_sessions WHERE user_id = $1 AND ($2 IS NULL OR id = $2) RETURNING id',
     [userId, id],

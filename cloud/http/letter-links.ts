@@ -1,7 +1,7 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { joinInvited } from '../access/members.ts'
-import { raiseRights, tellRights } from '../access/revs.ts'
+import { tellRights } from '../access/revs.ts'
 import { makeCode, readCode, takeCode } from '../accounts/codes.ts'
 import { endSessions, tellEnded } from '../accounts/sessions.ts'
 import { createUser, type UserRow, userByEmail, userById } from '../accounts/users.ts'
@@ -75,7 +75,6 @@ export const registerLetterLinks: Group = (serve, service) => {
       await joinInvited(t, userId, user.email)
       // whoever knew the old password is out, and so are sign-ins and letters under way
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
-      await raiseRights(t, `user:${userId}`)
       return { user, ended: await endSessions(t, userId) }
     })
     tellEnded(service, ended)

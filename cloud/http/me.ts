@@ -95,12 +95,12 @@ export const registerMe: Group = (serve, service) => {
   })
 
   serve('DELETE /me/sessions/current', async ({ caller }) => {
-    tellEnded(service, await endSessions(db, caller.user.id, caller.session.id))
+    tellEnded(service, await db.tx((t) => endSessions(t, caller.user.id, caller.session.id)))
     return {}
   })
 
   serve('DELETE /me/sessions/:id', async ({ params, caller }) => {
-    const ended = await endSessions(db, caller.user.id, params.id)
+    const ended = await db.tx((t) => endSessions(t, caller.user.id, params.id))
     if (ended.length === 0) throw notFound()
     tellEnded(service, ended)
     return {}

@@ -267,3 +267,20 @@ it('shows people each other, and makes the hundred and first editor wait', async
   await settled([waiting])
   expect(waiting.link.said.findLast((each) => each.t === 'welcome')).not.toHaveProperty('limited')
 })
+
+it('closes the files of a suspended account, and takes what waited once they open again', async () => {
+  const { owner, stranger } = cloud.people
+  await cloud.service.db.all('UPDATE users SET operator = 1 WHERE id = $1', [owner.id])
+  const key = await addRoom({ owner_id: stranger.id, link_access: 'editor' })
+  const ben = open(key, 'editor')
+  await settled([ben])
+  const account = { params: { id: stranger.id } }
+  await cloud.call('owner', 'POST /operator/accounts/:id/suspend', account)
+  ben.link.edit(rename('meanwhile'))
+  while (ben.link.closes.length === 0) await sleep(10)
+  expect(ben.link.closes[0]).toBe(CLOSE.access)
+  expect(await cloud.service.db.all('SELECT seq FROM frames WHERE room = $1', [key])).toEqual([])
+  await cloud.call('owner', 'POST /operator/accounts/:id/unsuspend', account)
+  await agree(key, ben)
+  expect(nameIn(ben)).toBe('meanwhile')
+})
