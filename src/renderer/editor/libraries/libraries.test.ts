@@ -53,6 +53,7 @@ function fileWith(library: ReturnType<typeof published>) {
         .filter(({ key }) => needed.has(key))
         .map(({ bytes, ...each }) => ({ ...each, message: bytes }))
     },
+    blobUrl: (sha1) => `/_blob/${sha1}`,
     onChange: (listener) => {
       asked.tell = listener
       return () => {}

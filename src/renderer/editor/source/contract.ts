@@ -102,6 +102,8 @@ export interface LibraryAccess {
     wants: AssetVersion[],
     options?: { withDependencies?: boolean },
   ): Promise<(AssetVersion & { message: Uint8Array })[]>
+  /** Where a published picture is, empty when it can't be shown. */
+  blobUrl(sha1: string): string
   onChange(listener: (news: LibraryNews) => void): () => void
 }
 

@@ -7,12 +7,13 @@ interface OpenFile {
 }
 
 /** The store's libraries as one open file uses them. */
-export function libraryAccess({ libraries, workspace }: StoreClient, file: OpenFile): LibraryAccess {
+export function libraryAccess({ libraries, workspace, blobs }: StoreClient, file: OpenFile): LibraryAccess {
   return {
     enabled: () => file.meta.enabledLibraries,
     fileName: async (library) => (await workspace.getFile(library)).name,
     version: (library) => libraries.getVersion(library),
     payloads: (library, wants, options) => libraries.getPayloads(library, wants, options),
+    blobUrl: (sha1) => blobs.url(sha1),
     onChange(listener) {
       let enabled = file.meta.enabledLibraries.join()
       const offs = [

@@ -1,0 +1,27 @@
+import type { IconName } from '../../design/index.ts'
+
+/** An asset of the file or a library, as far as its sign goes. */
+export interface AssetLook {
+  kind: string
+  styleType?: string
+  resolvedType?: string
+}
+
+const KINDS: Readonly<Record<string, IconName>> = {
+  COMPONENT: '16.component',
+  COMPONENT_SET: '16.component.set',
+  VARIABLE_COLLECTION: '16.variable',
+}
+const VARIABLES: Readonly<Record<string, IconName>> = {
+  COLOR: '16.variable.color',
+  BOOLEAN: '16.variable.boolean',
+  STRING: '16.text',
+}
+const STYLES: Readonly<Record<string, IconName>> = { TEXT: '16.text', EFFECT: '16.design', GRID: '16.frame' }
+
+/** The sign of an asset's kind; null for a kind that has none. */
+export function kindGlyph({ kind, styleType = '', resolvedType = '' }: AssetLook): IconName | null {
+  if (kind === 'VARIABLE') return VARIABLES[resolvedType] ?? '16.number'
+  if (kind === 'STYLE') return STYLES[styleType] ?? '16.variable.color'
+  return KINDS[kind] ?? null
+}

@@ -1,0 +1,79 @@
+import { type ReactNode, useState } from 'react'
+import { rgbToHex } from '../../../shared/design/color.ts'
+import type { LibraryAsset } from '../../../shared/store/index.ts'
+import { Icon, Swatch } from '../../design/index.ts'
+import { useEditor, useNodes } from '../controller/hooks.ts'
+import type { ComponentAsset } from './component-index.ts'
+import { type AssetLook, kindGlyph } from './kind-glyph.ts'
+import { thumbnailsOf, useAssetThumbnail } from './thumbnails.ts'
+import './thumbs.css'
+
+/** Small pictures of assets. `size`: the side of their square in px. */
+
+const Box = ({ size, children }: { size: number; children: ReactNode }) => (
+  <span className="asset-thumb" style={{ width: size, height: size }}>
+    {children}
+  </span>
+)
+
+function Glyph(look: AssetLook) {
+  const icon = kindGlyph(look)
+  return icon && <Icon name={icon} />
+}
+
+/** A component of the file as the engine draws it, over its sign. */
+function Drawn({ node, set, size }: { node: string; set: boolean; size: number }) {
+  const ed = useEditor()
+  const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
+  useAssetThumbnail(ed, canvas, node, size * Math.max(1, Math.round(devicePixelRatio)))
+  return (
+    <Box size={size}>
+      <Glyph kind={set ? 'COMPONENT_SET' : 'COMPONENT'} />
+      {thumbnailsOf(ed).available && <canvas key={node} ref={setCanvas} />}
+    </Box>
+  )
+}
+
+export const Thumb = ({ asset, size }: { asset: Pick<ComponentAsset, 'kind' | 'target'>; size: number }) => (
+  <Drawn node={asset.target} set={asset.kind === 'set'} size={size} />
+)
+
+/** Any asset of the file. */
+export function NodeThumb({ node, kind, size = 40 }: { node: string; kind: string; size?: number }) {
+  return kind === 'COMPONENT' || kind === 'COMPONENT_SET' ? (
+    <Drawn node={node} set={kind === 'COMPONENT_SET'} size={size} />
+  ) : (
+    <Box size={size}>
+      <Described id={node} kind={kind} />
+    </Box>
+  )
+}
+
+function Described({ id, kind }: { id: string; kind: string }) {
+  const [node] = useNodes([id])
+  const { styleType, variableResolvedType: resolvedType, fillPaints } = node ?? {}
+  const [fill] = fillPaints ?? []
+  if (styleType === 'FILL' && fill?.color)
+    return <Swatch shape="round" size={16} color={rgbToHex(fill.color)} opacity={(fill.opacity ?? 1) * 100} />
+  if (styleType === 'TEXT') return <span className="asset-thumb-text">Ag</span>
+  return <Glyph kind={kind} styleType={styleType} resolvedType={resolvedType} />
+}
+
+type Published = Pick<LibraryAsset, 'kind' | 'styleType' | 'resolvedType'> & {
+  thumbnail?: LibraryAsset['thumbnail']
+}
+
+/** A library's asset by the picture that was published with it, else its sign. */
+export function RemoteThumb({ asset, size = 40 }: { asset: Published; size?: number }) {
+  const { libraries } = useEditor().source
+  const src = asset.thumbnail && libraries?.blobUrl(asset.thumbnail.sha1)
+  return (
+    <Box size={size}>
+      {src ? (
+        <img src={src} alt="" draggable={false} loading="lazy" decoding="async" />
+      ) : (
+        <Glyph kind={asset.kind} styleType={asset.styleType} resolvedType={asset.resolvedType} />
+      )}
+    </Box>
+  )
+}
