@@ -27,7 +27,7 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { makeRoom, stepAside } from '../commands/aside.ts'
+import { makeRoom, standApart, stepAside } from '../commands/aside.ts'
 import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, type DocNode } from '../doc/node.ts'
@@ -198,7 +198,12 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
         return [node, moved(node.transform, offset.x, offset.y)]
       }),
     )
-    const by = inPlace ? { x: 0, y: 0 } : shiftFor(it, onPage, parent, same)
+    const beside = inPlace ? null : shownOf(it, parent, nodes, [again, sources])
+    const by = inPlace
+      ? { x: 0, y: 0 }
+      : beside
+        ? shiftTo(beside, boxOf(onPage))
+        : shiftFor(it, onPage, parent, same)
     for (const [node, matrix] of onPage) {
       const placed = multiply(translation(by.x, by.y), matrix)
       write.set(node, { transform: space ? multiply(space, placed) : placed })
@@ -206,7 +211,10 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
     if (inPlace)
       for (const [node, matrix] of onPage)
         standInFlow(it, write, node, apply(matrix, node.size.x / 2, node.size.y / 2))
-    else layBeside(it, parent, nodes, [...sources, ...again])
+    else if (beside) layBeside(it, parent, nodes)
+    // in the middle of the view nothing may cover them, wherever the selection lies
+    else if ((by.x || by.y) && parent.type === 'CANVAS')
+      write.moveAll(nodes, parent, Number.POSITIVE_INFINITY, { keepLocal: true })
     // words from another program have no colour of their own, and black ones would be lost on a dark page
     if (message.pasteID == null)
       for (const node of nodes)
@@ -294,12 +302,8 @@ function shiftFor(
   parent: DocNode,
   same: boolean,
 ): Vector {
-  let box: Box | null = null
-  for (const [node, matrix] of layers) box = union(box, boundsOf(matrix, 0, 0, node.size.x, node.size.y))
-  if (!box) return { x: 0, y: 0 }
-  const free = freeView(it)
-  const from = it.toPage(free.x, free.y)
-  const view = { ...from, width: free.width / it.camera.zoom, height: free.height / it.camera.zoom }
+  const box = boxOf(layers)
+  const view = seenPart(it)
   const room = parent.type === 'CANVAS' ? view : layerBox(parent)
   const fits = box.width <= view.width && box.height <= view.height
   const shows = same || !fits || parent.type !== 'CANVAS' ? overlaps : contains
@@ -310,17 +314,39 @@ function shiftFor(
   }
 }
 
-/** Copies that would hide what they were made from, or were pasted as before, go beside it where that is usual. */
-function layBeside(
+const boxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>
+  [...layers].map(([{ size }, matrix]) => boundsOf(matrix, 0, 0, size.x, size.y)).reduce(union)
+
+const shiftTo = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x, y: to.y - from.y })
+
+/** The part of the page that shows between panels. */
+function seenPart(it: EngineInstance): Box {
+  const { x, y, width, height } = freeView(it)
+  return { ...it.toPage(x, y), width: width / it.camera.zoom, height: height / it.camera.zoom }
+}
+
+/**
+ * The box of what layers that stand side by side are pasted beside: the last copies, else the originals, if one sees
+ * them here.
+ */
+function shownOf(
   it: EngineInstance,
   parent: DocNode,
   nodes: readonly DocNode[],
-  originals: readonly DocNode[],
-) {
-  const placeOf = ({ transform: { m02, m12 } }: DocNode) => `${m02} ${m12}`
-  const taken = new Set(originals.filter((own) => own.parent === parent).map(placeOf))
-  const step = nodes.some((node) => taken.has(placeOf(node))) && stepAside(it, parent, nodes)
-  if (!step) return
+  own: readonly (readonly DocNode[])[],
+): Box | null {
+  if (!standApart(parent, nodes)) return null
+  const view = seenPart(it)
+  for (const layers of own) {
+    const boxes = layers.filter((layer) => layer.parent === parent).map((layer) => layerBox(layer))
+    if (boxes.some((box) => overlaps(view, box))) return boxes.reduce(union)
+  }
+  return null
+}
+
+/** Copies that lie on what they were made from go to the next free place. */
+function layBeside(it: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
+  const step = stepAside(it, parent, nodes)!
   for (const node of nodes) it.steps.write!.set(node, { transform: moved(node.transform, step.x, step.y) })
   makeRoom(it, parent, nodes)
   keepInView(it, nodes.map((node) => layerBox(node)).reduce(union))

@@ -46,6 +46,31 @@ test('copies of top frames go to the next free place on their right, pasted ones
   expect(boxes(engine)).toEqual(boxes(engine, ['1:4']))
 })
 
+test('pasted again and again, a frame goes on right of the last copy, whatever the view has left behind', () => {
+  const frame = { type: 'FRAME', size: { x: 390, y: 800 } }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...frame, ...at(0, 0) }),
+      // a row of others below, where the middle of the view would be
+      layer('1:2', '0:1', '"', { ...frame, size: { x: 9000, y: 800 }, ...at(0, 900) }),
+    ),
+  )
+  engine.setFileKey('own')
+  engine.setViewport(1000, 900, 1, 1000, 900)
+  engine.setSelection(['1:1'])
+  const copied = engine.encodeSelectionKiwi()!
+  const places = () => boxes(engine).map((box) => box.slice(0, 2))
+  for (const x of [490, 980, 1470, 1960]) {
+    engine.pasteKiwi(copied)
+    expect(places()).toEqual([[x, 0]])
+  }
+  // neither shows: the middle, and in front of what lies there
+  engine.setCamera({ x: -4000, y: -900, zoom: 1 })
+  engine.pasteKiwi(copied)
+  expect(places()).toEqual([[4305, 950]])
+  expect(engine.readNode('0:1', { childIds: true })!.childIds!.at(-1)).toBe(engine.getSelection().refs[0])
+})
+
 test('the view goes along to a copy that would lie outside it', () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 200 }, ...at(100, 100) })),

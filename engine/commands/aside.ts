@@ -14,13 +14,16 @@ export const VARIANT_GAP = 20
 /** Pages, sections, and sets whose variants lie where they were put. */
 export const showsApart = (parent: DocNode) => holdsDesigns(parent.type) || isLooseSet(parent)
 
-/**
- * Frames of a page or section and variants are seen side by side, so a copy of them goes to the next free place.
- * Answers how far, in their parent's space; null for layers whose copies lie on them.
- */
+/** Frames of a page or section and variants are seen side by side; copies of other layers lie on them. */
+export const standApart = (parent: DocNode, layers: readonly DocNode[]) =>
+  holdsDesigns(parent.type)
+    ? layers.every(isDesign)
+    : isLooseSet(parent) && layers.every(({ type }) => type === 'SYMBOL')
+
+/** How far copies go to the next free place, in their parent's space; null for those that don't stand apart. */
 export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly DocNode[]): Vector | null {
+  if (!standApart(parent, layers)) return null
   if (parent.type === 'CANVAS') {
-    if (!layers.every(isDesign)) return null
     const box = around(layers)
     const scene = sceneOf(it, parent)
     const others: Box[] = []
@@ -31,11 +34,8 @@ export function stepAside(it: EngineInstance, parent: DocNode, layers: readonly 
     })
     return { x: freeStep(box, others, 'x', BESIDE), y: 0 }
   }
-  if (parent.type === 'SECTION') {
-    if (!layers.every(isDesign)) return null
+  if (parent.type === 'SECTION')
     return { x: freeStep(around(layers), parent.nodes.map(boxIn), 'x', BESIDE), y: 0 }
-  }
-  if (!isLooseSet(parent) || layers.some(({ type }) => type !== 'SYMBOL')) return null
   const box = around(layers)
   const others = parent.nodes.map(boxIn)
   const x = freeStep(box, others, 'x', VARIANT_GAP)

@@ -86,6 +86,35 @@ test('a label becomes a button with room around it, and rows taken together stay
   expect(places(engine, rows, '1:3', '1:4')).toEqual(['0 0 100 48', '0 28 100 20', '0 56 100 20'])
 })
 
+test('a screen keeps its size however its layers lie, and a text goes on following its words', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 400, 600) }),
+      layer('1:2', '1:1', '!', box(20, 20, 170, 80)),
+      layer('1:3', '1:1', '"', box(210, 20, 170, 80)),
+      layer('1:4', '1:1', '#', box(20, 120, 170, 80)),
+      layer('1:5', '0:1', '"', { type: 'FRAME', ...box(500, 0, 400, 600) }),
+      ...['!', '"'].map((position, i) =>
+        layer(`1:${6 + i}`, '1:5', position, {
+          ...box(20, 20 + i * 30, 300, 20),
+          type: 'TEXT',
+          textData: { characters: 'Total' },
+          textAutoResize: i ? 'HEIGHT' : 'WIDTH_AND_HEIGHT',
+        }),
+      ),
+    ),
+  )
+  engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1'], direction: 'VERTICAL' })
+  expect(places(engine, '1:1', '1:3')).toEqual(['0 0 400 600', '20 120 170 80'])
+  engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:5'] })
+  expect(engine.readNode('1:5')!.size).toEqual({ x: 400, y: 600 })
+  expect(engine.readNode('1:6')).toMatchObject({ textAutoResize: 'WIDTH_AND_HEIGHT' })
+  expect(['1:6', '1:7'].map((ref) => engine.readNode(ref)!.stackChildAlignSelf)).toEqual([
+    undefined,
+    'STRETCH',
+  ])
+})
+
 test('rows of a list are found inside a frame', () => {
   const row = (id: number, y: number) => [
     layer(`1:${id}`, '1:1', String.fromCharCode(33 + id), box(16, y, 40, 40)),
@@ -135,6 +164,20 @@ test('a drop goes between the neighbours it is dropped between', () => {
     size: { x: 50, y: 300 },
     stackPrimarySizing: 'FIXED',
   })
+})
+
+test('in a single row only left and right say where a drop goes', () => {
+  const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 10, ...box(0, 0, 200, 100) }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...row, stackCounterAlignItems: 'CENTER' }),
+      layer('1:2', '1:1', '!', box(0, 0, 40, 20)),
+      layer('1:3', '1:1', '"', box(0, 0, 40, 80)),
+    ),
+  )
+  engine.it.settle()
+  const at = (x: number, y: number) => dropSlot(engine.it.doc.node('1:1')!, { x, y }, [])!.index
+  expect([at(150, 5), at(150, 95), at(45, 95), at(5, 5)]).toEqual([2, 2, 1, 0])
 })
 
 test('rows of cards fill a grid row by row, and one dropped on another takes its cell', () => {

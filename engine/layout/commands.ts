@@ -1,5 +1,6 @@
 import { isFlow, isFrame, isGroup, isInstance } from '../../src/shared/document/kinds.ts'
 import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { hugs, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { type Given, list, number, oneOf, optional, refs, text } from '../commands/args.ts'
 import { needSome } from '../commands/arrange.ts'
 import { command, layerCommand } from '../commands/command.ts'
@@ -18,9 +19,11 @@ const hasLayout = (node: DocNode) => isFlow(node.get('stackMode'))
 /** Groups become frames by it. */
 const takesLayout = (node: DocNode) => !isInstance(node) && (isFrame(node) || isGroup(node))
 
+const hugsText = ({ rec }: DocNode, axis: 'x' | 'y') => rec.type === 'TEXT' && hugs(rec as SizingNode, axis)
 const itemOf = (node: DocNode): Item => ({
   box: boundsOf(node.laid.transform, 0, 0, node.laid.size.x, node.laid.size.y),
   isText: node.type === 'TEXT',
+  hugs: { x: hugsText(node, 'x'), y: hugsText(node, 'y') },
 })
 
 /** Turns what stands in a frame into the row or column it already looks like. */

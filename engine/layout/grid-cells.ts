@@ -9,6 +9,7 @@ import { compareKeys, guidKey } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 import type { Cell } from './cell.ts'
 import { type Need, type Place, placeItems, type TrackSize, trackLengths } from './grid.ts'
+import { fillsAlong, stretches } from './sides.ts'
 
 interface StoredTrack extends TrackSize {
   id: string
@@ -84,6 +85,7 @@ export class GridCells {
         start: place[axis],
         span: axis === 'column' ? place.columns : place.rows,
         room: room(kid),
+        fills: axis === 'column' ? fillsAlong(kid) && !kid.hugsWidth : stretches(kid) && !kid.hugsHeight,
       })
     return needs
   }

@@ -63,6 +63,8 @@ export interface Need {
   start: number
   span: number
   room: number
+  /** It fills its cells: their size made this room, so it has no say where anything else does. */
+  fills?: boolean
 }
 
 /**
@@ -77,10 +79,23 @@ export function trackLengths(
 ): number[] {
   const types = tracks.map(({ type }) => (type === 'FLEX' && inner === null ? 'HUG' : type))
   const lengths = tracks.map(({ value }, i) => (types[i] === 'FIXED' ? Math.max(0, value) : 0))
-  for (const { start, span, room } of needs)
+  const held = new Set<number>()
+  for (const { start, span, fills } of needs)
+    if (!fills) for (let i = start; i < start + span; i++) held.add(i)
+  // what only fills shares the room that is left; where none is defined it keeps the size that it has
+  const shares = inner !== null && !types.includes('FLEX')
+  const asks = ({ start, span, fills }: Need) => {
+    if (!fills) return true
+    if (shares) return false
+    for (let i = start; i < start + span; i++) if (held.has(i)) return false
+    return true
+  }
+  const asking = needs.filter(asks)
+  for (const { start, span, room } of asking)
     if (span === 1 && types[start] === 'HUG') lengths[start] = Math.max(lengths[start], room)
-  for (const { start, span, room } of needs) {
-    if (span < 2) continue
+  for (const { start, span, room } of asking) {
+    // a fraction gives it what it lacks
+    if (span < 2 || types.slice(start, start + span).includes('FLEX')) continue
     let lack = room - gap * (span - 1)
     const hugging: number[] = []
     for (let i = start; i < start + span && i < tracks.length; i++) {
@@ -91,15 +106,13 @@ export function trackLengths(
   }
   if (inner === null) return lengths
   const free = inner - gap * (tracks.length - 1) - lengths.reduce((sum, length) => sum + length, 0)
-  const shares = tracks.reduce((sum, { value }, i) => sum + (types[i] === 'FLEX' ? value : 0), 0)
-  if (shares > 0) {
+  const fractions = tracks.reduce((sum, { value }, i) => sum + (types[i] === 'FLEX' ? value : 0), 0)
+  if (fractions > 0) {
     for (let i = 0; i < tracks.length; i++)
-      if (types[i] === 'FLEX') lengths[i] = (Math.max(0, free) * tracks[i].value) / shares
-  } else if (free > 0 && !types.includes('FLEX')) {
+      if (types[i] === 'FLEX') lengths[i] = (Math.max(0, free) * tracks[i].value) / fractions
+  } else if (free > 0 && shares) {
     // A new grid shows its cells before anything lies in them
-    const filled = new Set<number>()
-    for (const { start, span } of needs) for (let i = start; i < start + span; i++) filled.add(i)
-    const empty = types.flatMap((type, i) => (type === 'HUG' && !filled.has(i) ? [i] : []))
+    const empty = types.flatMap((type, i) => (type === 'HUG' && !held.has(i) ? [i] : []))
     for (const i of empty) lengths[i] += free / empty.length
   }
   return lengths

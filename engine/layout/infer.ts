@@ -5,6 +5,8 @@ import type { Box } from '../layer.ts'
 export interface Item {
   box: Box
   isText: boolean
+  /** The sides that follow its words: they can't follow its container as well. */
+  hugs: { x: boolean; y: boolean }
 }
 
 export interface FoundLayout {
@@ -61,13 +63,16 @@ export function findLayout(
   const above = inset(low)
   const below = inset(size[crossSide] - high)
   const inner = size[crossSide] - above - below
-  const wide = flow.filter((i) => Math.abs(items[i].box[crossLength] - inner) <= NEAR)
-  if (keepsSize && (wide.length > 1 || wide.some((i) => items[i].isText)))
-    for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
-  const content = lines.reduce((sum, line) => sum + line.end - line.start, 0) + gap * (lines.length - 1)
+  const wide = flow.filter(
+    (i) => Math.abs(items[i].box[crossLength] - inner) <= NEAR && !items[i].hugs[crossSide],
+  )
+  const stretched = keepsSize && (wide.length > 1 || wide.some((i) => items[i].isText))
+  if (stretched) for (const i of wide) fields[i] = { stackChildAlignSelf: 'STRETCH' }
+  // what stood side by side across the direction stands one after the other from now on
+  const content = boxes.reduce((sum, box) => sum + box[length], 0) + gap * (boxes.length - 1)
+  const widest = Math.max(...boxes.map((box) => box[crossLength]))
   const exactAlong = Math.abs(before + content + after - size[side]) <= NEAR
-  const exactAcross = Math.abs(above + (high - low) + below - size[crossSide]) <= NEAR
-  const stretched = wide.length === flow.length && keepsSize
+  const exactAcross = Math.abs(above + widest + below - size[crossSide]) <= NEAR
   return {
     order: ground === 0 ? [0, ...order] : order,
     items: fields,

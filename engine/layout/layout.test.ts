@@ -162,6 +162,41 @@ test('a grid shares out fractions, and rows come as needed', () => {
   ])
 })
 
+test('what fills its cells never asks for room: a column shrinks with its label, and a fraction keeps its share', () => {
+  const tracks = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
+  const columns = { ...tracks, ...setTrackSizing(tracks, 'columns', [1], { type: 'FLEX', value: 1 }) }
+  const rows = setTrackCount(columns, 'rows', 2, 1).frame
+  const fill: Fields = { stackChildPrimaryGrow: 1 }
+  const engine = frameOf(
+    {
+      type: 'FRAME',
+      stackMode: 'GRID',
+      ...columns,
+      ...rows,
+      ...size(300, 10),
+      gridReflowEnabled: true,
+      ...hug,
+      stackPrimarySizing: 'FIXED',
+    },
+    { ...fill, ...size(300, 30), gridColumnSpan: 2 },
+    size(100, 20),
+    { ...fill, ...size(10, 20) },
+  )
+  const widths = () => boxes(engine).map((box) => Number(/ (\d+)×/.exec(box)![1]))
+  expect(widths()).toEqual([300, 300, 100, 200])
+  for (const [label, field] of [
+    [60, 240],
+    [80, 220],
+    [40, 260],
+  ]) {
+    engine.setProps(['1:3'], size(label, 20))
+    expect(widths()).toEqual([300, 300, label, field])
+  }
+  // a grid of nothing but such layers still shows them
+  engine.setProps(['1:3'], fill)
+  expect(widths()).toEqual([300, 300, 40, 260])
+})
+
 test('a row that a new child needs is stored with it, and goes with it', () => {
   const columns = setTrackCount({}, 'columns', 2, 1).frame as EngineNodeChange
   const rows = setTrackCount(columns, 'rows', 1, 1).frame

@@ -25,7 +25,9 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
   const flow = others.filter(standsInFlow)
   const boxes = flow.map(boxOf)
   const down = kind === 'COLUMN'
-  const at = down ? boxes.findIndex((box) => point.y < box.y + box.height / 2) : rowPlace(boxes, point)
+  const at = down
+    ? boxes.findIndex((box) => point.y < box.y + box.height / 2)
+    : rowPlace(boxes, point, container.get('stackWrap') === 'WRAP')
   const place = at < 0 ? boxes.length : at
   return {
     index: place < flow.length ? others.indexOf(flow[place]) : others.length,
@@ -33,8 +35,9 @@ export function dropSlot(container: Layer, point: Vector, refs: readonly Layer[]
   }
 }
 
-/** In wrapped rows the line under the pointer decides first. */
-function rowPlace(boxes: readonly Box[], point: Vector): number {
+/** In wrapped rows the line under the pointer decides first; in a single one only left and right count. */
+function rowPlace(boxes: readonly Box[], point: Vector, wraps: boolean): number {
+  if (!wraps) return boxes.findIndex((box) => point.x < box.x + box.width / 2)
   const below = boxes.findIndex((box) => box.y > point.y)
   const end = below < 0 ? boxes.length : below
   const line = boxes.findIndex((box, i) => i < end && point.y < box.y + box.height)

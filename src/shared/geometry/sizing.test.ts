@@ -1,5 +1,13 @@
 import { expect, test } from 'vitest'
-import { hugs, type SizingNode, sizingChanges, sizingOf, withLimit } from './sizing.ts'
+import {
+  hugs,
+  type SizingNode,
+  sizingChanges,
+  sizingOf,
+  turnedFill,
+  turnedSizing,
+  withLimit,
+} from './sizing.ts'
 
 const row: SizingNode = { type: 'FRAME', stackMode: 'HORIZONTAL' }
 const box: SizingNode = { type: 'ROUNDED_RECTANGLE', size: { x: 120, y: 50 } }
@@ -39,4 +47,19 @@ test('a broken limit takes the size along, a cleared one never does', () => {
   expect(withLimit({ ...box, minSize: { value: { x: 9, y: 7 } } }, 'min', 'x', null)).toEqual({
     minSize: { value: { x: 0, y: 7 } },
   })
+})
+
+test('a flow that turns keeps how wide and how high everything is, there and back', () => {
+  const hug = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+  const sides = (frame: SizingNode, child: SizingNode) =>
+    (['x', 'y'] as const).flatMap((axis) => [sizingOf(frame, null, axis), sizingOf(child, frame, axis)])
+  for (const stackMode of ['VERTICAL', 'HORIZONTAL', 'GRID'] as const)
+    for (const to of ['VERTICAL', 'HORIZONTAL', 'GRID'] as const)
+      for (const sizing of [{}, { stackPrimarySizing: 'FIXED', stackCounterSizing: hug }] as const)
+        for (const fill of [{ stackChildPrimaryGrow: 1 }, { stackChildAlignSelf: 'STRETCH' }] as const) {
+          const frame: SizingNode = { type: 'FRAME', stackMode, ...sizing }
+          const child = { ...box, ...fill }
+          const turned = { ...frame, stackMode: to, ...turnedSizing(frame, to) }
+          expect(sides(turned, { ...child, ...turnedFill(child, frame, to) })).toEqual(sides(frame, child))
+        }
 })

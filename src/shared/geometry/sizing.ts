@@ -107,3 +107,28 @@ export function withLimit(
     fields.size = { ...size, [axis]: limit }
   return fields
 }
+
+/** Whether a flow of one kind stores as along what one of the other stores as across. */
+const isTurned = (from: SizingNode['stackMode'], to: SizingNode['stackMode']) =>
+  isFlow(from) && (from === 'VERTICAL') !== (to === 'VERTICAL')
+
+/** What a container needs besides its new direction, so that its width and height go on as they are. */
+export function turnedSizing(node: SizingNode, to: SizingNode['stackMode']): Partial<SizingNode> {
+  if (!isTurned(node.stackMode, to)) return {}
+  return {
+    stackPrimarySizing: node.stackCounterSizing ?? 'FIXED',
+    stackCounterSizing: node.stackPrimarySizing ?? 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  }
+}
+
+/** The same for a layer in it; null when it fills neither side, or both. */
+export function turnedFill(
+  node: SizingNode,
+  parent: SizingNode,
+  to: SizingNode['stackMode'],
+): Partial<SizingNode> | null {
+  const along = (node.stackChildPrimaryGrow ?? 0) > 0
+  const across = node.stackChildAlignSelf === 'STRETCH'
+  if (!isTurned(parent.stackMode, to) || along === across) return null
+  return { stackChildPrimaryGrow: across ? 1 : 0, stackChildAlignSelf: along ? 'STRETCH' : 'AUTO' }
+}

@@ -1,9 +1,9 @@
-import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
+import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isDesign, isFlow, isFrame, isInstance } from '../../../../shared/document/kinds.ts'
-import { gridDefaults, sessionOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { runEngine } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { topLevelOf } from '../../controller/geometry.ts'
+import { type Direction, setDirection } from '../../panel/layout/flow.ts'
 import { thumbnailNode } from '../../session/thumbnail.ts'
 
 const childrenOf = (ed: EditorController, page: string): NodeRecord[] =>
@@ -54,23 +54,14 @@ export function canSetThumbnail(ed: EditorController): boolean {
   )
 }
 
-export type Flow = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
-
 /** Gives the selection a layout, inside a new frame where it isn't one that has a layout. */
-export function addLayout(ed: EditorController, flow: Flow): void {
+export function addLayout(ed: EditorController, flow: Direction): void {
   if (ed.selection.length === 0) return
   ed.batch(flow === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {
-    const read = () => ed.engine.readNodes(ed.selection, {})
-    const [only, ...more] = read()
+    const [only, ...more] = ed.engine.readNodes(ed.selection, { fields: ['stackMode'] })
     const hasLayout = more.length === 0 && isFlow(only?.stackMode)
     if (!hasLayout && !runEngine(ed, 'ADD_AUTO_LAYOUT', { direction: flow === 'GRID' ? 'VERTICAL' : flow }))
       return
-    for (const node of read()) {
-      const fields: WrittenFields =
-        flow === 'GRID'
-          ? { ...gridDefaults(node, sessionOf(node.guid)), stackWrap: 'NO_WRAP' }
-          : { stackMode: flow, ...(flow === 'VERTICAL' ? { stackWrap: 'NO_WRAP' } : {}) }
-      ed.engine.setProps([node.guid], fields)
-    }
+    setDirection(ed, ed.selection, flow)
   })
 }

@@ -1,7 +1,6 @@
 import { useRef } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { gridDefaults, sessionOf } from '../../../../shared/geometry/grid-tracks.ts'
 import {
   type Mixed,
   NumericInput,
@@ -12,9 +11,10 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { keyOf, useEditor } from '../../controller/hooks.ts'
-import { cancelScrub, exitToCanvas, FINAL, readLayers, writeEach } from '../handlers.ts'
+import { cancelScrub, exitToCanvas, FINAL, readLayers } from '../handlers.ts'
 import { type Look, type Shows, UNKNOWN } from '../looks.ts'
 import { common, mixed, refsOf } from '../mixed.ts'
+import { type Direction, setDirection } from './flow.ts'
 import {
   type Axis,
   type Gap,
@@ -25,7 +25,7 @@ import {
   writeSpacing,
 } from './spacing.ts'
 
-export type Flow = 'NONE' | 'VERTICAL' | 'HORIZONTAL' | 'GRID'
+export type Flow = 'NONE' | Direction
 export const flowOf = (node: NodeRecord): Flow => node.stackMode ?? 'NONE'
 
 const FLOWS: readonly Segment<Flow>[] = [
@@ -53,13 +53,7 @@ export function FlowRow({ nodes, disabled = false, onAdd, onRemove }: FlowRowPro
     ed.batch('Auto layout direction', () => {
       // what stands in rows fills a grid row by row
       if (!laid) onAdd(next === 'GRID' ? 'VERTICAL' : undefined)
-      const refs = ed.selection
-      if (next === 'GRID')
-        writeEach(ed, refs, (node) => ({
-          ...gridDefaults(node, sessionOf(node.guid)),
-          stackWrap: 'NO_WRAP',
-        }))
-      else ed.engine.setProps(refs, { stackMode: next, ...(next === 'VERTICAL' && { stackWrap: 'NO_WRAP' }) })
+      setDirection(ed, ed.selection, next)
     })
   }
   return (
@@ -113,11 +107,9 @@ function FlowToggle({
       disabled={disabled}
       pressed={common(nodes, (node) => node.stackWrap === 'WRAP') ?? false}
       onPressedChange={(on) =>
-        ed.setProps(
-          refs,
-          on ? { stackMode: 'HORIZONTAL', stackWrap: 'WRAP' } : { stackWrap: 'NO_WRAP' },
-          'Wrap',
-        )
+        on
+          ? ed.batch('Wrap', () => setDirection(ed, refs, 'HORIZONTAL', { stackWrap: 'WRAP' }))
+          : ed.setProps(refs, { stackWrap: 'NO_WRAP' }, 'Wrap')
       }
     />
   )

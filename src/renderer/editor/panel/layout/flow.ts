@@ -1,0 +1,26 @@
+import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
+import { gridDefaults, sessionOf } from '../../../../shared/geometry/grid-tracks.ts'
+import { turnedFill, turnedSizing } from '../../../../shared/geometry/sizing.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { readLayers, writeEach } from '../handlers.ts'
+
+export type Direction = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
+
+/** Gives flows another direction: whatever fills, hugs or has a width of its own goes on doing so. */
+export function setDirection(
+  ed: EditorController,
+  refs: readonly string[],
+  to: Direction,
+  more: WrittenFields = {},
+): void {
+  for (const frame of readLayers(ed, refs)) {
+    const children = ed.engine.readNode(frame.guid, { fields: [], childIds: true })?.childIds ?? []
+    writeEach(ed, children, (child) => turnedFill(child, frame, to))
+  }
+  writeEach(ed, refs, (frame) => ({ ...fieldsOf(frame, to), ...turnedSizing(frame, to), ...more }))
+}
+
+function fieldsOf(frame: NodeRecord, to: Direction): WrittenFields {
+  if (to === 'GRID') return { ...gridDefaults(frame, sessionOf(frame.guid)), stackWrap: 'NO_WRAP' }
+  return to === 'VERTICAL' ? { stackMode: to, stackWrap: 'NO_WRAP' } : { stackMode: to }
+}
