@@ -13,6 +13,9 @@ interface CapPair {
 /** Drawn ends are this many stroke weights across. */
 const ACROSS = 4
 
+/** How far the furthest point of a drawn end, the tip of an arrow's arm, lies from the line's end, in stroke weights. */
+export const CAP_REACH = Math.hypot(ACROSS, 0.5)
+
 /**
  * A line with its ends. While both ends are the same plain cap it stays a line; otherwise line and ends become
  * one area, so that a half transparent stroke shows no overlaps.

@@ -1,5 +1,5 @@
 import type { CanvasKit, Path } from 'canvaskit-wasm'
-import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look/path.ts'
+import { CUBIC, EMPTY_PATH, joinPaths, type PathData, Pen, POINTS_OF } from '../../src/shared/look/path.ts'
 import { type Contour, contourPath, contoursOf, curveAt, reversedContour, signedArea } from './contour.ts'
 import { dashedPath } from './measure.ts'
 
@@ -13,6 +13,30 @@ export function nativePath(kit: CanvasKit, path: PathData): Path {
   const native = kit.Path.MakeFromVerbsPointsWeights(verbs, path.points) ?? new kit.Path()
   if (path.evenOdd) native.setFillType(kit.FillType.EvenOdd)
   return native
+}
+
+/**
+ * A native path for drawing lines; the caller deletes it. Where a curve's second handle lies on its end, the library
+ * now and then takes a wrong direction there and leaves a wedge out of the line, so the handle moves off a hair.
+ */
+export function nativeLine(kit: CanvasKit, path: PathData): Path {
+  const { verbs, points } = path
+  let moved: Float32Array | null = null
+  for (let i = 0, at = 0; i < verbs.length; at += POINTS_OF[verbs[i++]] * 2) {
+    if (verbs[i] !== CUBIC || points[at + 2] !== points[at + 4] || points[at + 3] !== points[at + 5]) continue
+    const [x, y] = [points[at + 4], points[at + 5]]
+    // towards the first handle or, when that lies here too, the start
+    const from = points[at] !== x || points[at + 1] !== y ? at : at - 2
+    const [dx, dy] = [points[from] - x, points[from + 1] - y]
+    const length = Math.hypot(dx, dy)
+    if (!(length > 0)) continue
+    // far enough that the direction survives being rounded to 32 bits
+    const share = Math.min(0.1, 1e-4 + (1e-5 * Math.max(Math.abs(x), Math.abs(y))) / length)
+    moved ??= points.slice()
+    moved[at + 2] += dx * share
+    moved[at + 3] += dy * share
+  }
+  return nativePath(kit, moved ? { ...path, points: moved } : path)
 }
 
 export function pathOf(kit: CanvasKit, native: Path): PathData {
@@ -162,12 +186,7 @@ export interface LineStyle {
 
 /** The area that a line covers. `precision` 1 is enough for the screen, kept outlines take 10. */
 export function lineArea(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
-  let native = nativePath(kit, path)
-  if (style.dash?.length) {
-    const dashed = dashedPath(path, style.dash)
-    native.delete()
-    native = nativePath(kit, dashed)
-  }
+  const native = nativeLine(kit, style.dash?.length ? dashedPath(path, style.dash) : path)
   const stroked = native.makeStroked({
     width: style.width,
     cap: strokeCap(kit, style.cap),

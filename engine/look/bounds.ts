@@ -2,6 +2,7 @@ import { boundsOf, union } from '../../src/shared/geometry/matrix.ts'
 import { SCATTER_DEFAULTS } from '../../src/shared/look/constants.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren } from '../doc/layers.ts'
+import { CAP_REACH } from '../geom/caps.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { pixels } from '../text/spec.ts'
 import { isShownWhole } from '../text/whole.ts'
@@ -90,11 +91,11 @@ export function strokeReach(layer: Layer): number {
       weight * Math.max(...points.map((p) => Math.max(p.ascent ?? 0.5, p.descent ?? 0.5))),
     )
   }
-  const drawnEnds = !PLAIN_CAPS.has(layer.get('strokeCap')) || !!layer.get('vectorData')?.styleOverrideTable
-  if (path && drawnEnds) reach = Math.max(reach, weight * 3)
   const boxy = !path && type !== 'STAR' && type !== 'REGULAR_POLYGON' && type !== 'BOOLEAN_OPERATION'
   const miters = !boxy && type !== 'LINE' && (layer.get('strokeJoin') ?? 'MITER') === 'MITER'
-  return miters ? reach * Math.max(1, Math.min(10, layer.get('miterLimit') ?? 4)) : reach
+  if (miters) reach *= Math.max(1, Math.min(10, layer.get('miterLimit') ?? 4))
+  const drawnEnds = !PLAIN_CAPS.has(layer.get('strokeCap')) || !!layer.get('vectorData')?.styleOverrideTable
+  return path && drawnEnds ? Math.max(reach, weight * CAP_REACH) : reach
 }
 
 function ownInk(layer: Layer): Edges {

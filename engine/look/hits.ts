@@ -2,10 +2,12 @@ import { isDesign } from '../../src/shared/document/kinds.ts'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { paintsItself, shownKind } from '../doc/layers.ts'
 import { contoursOf, curveAt } from '../geom/contour.ts'
-import { insidePath } from '../geom/ops.ts'
+import { insidePath, lineArea } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
+import { strokeReach } from './bounds.ts'
+import { kit } from './kit.ts'
 import { outline } from './outline.ts'
-import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
+import { hasStroke, type StrokePiece, strokePieces } from './stroke.ts'
 
 /** Whether a point in a layer's own space lies on its ink, `reach` units around counted in. */
 export function hitsLayer(layer: Layer, x: number, y: number, reach: number): boolean {
@@ -17,10 +19,7 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   const shape = outline(layer)
   if (type === 'TEXT_PATH') return nearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
   const stroked = hasStroke(layer)
-  const { inner, outer } = strokeSplit(layer)
-  const sides = sideWeights(layer)
-  const weight = stroked ? (sides ? Math.max(...sides) : (layer.get('strokeWeight') ?? 1)) : 0
-  const band = Math.max(weight * Math.max(inner, outer), reach)
+  const band = Math.max(strokeReach(layer), reach)
   if (x < -band || y < -band || x > w + band || y > h + band) return false
   const filled = layer.get('fillPaints').some((p) => p.visible !== false)
   if ((filled || shape.regions) && shape.filled) {
@@ -28,12 +27,30 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
       if (inBox || !stroked) return inBox
     } else if (insidePath(shape.fill, x, y)) return true
   }
-  if (!stroked && filled) return nearPath(shape.line, x, y, reach)
-  // The band runs along the line; an inner stroke has no business outside it, and the other way round.
-  const most = Math.max(reach, weight * (inner === outer ? inner : 1))
-  if (!nearPath(shape.line, x, y, most)) return false
-  if (inner === outer || nearPath(shape.line, x, y, reach)) return true
-  return insidePath(shape.filled ? shape.fill : shape.line, x, y) === (inner === 1)
+  if (nearPath(shape.line, x, y, reach)) return true
+  return stroked && (strokePieces(layer).some((piece) => isPainted(piece, x, y)) || inGap(layer, x, y))
+}
+
+const areas = new WeakMap<StrokePiece, PathData>()
+
+/** Whether a stroke covers a point; the gaps of a dashed line count as covered. */
+function isPainted(piece: StrokePiece, x: number, y: number): boolean {
+  const { kept, line, path } = piece
+  const style = kept?.style ?? line
+  if (!style) return insidePath(path, x, y)
+  const way = kept?.line ?? path
+  // where corners and ends reach no further than the line's half width, its area needn't be made
+  const round = style.join === 'ROUND' && style.cap === 'ROUND'
+  let area = areas.get(piece)
+  if (!round && !area) areas.set(piece, (area = lineArea(kit(), way, { ...style, dash: undefined }, 4)))
+  if (!(area ? insidePath(area, x, y) : nearPath(way, x, y, style.width / 2))) return false
+  return !kept || insidePath(kept.shape, x, y) === kept.inside
+}
+
+/** Dashes that became areas, together with a drawn end, have lost their gaps. */
+function inGap(layer: Layer, x: number, y: number): boolean {
+  if (!layer.get('dashPattern')?.length || outline(layer).closed) return false
+  return nearPath(outline(layer).line, x, y, (layer.get('strokeWeight') ?? 1) / 2)
 }
 
 /** Whether a path runs within a distance of a point. */

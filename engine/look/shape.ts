@@ -1,7 +1,7 @@
 import type { Canvas, Paint as NativePaint, Path } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
 import { movedBox, rrectOf, type Sides } from '../geom/box.ts'
-import { type LineStyle, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
+import { type LineStyle, nativeLine, nativePath, strokeCap, strokeJoin } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
 import type { Outline } from './outline.ts'
@@ -80,7 +80,11 @@ function drawLine(canvas: Canvas, path: PathData, style: LineStyle, paint: Nativ
   paint.setStrokeMiter(miterLimit ?? 4)
   const dashes = dash ? module.PathEffect.MakeDash([...dash], 0) : null
   if (dashes) paint.setPathEffect(dashes)
-  fillPath(canvas, path, paint)
+  if (path.verbs.length > 0) {
+    const native = nativeLine(module, path)
+    canvas.drawPath(native, paint)
+    native.delete()
+  }
   if (dashes) {
     paint.setPathEffect(null)
     dashes.delete()

@@ -22,7 +22,7 @@ export function dynamicLine(path: PathData, settings: Partial<DynamicStroke>): P
       let share = 0
       for (const curve of partOf(r, from, to)) {
         const next = Math.min(1, share + curveLength(curve) / (to - from))
-        const wave = wavePart(share, next, smoothen)
+        const wave = wavePart(share, next, smoothen, handles(curve))
         pieces.push({ curve, by: wave.map((v) => aside[i] + (aside[i + 1] - aside[i]) * v) })
         share = next
       }
@@ -38,11 +38,22 @@ interface Shifted {
   by: readonly number[]
 }
 
-/** From 0 to 1 on a straight way or, with `ease` 1, on a smooth one: the part between two shares as a cubic's four values. */
-function wavePart(from: number, to: number, ease: number): number[] {
+/** The lengths of a curve's two handles, as shares of its own length. */
+function handles(curve: Curve): [first: number, second: number] {
+  const { x0, y0, x1, y1, x2, y2, x3, y3, straight } = curve
+  const length = curveLength(curve)
+  if (straight || !length) return [1 / 3, 1 / 3]
+  return [Math.hypot(x1 - x0, y1 - y0) / length, Math.hypot(x3 - x2, y3 - y2) / length]
+}
+
+/**
+ * From 0 to 1 on a straight way or, with `ease` 1, on a smooth one: the part between two shares as a cubic's four
+ * values. A handle moves aside as far as it is long: one without length would turn the line's end sideways.
+ */
+function wavePart(from: number, to: number, ease: number, [first, second]: [number, number]): number[] {
   const at = (f: number) => f + ease * (f * f * (3 - 2 * f) - f)
-  const third = (f: number) => ((1 + ease * (6 * f * (1 - f) - 1)) * (to - from)) / 3
-  return [at(from), at(from) + third(from), at(to) - third(to), at(to)]
+  const slope = (f: number) => (1 + ease * (6 * f * (1 - f) - 1)) * (to - from)
+  return [at(from), at(from) + slope(from) * first, at(to) - slope(to) * second, at(to)]
 }
 
 function drawShifted(pen: Pen, pieces: readonly Shifted[], closed: boolean): void {

@@ -1,0 +1,179 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { encodeNetwork, type Segment } from '../../src/shared/look/network.ts'
+import { hooks } from '../hooks.ts'
+import { drawnBounds } from './bounds.ts'
+import { type Drawn, docOf, lookFor, solid, startLookInNode } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const SIZE = 200
+
+/** The points that a lone layer paints on an empty page, each in the middle of its pixel. */
+function inkOf(layer: Drawn, blobs: Uint8Array[], scale = 1) {
+  const node = docOf([layer], blobs).pages[0].nodes[0]
+  const surface = kit.MakeSurface(SIZE * scale, SIZE * scale)!
+  const canvas = surface.getCanvas()
+  canvas.clear(kit.TRANSPARENT)
+  canvas.scale(scale, scale)
+  lookFor(kit, scale).child(canvas, node)
+  const pixels = canvas.readPixels(0, 0, surface.imageInfo())!
+  surface.dispose()
+  const alphaAt = (x: number, y: number) =>
+    pixels[(Math.floor(y * scale) * SIZE * scale + Math.floor(x * scale)) * 4 + 3]
+  const points: [number, number][] = []
+  for (let y = 0.5; y < SIZE; y++)
+    for (let x = 0.5; x < SIZE; x++) if (alphaAt(x, y) > 200) points.push([x, y])
+  return { node, points, alphaAt }
+}
+
+const STRAIGHT = { ax: 0, ay: 0, bx: 0, by: 0, style: 0 }
+const networkOf = (points: [number, number][], segments: Omit<Segment, 'style'>[]) =>
+  encodeNetwork({
+    vertices: points.map(([x, y]) => ({ x, y, style: 0 })),
+    segments: segments.map((each) => ({ ...each, style: 0 })),
+    regions: [],
+  })
+const bow = networkOf(
+  [
+    [0, 60],
+    [120, 60],
+  ],
+  [{ a: 0, b: 1, ax: 0, ay: 0, bx: -40, by: -90 }],
+)
+const level = networkOf(
+  [
+    [0, 0],
+    [100, 0],
+  ],
+  [{ ...STRAIGHT, a: 0, b: 1 }],
+)
+const line: Drawn = {
+  type: 'LINE',
+  x: 50,
+  y: 100,
+  w: 100,
+  h: 0,
+  strokePaints: [solid(0, 0, 0)],
+  strokeWeight: 20,
+}
+const curve: Drawn = { ...line, type: 'VECTOR', x: 40, y: 80, w: 120, h: 60, strokeAlign: 'CENTER' }
+
+describe('a stroke is hit where it is painted, lies in its layer’s bounds, and nowhere else', () => {
+  test.each([
+    ['an arrow', { ...line, strokeCap: 'ARROW' }],
+    ['a round end', { ...line, strokeCap: 'CIRCLE' }],
+    ['a bent arrow', { ...curve, strokeWeight: 10, strokeCap: 'TRIANGLE' }],
+    [
+      'a line of varying width',
+      {
+        ...curve,
+        strokeWeight: 10,
+        variableWidthPoints: [
+          { position: 0, ascent: 0, descent: 0 },
+          { position: 1, ascent: 2, descent: 2 },
+        ],
+      },
+    ],
+    [
+      'a wavy ring',
+      {
+        ...line,
+        type: 'ELLIPSE',
+        y: 50,
+        h: 100,
+        strokeWeight: 4,
+        dynamicStrokeSettings: { frequency: 8, wiggle: 12, smoothen: 0.5 },
+      },
+    ],
+    ['a star’s tips', { ...line, type: 'STAR', y: 50, h: 100, strokeWeight: 10, strokeAlign: 'OUTSIDE' }],
+  ] as [string, Drawn][])('%s', (_, layer) => {
+    const drawn = { ...layer, ...(layer.type === 'VECTOR' && { vectorData: { vectorNetworkBlob: 0 } }) }
+    const { node, points, alphaAt } = inkOf(drawn, [bow])
+    const [left, top] = [layer.x!, layer.y!]
+    expect(points.length).toBeGreaterThan(400)
+    const missed = points.filter(([x, y]) => !hooks.hits(node, x - left, y - top, 1))
+    // a tight bend's inner side may overlap itself
+    expect(missed.length).toBeLessThan(points.length / 200)
+    const box = drawnBounds(node)
+    const isOutside = ([x, y]: [number, number]) =>
+      x - left < box.x || y - top < box.y || x - left > box.x + box.width || y - top > box.y + box.height
+    expect(points.filter(isOutside)).toEqual([])
+    const bare: [number, number][] = []
+    for (let y = 4.5; y < SIZE - 4; y += 3) {
+      for (let x = 4.5; x < SIZE - 4; x += 3) {
+        const near = [-4, -2, 0, 2, 4].some((dx) =>
+          [-4, -2, 0, 2, 4].some((dy) => alphaAt(x + dx, y + dy) > 0),
+        )
+        if (!near && hooks.hits(node, x - left, y - top, 1)) bare.push([x, y])
+      }
+    }
+    // the unpainted middle of a wavy line can be taken hold of as well
+    if (!layer.dynamicStrokeSettings && !layer.variableWidthPoints) expect(bare).toEqual([])
+  })
+
+  test('the gaps of a dashed line belong to it', () => {
+    const dashed: Drawn = { ...line, strokeWeight: 10, dashPattern: [10, 20] }
+    for (const strokeCap of ['NONE', 'ARROW'] as const) {
+      const node = docOf([{ ...dashed, strokeCap }], [level]).pages[0].nodes[0]
+      expect(hooks.hits(node, 20, 4, 1)).toBe(true)
+      expect(hooks.hits(node, 20, 8, 1)).toBe(false)
+    }
+  })
+})
+
+test('curves that meet in a point without handles leave no wedge out of their line', () => {
+  // found in the wild: few coordinates show it
+  const points: [number, number][] = [
+    [19.394853591918945, 5.984300136566162],
+    [14.327254295349121, 31.849300384521484],
+    [0.10335396975278854, 30.005300521850586],
+    [17.44895362854004, 0],
+  ]
+  const handles = [
+    [21.514352798461914, 14.010200500488281, 23.535755157470703, 27.67840003967285],
+    [1.0184545516967773, 37.877201080322266, 0.10335396975278854, 30.005300521850586],
+    [0.10335396975278854, 30.005300521850586, -2.4182472229003906, 22.649700164794922],
+  ]
+  const network = networkOf(
+    points,
+    handles.map(([ax, ay, bx, by], i) => ({
+      a: i,
+      b: i + 1,
+      ax: ax - points[i][0],
+      ay: ay - points[i][1],
+      bx: bx - points[i + 1][0],
+      by: by - points[i + 1][1],
+    })),
+  )
+  const { alphaAt } = inkOf(
+    { ...curve, x: 10, y: 10, w: 21, h: 34, strokeWeight: 2, vectorData: { vectorNetworkBlob: 0 } },
+    [network],
+    10,
+  )
+  const [x, y] = [10 + points[2][0], 10 + points[2][1]]
+  for (let across = -0.8; across <= 0.8; across += 0.2)
+    for (let along = -0.6; along <= 0.6; along += 0.2) expect(alphaAt(x + across, y + along)).toBe(255)
+})
+
+test('a wavy line without handles at its ends has plain ends', () => {
+  const { alphaAt } = inkOf(
+    {
+      ...curve,
+      strokeWeight: 16,
+      dynamicStrokeSettings: { frequency: 2, wiggle: 3, smoothen: 0.5 },
+      vectorData: { vectorNetworkBlob: 0 },
+    },
+    [bow],
+    2,
+  )
+  // its first stretch runs towards the only handle; the end is cut straight across
+  const [x, y] = [40, 140]
+  const [dx, dy] = [80 / Math.hypot(80, 90), -90 / Math.hypot(80, 90)]
+  for (let across = -5; across <= 5; across++)
+    for (let along = 3; along <= 12; along++)
+      expect(alphaAt(x + dx * along - dy * across, y + dy * along + dx * across)).toBe(255)
+})
