@@ -28,6 +28,9 @@ it('commits all of a transaction or nothing, while others read what stood before
     throw new Error('no')
   })
   await expect(failing).rejects.toThrow('no')
+  // a full disk can take a transaction back by itself: nothing that was sent behind may stand alone
+  const ended = db.tx((t) => Promise.all([t.all('ROLLBACK'), t.all(raise, ['d'])]))
+  await expect(ended).rejects.toThrow('taken back')
   await Promise.all(Array.from({ length: 20 }, () => db.tx((t) => t.all(raise, ['c']))))
   expect(await db.all('SELECT * FROM revs')).toEqual([{ scope: 'c', n: 20 }])
 })

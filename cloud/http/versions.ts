@@ -1,4 +1,5 @@
 import { ROOM_TIMES } from '../../src/shared/cloud/room.ts'
+import { requireRoom } from '../accounts/quotas.ts'
 import { one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
 import { keep, receive } from '../files/bytes.ts'
@@ -59,9 +60,11 @@ export const registerVersions: Group = (serve, service) => {
     return { bytes: await objects.get(object), size, headers: { 'x-seq': String(seq) } }
   })
 
-  serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes }) => {
+  serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, judgeAgain }) => {
     await versionOf(params)
+    await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
     const received = await receive(service, bytes)
+    await judgeAgain()
     await keep(service, received, async (t, object) => {
       const rows = await t.all(
         'UPDATE versions SET object = $1, size = $2 WHERE id = $3 AND object IS NULL RETURNING id',

@@ -13,6 +13,8 @@ const PAUSE = 3
 const ENOUGH = MB
 /** One commit's bytes, about. */
 const MOST = 16 * MB
+/** With so much waiting for the disk nobody is read who sends more. */
+const TOO_MUCH = 64 * MB
 /** How often a file that is being edited is marked as changed, in ms. */
 const TOUCH_EVERY = 10_000
 
@@ -29,8 +31,10 @@ type Outcome = 'stored' | 'rights changed' | 'lost'
 export class Committer {
   readonly #rooms = new Set<Room>()
   #timer: NodeJS.Timeout | undefined
+  /** What waits, about. */
   #bytes = 0
   #running = false
+  readonly #unread = new Set<Session>()
 
   constructor(
     readonly service: Service,
@@ -42,6 +46,10 @@ export class Committer {
     from.room.take(from, batch, message)
     this.#rooms.add(from.room)
     this.#bytes += message.length
+    if (this.#bytes > TOO_MUCH) {
+      from.socket.pause()
+      this.#unread.add(from)
+    }
     if (this.#running) return
     if (this.#bytes >= ENOUGH) void this.#run()
     else this.#timer ??= setTimeout(() => this.#run(), PAUSE)
@@ -56,6 +64,9 @@ export class Committer {
       const rooms = this.#takeWaiting()
       await this.#commit(rooms)
       for (const room of rooms) room.settle()
+      if (this.#bytes > TOO_MUCH) continue
+      for (const { socket } of this.#unread) socket.resume()
+      this.#unread.clear()
     }
     this.#running = false
   }
@@ -71,6 +82,7 @@ export class Committer {
       if (room.waiting.length === 0) this.#rooms.delete(room)
     }
     this.#bytes = 0
+    for (const { waiting } of this.#rooms) for (const { message } of waiting) this.#bytes += message.length
     return rooms.filter((room) => room.storing.length > 0)
   }
 
@@ -86,22 +98,26 @@ export class Committer {
       return
     }
     if (this.service.faults.dieUntold) process.kill(process.pid, 'SIGKILL')
+    const unjudged: Room[] = []
     for (const room of rooms) {
       const outcome = outcomes.get(room)
-      const { storing } = room
-      if (outcome === 'lost') {
-        room.storing = []
-        this.reactions.lost(room)
-      } else if (outcome === 'stored') {
-        room.storing = []
-        room.tellStored(frames.get(room)!)
-      } else {
-        await this.reactions.judgeAnew(new Set(storing.map(({ from }) => from)))
-        room.waiting = [...storing.filter(({ from }) => !from.refused), ...room.waiting]
-        room.storing = []
-        if (room.waiting.length > 0) this.#rooms.add(room)
+      if (outcome === 'rights changed') {
+        unjudged.push(room)
+        continue
       }
+      room.storing = []
+      if (outcome === 'stored') room.tellStored(frames.get(room)!)
+      else this.reactions.lost(room)
     }
+    await Promise.all(unjudged.map((room) => this.#judgeAnew(room)))
+  }
+
+  /** What those sent who may still write waits for the next commit. */
+  async #judgeAnew(room: Room) {
+    await this.reactions.judgeAnew(new Set(room.storing.map(({ from }) => from)))
+    room.waiting = [...room.storing.filter(({ from }) => !from.refused), ...room.waiting]
+    room.storing = []
+    if (room.waiting.length > 0) this.#rooms.add(room)
   }
 
   async #store(t: Db, frames: Map<Room, Frame[]>): Promise<Map<Room, Outcome>> {

@@ -19,6 +19,8 @@ export interface Sitter {
 
 export interface Judgement {
   role: RoomRole
+  /** By a clock that only runs on. */
+  at: number
   /** The counters of rights as they stood before this was judged. */
   revs: ReadonlyMap<RightsScope, number>
 }
@@ -27,12 +29,13 @@ export const scopesOf = ({ key, userId }: Sitter): RightsScope[] => [`file:${key
 
 /** What a person may do in a room now. Refuses those who may no longer be there. */
 export async function judge(service: Service, sitter: Sitter): Promise<Judgement> {
+  const at = performance.now()
   // first the counters: what changes meanwhile is seen at the next commit
   const revs = await readRevs(service.db, scopesOf(sitter))
   const { user, guest } = await callerOf(service, sitter.token)
   const { rights, locked } = await accessOf(service, { id: user.id, guest }, sitter.key, sitter.pass)
   if (locked) throw new Refusal('forbidden', 'This file is password protected')
-  return { role: rights.role, revs }
+  return { role: rights.role, at, revs }
 }
 
 /** Scopes in one question. Its length is a power of two, so that few different statements have to be prepared. */

@@ -35,8 +35,8 @@ async function addRoom(columns?: Record<string, string | number | null>): Promis
   return key
 }
 
-function open(key: string, who: Person, disk = newDisk(newDocumentMessage())) {
-  const link = new CopyLink(disk, () => address(key, who))
+function open(key: string, who: Person, disk = newDisk(newDocumentMessage()), more = '') {
+  const link = new CopyLink(disk, () => address(key, who, more))
   links.push(link)
   return { disk, link }
 }
@@ -191,6 +191,22 @@ it('takes and gives nothing more once somebody lost the right', async () => {
   await agree(key, ada, ben)
   expect(ben.link.said.findLast(({ t }) => t === 'welcome')).toMatchObject({ role: 'viewer' })
 
+  // a link's password changes under somebody who came in by it
+  const linked = await addRoom({ link_access: 'editor' })
+  const link = (linkPassword: string) =>
+    cloud.call('owner', 'PATCH /files/:key/link', { params: { key: linked }, body: { linkPassword } })
+  await link('open sesame')
+  const unlocked = await cloud.call('stranger', 'POST /files/:key/unlock', {
+    params: { key: linked },
+    body: { password: 'open sesame' },
+  })
+  const mal = open(linked, 'stranger', undefined, `&pass=${unlocked.json.pass}`)
+  await settled([mal])
+  await link('other words')
+  while (mal.link.closes.length < 2) await sleep(10)
+  expect(mal.link.closes.slice(0, 2)).toEqual([CLOSE.access, CLOSE.access])
+  expect(mal.link.said.filter(({ t }) => t === 'welcome')).toHaveLength(1)
+
   await db.all('DELETE FROM auth_sessions WHERE user_id = $1', [cloud.people.viewer.id])
   expect(await talk(address(key, 'viewer'), hello)).toMatchObject({ code: CLOSE.access })
 })
@@ -266,6 +282,27 @@ it('shows people each other, and makes the hundred and first editor wait', async
   while (!waiting.link.closes.includes(CLOSE.moving)) await sleep(10)
   await settled([waiting])
   expect(waiting.link.said.findLast((each) => each.t === 'welcome')).not.toHaveProperty('limited')
+})
+
+it('serves others while somebody floods it, with talk or with sockets that say nothing', async () => {
+  const key = await addRoom()
+  const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
+  await settled([ada, ben])
+  for (let i = 0; i < 3000; i++) ben.link.say({ t: 'presence', data: i })
+  ada.link.edit(rename('calm'))
+  while (nameIn(ada) !== 'calm' || ada.disk.waiting.length > 0) await sleep(5)
+  await sleep(500)
+  expect(ada.link.said.filter(({ t }) => t === 'presence').length).toBeLessThan(20)
+
+  const silent = Array.from({ length: 1000 }, () => new WebSocket(address(key, 'stranger')))
+  await Promise.all(silent.map((socket) => new Promise((done) => socket.on('open', done))))
+  expect(await talk(address(key, 'stranger'), hello)).toMatchObject({
+    said: [{ code: 'rate_limited' }],
+    code: CLOSE.full,
+  })
+  ada.link.edit(rename('still here'))
+  while (ada.disk.waiting.length > 0) await sleep(5)
+  for (const socket of silent) socket.terminate()
 })
 
 it('closes the files of a suspended account, and takes what waited once they open again', async () => {

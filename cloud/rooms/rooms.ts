@@ -204,7 +204,6 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     }),
   ]
 
-  let judgedAt = performance.now()
   const looking = setInterval(() => {
     const now = performance.now()
     for (const session of everybody()) {
@@ -215,9 +214,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       else if (silent > ROOM_TIMES.heartbeat) session.socket.ping()
     }
     for (const room of open.values()) if (room.isIdle) close(room)
-    if (now - judgedAt < JUDGE_EVERY) return
-    judgedAt = now
-    void judgeAnew(everybody())
+    void judgeAnew(everybody().filter(({ judged }) => now - judged.at > JUDGE_EVERY))
   }, LOOK_EVERY)
 
   return {

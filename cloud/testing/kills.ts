@@ -36,26 +36,15 @@ interface Person {
  * nobody knows; applications are killed too, and lines get slow and are given up with packets still on their way.
  */
 export async function killRepeatedly(kills: number): Promise<KillReport> {
-  const data = await mkdtemp(join(tmpdir(), 'mirelo-kills-'))
   const start = decodeMessage(encodeMessage(newDocumentMessage()))
-  const cloud = await startTestCloud({ data })
-  const key = await cloud.addFile()
-  const tokens = cloud.people
-  const filled = await cloud.call('owner', 'PUT /files/:key/snapshot', {
-    params: { key },
-    query: { seq: '0' },
-    bytes: new Uint8Array(encodeMessage(start)),
-  })
-  if (filled.status !== 200) throw new Error(`No snapshot: ${filled.text}`)
-  await cloud.stop()
-
+  const { data, key, tokens } = await sharedFile(start)
   const bundle = await bundleService()
   const service = new ServiceProcess(bundle, data, await freePort())
   const ask = (path: string, init: RequestInit = {}) => {
     const call = () =>
       fetch(`${service.origin}${path}`, {
         ...init,
-        headers: { authorization: `Bearer ${tokens.editor.token}`, ...init.headers },
+        headers: { authorization: `Bearer ${tokens.editor}`, ...init.headers },
       })
     // the first try may take the connection of a process that is dead
     return call().catch(call)
@@ -70,7 +59,7 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
       const line = new SlowLine(service.port)
       const port = await line.open()
       const disk = newDisk(start)
-      const address = () => `ws://127.0.0.1:${port}/files/${key}/ws?token=${tokens[who].token}`
+      const address = () => `ws://127.0.0.1:${port}/files/${key}/ws?token=${tokens[who]}`
       people.push({
         disk,
         line,
@@ -145,6 +134,22 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
     })
     if (!answer.ok) problems.push(`no snapshot of ${seq}: ${await answer.text()}`)
   }
+}
+
+/** A folder for the service in which people share a file. */
+async function sharedFile(document: Message) {
+  const data = await mkdtemp(join(tmpdir(), 'mirelo-kills-'))
+  const cloud = await startTestCloud({ data })
+  const key = await cloud.addFile()
+  const filled = await cloud.call('owner', 'PUT /files/:key/snapshot', {
+    params: { key },
+    query: { seq: '0' },
+    bytes: new Uint8Array(encodeMessage(document)),
+  })
+  await cloud.stop()
+  if (filled.status !== 200) throw new Error(`No snapshot: ${filled.text}`)
+  const { owner, editor } = cloud.people
+  return { data, key, tokens: { owner: owner.token, editor: editor.token } }
 }
 
 const json = (body: object) => ({

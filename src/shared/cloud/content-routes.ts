@@ -11,7 +11,7 @@ const Receipt = Type.Object({ part: Count, sha1: Sha1 })
 export const contentRoutes = {
   /**
    * Layer ids: this installation's number in the file's family, and a block of counters above `after` that
-   * nobody else gets.
+   * nobody else gets. `end` isn't part of it.
    */
   'POST /files/:key/ids': {
     who: 'editor',
@@ -32,7 +32,10 @@ export const contentRoutes = {
     body: { bytes: SIZES.snapshot },
     answer: Nothing,
   },
-  /** The frames with `after` < seq <= `to`, as many as fit: each behind its length. */
+  /**
+   * The frames with `after` < seq <= `to`, as many as fit: each behind its length. As on the socket, the text that names
+   * a schema stands before the first frame that was written under it.
+   */
   'GET /files/:key/frames': {
     who: 'viewer',
     query: Type.Object({ after: Whole, to: Type.Optional(Whole) }),
