@@ -31,7 +31,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
     if (error) call?.failed(new DbError(error.kind, error.message))
     else call?.done(rows ?? [])
   })
-  worker.on('error', end)
+  // an error of the thread itself stays unheard and so ends the process: whoever runs it starts a sound one
   worker.on('exit', () => end(new DbError('other', 'The database is closed')))
 
   const ask = <T>(on: 'read' | 'write' | 'inside' | 'open' | 'close', sql = '', args: Value[] = []) =>

@@ -22,6 +22,8 @@ export async function join(
   judgeAnew: (sessions: Session[]) => Promise<void>,
 ): Promise<void> {
   const { room, hello } = session
+  // hung up while it was judged: it replaces nobody
+  if (session.ended) return
   if (hello.v !== PROTOCOL_VERSION) return turnAway(session, 'client-too-old')
   replaceOlder(room, hello, session)
   // also what was read from an older socket that is gone by now
