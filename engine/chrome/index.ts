@@ -20,6 +20,8 @@ import { drawScrollbars, scrollbarsNextFrame } from './scrollbars.ts'
 import { drawTitles } from './titles.ts'
 
 const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
+/** As far as one can grab it beside the text. */
+const TEXT_HANDLE = 6
 
 /** Everything the kernel draws over the page, back to front. */
 export function installChrome(hooks: Hooks) {
@@ -109,11 +111,13 @@ function drawSelection(pen: CanvasPen) {
   if (it.view.hideCanvasUI && dragging && !gesture.sizes) return
   if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
     const { angle, height } = screenBox(it, box)
-    for (const x of [-1, 1])
-      for (const y of isLowText(box, height) ? [0] : [-1, 1]) {
-        const at = corner(it, box, x, y)
-        drawHandle(pen, at.x, at.y, angle, color)
-      }
+    if (isLowText(box, height)) drawTextHandles(pen, box, angle, color)
+    else
+      for (const x of [-1, 1])
+        for (const y of [-1, 1]) {
+          const at = corner(it, box, x, y)
+          drawHandle(pen, at.x, at.y, angle, color)
+        }
     if (it.hover === box.layers[0]!.id)
       for (const { at } of radiusHandles(it, box))
         pen.dot(at.x, at.y, radiusHandle.size / 2, 'radiusHandleFill', 'radiusHandleStroke')
@@ -128,8 +132,17 @@ function drawSelection(pen: CanvasPen) {
   if (it.view.showDimensions && !measured(it)) drawBadge(pen, box, color)
 }
 
-function drawHandle(pen: CanvasPen, x: number, y: number, angle: number, color: string) {
-  const side = HANDLE
+/** Beside the text: on its edge they would cover the first and the last letter. */
+function drawTextHandles(pen: CanvasPen, box: SelectionBox, angle: number, color: string) {
+  const turn = (angle * Math.PI) / 180
+  for (const x of [-1, 1]) {
+    const at = corner(pen.instance, box, x, 0)
+    const out = (x * TEXT_HANDLE) / 2
+    drawHandle(pen, at.x + out * Math.cos(turn), at.y + out * Math.sin(turn), angle, color, TEXT_HANDLE)
+  }
+}
+
+function drawHandle(pen: CanvasPen, x: number, y: number, angle: number, color: string, side = HANDLE) {
   const box = { x: x - side / 2, y: y - side / 2, width: side, height: side }
   if (Math.abs(angle % 90) < 0.01)
     return pen.rect(box, 'handleFill', color === 'component' ? color : 'handleStroke')

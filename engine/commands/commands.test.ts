@@ -578,3 +578,33 @@ test('a layer named beside the one it lies in, or twice, goes along with that an
       expect(engine.runCommand('UNGROUP', { refs: [holder, holder] }).status).toBe(0)
     }
 })
+
+test('what is drawn from a frame’s edge lies in the frame if it covers it, and beside it if not', () => {
+  const frame = layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 300 }, ...at(100, 100) })
+  const engine = testEngine(documentOf(frame))
+  engine.setViewport(800, 800, 1, 800, 800)
+  const point = (x: number, y: number) => ({ x, y, page: { x, y } }) as PointerInput
+  const draw = (from: [number, number], to: [number, number]) => {
+    const drawing = new Drawing(engine.it, point(...from), 'FRAME')
+    drawing.move(point(...to))
+    drawing.release()
+    engine.it.steps.commit()
+    const [ref] = engine.getSelection().refs
+    return [engine.readNode(ref!)!.parentIndex!.guid, ...boxes(engine, [ref!])[0]!]
+  }
+  expect(draw([97, 150], [180, 260])).toEqual(['1:1', 100, 150, 80, 110])
+  expect(draw([102, 150], [40, 260])).toEqual(['0:1', 40, 150, 60, 110])
+})
+
+test('a copy dragged with Alt lines up with what it came from', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', at(100, 100))))
+  engine.setViewport(800, 800, 1, 800, 800)
+  const point = (x: number, y: number, alt: boolean) => ({ x, y, page: { x, y }, alt }) as PointerInput
+  const drag = new Moving(engine.it, point(150, 150, false), ['1:1'])
+  drag.move(point(300, 153, false))
+  expect(boxes(engine, ['1:1'])).toEqual([[250, 103, 100, 100]])
+  drag.move(point(300, 153, true))
+  expect(boxes(engine, engine.getSelection().refs)).toEqual([[250, 100, 100, 100]])
+  drag.move(point(253, 154, true))
+  expect(boxes(engine, engine.getSelection().refs)).toEqual([[200, 100, 100, 100]])
+})

@@ -62,10 +62,11 @@ export function entered(it: EngineInstance, { chain: way }: Picked): Layer | nul
 }
 
 /** Where something new goes at a point, in an open step: a slot gets layers of its own by it. */
-export function placeAt(it: EngineInstance, at: Vector): DocNode {
-  const found = dropTarget(it, at, new Set(), true)
+export function placeAt(it: EngineInstance, at: Vector, drawn?: DocNode): DocNode {
+  const moving = new Set(drawn && [drawn.id])
+  const found = dropTarget(it, at, moving, true)
   const content = found?.holder && hooks.slotContent(it, found)
-  return (content || (found?.holder ? dropTarget(it, at, new Set()) : found) || it.shownPage) as DocNode
+  return (content || (found?.holder ? dropTarget(it, at, moving) : found) || it.shownPage) as DocNode
 }
 
 /**

@@ -42,7 +42,7 @@ export class Snapping {
   readonly #boxes: Box[] = []
   #gaps: { x: Gap | null; y: Gap | null } = { x: null, y: null }
 
-  readonly #skip: ReadonlySet<string>
+  #skip: ReadonlySet<string> = new Set()
   readonly #home: ReadonlySet<Layer>
   #target: Layer | null | undefined
 
@@ -51,8 +51,14 @@ export class Snapping {
     readonly moving: readonly Layer[],
     target: Layer | null = null,
   ) {
-    this.#skip = new Set(moving.map((layer) => layer.id))
     this.#home = new Set(moving.map((layer) => layer.parent).filter((parent) => parent !== null))
+    this.carry(moving, target)
+  }
+
+  /** These move from now on, and don't catch on themselves: copies do on what they came from. */
+  carry(layers: readonly Layer[], target: Layer | null = this.#target ?? null) {
+    this.#skip = new Set(layers.map((layer) => layer.id))
+    this.#target = undefined
     this.aim(target)
   }
 

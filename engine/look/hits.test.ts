@@ -45,6 +45,10 @@ describe('a point hits', () => {
       [50, 85],
       [50, 40],
     ],
+    ['a filled box up to its edge', { fillPaints: fill }, [99.5, 50], [101.5, 50]],
+    ['a filled circle up to its edge', { type: 'ELLIPSE', fillPaints: fill }, [99, 50], [101.5, 50]],
+    ['a frame up to its edge', { type: 'FRAME', fillPaints: fill }, [50, 1], [50, -1.5]],
+    ['a box as thin as a line nearby', { fillPaints: fill, h: 1 }, [50, -1], [50, -3]],
     ['a star between its points no more', { type: 'STAR', fillPaints: fill }, [50, 50], [20, 10]],
   ] as [string, Drawn, [number, number], [number, number]][])('%s', (_name, layer, on, off) => {
     const node = docOf([layer], [level]).pages[0].nodes[0]

@@ -9,11 +9,17 @@ import { kit } from './kit.ts'
 import { outline } from './outline.ts'
 import { hasStroke, type StrokePiece, strokePieces } from './stroke.ts'
 
-/** Whether a point in a layer's own space lies on its ink, `reach` units around counted in. */
+/**
+ * Whether a point in a layer's own space lies on its ink. Lines and strokes around nothing are hit `reach` units beside
+ * them too; filled shapes end at their edge, or they would take clicks from what lies next to them.
+ */
 export function hitsLayer(layer: Layer, x: number, y: number, reach: number): boolean {
   const { x: w, y: h } = layer.laid.size
   const type = layer.get('type')
-  const inBox = x >= -reach && y >= -reach && x <= w + reach && y <= h + reach
+  // a shape as thin as a line is as hard to meet
+  const beside = (side: number) => Math.max(0, reach - side / 2)
+  const [besideX, besideY] = [beside(w), beside(h)]
+  const inBox = x >= -besideX && y >= -besideY && x <= w + besideX && y <= h + besideY
   const boxLike = !paintsItself(layer) || isDesign(shownKind(layer))
   if (boxLike || type === 'TEXT' || type === 'SLICE') return inBox
   const shape = outline(layer)
@@ -22,10 +28,12 @@ export function hitsLayer(layer: Layer, x: number, y: number, reach: number): bo
   const band = Math.max(strokeReach(layer), reach)
   if (x < -band || y < -band || x > w + band || y > h + band) return false
   const filled = layer.get('fillPaints').some((p) => p.visible !== false)
-  if ((filled || shape.regions) && shape.filled) {
+  const hasInside = (filled || shape.regions) && shape.filled
+  if (hasInside) {
     if (shape.box?.every((r) => r === 0)) {
       if (inBox || !stroked) return inBox
     } else if (insidePath(shape.fill, x, y)) return true
+    reach = Math.max(besideX, besideY)
   }
   if (nearPath(shape.line, x, y, reach)) return true
   return stroked && (strokePieces(layer).some((piece) => isPainted(piece, x, y)) || inGap(layer, x, y))

@@ -52,8 +52,10 @@ export class Drawing implements Gesture {
   readonly sizes = true
   readonly #write: Write
   readonly #node: DocNode
-  readonly #parent: DocNode
+  #parent: DocNode
   readonly #snap: Snapping
+  /** The side of the first corner that the layer lies on, as it was when its parent was looked up. */
+  #side = ''
   #from: Vector
   #last: Vector
 
@@ -108,10 +110,29 @@ export class Drawing implements Gesture {
     this.#put({ x: p.page.x + snap.x, y: p.page.y + snap.y }, p.shift, p.alt)
   }
 
+  /** A corner on a frame's edge is in the frame if the rest of the layer is. */
+  #findParent(x: number, y: number) {
+    const side = `${x} ${y}`
+    // what fills a slot stays in it: without layers it would show as empty
+    if (side === this.#side || (!x && !y) || this.#parent.rec.isSlotContent) return
+    this.#side = side
+    const { it } = this
+    const off = 1 / it.camera.zoom
+    const parent = placeAt(it, { x: this.#from.x + x * off, y: this.#from.y + y * off }, this.#node)
+    if (parent === this.#parent) return
+    this.#parent = parent
+    this.#write.move(this.#node, parent, Number.POSITIVE_INFINITY)
+    this.#write.set(this.#node, {
+      stackPositioning: isFlow(parent.get('stackMode')) ? 'ABSOLUTE' : undefined,
+    })
+    this.#snap.carry([this.#node], parent)
+  }
+
   #put(to: Vector, even: boolean, centred: boolean) {
     const from = this.#from
     let dx = to.x - from.x
     let dy = to.y - from.y
+    if (!centred) this.#findParent(Math.sign(dx), Math.sign(dy))
     const space = this.#parent.type === 'CANVAS' ? null : invert(this.it.doc.pageMatrix(this.#parent))
     const place = (matrix: ReturnType<typeof translation>, size: Vector) =>
       this.#write.set(this.#node, { size, transform: space ? multiply(space, matrix) : matrix })

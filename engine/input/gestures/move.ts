@@ -247,6 +247,8 @@ export class Moving implements Gesture {
       it.select(this.#moved.map(({ source }) => source.key))
     }
     this.#write.label = on ? 'Duplicate' : 'Move'
+    it.settle()
+    this.#snap.carry(this.carried)
   }
 
   cancel() {

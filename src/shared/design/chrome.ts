@@ -95,8 +95,8 @@ export const canvasChrome: Record<ChromeColor, Themed> = {
   slotFill: ['#ff24bd40', '#f316b040'],
   slotStroke: ['#ff24bd', '#f316b0'],
   canvasDefault: ['#f5f5f5', '#242424'],
-  // it crosses light frames on dark pages, and dark ones on light pages
-  pixelGrid: ['#80808040', '#80808040'],
+  // it crosses light frames on dark pages, and dark ones on light pages; letters must stay easy to read under it
+  pixelGrid: ['#8080801f', '#8080801f'],
   frameTitleSelectedOnLight: ['#0769d1', '#0769d1'],
   frameTitleSelectedOnDark: ['#7cc4f8', '#7cc4f8'],
   frameTitleComponentOnLight: ['#8638e5', '#8638e5'],
