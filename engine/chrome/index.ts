@@ -142,7 +142,14 @@ function drawTextHandles(pen: CanvasPen, box: SelectionBox, angle: number, color
   }
 }
 
-function drawHandle(pen: CanvasPen, x: number, y: number, angle: number, color: string, side = HANDLE) {
+function drawHandle(
+  pen: CanvasPen,
+  x: number,
+  y: number,
+  angle: number,
+  color: string,
+  side: number = HANDLE,
+) {
   const box = { x: x - side / 2, y: y - side / 2, width: side, height: side }
   if (Math.abs(angle % 90) < 0.01)
     return pen.rect(box, 'handleFill', color === 'component' ? color : 'handleStroke')

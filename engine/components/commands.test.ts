@@ -161,6 +161,24 @@ test('changes are reset whole, by kind and below a layer', () => {
   expect(engine.readNode(back)!.opacity ?? 1).toBe(1)
 })
 
+test('a name that followed the typed text goes back with it, one given by hand stays', () => {
+  const engine = scene()
+  engine.setProps(['1:3'], { autoRename: true, name: 'Go' })
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const type = (name?: string) => {
+    const [one] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+    const label = find(engine, one!, 'Go').guid
+    engine.setProps([label], { textData: { characters: 'Pay now' } })
+    expect(engine.readNode(label)!.name).toBe('Pay now')
+    if (name) engine.setProps([label], { name })
+    run(engine, 'RESET_OVERRIDES', { ref: one, kind: 'TEXT' })
+    const { name: now, textData } = engine.readNode(label)!
+    return [now, textData!.characters]
+  }
+  expect(type()).toEqual(['Go', 'Go'])
+  expect(type('Call to action')).toEqual(['Call to action', 'Go'])
+})
+
 test('a component in use is hidden away when deleted, and comes back', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })

@@ -1,10 +1,12 @@
 import { beforeAll, expect, test } from 'vitest'
 import { gridDefaults, setTrackCount, setTrackSizing } from '../../src/shared/geometry/grid-tracks.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
+import { PointerType } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { Drawing } from '../input/gestures/draw.ts'
 import type { PointerInput } from '../kernel.ts'
 import { startTextInNode } from '../text/fixture.ts'
+import { pillsOf, trackPills } from './grid-tracks.ts'
 import { dropSlot, resized } from './slots.ts'
 
 beforeAll(startTextInNode)
@@ -178,6 +180,28 @@ test('in a single row only left and right say where a drop goes', () => {
   engine.it.settle()
   const at = (x: number, y: number) => dropSlot(engine.it.doc.node('1:1')!, { x, y }, [])!.index
   expect([at(150, 5), at(150, 95), at(45, 95), at(5, 5)]).toEqual([2, 2, 1, 0])
+})
+
+test('a double click on one of several chosen columns asks for the size of them all', () => {
+  const tracks = setTrackCount({}, 'columns', 3, 1).frame as EngineNodeChange
+  const rows = setTrackCount(tracks, 'rows', 1, 1).frame
+  const grid = { type: 'FRAME', stackMode: 'GRID', ...tracks, ...rows, ...box(100, 100, 300, 100) }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...grid, stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }),
+    ),
+  )
+  engine.setSelection(['1:1'])
+  const click = (column: number, more: Partial<PointerInput> = {}) => {
+    const pill = pillsOf(engine.it, engine.it.doc.node('1:1')!, 'COLUMNS')[column]!
+    const at = { x: pill.x + 20, y: pill.y + 5, clicks: 1, ...more }
+    trackPills.press!(at as PointerInput, engine.it)
+    engine.it.mode!.pointer!({ ...at, type: PointerType.UP } as PointerInput)
+    return engine.events().findLast(({ type }) => type === 'GRID_TRACKS')
+  }
+  for (const column of [0, 1, 2]) click(column, { shift: true })
+  expect(click(1)).toMatchObject({ tracks: [1] })
+  expect(click(1, { clicks: 2 })).toMatchObject({ tracks: [0, 1, 2], edit: true })
 })
 
 test('rows of cards fill a grid row by row, and one dropped on another takes its cell', () => {

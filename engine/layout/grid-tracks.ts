@@ -31,6 +31,8 @@ const AXES = ['COLUMNS', 'ROWS'] as const
 const sharedAxis = (axis: TrackSelection['axis']): GridAxis => (axis === 'COLUMNS' ? 'columns' : 'rows')
 
 const selections = new WeakMap<EngineInstance, TrackSelection>()
+/** What a click on one of several left alone: a second one asks for the size of them all. */
+const left = new WeakMap<EngineInstance, TrackSelection>()
 
 /** The chosen tracks of the selected grid; null once something else is selected. */
 export function selectedTracks(it: EngineInstance): TrackSelection | null {
@@ -234,8 +236,9 @@ function choose(
   index: number,
   p: PointerInput,
 ) {
-  const now = selectedTracks(it)
-  const same = now?.axis === axis ? now.tracks : []
+  const now = (p.clicks >= 2 && left.get(it)) || selectedTracks(it)
+  left.delete(it)
+  const same = now?.axis === axis && now.frame === frame.key ? now.tracks : []
   const isChosen = same.includes(index)
   // a press on one of several may be the start of dragging them all
   const alone = isChosen ? same : [index]
@@ -311,14 +314,13 @@ class TrackDrag extends HandleDrag {
       this.over = true
       if (this.moved && this.sizes) it.steps.commit()
       else if (this.moved) this.reorder()
-      else if (
-        !this.sizes &&
-        !event.shift &&
-        !event.primary &&
-        this.press.clicks < 2 &&
-        selectedTracks(it)?.tracks.length !== 1
-      )
-        selectTracks(it, { frame: frame.key, axis, tracks: [index] })
+      else if (!this.sizes && !event.shift && !event.primary && this.press.clicks < 2) {
+        const chosen = selectedTracks(it)
+        if (chosen && chosen.tracks.length > 1) {
+          left.set(it, chosen)
+          selectTracks(it, { frame: frame.key, axis, tracks: [index] })
+        }
+      }
       it.setMode(null)
     } else if (event.type === PointerType.CANCEL) this.cancel()
     return true

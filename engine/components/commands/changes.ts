@@ -19,6 +19,7 @@ import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
+import { nameOf } from '../../text/write.ts'
 import { named } from '../../variables/lists.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { contentOf, propertyOn } from '../assigned.ts'
@@ -46,6 +47,15 @@ function withoutKind(entry: Rec, kind: string): Rec {
     } else if (resetKindOf(field) !== kind) kept[field] = value
   }
   return kept as Rec
+}
+
+/** Whether a layer got its changed name from the text typed into it. */
+function isNamedByText(top: DocNode, { guidPath, name, textData }: Rec): boolean {
+  return (
+    name !== undefined &&
+    name === nameOf(textData?.characters ?? '') &&
+    !!layerAt(top, guidPath?.guids)?.get('autoRename')
+  )
 }
 
 /** Writes an instance's remaining changes; what it no longer changes shows its component again. */
@@ -77,7 +87,9 @@ function reset(it: EngineInstance, { kind, prop }: Given<typeof RESET>, layer: L
     !path || chain<Layer>(layerAt(top, guidPath?.guids)).includes(layer) || isBelow(guidPath?.guids, layer)
   const entries = (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     if (!inside(entry)) return [entry]
-    return kind ? [withoutKind(entry, kind)] : []
+    if (!kind) return []
+    const rest = withoutKind(entry, kind)
+    return [kind === 'TEXT' && isNamedByText(top, entry) ? withoutKind(rest, 'NAME') : rest]
   })
   const values = !kind || kind === 'PROPERTY_ASSIGNMENTS'
   keep(it, top, entries, {

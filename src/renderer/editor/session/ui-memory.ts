@@ -149,9 +149,13 @@ export function trackUndoHistory(ed: EditorController): () => void {
 
 const same = (a: Camera, b: Camera) => a.x === b.x && a.y === b.y && a.zoom === b.zoom
 
-/** Each page is shown again where it was left; a new one shows all of itself. */
-export function attachPageCameras(ed: EditorController): () => void {
+/** Where a new file's page begins, too. */
+const ORIGIN: Camera = { x: 0, y: 0, zoom: 1 }
+
+/** Each page is shown again where it was left, if there was something; any other shows all that is on it. */
+export function attachPageCameras(ed: Pick<EditorController, 'engine' | 'store' | 'source'>): () => void {
   const { engine, store } = ed
+  const isEmpty = (id: string) => !engine.readNode(id, { fields: [], childIds: true })?.childIds?.length
   const cameras = new Map<string, Camera>()
   for (const [page, kept] of Object.entries(ed.source.uiState?.pages ?? {})) {
     const { viewport } = kept as KeptPage
@@ -168,11 +172,13 @@ export function attachPageCameras(ed: EditorController): () => void {
     }),
     store.subscribe('page', () => {
       if (engine.destroyed || store.page === page) return
+      if (isEmpty(page)) cameras.delete(page)
       page = store.page
       // a jump to a layer placed the view for the new page already
       if (!same(engine.getCamera(), last)) return
       const known = cameras.get(page)
       if (known) engine.setCamera(known)
+      else if (isEmpty(page)) engine.setCamera(ORIGIN)
       else engine.command('ZOOM_TO_FIT')
       last = { ...engine.getCamera() }
       cameras.set(page, last)

@@ -4,6 +4,7 @@ import { DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
 import { chosen } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { RADIUS_FIELDS, radiiOf } from '../../panel/appearance/corners.ts'
 
 type Fields = Record<string, unknown>
 
@@ -29,9 +30,18 @@ function valueOf(node: NodeRecord, field: string): unknown {
   return usual ? (value as Fields[]).map((item) => ({ ...usual, ...item })) : value
 }
 
+/** One radius is stored in one field or in each corner's own. */
+const RADII = new Set<string>(RADIUS_FIELDS)
+
+function radiusOf(node: NodeRecord): unknown {
+  const [first, ...others] = radiiOf(node)
+  return others.every((radius) => radius === first) ? first || null : [first, ...others]
+}
+
 /** What a layer has in the fields, as one text; null for one that has nothing there. */
-function look(node: NodeRecord, fields: readonly string[]): string | null {
-  const values = fields.map((field) => valueOf(node, field))
+export function look(node: NodeRecord, fields: readonly string[]): string | null {
+  const values = fields.map((field) => (RADII.has(field) ? null : valueOf(node, field)))
+  if (fields.includes('cornerRadius')) values.push(radiusOf(node))
   return values.every((value) => value === null) ? null : JSON.stringify(values, inOrder)
 }
 

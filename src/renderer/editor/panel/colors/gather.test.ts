@@ -3,7 +3,7 @@ import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import type { Paint } from '../../images/paints.ts'
 import { selectionColorsOf } from './gather.ts'
-import { changed, recolored } from './write.ts'
+import { changed, recolored, styled } from './write.ts'
 
 const paint = (r: number, more: Partial<Paint> = {}): Paint => ({
   type: 'SOLID',
@@ -90,4 +90,40 @@ test('words that have a colour of their own are listed with it, and keep it when
       engine.setProps([guid], { ...fields })
     expect(reds()).toEqual(seen)
   }
+})
+
+test('a style takes the place of a colour wherever it stands alone, and leaves other paints and words alone', () => {
+  const text = {
+    type: 'TEXT',
+    fillPaints: [paint(0.5)],
+    textData: {
+      characters: 'ab',
+      characterStyleIDs: [0, 3],
+      styleOverrideTable: [{ styleID: 3, fillPaints: [paint(0.9)] }],
+    },
+  }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { fillPaints: [paint(0.5)] }),
+      layer('1:2', '0:1', '"', { fillPaints: [paint(0.2), paint(0.5)] }),
+      layer('1:3', '0:1', '#', text),
+    ),
+  )
+  const [style] = engine.runCommand('CREATE_STYLE', { type: 'FILL', name: 'Grey' }).created
+  const brand = [paint(0.7)]
+  engine.setProps([style!], { fillPaints: brand })
+  const refs = ['1:1', '1:2', '1:3']
+  const read = () => engine.readNodes(refs) as NodeRecord[]
+  const { colors } = selectionColorsOf(engine as unknown as Engine, read(), 100)
+  const { uses } = colors.find(({ color }) => color.r === 0.5)!
+  expect(uses).toHaveLength(3)
+  for (const [guid, fields] of styled(read(), uses, style!, brand)) engine.setProps([guid], { ...fields })
+  const reds = ({ fillPaints }: Pick<NodeRecord, 'fillPaints'>) =>
+    fillPaints?.map(({ color }) => Math.round(color!.r * 10) / 10)
+  expect(read().map((node) => [node.styleIdForFill?.guid, reds(node)])).toEqual([
+    [style, [0.7]],
+    [undefined, [0.2, 0.7]],
+    [style, [0.7]],
+  ])
+  expect(reds(read()[2]!.textData!.styleOverrideTable![0] as NodeRecord)).toEqual([0.9])
 })

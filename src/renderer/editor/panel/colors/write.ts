@@ -6,6 +6,7 @@ import { sameData } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type Paint, toPicker } from '../../images/paints.ts'
 import { bindPaint, resolveAt } from '../../variables/binding.ts'
+import type { StyleRecord } from '../../variables/variable-index.ts'
 import { editedPaint } from '../paints/edit.ts'
 import type { PaintField } from '../variables/bind.ts'
 import { isColor } from '../variables/glyphs.tsx'
@@ -83,15 +84,71 @@ export const recolored =
     ...(opacity !== undefined && { opacity }),
   })
 
+const STYLE_FIELD = { fillPaints: 'styleIdForFill', strokePaints: 'styleIdForStrokeFill' } as const
+
+/**
+ * The fields that give each use a style of these paints. A style takes the whole list, so a paint among others just gets
+ * its colour.
+ */
+export function styled(
+  nodes: readonly NodeRecord[],
+  uses: readonly ColorUse[],
+  style: string,
+  paints: readonly Paint[],
+): PaintLists {
+  const byId = new Map(nodes.map((node) => [node.guid, node]))
+  const id = { guid: style }
+  const isAlone = (use: ColorUse) => {
+    const node = byId.get(use.guid)
+    return (
+      (use.run === undefined ? node?.[use.field] : node && runOf(node, use.run)?.fillPaints)?.length === 1
+    )
+  }
+  const [only, ...more] = paints
+  const color = more.length === 0 && only?.type === 'SOLID' ? only.color : undefined
+  const lists = color
+    ? changed(
+        nodes,
+        uses.filter((use) => !isAlone(use)),
+        (paint) => plain(paint, recolored({ color, opacity: only?.opacity ?? 1 })(paint)),
+      )
+    : new Map<string, Painted>()
+  for (const { guid, field, run } of uses.filter(isAlone)) {
+    const node = byId.get(guid)!
+    const own: Painted = lists.get(guid) ?? {}
+    const data = own.textData ?? node.textData
+    if (run === undefined) {
+      Object.assign(own, { [field]: paints, [STYLE_FIELD[field]]: id })
+      if (field === 'fillPaints' && data?.styleOverrideTable?.length) own.textData = data
+    } else
+      own.textData = {
+        ...data,
+        styleOverrideTable: data?.styleOverrideTable?.map((entry) =>
+          entry.styleID === run ? { ...entry, fillPaints: [...paints], styleIdForFill: id } : entry,
+        ),
+      }
+    lists.set(guid, own)
+  }
+  return lists
+}
+
 const STEP = 'Selection colors'
 
 function write(ed: EditorController, uses: readonly ColorUse[], next: (paint: Paint) => Paint): void {
+  writeLists(ed, uses, (nodes) => changed(nodes, uses, next))
+}
+
+function writeLists(
+  ed: EditorController,
+  uses: readonly ColorUse[],
+  listsOf: (nodes: readonly NodeRecord[]) => PaintLists,
+): void {
   const nodes = ed.engine.readNodes([...new Set(uses.map(({ guid }) => guid))], {
     fields: ['fillPaints', 'strokePaints', 'textData'],
   })
   // layers that end up with the same paints are written together
   const groups = new Map<string, { refs: string[]; fields: Painted & Record<string, unknown> }>()
-  for (const [guid, fields] of changed(nodes, uses, next)) {
+  for (const [guid, fields] of listsOf(nodes)) {
     const key = JSON.stringify(fields)
     const group = groups.get(key)
     if (group) group.refs.push(guid)
@@ -147,6 +204,15 @@ export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse
     if (words.length > 0 && isColor(color))
       write(ed, words, (paint) => ({ ...paint, color, colorVar: aliasData('COLOR', variable) as never }))
   })
+
+export const styleSelectionColor = (
+  ed: EditorController,
+  uses: readonly ColorUse[],
+  { id, node }: StyleRecord,
+): void =>
+  void ed.batch('Apply style', () =>
+    writeLists(ed, uses, (nodes) => styled(nodes, uses, id, node.fillPaints ?? [])),
+  )
 
 export function cancelSelectionColor(ed: EditorController): void {
   dropPendingColor(ed)

@@ -48,12 +48,11 @@ function Tracks({ grid, axis }: { grid: NodeRecord; axis: GridAxis }) {
     setCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', FINAL('pick'), {
       [axis]: tracks.length + 1,
     })
-  const select = (index: number) =>
-    ed.engine.command('SELECT_GRID_TRACKS', {
-      frame: grid.guid,
-      axis: ENGINE_AXIS[axis],
-      tracks: [index],
-    })
+  const select = (index: number, more: boolean) => {
+    const others = selected.filter((each) => each !== index)
+    const tracks = !more ? [index] : others.length < selected.length ? others : [...selected, index]
+    ed.engine.command('SELECT_GRID_TRACKS', { frame: grid.guid, axis: ENGINE_AXIS[axis], tracks })
+  }
   const remove = (index: number) => {
     const items = readLayers(ed, childIds(ed, grid.guid)).map((node) => ({ guid: node.guid, node }))
     const change = removeTrackAt(grid, axis, index, items)
@@ -82,8 +81,8 @@ function Tracks({ grid, axis }: { grid: NodeRecord; axis: GridAxis }) {
             axis={axis}
             track={track}
             index={index}
-            selected={selected.includes(index)}
-            onSelect={() => select(index)}
+            selected={selected}
+            onSelect={(more) => select(index, more)}
             onRemove={tracks.length > 1 ? () => remove(index) : undefined}
           />
         ))}
@@ -97,18 +96,26 @@ interface TrackRowProps {
   axis: GridAxis
   track: Track
   index: number
-  selected: boolean
-  onSelect: () => void
+  /** The chosen tracks of its axis. */
+  selected: readonly number[]
+  onSelect: (more: boolean) => void
   onRemove?: () => void
 }
 
 function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: TrackRowProps) {
   const t = useT()
   const ed = useEditor()
+  const isSelected = selected.includes(index)
+  const meant = isSelected ? selected : [index]
   const name = axis === 'columns' ? t('Column {n}', { n: index + 1 }) : t('Row {n}', { n: index + 1 })
   return (
-    <div className="grid-track" data-selected={selected ? '' : undefined}>
-      <button type="button" className="grid-track-name" aria-pressed={selected} onClick={onSelect}>
+    <div className="grid-track" data-selected={isSelected ? '' : undefined}>
+      <button
+        type="button"
+        className="grid-track-name"
+        aria-pressed={isSelected}
+        onClick={(event) => onSelect(event.shiftKey || event.metaKey || event.ctrlKey)}
+      >
         {index + 1}
       </button>
       <span className="grid-track-field">
@@ -117,7 +124,7 @@ function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: Tr
           value={trackLabel(track)}
           onCommit={(text) => {
             const sizing = parseTrackLabel(text)
-            if (sizing) writeTrackSizing(ed, grid.guid, axis, [index], sizing)
+            if (sizing) writeTrackSizing(ed, grid.guid, axis, meant, sizing)
           }}
         />
         <MenuButton
@@ -129,7 +136,7 @@ function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: Tr
               ed,
               grid.guid,
               axis,
-              [index],
+              meant,
               pickedSizing(grid, axis, index, id as Track['sizing']['type']),
             )
           }

@@ -111,7 +111,7 @@ function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: 
 }
 
 /** Letters that a size and the word for its sizing have together; with more, an icon stands for the word. */
-const ROOM = 7
+const ROOM = 6
 
 /** Width and height, and where they come from. */
 export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {

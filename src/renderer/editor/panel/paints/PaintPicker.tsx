@@ -34,6 +34,7 @@ import {
   bindSelectionColor,
   cancelSelectionColor,
   paintOf,
+  styleSelectionColor,
   writeGradientUses,
   writeSelectionColor,
 } from '../colors/write.ts'
@@ -130,15 +131,18 @@ function UsesPicker({ target, onClose }: Props<'colors'>) {
       paintTypes={['SOLID', 'GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']}
       startInLibraries={paintVariable(paint) !== null}
       libraries={
-        gradient ? undefined : (
-          <VariableList
-            types={['COLOR']}
-            consumer={first.guid}
-            current={paintVariable(paint)}
-            label={t('Libraries')}
-            onPick={({ id }) => bindSelectionColor(ed, uses, id)}
-          />
-        )
+        <VariableList
+          types={gradient ? [] : ['COLOR']}
+          consumer={first.guid}
+          current={paintVariable(paint)}
+          styleKind="FILL"
+          label={t('Libraries')}
+          onPick={({ id }) => bindSelectionColor(ed, uses, id)}
+          onPickStyle={(style) => {
+            styleSelectionColor(ed, uses, style)
+            onClose()
+          }}
+        />
       }
       onChange={onChange}
       onCancel={() => cancelSelectionColor(ed)}
