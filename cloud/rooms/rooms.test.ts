@@ -5,6 +5,7 @@ import { CLOSE, encodeChangeUp, type FromRoom } from '../../src/shared/cloud/roo
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { encodeMessage, FIRST_PAGE_GUID, type Message } from '../../src/shared/schema/index.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
+import { startService } from '../start.ts'
 import { CopyLink, newDisk } from '../testing/copy.ts'
 import { compare, settled, sleep } from '../testing/kills.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -320,4 +321,21 @@ it('closes the files of a suspended account, and takes what waited once they ope
   await cloud.call('owner', 'POST /operator/accounts/:id/unsuspend', account)
   await agree(key, ben)
   expect(nameIn(ben)).toBe('meanwhile')
+})
+
+it('sends everybody away when it stops, and goes on where it was', async () => {
+  const key = await addRoom()
+  const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
+  await settled([ada, ben])
+  ada.link.edit(rename('before'))
+  await sleep(1)
+  const { settings, origin } = cloud.service
+  await cloud.service.stop()
+  ada.link.edit(rename('meanwhile'))
+  expect([ada.link.closes[0], ben.link.closes[0]]).toEqual([CLOSE.moving, CLOSE.moving])
+  const next = await startService({ ...settings, port: Number(new URL(origin).port) })
+  await agree(key, ada, ben)
+  expect(nameIn(ben)).toBe('meanwhile')
+  for (const link of links) link.stop()
+  await next.stop()
 })

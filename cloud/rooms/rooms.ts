@@ -224,6 +224,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       for (const remove of quit) remove()
       await Promise.all([...open.values()].map((room) => room.settled()))
       for (const session of everybody()) session.room.end(session, CLOSE.moving)
+      for (const socket of door.clients) socket.close(CLOSE.moving)
       await db.all('UPDATE rooms SET owner = NULL WHERE owner = $1', [node]).catch(() => {})
       const left = [...door.clients].map((socket) => new Promise((done) => socket.once('close', done)))
       const late = setTimeout(() => {
