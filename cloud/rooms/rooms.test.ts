@@ -111,11 +111,12 @@ it('never takes a change twice: neither one still on its way to the disk nor one
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]
   await settled([ada, ben])
-  const fast = slowCommits(300)
+  const fast = slowCommits(200)
   ada.link.edit(rename('once'))
   await sleep(50)
   ada.link.cut()
-  await sleep(350)
+  // long enough for a second commit, which there must not be
+  await sleep(600)
   fast()
   await agree(key, ada, ben)
   expect(ada.disk.sessions.size).toBe(2)
