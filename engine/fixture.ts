@@ -5,6 +5,8 @@ import {
   type EngineNodeChange,
   encodeMessage,
 } from '../src/shared/schema/index.ts'
+import { emptyAnswer } from './calls/names.ts'
+import { answered } from './calls/table.ts'
 import type { EngineCalls, EngineEvent } from './engine.ts'
 import { EngineInstance } from './instance.ts'
 import { hooks } from './parts.ts'
@@ -38,7 +40,8 @@ export function testEngine(message: EngineMessage = blankDocument(), sessionID =
   } as TestEngine
   for (const [name, call] of Object.entries(hooks.calls))
     (engine as unknown as Record<string, unknown>)[name] = (...args: never[]) => {
-      const answer = (call as (...args: unknown[]) => unknown)(it, ...args)
+      const run = () => (call as (...args: unknown[]) => unknown)(it, ...args)
+      const answer = answered(it, run, (status) => emptyAnswer(name as keyof EngineCalls, status))
       hear()
       return answer
     }

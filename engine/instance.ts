@@ -301,6 +301,11 @@ export class EngineInstance implements StepsHost {
     throw new Refused(refusal)
   }
 
+  refused(refusal: Refusal, toPerson: boolean) {
+    if (!toPerson) this.refuse(refusal)
+    this.raise({ type: 'REFUSED', ...refusal })
+  }
+
   /** Whether nothing changed since boxes and views were last brought up to date. */
   get settled(): boolean {
     return this.doc.recent.size === 0 && this.doc.marked.size === 0

@@ -28,6 +28,7 @@ const SENTENCES: Readonly<Record<string, string>> = {
   'needs-two-shapes': 'This needs two shapes or more',
   'no-overlap': "The shapes don't overlap",
   'branching-path': 'This needs a path without branches',
+  'too-deep': "Layers can't be nested more than {n} levels deep",
   'too-large': 'This is too large',
 }
 

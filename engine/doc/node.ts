@@ -250,3 +250,9 @@ export function byPosition(a: DocNode, b: DocNode): number {
 
 /** Longer chains of parents than this count as broken: peers can close circles. */
 export const MAX_DEPTH = 10_000
+
+/**
+ * No step nests layers deeper. Layout, painting and copying call themselves for each level, and a few thousand levels
+ * end the stack, so a document that has them already is laid out in pieces of this height.
+ */
+export const MOST_NESTED = 256

@@ -104,6 +104,18 @@ export class UnreadTree {
     return this.index.ends[index]!
   }
 
+  /** How many levels lie in a node. */
+  heightOf(index: number): number {
+    const end = this.endOf(index)
+    const ends: number[] = []
+    let height = 0
+    for (let i = index + 1; i < end; i++) {
+      while (ends.length && i >= ends[ends.length - 1]!) ends.pop()
+      height = Math.max(height, ends.push(this.endOf(i)))
+    }
+    return height
+  }
+
   /** How many layers lie in a node, at any depth. */
   layersIn(index: number): number {
     return this.index.layers[index]!

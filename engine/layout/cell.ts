@@ -2,7 +2,7 @@ import { isFrame, isSizedByContent } from '../../src/shared/document/kinds.ts'
 import { boundsOf, IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import type { DocNode } from '../doc/node.ts'
+import { type DocNode, MOST_NESTED } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 import { limited } from './flow.ts'
 import { type Inputs, inputsOf } from './inputs.ts'
@@ -87,7 +87,11 @@ export class Cell {
   private ownFlow: readonly Cell[] | null = null
   private ownPadding: Padding | null = null
 
-  constructor(layer: Layer) {
+  constructor(
+    layer: Layer,
+    /** How many cells lie around it. */
+    private readonly depth = 0,
+  ) {
     const inputs = inputsOf(layer)
     const kind = kindIn(inputs)
     this.layer = layer
@@ -112,10 +116,17 @@ export class Cell {
     }
   }
 
+  /** Its inside is a piece of its own, which doesn't count around it: the box is the recorded one. */
+  get isCut(): boolean {
+    return this.depth === MOST_NESTED && !this.inside && this.layer.children.length > 0
+  }
+
   get kids(): readonly Cell[] {
     if (this.ownKids) return this.ownKids
-    const children = this.inside ? NO_CELLS : this.layer.children
-    return (this.ownKids = children.length ? (children as readonly Layer[]).map(cellOf) : NO_CELLS)
+    const children = this.inside || this.depth === MOST_NESTED ? NO_CELLS : this.layer.children
+    if (!children.length) return (this.ownKids = NO_CELLS)
+    const depth = this.depth + 1
+    return (this.ownKids = (children as readonly Layer[]).map((layer) => new Cell(layer, depth)))
   }
 
   /** Children that the flow or grid places. */
@@ -188,7 +199,6 @@ export class Cell {
   }
 }
 
-const cellOf = (layer: Layer) => new Cell(layer)
 const flows = ({ inputs }: Cell) => inputs.visible !== false && inputs.stackPositioning !== 'ABSOLUTE'
 
 /** How far a layer's visible stroke reaches over its edges, or into its box. */

@@ -2,7 +2,7 @@ import { holdsDesigns } from '../../src/shared/document/kinds.ts'
 import { apply, boundsOf, IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
-import { Cell } from './cell.ts'
+import { Cell, kindOf } from './cell.ts'
 import { constrain } from './constraints.ts'
 import { LEAST, shareRoom, spread } from './flow.ts'
 import { GridCells } from './grid-cells.ts'
@@ -63,6 +63,8 @@ const isHeld = (group: Cell, field: Place) =>
 export class Solver {
   /** Keeps the browser from forgetting what cells look like, and with that all code compiled for them. */
   private last: Cell | null = null
+  /** Layers whose inside waits until what lies around them is done. */
+  private readonly cut = new Set<Layer>()
 
   constructor(private readonly env: Environment) {}
 
@@ -86,6 +88,11 @@ export class Solver {
 
   /** All below a container whose own size stands. */
   inside(container: Layer) {
+    this.layOutInside(container)
+    if (this.cut.size) this.layOutCut()
+  }
+
+  private layOutInside(container: Layer) {
     const cell = new Cell(container)
     this.last = cell
     cell.tall = container.laid.size.y
@@ -95,14 +102,30 @@ export class Solver {
 
   /** A layer that no flow places, with all below it; null: it lies on a page. */
   alone(layer: Layer, container: Layer | null) {
+    this.layOutAlone(layer, container)
+    if (this.cut.size) this.layOutCut()
+  }
+
+  private layOutAlone(layer: Layer, container: Layer | null) {
     const cell = new Cell(layer)
     this.last = cell
     this.settleFree(cell, container && this.frameOf(container, container.laid.size))
     this.place(cell)
   }
 
-  private place({ layer, width, height, transform }: Cell) {
+  private layOutCut() {
+    // grows meanwhile
+    for (const layer of this.cut) {
+      this.cut.delete(layer)
+      if (kindOf(layer) === 'GROUP') this.layOutAlone(layer, null)
+      else this.layOutInside(layer)
+    }
+  }
+
+  private place(cell: Cell) {
+    const { layer, width, height, transform } = cell
     const { size } = layer.laid
+    if (cell.isCut) this.cut.add(layer)
     this.env.place(layer, size.x === width && size.y === height ? size : { x: width, y: height }, transform)
   }
 

@@ -1,5 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { CALL_NAMES, emptyAnswer } from '../calls/names.ts'
+import { answered } from '../calls/table.ts'
 import { loadPageOf } from '../calls/writes.ts'
 import {
   E_HANDLE,
@@ -227,7 +228,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
       current = it
       it.lastError = ''
       try {
-        result = call(it, ...args)
+        result = answered(it, () => call(it, ...args), empty)
         if (it.lastError) {
           lastError = it.lastError
           // the caller gets a number: whoever wrote it looks here for the reason

@@ -96,19 +96,20 @@ export function originalOf(node: DocNode, notes: NodeTrace): NodeChange {
   return hasKeys(notes.before) ? { ...node.rec, ...notes.before } : node.rec
 }
 
-function ancestorsOf(node: DocNode, trace: Trace): string[] {
-  const keys: string[] = []
+/** What a node lay in before the write, from the inside out. */
+export function ancestorsOf(node: DocNode, trace: Trace): string[] {
+  const keys = new Set<string>()
   let at: DocNode | null = node
-  while (at && keys.length < 10_000) {
+  while (at && keys.size < MAX_DEPTH) {
     const notes = trace.get(at)
     const ref: NodeChange['parentIndex'] = notes ? originalOf(at, notes).parentIndex : at.rec.parentIndex
     if (!ref) break
     const key: string = `${ref.guid.sessionID}:${ref.guid.localID}`
-    if (keys.includes(key)) break
-    keys.push(key)
+    if (keys.has(key)) break
+    keys.add(key)
     at = at.doc.node(ref.guid) ?? removedNode(trace, key)
   }
-  return keys
+  return [...keys]
 }
 
 function removedNode(trace: Trace, key: string): DocNode | null {

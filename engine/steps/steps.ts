@@ -2,13 +2,14 @@ import { sameValue } from '../../src/shared/document/index.ts'
 import { holdsDesigns, takesStatus } from '../../src/shared/document/kinds.ts'
 import type { Message } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { type DocNode, MAX_DEPTH } from '../doc/node.ts'
+import { type DocNode, MAX_DEPTH, MOST_NESTED } from '../doc/node.ts'
 import { Replaced, Trace } from '../doc/trace.ts'
-import { E_BUSY, E_INVALID, OK, type Status, type UndoState } from '../engine.ts'
+import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { changeMessage, editsOf, trimTrace } from './change.ts'
 import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
+import { nestsDeeper } from './nesting.ts'
 import { PlainChange } from './plain.ts'
 import { mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
 import { Write } from './write.ts'
@@ -44,6 +45,8 @@ export interface StepsHost {
   layOutSelection(): void
   restoreSelection(page: string | null, refs: readonly string[]): void
   committed(commit: Commit): void
+  /** Says so to whoever runs the step, or to the person whose hand did it. */
+  refused(refusal: Refusal, toPerson: boolean): void
   historyChanged(): void
 }
 
@@ -61,6 +64,7 @@ interface Open {
   /** The step that this one continues. */
   joins: Step | null
   run: boolean
+  refused?: true
 }
 
 const MAX_STEPS = 500
@@ -150,9 +154,28 @@ export class Steps {
     }
   }
 
+  /** False when there was nothing to commit. A step that can't be brought to its end is taken back. */
   commit(): boolean {
     const open = this.#open
     if (!open) return false
+    if (open.kind !== 'system' && nestsDeeper(open.trace)) {
+      this.cancel()
+      open.refused = true
+      this.host.refused({ code: 'too-deep', n: MOST_NESTED }, open.kind !== 'call')
+      return false
+    }
+    let commit: Commit | null
+    try {
+      commit = this.#finish(open)
+    } catch (error) {
+      this.cancel()
+      throw error
+    }
+    if (commit) this.host.committed(commit)
+    return commit !== null
+  }
+
+  #finish(open: Open): Commit | null {
     const { doc } = this.host
     if (open.kind !== 'system') hooks.moved(open.write, open.trace)
     this.host.settle()
@@ -161,33 +184,24 @@ export class Steps {
     this.#usual = open.trace.size
     if (!open.trace.size) {
       this.#close()
-      return false
+      return null
     }
     stampEdited(doc, open.trace)
     const edits = KeptEdits.of(open.trace)
     const { message, refs } = messageOf(doc, open.trace, edits)
     this.#close()
     if (open.kind !== 'system') this.#remember(open, edits)
-    this.host.committed({
-      kind: open.kind === 'system' ? 'SYSTEM' : 'USER',
-      label: open.write.label,
-      actor: open.actor,
-      message,
-      refs,
-    })
-    return true
+    const kind = open.kind === 'system' ? 'SYSTEM' : 'USER'
+    return { kind, label: open.write.label, actor: open.actor, message, refs }
   }
 
   /** Puts everything back as it was when the write was opened, the selection too. */
   cancel() {
     const open = this.#open
     if (!open) return
-    const { doc } = this.host
-    const changed = open.trace.size > 0
-    const edits = editsOf(open.trace)
-    doc.note(null)
-    if (changed) revert(doc, edits)
+    // whatever happens here, the next step is another one
     this.#open = null
+    takeBack(this.host.doc, open.trace)
     open.write.cancelled()
     if (open.kind !== 'system') this.host.restoreSelection(open.page, open.selBefore)
   }
@@ -256,8 +270,12 @@ export class Steps {
 
   txnCommit(): Status {
     if (this.#open?.kind !== 'step' && this.#open?.kind !== 'run') return E_INVALID
+    return this.#commitFor(this.#open)
+  }
+
+  #commitFor(open: Open): Status {
     this.commit()
-    return OK
+    return open.refused ? E_INVALID : OK
   }
 
   txnCancel(): Status {
@@ -278,8 +296,8 @@ export class Steps {
 
   actorEnd(cancel: boolean): Status {
     if (this.#open?.kind !== 'actor') return E_INVALID
-    if (cancel) this.cancel()
-    else this.commit()
+    if (!cancel) return this.#commitFor(this.#open)
+    this.cancel()
     return OK
   }
 
@@ -306,21 +324,17 @@ export class Steps {
     for (let step = from.pop(); step; step = from.pop()) {
       const trace = new Trace()
       doc.note(trace)
-      const made = step.edits.unpack()
-      const whole = standsWhole(doc, made)
-      revert(doc, made)
-      this.host.settle()
-      // then the records are as they were: a size that followed from a variable or a component wasn't in them
-      if (!whole) storeLayout(doc, trace)
-      trimTrace(trace)
-      if (!trace.size) {
-        doc.note(null)
-        continue
+      let undone: ReturnType<Steps['revertStep']>
+      try {
+        undone = this.revertStep(step, trace)
+      } catch (error) {
+        takeBack(doc, trace)
+        from.push(step)
+        throw error
       }
-      restampEdited(doc, trace)
-      const edits = KeptEdits.of(trace)
-      const { message, refs } = messageOf(doc, trace, edits)
       doc.note(null)
+      if (!undone) continue
+      const { edits, message, refs } = undone
       to.push({ ...step, edits, run: false })
       if (history === 0) {
         this.#fresh = false
@@ -338,6 +352,22 @@ export class Steps {
     }
     if (history === 0) this.host.historyChanged()
     return false
+  }
+
+  /** Null when nothing came of it. */
+  private revertStep({ edits: kept }: Step, trace: Trace) {
+    const { doc } = this.host
+    const made = kept.unpack()
+    const whole = standsWhole(doc, made)
+    revert(doc, made)
+    this.host.settle()
+    // then the records are as they were: a size that followed from a variable or a component wasn't in them
+    if (!whole) storeLayout(doc, trace)
+    trimTrace(trace)
+    if (!trace.size) return null
+    restampEdited(doc, trace)
+    const edits = KeptEdits.of(trace)
+    return { edits, ...messageOf(doc, trace, edits) }
   }
 
   undoState(): UndoState {
@@ -364,6 +394,12 @@ export class Steps {
     this.#fresh = false
     this.host.historyChanged()
   }
+}
+
+function takeBack(doc: Doc, trace: Trace) {
+  const edits = trace.size ? editsOf(trace) : null
+  doc.note(null)
+  if (edits) revert(doc, edits)
 }
 
 /** Larger steps may have to leave in several messages. */

@@ -8,7 +8,7 @@ const NAME_MAX = 60
 /** A text layer of pasted words. Its size is a guess until the engine lays it out. */
 export function textToMessage(text: string, at = { x: 0, y: 0 }): Message {
   const lines = text.split('\n')
-  const longest = Math.max(...lines.map((line) => line.length))
+  const longest = lines.reduce((most, { length }) => Math.max(most, length), 0)
   return {
     type: 'NODE_CHANGES',
     sessionID: 0,

@@ -8,8 +8,7 @@ const COMMANDS = 'MmLlHhVvCcSsQqTtAaZz'
 const NEXT_NUMBER = new RegExp(NUMBER, 'y')
 
 /** Command letters and numbers. The flags of arcs need nothing between them: `0110` may be 0, 1 and 10. */
-export function pathTokens(text: string): (string | number)[] {
-  const tokens: (string | number)[] = []
+export function* pathTokens(text: string): Generator<string | number, undefined> {
   /** Numbers since an arc's letter; -1 in other commands */
   let ofArc = -1
   for (let at = 0; at < text.length; ) {
@@ -17,7 +16,7 @@ export function pathTokens(text: string): (string | number)[] {
     let end = at + 1
     if (c >= 'A') {
       if (COMMANDS.includes(c)) {
-        tokens.push(c)
+        yield c
         ofArc = c === 'A' || c === 'a' ? 0 : -1
       }
     } else if (c !== ' ' && c !== ',') {
@@ -25,33 +24,33 @@ export function pathTokens(text: string): (string | number)[] {
       NEXT_NUMBER.lastIndex = at
       if (isFlag || NEXT_NUMBER.test(text)) {
         if (!isFlag) end = NEXT_NUMBER.lastIndex
-        tokens.push(Number(text.slice(at, end)))
+        yield Number(text.slice(at, end))
         if (ofArc >= 0) ofArc++
       }
     }
     at = end
   }
-  return tokens
 }
 
 /** A command that lacks a number draws nothing, and reading goes on. It ends after `most` commands. */
 export function parsePathData(text: string, most = Infinity): Subpath[] {
+  // read as they are needed: what is too long is refused long before its end
   const tokens = pathTokens(text)
+  const next = () => tokens.next().value
   const path = new PathWalk()
   let command = 'Z'
-  for (let at = 0, count = 0; at < tokens.length && count < most; ) {
-    const token = tokens[at]
+  let token = next()
+  for (let count = 0; token !== undefined && count < most; ) {
     if (typeof token === 'string') {
       command = token
       if (command.toUpperCase() === 'Z') path.close()
-      at++
+      token = next()
       continue
     }
     const kind = command.toUpperCase()
     const values: number[] = []
-    while (values.length < ARGUMENTS[kind] && typeof tokens[at] === 'number')
-      values.push(tokens[at++] as number)
-    if (kind === 'Z') at++
+    for (; values.length < ARGUMENTS[kind] && typeof token === 'number'; token = next()) values.push(token)
+    if (kind === 'Z') token = next()
     else if (values.length === ARGUMENTS[kind]) {
       path.draw(kind, values, command !== kind)
       count++

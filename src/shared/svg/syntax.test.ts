@@ -66,7 +66,7 @@ it.each([
 
 describe('path data', () => {
   it('splits numbers and flags that touch', () => {
-    expect(pathTokens('M0.5.5-1e2a10 10 0 0110 10')).toEqual([
+    expect([...pathTokens('M0.5.5-1e2a10 10 0 0110 10')]).toEqual([
       'M',
       0.5,
       0.5,

@@ -1,5 +1,6 @@
 import { type Engine, type EngineEvent, KEY_HANDLED } from '../../../../engine/index.ts'
 import { modifiersOf } from './keys.ts'
+import { refusesLength } from './long-text.ts'
 
 export interface TextFieldOptions {
   /** A key the engine left; true when it was taken. */
@@ -120,6 +121,7 @@ export class CanvasTextField {
     event.preventDefault()
     event.stopPropagation()
     const text = event.clipboardData?.getData('text/plain') ?? ''
+    if (refusesLength(text)) return
     if (text && !this.options.onTextPaste?.(text)) this.engine.textInput(text.replace(/\r\n?/g, '\n'))
   }
 }

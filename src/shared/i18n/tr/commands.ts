@@ -347,5 +347,6 @@ export const commands: Catalogue = {
   'This needs two shapes or more': 'Bunun için iki veya daha çok şekil gerekiyor',
   "The shapes don't overlap": 'Şekiller kesişmiyor',
   'This needs a path without branches': 'Bunun için dallanmayan bir yol gerekiyor',
+  "Layers can't be nested more than {n} levels deep": 'Katmanlar {n} düzeyden daha derine yerleştirilemez',
   'This is too large': 'Bu çok büyük',
 }

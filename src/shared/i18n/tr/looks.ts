@@ -26,6 +26,7 @@ export const looks: Catalogue = {
     'Metin alınmadı. Vektör olarak yapıştırmak için kopyalamadan önce Illustrator’da Yazım › Anahat Oluştur’u kullan.',
   'An image in the artwork was left out.': 'Çizimdeki bir görsel alınmadı.',
   '{n} images in the artwork were left out.': 'Çizimdeki {n} görsel alınmadı.',
+  'This text is too long to paste.': 'Bu metin yapıştırılamayacak kadar uzun.',
   'This SVG is too large or too complex to bring in.': 'Bu SVG alınamayacak kadar büyük ya da karmaşık.',
   'This SVG has no shapes to bring in.': 'Bu SVG’de alınabilecek şekil yok.',
   'The table is too large. Its first {rows} × {columns} cells were pasted.':

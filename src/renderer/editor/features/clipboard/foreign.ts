@@ -21,6 +21,7 @@ import {
   tellRefused,
   tellUnread,
 } from '../../controller/drawings.ts'
+import { refusesLength } from '../../input/long-text.ts'
 import { pasteInto } from './land.ts'
 
 /** What other programs left on the clipboard. */
@@ -101,6 +102,7 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
 }
 
 function pasteText(ed: EditorController, text: string, mode: PasteMode | null): void {
+  if (refusesLength(text)) return
   const size = textToMessage(text).nodeChanges?.[0]?.size
   const message = textToMessage(text, centred(ed, size))
   // the engine gives it the colour of a new text

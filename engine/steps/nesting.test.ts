@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest'
+import { MOST_NESTED } from '../doc/node.ts'
+import { E_INVALID, OK } from '../engine.ts'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+import { hooks } from '../hooks.ts'
+
+/** Frames in frames, "1:1" around all. */
+const nested = (levels: number, more: object = {}) =>
+  Array.from({ length: levels }, (_, i) =>
+    layer(`1:${i + 1}`, i ? `1:${i}` : '0:1', '!', { type: 'FRAME', ...more }),
+  )
+const refused = { status: E_INVALID, error: { code: 'too-deep', n: MOST_NESTED } }
+
+test('no step nests layers deeper than documents go', () => {
+  const engine = testEngine(
+    documentOf(...nested(MOST_NESTED - 1), layer('2:1', '0:1', '"', { type: 'FRAME' })),
+  )
+  const group = () => engine.runCommand('GROUP')
+  engine.setSelection(['1:1'])
+  expect(group()).toMatchObject({ status: OK })
+  const before = engine.it.doc.size
+  expect(group()).toMatchObject(refused)
+  expect(engine.it.doc.size).toBe(before)
+  // what comes after isn't swallowed
+  engine.events()
+  expect(engine.runCommand('GROUP', { refs: ['2:1'] }).status).toBe(OK)
+  expect(engine.events().some(({ type }) => type === 'DOCUMENT_CHANGED')).toBe(true)
+})
+
+test.each([
+  ['frames', {}],
+  ['groups', { resizeToFit: true }],
+  ['flows', { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT', stackPaddingBottom: 0 }],
+])('a document with thousands of %s in each other opens, and comes out of it', (_, more) => {
+  const engine = testEngine(documentOf(...nested(3000, more), layer('2:1', '1:3000', '!')))
+  expect(engine.hitTest(5, 5).length).toBeGreaterThan(0)
+  expect(engine.readNodes(['2:1'])[0]?.size).toEqual({ x: 100, y: 100 })
+  expect(engine.setProps(['2:1'], { size: { x: 60, y: 60 } })).toBe(OK)
+  expect(engine.runCommand('UNGROUP', { refs: ['1:2000'] }).status).toBe(OK)
+  expect(engine.runCommand('DELETE', { refs: ['1:2700'] }).status).toBe(OK)
+  expect(engine.undo()).toBe(true)
+})
+
+test('a step that fails at its end is taken back, and the next ones are told', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!')))
+  const layout = vi.spyOn(hooks, 'layout').mockImplementation(() => {
+    throw new RangeError('Maximum call stack size exceeded')
+  })
+  expect(() => engine.setProps(['1:1'], { size: { x: 7, y: 7 } })).toThrow('call stack')
+  layout.mockRestore()
+  expect(engine.readNodes(['1:1'])[0]?.size).toEqual({ x: 100, y: 100 })
+  engine.events()
+  engine.setProps(['1:1'], { size: { x: 8, y: 8 } })
+  const refs = engine.events().flatMap((event) => (event.type === 'DOCUMENT_CHANGED' ? event.refs : []))
+  expect(refs).toEqual(['1:1'])
+  // nor does an undo that fails lose its step
+  const again = vi.spyOn(hooks, 'layout').mockImplementation(() => {
+    throw new RangeError('Maximum call stack size exceeded')
+  })
+  expect(() => engine.undo()).toThrow('call stack')
+  again.mockRestore()
+  engine.undo()
+  expect(engine.readNodes(['1:1'])[0]?.size).toEqual({ x: 100, y: 100 })
+})
