@@ -18,6 +18,7 @@ import {
   encodeClipboardKiwi,
   encodePropertiesClipboard,
   messageAt,
+  plainLook,
   readClipboard,
   STORED,
   vuzirMetaOf,
@@ -87,6 +88,21 @@ test('copied properties are no layers', () => {
   expect(
     decodePropertiesClipboard(only(encodeClipboardKiwi(encodeMessage(message(text))), ...ALL)),
   ).toBeNull()
+})
+
+test('a look for another file keeps its values and no reference', () => {
+  const solid = { type: 'SOLID' as const, color: { r: 1, g: 0, b: 0, a: 1 } }
+  const colorVar = { dataType: 'ALIAS' as const, value: { alias: { guid: '3:1' } } }
+  const look = {
+    styleIdForFill: { guid: '2:1' },
+    fillPaints: [
+      { ...solid, colorVar },
+      { type: 'PATTERN' as const, sourceNodeId: '4:1' },
+    ],
+    strokeBrush: '5:1',
+    strokeWeight: 3,
+  }
+  expect(plainLook(look)).toEqual({ fillPaints: [solid], strokeWeight: 3 })
 })
 
 test('other programs get no trigger that only this one knows', () => {

@@ -11,7 +11,7 @@ import {
   nodeToEngine,
   SCHEMA_BINARY,
 } from '../schema/index.ts'
-import { CLIPBOARD_TYPE, CLOSE, OPEN, STORED } from './write.ts'
+import { CLIPBOARD_TYPE, CLOSE, OPEN, OWN_APP, STORED } from './write.ts'
 
 export interface ClipboardMeta {
   fileKey?: string
@@ -81,7 +81,7 @@ export function readClipboard(read: ReadFlavour, { properties = false } = {}): C
     return !bytes || !holdsProperties(bytes)
   }
   const own = archiveIn(read(CLIPBOARD_TYPE))
-  if (own && fits(own)) return { kind: 'archive', archive: own, meta: { app: 'quorixv2' } }
+  if (own && fits(own)) return { kind: 'archive', archive: own, meta: { app: OWN_APP } }
   for (const type of TEXTS) {
     const text = read(type)
     const archive = text ? archiveIn(ENVELOPE.exec(text)?.[1]) : null

@@ -27,7 +27,8 @@ export const STORED = { deflateRaw: deflateRawStored, inflateRaw: inflateRawStor
 export const OPEN = '(mirelo-json)'
 export const CLOSE = '(/mirelo-json)'
 
-const APP = 'quorixv2'
+/** What copies of this application say they come from. */
+export const OWN_APP = 'quorixv2'
 
 const html = (meta: string, buffer: string, words: string) =>
   `<meta charset="utf-8"><div><span data-metadata="<!--${meta}-->"></span><span data-buffer="<!--${buffer}-->"></span></div><span style="white-space:pre-wrap;">${escapeHtml(words)}</span>`
@@ -53,7 +54,7 @@ export function encodeClipboardKiwi(bytes: Uint8Array, options: EncodeOptions = 
       fileKey: options.fileKey ?? message.pasteFileKey ?? '',
       pasteID: options.pasteID ?? message.pasteID ?? 0,
       dataType: 'scene',
-      app: APP,
+      app: OWN_APP,
     }),
   )
   const buffer = offered === message ? archive : archiveOf(encodeMessage(offered))
@@ -70,7 +71,7 @@ export function encodeClipboard(
   plain = wordsOf(message.nodeChanges),
 ): ClipboardFormats {
   const payload = toBase64(JSON.stringify(message))
-  const meta = toBase64(JSON.stringify({ app: APP, dataType: 'scene' }))
+  const meta = toBase64(JSON.stringify({ app: OWN_APP, dataType: 'scene' }))
   return {
     [CLIPBOARD_TYPE]: payload,
     'text/html': html(`(quorixv2meta)${meta}(/quorixv2meta)`, `${OPEN}${payload}${CLOSE}`, plain),

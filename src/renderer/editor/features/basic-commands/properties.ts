@@ -3,6 +3,7 @@ import {
   type CopiedProperties,
   decodePropertiesClipboard,
   encodePropertiesClipboard,
+  plainLook,
 } from '../../../../shared/clipboard/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { type EngineNodeChange, SHAPE_PROPERTIES, TEXT_PROPERTIES } from '../../../../shared/schema/index.ts'
@@ -56,10 +57,13 @@ async function readProperties(): Promise<CopiedProperties | null | undefined> {
 const pick = (look: Look, fields: readonly (keyof EngineNodeChange)[]) =>
   Object.fromEntries(fields.map((field) => [field, look[field] ?? null]))
 
+const lookFor = (ed: EditorController, { node, fileKey }: CopiedProperties): Look =>
+  (fileKey ?? null) === fileKeyOf(ed) ? node : plainLook(node)
+
 export async function pasteProperties(ed: EditorController): Promise<void> {
   if (ed.selection.length === 0) return
   const found = await readProperties()
-  const look = found === undefined ? copied.get(ed) : found?.node
+  const look = found === undefined ? copied.get(ed) : found && lookFor(ed, found)
   if (!look || ed.engine.destroyed) return
   const layers: NodeRecord[] = ed.engine.readNodes(ed.selection, { fields: [] })
   if (layers.length === 0) return

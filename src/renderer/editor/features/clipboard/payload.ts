@@ -1,5 +1,10 @@
-import { archiveMessage, type ClipboardPayload, holdsProperties } from '../../../../shared/clipboard/index.ts'
-import { decodeAnySchema } from '../../../../shared/document/index.ts'
+import {
+  archiveMessage,
+  type ClipboardPayload,
+  holdsProperties,
+  OWN_APP,
+} from '../../../../shared/clipboard/index.ts'
+import { decodeAnySchema, decodeOlderMessage } from '../../../../shared/document/index.ts'
 import { encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
 import type { PasteMode } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -13,7 +18,9 @@ async function bytesOf(payload: ClipboardPayload): Promise<Uint8Array | null> {
   return archiveMessage(payload.archive, {
     inflate: async (chunk) => (await unpack()).inflateRaw(chunk),
     zstd: async (chunk) => (await unpack()).zstdDecompress!(chunk),
-    convert: (schema, message) => decodeAnySchema(schema, message).message,
+    // a copy of another version of this application names its parents without bringing them along
+    convert: (schema, message) =>
+      (payload.meta?.app === OWN_APP ? decodeOlderMessage : decodeAnySchema)(schema, message).message,
   })
 }
 
