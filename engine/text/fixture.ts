@@ -22,3 +22,44 @@ export async function rareFace(): Promise<Uint8Array> {
   bytes.writeUInt16BE(Math.round(bytes.readUInt16BE(unitsPerEm) / 1.2), unitsPerEm)
   return new Uint8Array(bytes)
 }
+
+/** The upright built-in face with some tables added or put in place of its own. */
+export async function faceWith(tables: Record<string, Uint8Array>): Promise<Uint8Array> {
+  const bytes = await readFile(new URL('./faces/InterVariable.ttf', import.meta.url))
+  const all = new Map<string, Uint8Array>()
+  for (let i = 0; i < bytes.readUInt16BE(4); i++) {
+    const at = 12 + i * 16
+    const from = bytes.readUInt32BE(at + 8)
+    all.set(bytes.toString('latin1', at, at + 4), bytes.subarray(from, from + bytes.readUInt32BE(at + 12)))
+  }
+  for (const [tag, table] of Object.entries(tables)) all.set(tag, table)
+  const head = Buffer.alloc(12 + all.size * 16)
+  bytes.copy(head, 0, 0, 4)
+  head.writeUInt16BE(all.size, 4)
+  const parts: Uint8Array[] = [head]
+  let length = head.length
+  ;[...all]
+    .sort(([a], [b]) => (a < b ? -1 : 1))
+    .forEach(([tag, table], i) => {
+      const at = 12 + i * 16
+      head.write(tag, at, 'latin1')
+      head.writeUInt32BE(length, at + 8)
+      head.writeUInt32BE(table.length, at + 12)
+      const padded = new Uint8Array(Math.ceil(table.length / 4) * 4)
+      padded.set(table)
+      parts.push(padded)
+      length += padded.length
+    })
+  return new Uint8Array(Buffer.concat(parts))
+}
+
+/** A face that has these letters and no others, all drawn alike. */
+export function faceOf(letters: string): Promise<Uint8Array> {
+  const points = [...new Set(letters)].map((letter) => letter.codePointAt(0)!).sort((a, b) => a - b)
+  const fields = [12 << 16, 16 + points.length * 12, 0, points.length]
+  const groups = points.flatMap((point) => [point, point, 20])
+  const cmap = Buffer.alloc(12 + (fields.length + groups.length) * 4)
+  cmap.set([0, 0, 0, 1, 0, 3, 0, 10, 0, 0, 0, 12])
+  ;[...fields, ...groups].forEach((value, i) => void cmap.writeUInt32BE(value, 12 + i * 4))
+  return faceWith({ cmap })
+}

@@ -168,13 +168,16 @@ export class Fonts {
       const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
       if (!bound) continue
       const instance = this.instance(bound.face, axisValues(bound.face, bound.values, size))
-      if (this.covers(instance, cluster)) return instance
+      if (!this.covers(instance, cluster)) continue
+      // now that the family has proved useful: a bold title is bold in every script
+      if (wanted.includes(family)) this.request(family, style)
+      return instance
     }
     for (const face of this.builtIn) {
       const instance = this.instance(face, axisValues(face, valuesOfStyle(face, style), size))
       if (this.covers(instance, cluster)) return instance
     }
-    for (const family of wanted) {
+    for (const family of families) {
       if (this.state(family, 'Regular') !== 'LOADING') continue
       this.request(family, 'Regular')
       break

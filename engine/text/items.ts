@@ -218,10 +218,14 @@ function addCased(cut: Cut, from: number, to: number, level: number) {
 /** Nothing says what language a text is in, but letters that only Turkish and its relatives have. */
 const TURKISH = /[ıİğĞşŞ]/
 
+function paragraphAround(text: string, at: number): string {
+  const end = text.indexOf('\n', at)
+  return text.slice(text.lastIndexOf('\n', at) + 1, end < 0 ? undefined : end)
+}
+
 /** How the paragraph around a character changes its case: in Turkish an i keeps its dot, and an I has none. */
 function casesIn(text: string, at: number) {
-  const end = text.indexOf('\n', at)
-  const turkish = TURKISH.test(text.slice(text.lastIndexOf('\n', at) + 1, end < 0 ? undefined : end))
+  const turkish = TURKISH.test(paragraphAround(text, at))
   return {
     upper: (letter: string) => (turkish && letter === 'i' ? 'İ' : letter.toUpperCase()),
     lower: (letter: string) =>
@@ -318,13 +322,14 @@ function addCovered(cut: Cut, stretch: Stretch) {
   if (!pictures && cache.fonts.covers(instance, shown)) return add(shown, map, from, to, instance)
   cut.flags |= PATCHED
   const sourceAt = (i: number) => (i >= shown.length ? to : from + (map ? map[i] : i))
+  const paragraph = paragraphAround(cut.text, from)
   let start = 0
   let face = instance
   for (const { segment, index } of cutGraphemes(shown)) {
     const own = !(pictures && PICTURE.test(segment)) && cache.fonts.covers(instance, segment)
     const found = own
       ? instance
-      : cache.fonts.fallback(segment, style.style, style.size, familiesFor(segment))
+      : cache.fonts.fallback(segment, style.style, style.size, familiesFor(segment, shown, paragraph))
     if (!found) cut.flags |= LACKING
     const next = found ?? instance
     if (next !== face && index > start) {

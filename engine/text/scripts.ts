@@ -14,41 +14,82 @@ function script(families: readonly string[], ...ranges: [number, number][]): Scr
   return id
 }
 
-const EUROPEAN = script([], [0x41, 0x5a], [0x61, 0x7a], [0xc0, 0x2af], [0x370, 0x58f], [0x1e00, 0x1fff])
-script(['Noto Sans Hebrew'], [0x590, 0x5ff], [0xfb1d, 0xfb4f])
+const EUROPEAN = script([], [0x41, 0x5a], [0x61, 0x7a], [0xc0, 0x2af], [0x370, 0x52f], [0x1e00, 0x1fff])
+// Google's families first: with them a text looks the same everywhere. Then what Linux, Windows and macOS come with.
+script(['Noto Sans Armenian', 'DejaVu Sans', 'Segoe UI', 'Mshtakan'], [0x530, 0x58f])
+script(['Noto Sans Hebrew', 'DejaVu Sans', 'Segoe UI', 'Arial Hebrew'], [0x590, 0x5ff], [0xfb1d, 0xfb4f])
 script(
-  ['Noto Sans Arabic'],
+  ['Noto Sans Arabic', 'Segoe UI', 'Geeza Pro', 'DejaVu Sans'],
   [0x600, 0x6ff],
   [0x750, 0x77f],
   [0x8a0, 0x8ff],
   [0xfb50, 0xfdff],
   [0xfe70, 0xfefc],
 )
-script(['Noto Sans Devanagari'], [0x900, 0x963], [0x966, 0x97f])
-script(['Noto Sans Bengali'], [0x980, 0x9ff])
-script(['Noto Sans Gurmukhi'], [0xa00, 0xa7f])
-script(['Noto Sans Gujarati'], [0xa80, 0xaff])
-script(['Noto Sans Tamil'], [0xb80, 0xbff])
-script(['Noto Sans Telugu'], [0xc00, 0xc7f])
-script(['Noto Sans Kannada'], [0xc80, 0xcff])
-script(['Noto Sans Malayalam'], [0xd00, 0xd7f])
-script(['Noto Sans Sinhala'], [0xd80, 0xdff])
-script(['Noto Sans Thai'], [0xe00, 0xe7f])
-script(['Noto Sans Lao'], [0xe80, 0xeff])
-script(['Noto Sans Myanmar'], [0x1000, 0x109f])
-script(['Noto Sans Georgian'], [0x10a0, 0x10ff])
-script(['Noto Sans Ethiopic'], [0x1200, 0x139f])
-script(['Noto Sans Khmer'], [0x1780, 0x17ff])
-script(['Noto Sans KR'], [0x1100, 0x11ff], [0x3130, 0x318f], [0xac00, 0xd7af])
-script(['Noto Sans JP'], [0x3040, 0x30ff], [0x31f0, 0x31ff], [0xff66, 0xff9f])
+/** Windows sets all scripts of India in one family. */
+const INDIAN = 'Nirmala UI'
 script(
-  ['Noto Sans SC', 'Noto Sans JP'],
+  ['Noto Sans Devanagari', INDIAN, 'Kohinoor Devanagari', 'Lohit Devanagari'],
+  [0x900, 0x963],
+  [0x966, 0x97f],
+)
+script(['Noto Sans Bengali', INDIAN, 'Kohinoor Bangla', 'Lohit Bengali'], [0x980, 0x9ff])
+script(['Noto Sans Gurmukhi', INDIAN, 'Gurmukhi MN', 'Lohit Gurmukhi'], [0xa00, 0xa7f])
+script(['Noto Sans Gujarati', INDIAN, 'Kohinoor Gujarati', 'Lohit Gujarati'], [0xa80, 0xaff])
+script(['Noto Sans Oriya', INDIAN, 'Oriya MN', 'Lohit Odia'], [0xb00, 0xb7f])
+script(['Noto Sans Tamil', INDIAN, 'Tamil Sangam MN', 'Lohit Tamil'], [0xb80, 0xbff])
+script(['Noto Sans Telugu', INDIAN, 'Kohinoor Telugu', 'Lohit Telugu'], [0xc00, 0xc7f])
+script(['Noto Sans Kannada', INDIAN, 'Noto Sans Kannada UI', 'Lohit Kannada'], [0xc80, 0xcff])
+script(['Noto Sans Malayalam', INDIAN, 'Malayalam Sangam MN', 'Lohit Malayalam'], [0xd00, 0xd7f])
+script(['Noto Sans Sinhala', INDIAN, 'Sinhala Sangam MN'], [0xd80, 0xdff])
+script(['Noto Sans Thai', 'Leelawadee UI', 'Thonburi', 'Loma', 'Garuda'], [0xe00, 0xe7f])
+script(['Noto Sans Lao', 'Leelawadee UI', 'Lao Sangam MN', 'DejaVu Sans'], [0xe80, 0xeff])
+script(['Noto Sans Tibetan', 'Noto Serif Tibetan', 'Microsoft Himalaya', 'Kailasa'], [0xf00, 0xfff])
+script(['Noto Sans Myanmar', 'Myanmar Text', 'Myanmar Sangam MN', 'Padauk'], [0x1000, 0x109f])
+script(['Noto Sans Georgian', 'DejaVu Sans', 'Segoe UI', 'Helvetica Neue'], [0x10a0, 0x10ff])
+script(['Noto Sans Ethiopic', 'Ebrima', 'Kefa', 'Abyssinica SIL'], [0x1200, 0x139f])
+script(['Noto Sans Khmer', 'Leelawadee UI', 'Khmer Sangam MN', 'Khmer OS'], [0x1780, 0x17ff])
+const KOREAN = [
+  'Noto Sans KR',
+  'Noto Sans CJK KR',
+  'Malgun Gothic',
+  'Apple SD Gothic Neo',
+  'NanumGothic',
+  'Source Han Sans KR',
+]
+const JAPANESE = [
+  'Noto Sans JP',
+  'Noto Sans CJK JP',
+  'Yu Gothic',
+  'Hiragino Sans',
+  'Meiryo',
+  'IPAGothic',
+  'TakaoPGothic',
+  'VL Gothic',
+  'Source Han Sans JP',
+]
+const CHINESE = [
+  'Noto Sans SC',
+  'Noto Sans CJK SC',
+  'Microsoft YaHei',
+  'PingFang SC',
+  'Hiragino Sans GB',
+  'WenQuanYi Micro Hei',
+  'WenQuanYi Zen Hei',
+  'Source Han Sans SC',
+  'Droid Sans Fallback',
+]
+script(KOREAN, [0x1100, 0x11ff], [0x3130, 0x318f], [0xac00, 0xd7af])
+script(JAPANESE, [0x3040, 0x30ff], [0x31f0, 0x31ff], [0xff66, 0xff9f])
+const HAN = script(
+  [...CHINESE, ...JAPANESE],
   [0x2e80, 0x2fdf],
   [0x3400, 0x4dbf],
   [0x4e00, 0x9fff],
   [0xf900, 0xfaff],
   [0x20000, 0x3ffff],
 )
+const FROM_JAPAN = [...JAPANESE, ...CHINESE]
 const EMOJI = script(['Noto Color Emoji', 'Apple Color Emoji', 'Segoe UI Emoji'], [0x1f000, 0x1faff])
 RANGES.sort((a, b) => a[0] - b[0])
 
@@ -69,10 +110,20 @@ export function scriptOf(codePoint: number): Script {
 /** Shown as a picture unless the text asks for a plain sign. */
 export const PICTURE = /\p{Emoji_Presentation}|\p{Emoji}\uFE0F/u
 
-/** Families that are likely to have a cluster; only one of them is ever loaded for it. */
-export function familiesFor(cluster: string): readonly string[] {
+const KANA = /[\u3040-\u30ff]/
+/** Brackets, commas and letters as wide as Chinese signs. */
+const WIDE = /[\u3000-\u303f\ufe30-\ufe4f\uff00-\uffef]/
+
+/**
+ * Families that are likely to have a cluster; only one of them is ever loaded for it. Signs that many scripts share
+ * go with the letters beside them, and Chinese signs are written otherwise in Japan, so the paragraph counts too.
+ */
+export function familiesFor(cluster: string, beside = '', paragraph = beside): readonly string[] {
   if (PICTURE.test(cluster)) return FAMILIES[EMOJI]
-  return FAMILIES[scriptOf(cluster.codePointAt(0) as number)]
+  let script = scriptOf(cluster.codePointAt(0) as number)
+  if (!script && WIDE.test(cluster)) script = HAN
+  for (const letter of script ? '' : beside) script ||= scriptOf(letter.codePointAt(0) as number)
+  return script === HAN && KANA.test(paragraph) ? FROM_JAPAN : FAMILIES[script]
 }
 
 /** Nothing but letters and signs that run left to right, need one shaper and break at spaces alone. */

@@ -1,0 +1,53 @@
+import { expect, test, vi } from 'vitest'
+import { faceOf } from './fixture.ts'
+
+/** A computer without a network that has these families beside the built-in one. */
+async function computerWith(installed: Record<string, string>) {
+  vi.resetModules()
+  const { startTextInNode } = await import('./fixture.ts')
+  const { specOf } = await import('./spec.ts')
+  const { setText } = await import('./texts.ts')
+  const { fonts } = await startTextInNode()
+  const faces = new Map<string, number>()
+  for (const [family, letters] of Object.entries(installed))
+    faces.set(family, fonts.add(await faceOf(letters)))
+  fonts.fallbackFamilies = ['Noto Sans', 'DejaVu Sans']
+  const asked: string[] = []
+  fonts.onRequest = (family, style) => asked.push(`${family}\n${style}`)
+  return (characters: string) => {
+    const set = () => setText(specOf(characters, { fontSize: 16 }))
+    let layout = set()
+    for (let pair = asked.shift(); pair; pair = asked.shift()) {
+      const [family, style] = pair.split('\n')
+      const face = faces.get(family)
+      if (face === undefined) fonts.setMissing(family, style)
+      else fonts.bind(family, style, face)
+      layout = set()
+    }
+    const familyOf = (face: number) => [...faces].find(([, id]) => id === face)?.[0]
+    return layout.runs.map((run) =>
+      run.ids.some((id) => id === 0) ? 'a box' : (familyOf(run.instance.face.id) ?? 'Inter'),
+    )
+  }
+}
+
+test.each([
+  ['Linux', 'Noto Sans CJK SC', 'Noto Sans CJK JP', 'Noto Sans CJK KR'],
+  ['Windows', 'Microsoft YaHei', 'Yu Gothic', 'Malgun Gothic'],
+  ['macOS', 'PingFang SC', 'Hiragino Sans', 'Apple SD Gothic Neo'],
+])('letters of East Asia come from what %s has installed', async (_, chinese, japanese, korean) => {
+  const set = await computerWith({
+    [chinese]: '中文直、',
+    [japanese]: '日本語のて直、',
+    [korean]: '한국어',
+  })
+  expect(set('Hi 中文、')).toEqual(['Inter', chinese])
+  expect(set('한국어')).toEqual([korean])
+  // Japan writes some of the same signs another way
+  expect(new Set(set('直て、'))).toEqual(new Set([japanese]))
+})
+
+test('any family of the system helps out with a sign that no script owns', async () => {
+  const set = await computerWith({ 'DejaVu Sans': '⚙' })
+  expect(set('⚙')).toEqual(['DejaVu Sans'])
+})
