@@ -218,8 +218,8 @@ export class CanvasPen implements ChromePen {
     if (whole <= width) return { end: text.length, x: whole }
     const room = width - this.measure('…', size)
     const cut = { end: 0, x: 0 }
-    for (const { clusters, advances, x, rtl, to } of runs) {
-      if (rtl) return null
+    for (const { clusters, advances, x, level, to } of runs) {
+      if (level > 0) return null
       let pen = x
       for (let i = 0; i < advances.length; i++) {
         pen += advances[i]!

@@ -248,8 +248,8 @@ class SlicedRun implements GlyphRun {
   get x() {
     return this.slice.x
   }
-  get rtl() {
-    return (this.slice.piece.level & 1) === 1
+  get level() {
+    return this.slice.piece.level
   }
 
   get positions(): Float32Array {

@@ -120,7 +120,7 @@ function bend(run: GlyphRun, path: TextPath, first: number, rise: number, turn: 
     to: run.to,
     x: run.x,
     line: run.line,
-    rtl: run.rtl,
+    level: run.level,
     added: run.added,
     ids: Uint16Array.from(kept, (i) => run.ids[i]),
     advances: Float32Array.from(kept, (i) => run.advances[i]),

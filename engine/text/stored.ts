@@ -101,7 +101,7 @@ function runsOf(
       clusters: Uint32Array.from(own, ({ firstCharacter }) => firstCharacter ?? 0),
       rotations: own.some(({ rotation }) => rotation) ? Float32Array.from(own, (g) => g.rotation ?? 0) : null,
       line,
-      rtl: false,
+      level: 0,
       added: from === undefined,
     })
   }

@@ -83,8 +83,8 @@ export interface GlyphRun {
   /** Per glyph, in radians; only texts on a path have it. */
   rotations: Float32Array | null
   line: number
-  /** Runs right to left. */
-  rtl: boolean
+  /** How deep it lies in text of the other direction, by the rules of Unicode; odd ones run right to left. */
+  level: number
   /** Part of a list marker or an ellipsis: drawn, but no characters of the text. */
   added: boolean
 }

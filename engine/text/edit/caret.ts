@@ -9,18 +9,24 @@ export interface Grapheme {
   to: number
   left: number
   right: number
-  rtl: boolean
+  /** Odd: it runs right to left */
+  level: number
 }
 
 /** What stands on a line, from left to right. */
 export function graphemesOf(layout: TextLayout, text: string, line: number): Grapheme[] {
   const found: Grapheme[] = []
   for (const run of layout.runs) if (run.line === line && !run.added) addRun(run, text, found)
-  return found.sort((a, b) => a.left - b.left || a.from - b.from)
+  return found.sort((a, b) => a.left - b.left || a.right - b.right || a.from - b.from)
 }
 
+const isOdd = (level: number) => (level & 1) === 1
+const startOf = (g: Grapheme) => (isOdd(g.level) ? g.right : g.left)
+const endOf = (g: Grapheme) => (isOdd(g.level) ? g.left : g.right)
+
 function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
-  const { clusters, advances, rtl } = run
+  const { clusters, advances, level } = run
+  const rtl = isOdd(level)
   let pen = run.x
   for (let i = 0; i < clusters.length; ) {
     let end = i + 1
@@ -34,7 +40,7 @@ function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
     parts.forEach(({ segment, index }, p) => {
       const at = rtl ? parts.length - 1 - p : p
       const [left, right] = [pen + edges[at], pen + edges[at + 1]]
-      found.push({ from: from + index, to: from + index + segment.length, left, right, rtl })
+      found.push({ from: from + index, to: from + index + segment.length, left, right, level })
     })
     pen += width
     i = end
@@ -45,7 +51,7 @@ function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
 function innerEdges(run: GlyphRun, first: number, end: number, count: number, width: number): number[] {
   const even = Array.from({ length: count + 1 }, (_, i) => (width * i) / Math.max(1, count))
   if (count < 2 || end - first > 1) return even
-  const carets = ligatureCarets(run.instance, run.ids[first], run.rtl)
+  const carets = ligatureCarets(run.instance, run.ids[first], isOdd(run.level))
   return carets.length === count - 1 ? [0, ...carets.map((at) => at * run.size), width] : even
 }
 
@@ -68,15 +74,32 @@ export function lineOf(layout: TextLayout, index: number, before = false): numbe
 export function caretPlace(layout: TextLayout, text: string, index: number, before = false): CaretPlace {
   const line = lineOf(layout, index, before)
   const { top, height, x, width, rtl } = layout.lines[line]
-  const graphemes = graphemesOf(layout, text, line)
-  return { x: edgeOf(graphemes, index) ?? (rtl ? x + width : x), top, height, line }
+  const stops = stopsOf(layout, text, line)
+  // in the middle of a letter, where only other people's changes put it, it stands before that letter
+  const stop = stops.findLast((each) => each.index <= index)
+  return { x: stop?.x ?? (rtl ? x + width : x), top, height, line }
 }
 
-function edgeOf(graphemes: readonly Grapheme[], index: number): number | null {
-  const next = graphemes.find((g) => index >= g.from && index < g.to)
-  if (next) return next.rtl ? next.right : next.left
-  const last = graphemes.find((g) => g.to === index)
-  return last ? (last.rtl ? last.left : last.right) : null
+/**
+ * The places of a line's carets, in the order of the text. Where words of two directions meet, an index has two edges
+ * to stand at: it takes that of the outer text, as browsers do, and so no two indexes share a place.
+ */
+function stopsOf(layout: TextLayout, text: string, line: number): { index: number; x: number }[] {
+  const seen = graphemesOf(layout, text, line)
+  if (!seen.length) return []
+  const { rtl } = layout.lines[line]
+  const [left, right] = [seen[0].left, Math.max(...seen.map((g) => g.right))]
+  const edge = { level: Number(rtl), left, right }
+  const read = [...seen].sort((a, b) => a.from - b.from)
+  const stops = read.map((next, i) => {
+    const before = read[i - 1]
+    if (!before)
+      return { index: next.from, x: next.level > edge.level ? (rtl ? right : left) : startOf(next) }
+    return { index: next.from, x: before.level < next.level ? endOf(before) : startOf(next) }
+  })
+  const last = read[read.length - 1]
+  stops.push({ index: last.to, x: last.level > edge.level ? (rtl ? left : right) : endOf(last) })
+  return stops
 }
 
 /** The caret nearest to a point; `before` when it stands at the end of a wrapped line. */
@@ -116,21 +139,11 @@ export function caretOnLine(layout: TextLayout, text: string, line: number, x: n
   const { from, to, last } = layout.lines[line]
   let index = from
   let nearest = Infinity
-  for (const g of graphemesOf(layout, text, line)) {
-    for (const [edge, at] of g.rtl
-      ? ([
-          [g.right, g.from],
-          [g.left, g.to],
-        ] as const)
-      : ([
-          [g.left, g.from],
-          [g.right, g.to],
-        ] as const)) {
-      const distance = Math.abs(edge - x)
-      if (distance < nearest) {
-        nearest = distance
-        index = at
-      }
+  for (const stop of stopsOf(layout, text, line)) {
+    const distance = Math.abs(stop.x - x)
+    if (distance < nearest) {
+      nearest = distance
+      index = stop.index
     }
   }
   return { index, before: index === to && !last }
@@ -140,25 +153,14 @@ export function caretOnLine(layout: TextLayout, text: string, line: number, x: n
 export function stepAside(layout: TextLayout, text: string, index: number, right: boolean): number {
   const line = lineOf(layout, index)
   const { rtl, from, to } = layout.lines[line]
-  const graphemes = graphemesOf(layout, text, line)
-  const at = edgeOf(graphemes, index)
-  if (at !== null) {
-    const stops = graphemes.flatMap((g) =>
-      g.rtl
-        ? [
-            { x: g.right, index: g.from },
-            { x: g.left, index: g.to },
-          ]
-        : [
-            { x: g.left, index: g.from },
-            { x: g.right, index: g.to },
-          ],
-    )
-    const ahead = stops
-      .filter((stop) => (right ? stop.x > at + 0.01 : stop.x < at - 0.01))
-      .sort((a, b) => (right ? a.x - b.x : b.x - a.x))[0]
-    if (ahead) return ahead.index
+  const at = caretPlace(layout, text, index).x
+  let ahead: { index: number; x: number } | null = null
+  // what has no width isn't a step of its own
+  for (const stop of stopsOf(layout, text, line)) {
+    const isAhead = right ? stop.x > at + 0.01 : stop.x < at - 0.01
+    if (isAhead && (!ahead || Math.abs(stop.x - at) < Math.abs(ahead.x - at))) ahead = stop
   }
+  if (ahead) return ahead.index
   return right !== rtl
     ? Math.min(text.length, nextStop(text, Math.max(index, to - 1)))
     : previousStop(text, Math.min(index, from))

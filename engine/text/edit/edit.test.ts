@@ -170,15 +170,27 @@ test('an emoji goes as a whole, a mark alone', () => {
   expect(text(engine)).toBe('a')
 })
 
-test('carets walk as one sees them through text of both directions', () => {
-  const engine = editing('ab אבג cd')
-  press(engine, 'Home')
-  const seen: number[] = []
-  for (let i = 0; i < 10; i++) {
-    seen.push(edit(engine).caretBox().x)
+// the places of the carets by index are those of a browser
+test.each([
+  ['abc שלום def', [0, 1, 2, 3, 4, 7, 6, 5, 8, 9, 10, 11, 12]],
+  ['ab שלום', [0, 1, 2, 3, 6, 5, 4, 7]],
+  ['שלום abc', [8, 6, 7, 5, 4, 3, 2, 1, 0]],
+  ['שלום 123 אב', [11, 10, 9, 8, 6, 7, 5, 4, 3, 2, 1, 0]],
+])('carets walk letter by letter, as one sees them, through "%s"', (characters, order) => {
+  const engine = editing(characters)
+  edit(engine).moveTo(order[0])
+  const places: number[] = []
+  for (const index of order) {
+    expect(edit(engine).focus).toBe(index)
+    places.push(edit(engine).caretBox().x)
     press(engine, 'ArrowRight')
   }
-  expect(seen).toEqual([...seen].sort((a, b) => a - b))
+  expect(places).toEqual([...new Set(places)].sort((a, b) => a - b))
+  edit(engine).moveTo(order.at(-1)!)
+  for (const index of order.toReversed()) {
+    expect(edit(engine).focus).toBe(index)
+    press(engine, 'ArrowLeft')
+  }
 })
 
 test('an input method shows its letters without writing them', () => {

@@ -76,8 +76,8 @@ function moveAcross(edit: TextEdit, right: boolean, extend: boolean, byWord: boo
   edit.endBurst()
   if (byLine) return toEdge(edit, right, extend, false)
   const { text, focus, from, to } = edit
-  if (from < to && !extend && !byWord) return edit.moveTo(right ? to : from)
-  const rtl = edit.layout.lines[lineOf(edit.layout, focus)].rtl
+  const { rtl } = edit.layout.lines[lineOf(edit.layout, focus)]
+  if (from < to && !extend && !byWord) return edit.moveTo(right !== rtl ? to : from)
   if (byWord)
     return edit.moveTo(right !== rtl ? nextWord(text, focus) : previousWord(text, focus), { extend })
   edit.moveTo(stepAside(edit.layout, text, focus, right), { extend })
