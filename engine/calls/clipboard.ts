@@ -41,6 +41,7 @@ import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
 import { newFillAt } from '../text/new-fill.ts'
+import { withLinksBack } from './pasted-links.ts'
 import type { Calls } from './table.ts'
 
 export const clipboardCalls = {
@@ -115,8 +116,10 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
 }
 
 /** Puts copied layers into the document as new ones; answers how many came in at the top. */
-function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
-  if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
+function paste(it: EngineInstance, copied: Message, inPlace: boolean): number {
+  if (copied.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
+  const same = !!copied.pasteFileKey && copied.pasteFileKey === it.fileKey
+  const message = same || !(copied.pasteFileKey || it.fileKey) ? copied : withLinksBack(copied)
   const changes = (message.nodeChanges ?? []).filter((change) => change.guid && change.phase !== 'REMOVED')
   const byKey = new Map(changes.map((change) => [keyOf(change.guid!), change]))
   const internal = new Set(
@@ -150,7 +153,6 @@ function paste(it: EngineInstance, message: Message, inPlace: boolean): number {
         .filter((change) => !change.parentIndex || !inMessage.has(keyOf(change.parentIndex.guid)))
         .map(({ guid }) => keyOf(guid!))
   if (!tops.length) return 0
-  const same = !!message.pasteFileKey && message.pasteFileKey === it.fileKey
 
   const putIn = (write: Write) => {
     const { doc } = it

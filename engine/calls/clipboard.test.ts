@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+
+test('links to layers that stay in another file lead back there', () => {
+  const link = (guid: string) => ({ styleID: 1, hyperlink: { guid } })
+  const text = (guid: string, to: string) =>
+    layer(guid, '0:1', guid, {
+      type: 'TEXT',
+      textData: { characters: 'ab', characterStyleIDs: [1], styleOverrideTable: [link(to)] },
+    })
+  const source = testEngine(documentOf(text('1:1', '1:9'), text('1:2', '1:1'), layer('1:9', '0:1', '~')))
+  source.setFileKey('first')
+  source.setSelection(['1:1', '1:2'])
+  const copy = source.encodeSelectionKiwi()!
+  const linksAfter = (fileKey: string) => {
+    const engine = testEngine(documentOf(layer('1:9', '0:1', '!')))
+    engine.setFileKey(fileKey)
+    engine.pasteKiwi(copy)
+    const { refs } = engine.getSelection()
+    const links = engine
+      .readNodes(refs, { fields: ['textData'] })
+      .map(({ textData }) => textData?.styleOverrideTable?.[0]?.hyperlink)
+    return { refs, links }
+  }
+  const { refs, links } = linksAfter('second')
+  expect(links).toEqual([{ url: 'quorix://file/first?node-id=1-9' }, { guid: refs[0] }])
+  expect(linksAfter('first').links[0]).toEqual({ guid: '1:9' })
+})
