@@ -713,10 +713,16 @@ export interface FrameTelemetry {
 }
 
 export type ExportResult =
-  | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: EnginePixels }
-  | { status: 'ok'; format: 'SVG' | 'PDF'; bytes: Uint8Array }
+  | { status: 'ok'; format: 'PNG' | 'JPEG'; pixels: EnginePixels; lacking?: Lacking }
+  | { status: 'ok'; format: 'SVG' | 'PDF'; bytes: Uint8Array; lacking?: Lacking }
   | { status: 'busy' }
   | { status: 'error'; code: Status; message: string }
+
+/** What an export was made without: so many pictures, and the fonts of so many texts. */
+export interface Lacking {
+  images: number
+  texts: number
+}
 
 export interface LibraryResult {
   status: Status

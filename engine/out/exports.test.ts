@@ -1,6 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import type { Paint } from '../../src/shared/schema/index.ts'
+import { E_INVALID } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { addEncoded } from '../look/pictures.ts'
@@ -63,6 +64,16 @@ describe('the size of an export', () => {
     expect(target.width).toBeGreaterThan(115)
     expect(target.width).toBeLessThan(170)
   })
+})
+
+it('says which pictures it lacks, and refuses what it would take for a scale', () => {
+  const hash = Uint8Array.from({ length: 20 }, (_, i) => i)
+  const engine = engineOf(kit, [{ fillPaints: [{ type: 'IMAGE', image: { hash } } as Paint] }])
+  const answer = (settings: object) =>
+    hooks.calls.exportNodes?.(engine, ['1:10'], { ...settings }, { allowPending: true })
+  for (const imageType of ['PNG', 'SVG', 'PDF'])
+    expect(answer({ imageType })).toMatchObject({ status: 'ok', lacking: { images: 1, texts: 0 } })
+  expect(answer({ constraint: { type: 'WIDTH', value: 200 } })).toMatchObject({ code: E_INVALID })
 })
 
 it('keeps colour numbers in the document’s own profile', () => {

@@ -1,14 +1,15 @@
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
-import { E_INVALID, E_MEMORY, E_UNSUPPORTED, type ExportResult } from '../engine.ts'
+import { E_INVALID, E_MEMORY, E_UNSUPPORTED, type ExportResult, type Lacking } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
 import { pendingPictures } from '../look/demand.ts'
 import { setKit } from '../look/kit.ts'
 import { sampling } from '../look/paints.ts'
-import { admitPictures } from '../look/pictures.ts'
+import { admitPictures, pictureOf } from '../look/pictures.ts'
 import { settingOf, textStarted, texts } from '../text/texts.ts'
+import { exportImageOf } from './images.ts'
 import { pdfFile } from './pdf.ts'
 import { drawOnPage, drawPixels, fillGround, pictureLook, pictureSize } from './pixels.ts'
 import { svgFile } from './svg.ts'
@@ -16,14 +17,15 @@ import { drawnLayers, picturesOf, shownLayers, shownPaints, type Target, targetO
 import { drawPageContent, pageGround } from './thumbnails.ts'
 
 type Settings = Partial<ExportSettings>
+const CONSTRAINTS = new Set<string>(['CONTENT_SCALE', 'CONTENT_WIDTH', 'CONTENT_HEIGHT'])
 
 const layersOf = (instance: EngineInstance, refs: readonly string[]): Layer[] =>
   refs.length === 0
     ? (instance.page?.children.filter((l) => l.get('visible')) ?? [])
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
 
-const tooLarge = (): ExportResult => ({
-  status: 'error',
+const tooLarge = () => ({
+  status: 'error' as const,
   code: E_MEMORY,
   message: 'The export is too large. Choose a smaller scale.',
 })
@@ -50,17 +52,38 @@ export function exportNodes(
   if (format !== 'PNG' && format !== 'JPEG' && format !== 'SVG' && format !== 'PDF') {
     return { status: 'error', code: E_UNSUPPORTED, message: `${format} is an animated format` }
   }
+  const { type = 'CONTENT_SCALE' } = settings.constraint ?? {}
+  if (!CONSTRAINTS.has(type)) return { status: 'error', code: E_INVALID, message: `no constraint ${type}` }
   admitPictures()
   instance.settle()
   setKit(instance.kit)
   const target = targetOf(instance, refs, settings)
   // No words here: the page says that there is nothing to export.
   if (!target) return { status: 'error', code: E_INVALID, message: '' }
+  const drawn = drawnLayers(target, settings)
   if (!options.allowPending) {
-    const drawn = drawnLayers(target, settings)
     const coming = pendingPictures(instance, shownPaints(drawn), target.scale)
     if (coming > 0 || [...shownLayers(drawn)].some(waitsForFont)) return { status: 'busy' }
   }
+  const made = makeFile(instance, refs, target, { ...settings, imageType: format })
+  const lacking = made.status === 'ok' && lackingIn(instance, drawn)
+  return lacking ? { ...made, lacking } : made
+}
+
+/** What is drawn without, since it didn't come in time or can't be read. */
+function lackingIn(instance: EngineInstance, drawn: readonly Layer[]): Lacking | null {
+  const images = picturesOf(drawn).filter((hash) => !pictureOf(hash)?.held && !exportImageOf(instance, hash))
+  const texts = [...shownLayers(drawn)].filter(waitsForFont)
+  return images.length || texts.length ? { images: images.length, texts: texts.length } : null
+}
+
+function makeFile(
+  instance: EngineInstance,
+  refs: readonly string[],
+  target: Target,
+  settings: Settings & { imageType: 'PNG' | 'JPEG' | 'SVG' | 'PDF' },
+): Exclude<ExportResult, { status: 'busy' }> {
+  const format = settings.imageType
   if (format === 'SVG') return { status: 'ok', format, bytes: svgFile(instance, target, settings) }
   if (format === 'PDF') {
     const pages = refs.length ? refs.map((ref) => targetOf(instance, [ref], settings)) : [target]

@@ -10,6 +10,7 @@ import {
   withFormat,
   zipStored,
 } from './index.ts'
+import { type ExportingEngine, renderEngineExport } from './pipeline.ts'
 
 describe('export settings', () => {
   it.each([
@@ -34,6 +35,27 @@ describe('export settings', () => {
     expect(withFormat(two, 'SVG')).not.toHaveProperty('suffix')
     expect(withFormat({ ...two, suffix: '-big' }, 'SVG').suffix).toBe('-big')
   })
+})
+
+it('writes one vector file after another, since an engine holds the pictures of one', async () => {
+  const calls: string[] = []
+  const engine: ExportingEngine = {
+    destroyed: false,
+    colorProfile: 'SRGB',
+    exportInfo: ([ref]) => {
+      calls.push(`pictures for ${ref}`)
+      return { images: [ref] }
+    },
+    exportImage() {},
+    exportNodes: ([ref]) => {
+      calls.push(`file ${ref}`)
+      return { status: 'ok', format: 'SVG', bytes: new Uint8Array() }
+    },
+    clearExportImages: () => calls.push('clear'),
+  }
+  const source = () => new Promise<null>((resolve) => setTimeout(() => resolve(null), 5))
+  await Promise.all(['a', 'b'].map((ref) => renderEngineExport(engine, source, [ref], { imageType: 'SVG' })))
+  expect(calls).toEqual(['pictures for a', 'file a', 'clear', 'pictures for b', 'file b', 'clear'])
 })
 
 describe('files', () => {

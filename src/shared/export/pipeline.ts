@@ -18,8 +18,8 @@ export interface ExportingEngine {
     settings: Record<string, unknown>,
     options?: { allowPending?: boolean },
   ):
-    | { status: 'ok'; format: string; pixels: Pixels }
-    | { status: 'ok'; format: string; bytes: Uint8Array }
+    | { status: 'ok'; format: string; pixels: Pixels; lacking?: Lacking }
+    | { status: 'ok'; format: string; bytes: Uint8Array; lacking?: Lacking }
     | { status: 'busy' }
     | { status: 'error'; code: number; message: string }
   exportInfo(refs: readonly string[], settings: Record<string, unknown>): { images: string[] } | null
@@ -33,12 +33,35 @@ type HandedImage =
 
 /** Picture files by their 40-digit hash. */
 export type ImageSource = (hash: string) => Promise<Uint8Array | null | undefined>
-export type ExportFile = { bytes: Uint8Array; error?: undefined } | { error: string; bytes?: undefined }
+/** What a file was made without: so many pictures, and the fonts of so many texts. Whoever shows the file says so. */
+export interface Lacking {
+  images: number
+  texts: number
+}
+export type ExportFile =
+  | { bytes: Uint8Array; lacking?: Lacking; error?: undefined }
+  | { error: string; bytes?: undefined; lacking?: undefined }
 
 const isVector = (setting: Setting): boolean => setting.imageType === 'SVG' || setting.imageType === 'PDF'
 
+const turns = new WeakMap<ExportingEngine, Promise<unknown>>()
+
 /** One export, from the layers to the finished file. Never throws. */
-export async function renderEngineExport(
+export function renderEngineExport(
+  engine: ExportingEngine,
+  images: ImageSource | null,
+  refs: readonly string[],
+  settings: Setting,
+): Promise<ExportFile> {
+  const render = () => renderNow(engine, images, refs, settings)
+  if (!isVector(settings)) return render()
+  // the engine holds the picture files of one export, and lets go of all at its end
+  const file = (turns.get(engine) ?? Promise.resolve()).then(render)
+  turns.set(engine, file)
+  return file
+}
+
+async function renderNow(
   engine: ExportingEngine,
   images: ImageSource | null,
   refs: readonly string[],
@@ -49,16 +72,17 @@ export async function renderEngineExport(
     const answer = await exportWhenReady(engine, refs, settings)
     if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
     if (answer.status !== 'ok') return { error: 'Export failed' }
-    if ('bytes' in answer) return { bytes: answer.bytes }
+    const lacking = answer.lacking && { lacking: answer.lacking }
+    if ('bytes' in answer) return { bytes: answer.bytes, ...lacking }
     const from = engine.colorProfile
     const to = exportProfile(settings, from)
     const pixels = { ...answer.pixels, pixels: convertPixels(answer.pixels.pixels, from, to) }
     if (answer.format === 'JPEG') {
-      return { bytes: await encodePixels(pixels, 'image/jpeg', qualityOf(settings), to) }
+      return { bytes: await encodePixels(pixels, 'image/jpeg', qualityOf(settings), to), ...lacking }
     }
     const { type = 'CONTENT_SCALE', value = 1 } = settings.constraint ?? {}
     const png = await encodePixels(pixels, 'image/png', undefined, to)
-    return { bytes: pngWithDpi(png, type === 'CONTENT_SCALE' ? 72 * value : 72) }
+    return { bytes: pngWithDpi(png, type === 'CONTENT_SCALE' ? 72 * value : 72), ...lacking }
   } catch (error) {
     return { error: error instanceof Error ? error.message : String(error) }
   } finally {

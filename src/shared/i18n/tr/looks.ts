@@ -24,6 +24,12 @@ export const looks: Catalogue = {
   "Couldn't read that file": 'Bu dosya okunamadı',
   'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.':
     'Metin alınmadı. Vektör olarak yapıştırmak için kopyalamadan önce Illustrator’da Yazım › Anahat Oluştur’u kullan.',
+  "An image couldn't be loaded and is missing.": 'Bir görsel yüklenemedi ve eksik.',
+  "{n} images couldn't be loaded and are missing.": '{n} görsel yüklenemedi ve eksik.',
+  "The font of a text couldn't be loaded, so it's drawn in another.":
+    'Bir metnin yazı tipi yüklenemedi; metin başka bir yazı tipiyle çizildi.',
+  "The fonts of {n} texts couldn't be loaded, so they're drawn in others.":
+    '{n} metnin yazı tipi yüklenemedi; metinler başka yazı tipleriyle çizildi.',
   'An image in the artwork was left out.': 'Çizimdeki bir görsel alınmadı.',
   '{n} images in the artwork were left out.': 'Çizimdeki {n} görsel alınmadı.',
   'This text is too long to paste.': 'Bu metin yapıştırılamayacak kadar uzun.',

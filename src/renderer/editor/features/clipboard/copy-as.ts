@@ -2,6 +2,7 @@ import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { tellLacking } from '../../controller/lacking.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { copyFormats } from './controller.ts'
 
@@ -21,26 +22,29 @@ const SVG: Setting = {
 }
 
 /** Null when there is nothing to draw, or it can't be drawn. */
-async function rendered(ed: EditorController, setting: Setting): Promise<Uint8Array<ArrayBuffer> | null> {
+async function rendered(ed: EditorController, setting: Setting) {
   const refs = [...ed.selection]
   const { renderEngineExport } = await import('../../../../shared/export/pipeline.ts')
-  const { bytes } = await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
-  return (bytes as Uint8Array<ArrayBuffer> | undefined) ?? null
+  const file = await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
+  return file.bytes ? { bytes: file.bytes as Uint8Array<ArrayBuffer>, lacking: file.lacking } : null
 }
 
 const mayCopy = (ed: EditorController) => exportAllowed(ed) && ed.selection.length > 0
 
 export async function copyAsPng(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
-  const bytes = await rendered(ed, PNG)
+  const file = await rendered(ed, PNG)
   const failed = () =>
     showToast({
       kind: 'error',
       message: t("Couldn't copy as PNG"),
       action: { label: t('Retry'), onAction: () => void copyAsPng(ed) },
     })
-  if (!bytes) return void failed()
-  const copied = () => showToast({ message: t('Copied as PNG') })
+  if (!file) return void failed()
+  const { bytes, lacking } = file
+  const copied = () => {
+    if (!tellLacking(lacking)) showToast({ message: t('Copied as PNG') })
+  }
   try {
     await writePng(bytes)
     copied()
@@ -74,9 +78,9 @@ async function writePng(bytes: Uint8Array<ArrayBuffer>): Promise<void> {
 
 export async function copyAsSvg(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
-  const bytes = await rendered(ed, SVG)
-  const written = bytes !== null && (await writeText(new TextDecoder().decode(bytes)))
-  tell(written, t('Copied as SVG'), t("Couldn't copy as SVG"))
+  const file = await rendered(ed, SVG)
+  const written = file !== null && (await writeText(new TextDecoder().decode(file.bytes)))
+  if (!written || !tellLacking(file.lacking)) tell(written, t('Copied as SVG'), t("Couldn't copy as SVG"))
 }
 
 export async function copyAsText(ed: EditorController): Promise<void> {
