@@ -76,8 +76,10 @@ export class Committer {
     const rooms = [...this.#rooms].sort((a, b) => (a.key < b.key ? -1 : 1))
     let bytes = 0
     for (const room of rooms) {
+      // one change at least: a room that floods holds up no other
       let count = 0
-      while (count < room.waiting.length && bytes < MOST) bytes += room.waiting[count++].message.length
+      while (count < room.waiting.length && (count === 0 || bytes < MOST))
+        bytes += room.waiting[count++].message.length
       room.storing = room.waiting.splice(0, count)
       if (room.waiting.length === 0) this.#rooms.delete(room)
     }
