@@ -449,6 +449,7 @@ export interface WriteCalls {
   /** They keep their order among each other. index counts the parent's other children, back = 0; the number moved. */
   moveNodes(refs: readonly string[], parent: string, index: number, options?: { keepLocal?: boolean }): number
   setSelection(refs: readonly string[]): void
+  /** Outlines them until the pointer moves over the canvas; the first is the one that counts as pointed at. */
   setHover(refs: readonly string[]): void
   setCurrentPage(page: string): Status
   setFileKey(fileKey: string): void

@@ -123,6 +123,8 @@ export class EngineInstance implements StepsHost {
   bottomBar = 0
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
+  /** More layers that a page points out with that one. */
+  hoverMore: readonly string[] = []
   mode: InputMode | null = null
   /** The canvas and what it shows; null headless. */
   canvas: CanvasView | null = null
@@ -508,10 +510,13 @@ export class EngineInstance implements StepsHost {
     this.redraw()
   }
 
-  setHover(ref: string | null) {
-    if (this.hover === ref) return
+  /** `more`: outlined with it until the pointer moves over the canvas. */
+  setHover(ref: string | null, more = NOTHING) {
+    const same = this.hover === ref
+    if (same && !more.length && !this.hoverMore.length) return
     this.hover = ref
-    this.raise({ type: 'HOVER_CHANGED', ref })
+    this.hoverMore = more
+    if (!same) this.raise({ type: 'HOVER_CHANGED', ref })
     this.redraw()
   }
 

@@ -108,7 +108,7 @@ export const writeCalls = {
   },
 
   setSelection: (it, refs) => it.choose(refs),
-  setHover: (it, refs) => it.setHover(refs[0] ?? null),
+  setHover: (it, refs) => it.setHover(refs[0] ?? null, refs.slice(1)),
   setCurrentPage(it, page) {
     const node = it.doc.node(page)
     if (!node || node.type !== 'CANVAS' || node.page !== node) return E_NOT_FOUND

@@ -11,10 +11,11 @@ beforeAll(async () => {
 })
 
 /** The pixels of some layers' page, with a panel so wide on the left. */
-function shown(layers: EngineNodeChange[], panel = 0): Int32Array {
+function shown(layers: EngineNodeChange[], panel = 0, hovered: string[] = []): Int32Array {
   const stage = new Stage()
   stage.call('setViewportInsets', panel, 0, 0, 0)
   stage.call('load', documentOf(...layers))
+  stage.call('setHover', hovered)
   const pixels = stage.rested()
   stage.end()
   return new Int32Array(pixels.buffer)
@@ -55,4 +56,13 @@ test.each<[string, EngineNodeChange]>([
   const around = [frame('1:1', '0:1', 20, 40), frame('1:2', '1:1', 0, 0)]
   const plain = frame('1:3', '1:2', 10, 10)
   expect(shown([...around, inner])).not.toEqual(shown([...around, plain]))
+})
+
+test('all layers that a panel points out are outlined, not the first alone', () => {
+  const layers = [frame('1:1', '0:1', 20, 40), frame('1:2', '0:1', 20, 140)]
+  const [none, one, both] = [[], ['1:1'], ['1:1', '1:2']].map((refs) => shown(layers, 0, refs))
+  const changed = (from: Int32Array, to: Int32Array, top: number) =>
+    from.subarray(top * WIDTH, (top + 70) * WIDTH).some((pixel, i) => pixel !== to[top * WIDTH + i])
+  expect([changed(none!, one!, 35), changed(none!, one!, 135)]).toEqual([true, false])
+  expect([changed(one!, both!, 35), changed(one!, both!, 135)]).toEqual([false, true])
 })

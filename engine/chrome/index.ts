@@ -71,12 +71,16 @@ function outlineColor(layer: Layer): string {
 function drawHover(pen: CanvasPen) {
   const it = pen.instance
   if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover || measured(it)) return
-  if (it.shownSelection.includes(it.hover)) return
-  const layer = it.doc.layer(it.hover)
-  if (!layer) return
+  for (const ref of [it.hover, ...it.hoverMore]) {
+    const layer = it.shownSelection.includes(ref) ? null : it.doc.layer(ref)
+    if (layer) hoverOutline(pen, layer)
+  }
+}
+
+function hoverOutline(pen: CanvasPen, layer: Layer) {
   const color = outlineColor(layer) === 'component' ? 'component' : 'hover'
   const shape = DRAWN_SHAPES.has(layer.get('type')) ? outline(layer).line : null
-  const matrix = it.doc.pageMatrix(layer)
+  const matrix = pen.instance.doc.pageMatrix(layer)
   if (shape && shape.verbs.length > 0 && shape.verbs.length <= MOST_VERBS)
     pen.shape(matrix, shape, color, canvasChromeMetrics.hoverStroke)
   else pen.outline(matrix, layer.laid.size, color, canvasChromeMetrics.hoverStroke)
