@@ -7,11 +7,16 @@ import {
 } from '../../../shared/components/properties.ts'
 import type { DefLike } from '../../../shared/components/variants.ts'
 import { isComponent, isComponentSet } from '../../../shared/document/kinds.ts'
-import { type ComponentPropType, type ComponentPropValue, keyAfter } from '../../../shared/schema/index.ts'
+import {
+  type ComponentPropType,
+  type ComponentPropValue,
+  keyAfter,
+  type SlotPropConfig,
+} from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
-import type { PropertyDef, PropertyValue } from './instance-model.ts'
-import { definer, readC, subtree, variantsOf } from './reads.ts'
+import { effectiveKey, type PropertyDef, type PropertyValue } from './instance-model.ts'
+import { definer, engineInfo, readC, subtree, variantsOf } from './reads.ts'
 
 const plain = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
   fromPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)
@@ -131,6 +136,19 @@ export function updateProperty(
   return ed.batch(label, () => engineDid(ed, 'EDIT_COMPONENT_PROPERTY', args))
 }
 
+/** The given settings of a slot; one without a value is taken away. */
+export function updateSlotSettings(
+  ed: EditorController,
+  owner: string,
+  def: PropertyDef,
+  settings: SlotPropConfig,
+): boolean {
+  const slotPropConfig = Object.fromEntries(
+    Object.entries({ ...def.slotPropConfig, ...settings }).filter(([, value]) => value !== undefined),
+  )
+  return updateProperty(ed, owner, def, { slotPropConfig }, 'Edit slot settings')
+}
+
 /** False for a set's last variant property, which stays. */
 export const deleteProperty = (ed: EditorController, owner: string, def: PropertyDef): boolean =>
   engineDid(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
@@ -158,6 +176,17 @@ export function reorderProperty(
   ed.setProps([owner], { componentPropDefs: ordered }, 'Reorder properties')
 }
 
+/** The property that a field of a layer goes by. */
+export function boundProperty(
+  layer: NodeRecord,
+  field: string,
+  defs: readonly PropertyDef[],
+): PropertyDef | null {
+  const entry = layer.parameterConsumptionMap?.entries?.find(({ variableField }) => variableField === field)
+  const id = entry && propertyOf(entry)
+  return (id && defs.find((def) => def.id === id)) || null
+}
+
 /** Null takes the binding away. */
 export const bindLayer = (
   ed: EditorController,
@@ -165,6 +194,12 @@ export const bindLayer = (
   field: string,
   def: PropertyDef | null,
 ): boolean => engineDid(ed, 'BIND_COMPONENT_PROPERTY', { refs: [layer], field, prop: def?.id ?? '' })
+
+/** A library's component is changed in its library. */
+export const canAddProperty = (ed: EditorController, owner: string): boolean => {
+  const node = readC(ed, owner)
+  return node !== null && !node.sourceLibraryKey
+}
 
 export const setExposed = (ed: EditorController, nested: string, exposed: boolean): boolean =>
   engineDid(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
@@ -205,6 +240,19 @@ export function allNestedInstances(ed: EditorController, owner: string): NodeRec
       return type === 'INSTANCE' && !isInner
     })
 }
+
+/** Those inside a component, each once however many variants hold it. */
+export function nestedInstancesOf(ed: EditorController, owner: string): NodeRecord[] {
+  const found = new Map<string, NodeRecord>()
+  for (const nested of allNestedInstances(ed, owner)) {
+    const key = effectiveKey(nested)
+    if (!found.has(key)) found.set(key, nested)
+  }
+  return [...found.values()]
+}
+
+export const canExpose = (ed: EditorController, nested: string): boolean =>
+  (engineInfo(ed, nested)?.properties.length ?? 0) > 0
 
 export function valueFromLayer(layer: NodeRecord, type: ComponentPropType): PropertyValue | undefined {
   if (type === 'BOOL') return { boolValue: layer.visible !== false }

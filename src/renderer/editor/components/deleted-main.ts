@@ -1,0 +1,28 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { defaultVariant } from '../../../shared/components/variants.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineDid } from '../variables/run.ts'
+import { swapInstance } from './properties.ts'
+import { ancestors, engineInfo, readC, variantsOf } from './reads.ts'
+
+/** `variant`: only the one shown is gone, its set is still there. */
+export type DeletedMain = { kind: 'restore' } | { kind: 'variant'; set: string }
+
+const isDeleted = (ed: EditorController, id: string): boolean =>
+  [readC(ed, id), ...ancestors(ed, id)].some((node) => node === null || node.isSoftDeleted)
+
+/** What became of an instance's component; null while it is there. */
+export function deletedMainState(ed: EditorController, instance: string): DeletedMain | null {
+  const main = engineInfo(ed, instance)?.main
+  if (!main || !isDeleted(ed, main.ref)) return null
+  return main.set && !isDeleted(ed, main.set) ? { kind: 'variant', set: main.set } : { kind: 'restore' }
+}
+
+export const restoreMainOf = (ed: EditorController, instance: string): boolean =>
+  engineDid(ed, 'RESTORE_COMPONENT', { ref: instance })
+
+export function resetToDefaultVariant(ed: EditorController, instance: string, set: string): void {
+  const node: NodeRecord | null = readC(ed, set)
+  const first = node && defaultVariant(variantsOf(ed, node))
+  if (first) swapInstance(ed, [instance], first.guid, 'Reset to default')
+}

@@ -1,0 +1,242 @@
+import { normalizeLink } from '../../../../shared/links.ts'
+
+/**
+ * Descriptions are kept as markdown of a small dialect: headings of one level, flat lists, code, bold, italic, struck
+ * words and links. A backslash takes a sign's meaning away. Whatever comes in from outside passes through here, so
+ * no markup but the dialect's own reaches a page.
+ */
+
+const CODES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (sign) => CODES[sign] ?? sign)
+
+/** The address a link may lead to; a shared component's description can't run anything. */
+export function safeLink(target: string): string | null {
+  const link = normalizeLink(target)
+  return link && /^(https?|mailto):/.test(link) ? link : null
+}
+
+type Rule = readonly [pattern: RegExp, html: (...parts: string[]) => string | null]
+
+/** At each place the first that fits counts. */
+const INLINE: readonly Rule[] = [
+  [/^\\([\\`*_~[\]#.-])/, (_, sign = '') => escapeHtml(sign)],
+  [/^`([^`]+)`/, (_, code = '') => `<code>${escapeHtml(code)}</code>`],
+  [/^\*\*((?:\\.|[^*\\])(?:\\.|(?!\*\*)[^\\])*)\*\*/, (_, inner = '') => `<b>${inline(inner)}</b>`],
+  [/^~~((?:\\.|[^\\])+?)~~/, (_, inner = '') => `<s>${inline(inner)}</s>`],
+  [/^\*((?:\\.|[^*\\])+)\*/, (_, inner = '') => `<i>${inline(inner)}</i>`],
+  [/^_((?:\\.|[^_\\])+)_/, (_, inner = '') => `<i>${inline(inner)}</i>`],
+  [
+    /^\[((?:\\.|[^\]\\])+)\]\(([^)\s]+)\)/,
+    (_, label = '', target = '') =>
+      safeLink(target) && `<a href="${escapeHtml(target)}">${inline(label)}</a>`,
+  ],
+]
+
+/** One line's text with its markup. */
+export function inline(line: string): string {
+  let html = ''
+  for (let rest = line; rest; ) {
+    let taken = 0
+    for (const [pattern, write] of INLINE) {
+      const found = pattern.exec(rest)
+      const written = found && write(...found)
+      if (!found || written === null) continue
+      html += written
+      taken = found[0].length
+      break
+    }
+    if (!taken) {
+      const next = rest.slice(1).search(/[`*~_[\\]/)
+      taken = next < 0 ? rest.length : next + 1
+      html += escapeHtml(rest.slice(0, taken))
+    }
+    rest = rest.slice(taken)
+  }
+  return html
+}
+
+const ITEM = /^\s*([-*]|\d+\.)\s+(.*)$/
+
+export function markdownToHtml(markdown: string): string {
+  if (!markdown) return ''
+  const lines = markdown.replace(/\r\n?/g, '\n').split('\n')
+  let html = ''
+  let list = ''
+  const close = () => {
+    if (list) html += `</${list}>`
+    list = ''
+  }
+  for (let at = 0; at < lines.length; at++) {
+    const line = lines[at] ?? ''
+    const [, marker, text = ''] = ITEM.exec(line) ?? []
+    if (marker) {
+      const kind = /\d/.test(marker) ? 'ol' : 'ul'
+      if (kind !== list) {
+        close()
+        html += `<${kind}>`
+        list = kind
+      }
+      html += `<li>${inline(text)}</li>`
+      continue
+    }
+    close()
+    const heading = /^#\s+(.*)$/.exec(line)
+    if (line.startsWith('```')) {
+      const end = lines.findIndex((each, i) => i > at && each.startsWith('```'))
+      const last = end < 0 ? lines.length : end
+      html += `<pre>${escapeHtml(lines.slice(at + 1, last).join('\n'))}</pre>`
+      at = last
+    } else if (heading) html += `<h1>${inline(heading[1] ?? '')}</h1>`
+    else html += `<div>${line ? inline(line) : '<br>'}</div>`
+  }
+  close()
+  return html
+}
+
+// ---------------------------------------------------------------- back
+
+const BLOCKS = new Set(
+  'DIV P UL OL PRE H1 H2 H3 H4 H5 H6 SECTION ARTICLE HEADER FOOTER MAIN BLOCKQUOTE TABLE TBODY THEAD TR'.split(
+    ' ',
+  ),
+)
+const MARKS: Readonly<Record<string, string>> = {
+  B: '**',
+  STRONG: '**',
+  I: '*',
+  EM: '*',
+  S: '~~',
+  STRIKE: '~~',
+  DEL: '~~',
+}
+const SILENT = new Set(['STYLE', 'SCRIPT', 'TITLE', 'HEAD', 'TEMPLATE'])
+
+const isBlock = (node: Node) => BLOCKS.has(node.nodeName)
+const wrap = (mark: string, inner: string) => (inner.trim() ? mark + inner + mark : inner)
+
+function spanMarks({ style }: HTMLElement): string[] {
+  const { fontWeight = '', fontStyle = '', textDecoration = '', textDecorationLine = '' } = style ?? {}
+  return [
+    ...(fontWeight === 'bold' || Number(fontWeight) >= 600 ? ['**'] : []),
+    ...(fontStyle === 'italic' ? ['*'] : []),
+    ...(`${textDecoration} ${textDecorationLine}`.includes('line-through') ? ['~~'] : []),
+  ]
+}
+
+/** `literal`: signs in the words are marked as such. */
+function inlineOf(node: Node, literal: boolean): string {
+  if (node.nodeType === 3) {
+    const text = (node.textContent ?? '').replaceAll('\u00a0', ' ')
+    return literal ? text.replace(/[\\`*_~[\]]/g, '\\$&') : text
+  }
+  if (node.nodeType !== 1 || SILENT.has(node.nodeName)) return ''
+  const element = node as HTMLElement
+  const inner = [...element.childNodes].map((child) => inlineOf(child, literal)).join('')
+  const mark = MARKS[element.nodeName]
+  if (mark) return wrap(mark, inner)
+  switch (element.nodeName) {
+    case 'BR':
+      return '\n'
+    case 'CODE':
+      return `\`${element.textContent}\``
+    case 'A': {
+      const href = element.getAttribute('href')
+      const target = href?.replace(
+        /[\s()]/g,
+        (sign) => `%${sign.charCodeAt(0).toString(16).padStart(2, '0')}`,
+      )
+      return target ? `[${inner}](${target})` : inner
+    }
+    case 'SPAN':
+      return spanMarks(element).reduce((text, each) => wrap(each, text), inner)
+    default:
+      return inner
+  }
+}
+
+/** A line that would begin a list, a heading or code, though it is plain words. */
+const literalStart = (line: string) =>
+  line
+    .replace(/^(\s*)(-)(?=\s)/, '$1\\$2')
+    .replace(/^(\s*\d+)\.(?=\s)/, '$1\\.')
+    .replace(/^#(?=\s)/, '\\#')
+
+/** The lines of some inline nodes. Signs are marked as plain only where they would mean something. */
+function linesOf(
+  nodes: readonly Node[],
+  read: (line: string) => string,
+  start = (line: string) => line,
+): string[] {
+  const lines = (literal: boolean) =>
+    nodes
+      .map((node) => inlineOf(node, literal))
+      .join('')
+      .replace(/\n$/, '')
+      .split('\n')
+  const marked = lines(true).map(start)
+  return lines(false).map((line, i) => (read(line) === read(marked[i] ?? line) ? line : (marked[i] ?? line)))
+}
+
+const plainLines = (nodes: readonly Node[]) => linesOf(nodes, markdownToHtml, literalStart)
+
+function itemsOf(list: Node, numbered: boolean): string[] {
+  const lines: string[] = []
+  let count = 0
+  for (const item of list.childNodes) {
+    if (item.nodeType !== 1) continue
+    const inner = [...item.childNodes]
+    const [first = '', ...more] = linesOf(
+      inner.filter((node) => !/^[UO]L$/.test(node.nodeName)),
+      inline,
+    )
+    lines.push(`${numbered ? `${++count}.` : '-'} ${first}`, ...more)
+    for (const node of inner)
+      if (/^[UO]L$/.test(node.nodeName)) lines.push(...itemsOf(node, node.nodeName === 'OL'))
+  }
+  return lines
+}
+
+function blockLines(block: Node): string[] {
+  const inner = [...block.childNodes]
+  switch (block.nodeName) {
+    case 'UL':
+    case 'OL':
+      return itemsOf(block, block.nodeName === 'OL')
+    case 'PRE':
+      return ['```', ...(block.textContent ?? '').replace(/\n$/, '').split('\n'), '```']
+    case 'H1':
+    case 'H2':
+    case 'H3':
+    case 'H4':
+    case 'H5':
+    case 'H6':
+      return [`# ${linesOf(inner, inline).join(' ').trim()}`]
+    default:
+      // pages and editing put blocks into blocks
+      return inner.some(isBlock) ? linesIn(block) : plainLines(inner)
+  }
+}
+
+function linesIn(root: Node): string[] {
+  const lines: string[] = []
+  let run: Node[] = []
+  const flush = () => {
+    // the white space between the blocks of a page is no line
+    if (run.some((node) => node.nodeType !== 3 || node.textContent?.trim())) lines.push(...plainLines(run))
+    run = []
+  }
+  for (const node of root.childNodes) {
+    if (isBlock(node)) {
+      flush()
+      lines.push(...blockLines(node))
+    } else run.push(node)
+  }
+  flush()
+  return lines
+}
+
+export function htmlToMarkdown(root: Node): string {
+  const lines = linesIn(root)
+  while (lines.length && !lines.at(-1)?.trim()) lines.pop()
+  return lines.join('\n')
+}
