@@ -6,6 +6,7 @@ import { dismissToast, showToast } from '../../design/index.ts'
 import { engineAllows } from '../commands/engine-command.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { frameAt, toPage } from '../controller/placing.ts'
+import { tellRefusal } from '../controller/refusals.ts'
 import { librariesOf } from '../libraries/library-index.ts'
 import { openLibraryFile } from '../libraries/open.ts'
 import { engineDid, engineRun } from '../variables/run.ts'
@@ -196,7 +197,8 @@ export function addInstanceToSlot(
   config?: { stretchChildOnInsert?: boolean },
 ): boolean {
   return ed.batch('Add instance', () => {
-    const { ok, created } = engineRun(ed, 'INSERT_INSTANCE', { main: asset.target, parent: slot })
+    const { ok, created, refusal } = engineRun(ed, 'INSERT_INSTANCE', { main: asset.target, parent: slot })
+    if (refusal) tellRefusal(refusal)
     const parent = created[0] && readC(ed, created[0])?.parentIndex?.guid
     const mode = parent && readC(ed, parent)?.stackMode
     if (ok && config?.stretchChildOnInsert && (mode === 'HORIZONTAL' || mode === 'VERTICAL'))

@@ -6,7 +6,7 @@ import {
   sortedDefs,
 } from '../../../shared/components/properties.ts'
 import type { DefLike } from '../../../shared/components/variants.ts'
-import { isComponent, isComponentSet } from '../../../shared/document/kinds.ts'
+import { isComponent, isComponentSet, isMain } from '../../../shared/document/kinds.ts'
 import {
   type ComponentPropType,
   type ComponentPropValue,
@@ -14,7 +14,8 @@ import {
   type SlotPropConfig,
 } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { engineDid, engineRun } from '../variables/run.ts'
+import { tellRefusal } from '../controller/refusals.ts'
+import { engineDidOrTold, engineRun } from '../variables/run.ts'
 import { effectiveKey, type PropertyDef, type PropertyValue } from './instance-model.ts'
 import { definer, engineInfo, readC, subtree, variantsOf } from './reads.ts'
 
@@ -29,7 +30,11 @@ export const setPropertyValue = (
   def: PropertyDef,
   value: PropertyValue,
 ): boolean =>
-  engineDid(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: def.id, value: plain(def.type, value) })
+  engineDidOrTold(ed, 'SET_COMPONENT_PROPERTY', {
+    ref: instance,
+    prop: def.id,
+    value: plain(def.type, value),
+  })
 
 /** True when the instance shows that value now. */
 export const setVariant = (
@@ -37,16 +42,17 @@ export const setVariant = (
   instance: string,
   property: string,
   value: string,
-): boolean => engineDid(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
+): boolean => engineDidOrTold(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
 
+/** `component`: of a set the variant most like the one shown comes. */
 export function swapInstance(
   ed: EditorController,
   refs: readonly string[],
   component: string,
   label = 'Swap instance',
 ): void {
-  if (!refs.length || !isComponent(readC(ed, component))) return
-  ed.batch(label, () => engineRun(ed, 'SWAP_INSTANCE', { main: component, refs }))
+  if (!refs.length || !isMain(readC(ed, component))) return
+  ed.batch(label, () => engineDidOrTold(ed, 'SWAP_INSTANCE', { main: component, refs }))
 }
 
 // ---------------------------------------------------------------- definitions
@@ -64,14 +70,16 @@ export function addProperty(
   { name, value, bind }: NewProperty = {},
   more: Record<string, unknown> = {},
 ): PropertyDef | null {
-  const [id] = engineRun(ed, 'ADD_COMPONENT_PROPERTY', {
+  const { created, refusal } = engineRun(ed, 'ADD_COMPONENT_PROPERTY', {
     ref: owner,
     type,
     ...(name?.trim() && { name: name.trim() }),
     ...(value && { defaultValue: plain(type, value) }),
     ...(bind && { bind: [bind.layer] }),
     ...more,
-  }).created
+  })
+  if (refusal) tellRefusal(refusal)
+  const [id] = created
   const node = readC(ed, owner)
   const holder = node && isComponent(node) ? definer(ed, node) : node
   return holder?.componentPropDefs?.find((def) => def.id === id) ?? null
@@ -133,7 +141,7 @@ export function updateProperty(
     ...(patch.description !== undefined && { description: patch.description }),
     ...(patch.slotPropConfig && { slotPropConfig: patch.slotPropConfig }),
   }
-  return ed.batch(label, () => engineDid(ed, 'EDIT_COMPONENT_PROPERTY', args))
+  return ed.batch(label, () => engineDidOrTold(ed, 'EDIT_COMPONENT_PROPERTY', args))
 }
 
 /** The given settings of a slot; one without a value is taken away. */
@@ -151,7 +159,7 @@ export function updateSlotSettings(
 
 /** False for a set's last variant property, which stays. */
 export const deleteProperty = (ed: EditorController, owner: string, def: PropertyDef): boolean =>
-  engineDid(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
+  engineDidOrTold(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
 
 /** Moves stay among the variant properties or among the others; null: to the end. */
 export function reorderProperty(
@@ -193,7 +201,7 @@ export const bindLayer = (
   layer: string,
   field: string,
   def: PropertyDef | null,
-): boolean => engineDid(ed, 'BIND_COMPONENT_PROPERTY', { refs: [layer], field, prop: def?.id ?? '' })
+): boolean => engineDidOrTold(ed, 'BIND_COMPONENT_PROPERTY', { refs: [layer], field, prop: def?.id ?? '' })
 
 /** A library's component is changed in its library. */
 export const canAddProperty = (ed: EditorController, owner: string): boolean => {
@@ -202,7 +210,7 @@ export const canAddProperty = (ed: EditorController, owner: string): boolean => 
 }
 
 export const setExposed = (ed: EditorController, nested: string, exposed: boolean): boolean =>
-  engineDid(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
+  engineDidOrTold(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
 
 const rootsOf = (ed: EditorController, owner: string): string[] => {
   const node = readC(ed, owner)
@@ -268,7 +276,7 @@ export const setVariantValueOf = (
   variant: string,
   property: string,
   value: string,
-): boolean => engineDid(ed, 'SET_VARIANT_PROPERTIES', { ref: variant, values: { [property]: value } })
+): boolean => engineDidOrTold(ed, 'SET_VARIANT_PROPERTIES', { ref: variant, values: { [property]: value } })
 
 export const renameVariantValue = (
   ed: EditorController,
@@ -277,7 +285,7 @@ export const renameVariantValue = (
   from: string,
   to: string,
 ): boolean =>
-  engineDid(ed, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: property, oldValue: from, newValue: to })
+  engineDidOrTold(ed, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop: property, oldValue: from, newValue: to })
 
 export function reorderVariantValues(
   ed: EditorController,

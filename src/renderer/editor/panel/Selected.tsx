@@ -26,7 +26,7 @@ const panelMode = (mode: string | undefined): PanelMode =>
   mode === 'draw' || mode === 'motion' ? mode : 'design'
 
 /** These don't wait for a turn of their own, or the panel would be empty for a frame. */
-const AT_ONCE = new Set(['header', 'position'])
+const AT_ONCE = new Set(['header', 'header.instance', 'header.component', 'position'])
 
 interface Given extends Pick<SectionProps, 'onPick'> {
   layers: SectionLayers

@@ -6,6 +6,7 @@ import { assets } from './assets.ts'
 import { brands } from './brands.ts'
 import { collab } from './collab.ts'
 import { commands } from './commands.ts'
+import { components } from './components.ts'
 import { convert } from './convert.ts'
 import { ds } from './ds.ts'
 import { editor } from './editor.ts'
@@ -32,6 +33,7 @@ export const TR: Catalogue = {
   ...admin,
   ...assets,
   ...looks,
+  ...components,
   ...panels,
   ...layers,
   ...commands,

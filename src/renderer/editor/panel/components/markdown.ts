@@ -217,12 +217,15 @@ function blockLines(block: Node): string[] {
   }
 }
 
+const isWritten = (node: Node) =>
+  node.nodeType === 3 ? !!node.textContent?.trim() : node.nodeType === 1 && !SILENT.has(node.nodeName)
+
 function linesIn(root: Node): string[] {
   const lines: string[] = []
   let run: Node[] = []
   const flush = () => {
     // the white space between the blocks of a page is no line
-    if (run.some((node) => node.nodeType !== 3 || node.textContent?.trim())) lines.push(...plainLines(run))
+    if (run.some(isWritten)) lines.push(...plainLines(run))
     run = []
   }
   for (const node of root.childNodes) {

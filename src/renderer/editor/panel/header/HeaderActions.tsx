@@ -113,7 +113,7 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
 }, sameButtons)
 
 /** The button of an editor command; nothing while no feature brings the command. */
-function CommandButton(props: { id: string; icon: IconName; pressed?: boolean; hide?: boolean }) {
+export function CommandButton(props: { id: string; icon: IconName; pressed?: boolean; hide?: boolean }) {
   const { id, icon, pressed, hide = false } = props
   const t = useT()
   const ed = useEditor()
@@ -179,7 +179,8 @@ export function moreActionsMenu(
   return tidy(entries)
 }
 
-function MoreActions({ nodes, omit }: { nodes: readonly NodeRecord[]; omit: readonly string[] }) {
+export function MoreActions(props: { nodes: readonly NodeRecord[]; omit?: readonly string[] }) {
+  const { nodes, omit = [] } = props
   const t = useT()
   const ed = useEditor()
   const [first] = nodes

@@ -3,7 +3,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { type MenuEntry, type MenuItem, tidy } from '../../../design/index.ts'
 import { COMMAND_BY_ID, commandItem, runEditorCommand } from '../../commands/index.ts'
 import { instanceChanges, resetChanges } from '../../components/actions.ts'
-import { mainOf, setOf } from '../../components/reads.ts'
+import { mainOf, readC, setOf } from '../../components/reads.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { booleanMenu } from './booleans.tsx'
 
@@ -52,7 +52,11 @@ export function instanceMoreMenu(ed: EditorController, instance: NodeRecord): Me
 
 export function runInstanceMore(ed: EditorController, instance: NodeRecord, id: string): void {
   if (id === RESET_NAME) return resetName(ed, instance)
-  runEditorCommand(ed, id)
-  // its other changes are gone; the name counts as one only while the component's differs
-  if (id === RESET_ALL && renamedInstance(ed, instance)) resetName(ed, instance)
+  if (id !== RESET_ALL) return void runEditorCommand(ed, id)
+  ed.batch('Reset instance', () => {
+    runEditorCommand(ed, id)
+    // its other changes are gone; the name counts as one only while the component's differs
+    const now = readC(ed, instance.guid)
+    if (now && renamedInstance(ed, now)) resetName(ed, now)
+  })
 }

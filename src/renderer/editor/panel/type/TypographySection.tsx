@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
+import { isInner } from '../../../../shared/document/kinds.ts'
 import {
   Icon,
   IconButton,
@@ -14,6 +15,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { BindButton, BoundPropertyRow } from '../components/BindButton.tsx'
 import { cancelScrub, exitToCanvas } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import type { Shows } from '../looks.ts'
@@ -47,6 +49,8 @@ const lineHeightIn = (unit: string | undefined, typed: number): Letters['lineHei
   return unit ? { value: value / 100, units: 'RAW' } : { value, units: 'PIXELS' }
 }
 
+const wordsOf = (layer: string) => ({ layer, field: 'TEXT_DATA', type: 'TEXT' }) as const
+
 /** Font, size, lines and alignment of the selected texts, or of the selected words of one. */
 export function TypographySection({ nodes }: SectionProps) {
   const t = useT()
@@ -56,10 +60,24 @@ export function TypographySection({ nodes }: SectionProps) {
   const { nodes: words } = useSelectedWords(nodes)
   const style = sharedStyle(words, 'text')
   const styled = style !== null && !isMixed(style)
+  const only = nodes.length === 1 && !isInner(nodes[0]?.guid ?? '') ? nodes[0]?.guid : undefined
   return (
-    <PanelSection title={t('Typography')} actions={<StylesButton nodes={words} slot="text" />}>
+    <PanelSection
+      title={t('Typography')}
+      actions={
+        <>
+          {only && <BindButton inline={false} {...wordsOf(only)} />}
+          <StylesButton nodes={words} slot="text" />
+        </>
+      }
+    >
       <LayoutVersionBanner nodes={nodes} />
       {styled && <AppliedStyle nodes={words} slot="text" />}
+      {only && (
+        <PropertyGrid className="bound-words">
+          <BoundPropertyRow {...wordsOf(only)} />
+        </PropertyGrid>
+      )}
       <PropertyGrid labels={labels} className={styled ? 'after-style' : undefined}>
         {!styled && <FontRows nodes={nodes} summary={summary} />}
         <AlignRow

@@ -1,0 +1,146 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  Icon,
+  MenuButton,
+  type MenuEntry,
+  TextInput,
+  ToggleIconButton,
+  tidy,
+  useT,
+} from '../../../design/index.ts'
+import { COMMAND_BY_ID, commandItem, runEditorCommand } from '../../commands/index.ts'
+import { readC, setOf, variantErrorOf } from '../../components/reads.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
+import { booleanMenu } from '../header/booleans.tsx'
+import { type ComponentSelection, componentSelection } from '../header/context.ts'
+import { CommandButton, MultiEditToggle } from '../header/HeaderActions.tsx'
+import type { SectionProps } from '../places.ts'
+import { ComponentConfiguration } from './ComponentConfiguration.tsx'
+import { CurrentVariantSection } from './CurrentVariantSection.tsx'
+import { PropertiesSection } from './PropertiesSection.tsx'
+import { usePopoverToggle } from './popover-toggle.ts'
+import { VariantErrorPanel } from './VariantErrorPanel.tsx'
+import './components.css'
+
+type HeaderAction = 'multi-edit' | 'add-variant' | 'matching' | 'configuration' | 'more'
+
+const COMPONENT_HEADER_ACTIONS: Record<
+  Exclude<ComponentSelection['kind'], 'instance'>,
+  readonly HeaderAction[]
+> = {
+  component: ['add-variant', 'configuration', 'more'],
+  set: ['multi-edit', 'add-variant', 'configuration', 'more'],
+  variant: ['multi-edit', 'add-variant', 'matching', 'more'],
+}
+
+/** The head of the panel while a component, a set or a variant is selected. */
+export function ComponentBlock({ nodes }: SectionProps) {
+  const ed = useEditor()
+  useTopics(ed.store, 'selection', 'undo', 'structure')
+  useDocumentVersion(-4)
+  const selection = componentSelection(ed, nodes)
+  const node = selection && readC(ed, selection.node.guid)
+  if (!node || selection.kind === 'instance') return null
+  const { kind } = selection
+  const set = kind === 'set' ? node : kind === 'variant' ? setOf(ed, node) : null
+  const owner = set ?? node
+  const error = kind === 'component' ? null : variantErrorOf(ed, { kind, ref: node.guid })
+  return (
+    <div className="component-head" data-component={kind}>
+      <header className="design-header">
+        <NameField node={owner} />
+        <span className="design-actions">
+          {COMPONENT_HEADER_ACTIONS[kind].map((action) => (
+            <Action key={action} action={action} owner={owner} set={set} />
+          ))}
+        </span>
+      </header>
+      {error && <VariantErrorPanel isSet={kind === 'set'} {...error} />}
+      {kind === 'variant' && set ? (
+        <CurrentVariantSection variant={node} set={set} />
+      ) : (
+        <PropertiesSection key={node.guid} owner={node} />
+      )}
+    </div>
+  )
+}
+
+function Action({ action, owner, set }: { action: HeaderAction; owner: NodeRecord; set: NodeRecord | null }) {
+  switch (action) {
+    case 'multi-edit':
+      return set && <MultiEditToggle set={set.guid} />
+    case 'add-variant':
+      return <CommandButton id="object.add-variant" icon="24.add-variant.small" />
+    case 'matching':
+      return <CommandButton id="edit.select-matching" icon="24.select-matching.small" />
+    case 'configuration':
+      return <ConfigurationButton owner={owner} />
+    case 'more':
+      return <ComponentMore />
+  }
+}
+
+function ConfigurationButton({ owner }: { owner: NodeRecord }) {
+  const t = useT()
+  const [anchor, toggle, close] = usePopoverToggle()
+  return (
+    <>
+      <ToggleIconButton
+        icon="24.adjust.small"
+        label={t('Component configuration')}
+        pressed={anchor !== null}
+        onClick={(event) => toggle(event.currentTarget)}
+      />
+      {anchor && <ComponentConfiguration owner={owner} anchor={anchor} onClose={close} />}
+    </>
+  )
+}
+
+function NameField({ node }: { node: NodeRecord }) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <TextInput
+      key={node.guid}
+      className="component-name"
+      variant="ghost"
+      label={t('Component name')}
+      value={node.name ?? ''}
+      onCommit={(text) => {
+        const name = text.trim()
+        // a component without a name can't be told from others
+        if (name && name !== node.name) ed.setProps([node.guid], { name }, 'Rename')
+      }}
+    />
+  )
+}
+
+function componentMoreMenu(ed: EditorController, t: (text: string) => string): MenuEntry[] {
+  const line = (id: string, label?: string) => (COMMAND_BY_ID.has(id) ? [commandItem(ed, id, label)] : [])
+  const groups: MenuEntry[][] = [
+    line('object.mark-ready-for-dev', 'Toggle ready for dev status'),
+    line('object.use-as-mask'),
+    booleanMenu(ed, false, t),
+  ]
+  const works = (entry: MenuEntry) => typeof entry !== 'object' || !('id' in entry) || !entry.disabled
+  const entries = tidy(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(works)]))
+  return entries.length > 0 ? entries : [{ id: 'none', label: t('No actions'), disabled: true }]
+}
+
+function ComponentMore() {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <MenuButton
+      className="ds-icon-button"
+      label={t('More actions')}
+      tooltip
+      align="end"
+      entries={() => componentMoreMenu(ed, t)}
+      onSelect={(id) => void runEditorCommand(ed, id)}
+    >
+      <Icon name="24.more" />
+    </MenuButton>
+  )
+}

@@ -1,0 +1,275 @@
+import { type KeyboardEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { compareNames } from '../../../../shared/text-rules.ts'
+import {
+  Button,
+  Icon,
+  IconButton,
+  moveFocus,
+  Popover,
+  type PopoverProps,
+  SearchField,
+  Select,
+  Spinner,
+  showToast,
+  ToggleIconButton,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { keep, kept } from '../../../kept.ts'
+import { isPreferred } from '../../components/actions.ts'
+import { type ComponentAsset, componentsOf } from '../../components/component-index.ts'
+import { LazyBlock } from '../../components/LazyBlock.tsx'
+import { assetLabel } from '../../components/labels.ts'
+import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
+import { useEditor, usePages } from '../../controller/hooks.ts'
+import { ensureCopy } from '../../libraries/copies.ts'
+import { useLibraries } from '../../libraries/hooks.ts'
+import { childIds } from '../hooks.ts'
+import { firstLevel, type Level, levelAbove, levelContents } from './levels.ts'
+import { type Offered, offeredBy } from './offered.ts'
+import './picker.css'
+
+export interface ComponentPickerProps {
+  anchor: Element | DOMRect
+  /** As shown. */
+  title: string
+  /** The component or set in use. */
+  current: string | null
+  /** Keys of the components to offer first. */
+  preferred?: readonly string[]
+  onPick?: (asset: ComponentAsset) => void
+  /** Lets several be chosen; the picker stays open then. */
+  selection?: {
+    isSelected: (asset: ComponentAsset) => boolean
+    onChange: (added: readonly ComponentAsset[], removed: readonly ComponentAsset[]) => void
+  }
+  onClose: () => void
+}
+
+const PREFERRED = 'preferred'
+const THIS_FILE = 'file'
+const LIST_KEY = 'mirelo.componentList'
+/** Items drawn at once: the rest waits until it comes near the view. */
+const BLOCK = 40
+const COLUMNS = 3
+
+/** Below its button, its end a little inside the panel's. */
+export function placeOf(anchor: Element | DOMRect): PopoverProps['anchor'] {
+  if (!(anchor instanceof Element)) return anchor
+  const panel = anchor.closest('[data-panel="right"]')
+  const x = (panel?.getBoundingClientRect().right ?? innerWidth) - 40
+  return new DOMRect(x, anchor.getBoundingClientRect().bottom, 0, 0)
+}
+
+/** Finds a component of the file or its libraries. Whatever is picked is in the file. */
+export function ComponentPicker(props: ComponentPickerProps) {
+  const { anchor, title, current, preferred = [], selection, onClose } = props
+  const t = useT()
+  const ed = useEditor()
+  const components = componentsOf(ed)
+  useSyncExternalStore(components.subscribeAssets, components.getAssetsVersion)
+  const assets = components.assets()
+  const libraries = useLibraries()
+  const pages = usePages()
+
+  const [place] = useState(() => placeOf(anchor))
+  const [query, setQuery] = useState('')
+  const [source, setSource] = useState(preferred.length > 0 && !selection ? PREFERRED : THIS_FILE)
+  const [grid, setGrid] = useState(() => kept(LIST_KEY) !== '1')
+  const [level, setLevel] = useState<Level>(() =>
+    firstLevel(
+      assets,
+      assets.find(({ id, target }) => id === current || target === current),
+    ),
+  )
+  const [coming, setComing] = useState<string | null>(null)
+  const open = useRef(true)
+  const close = () => {
+    open.current = false
+    onClose()
+  }
+
+  const own = assets.map((asset): Offered => ({ id: asset.id, asset }))
+  const offered = libraries.enabled.map((library) => ({
+    library,
+    name: libraries.names.get(library) ?? t('Library'),
+    items: offeredBy(library, libraries.manifests.get(library)),
+  }))
+  const everything = [...own, ...offered.flatMap(({ items }) => items)]
+  const wanted = query.trim().toLocaleLowerCase()
+  const shown = (): { items: Offered[]; folders: ReturnType<typeof levelContents>['folders'] } => {
+    const flat = (items: Offered[]) => ({
+      items: items.sort((a, b) => compareNames(assetLabel(a.asset.name), assetLabel(b.asset.name))),
+      folders: [],
+    })
+    const isIn = ({ asset }: Offered) => preferred.some((key) => isPreferred(asset, { key }))
+    if (wanted) {
+      const among = source === PREFERRED ? everything.filter(isIn) : everything
+      return flat(among.filter(({ asset }) => asset.name.toLocaleLowerCase().includes(wanted)))
+    }
+    if (source === PREFERRED) return flat(everything.filter(isIn))
+    if (source !== THIS_FILE)
+      return flat([...(offered.find(({ library }) => library === source)?.items ?? [])])
+    const { items, folders } = levelContents(assets, level, pages)
+    return { items: items.map((asset) => ({ id: asset.id, asset })), folders }
+  }
+  const { items, folders } = shown()
+
+  const hand = (asset: ComponentAsset, chosen: boolean) => {
+    if (selection) return selection.onChange(chosen ? [] : [asset], chosen ? [asset] : [])
+    props.onPick?.(asset)
+    close()
+  }
+  const pick = async (item: Offered) => {
+    const chosen = selection?.isSelected(item.asset) ?? false
+    if (!item.library || chosen) return hand(item.asset, chosen)
+    setComing(item.id)
+    const copy = await ensureCopy(ed, item.library, item.asset.key ?? '').catch(() => {
+      showToast({ kind: 'error', message: t("This couldn't be brought from the library") })
+      return null
+    })
+    if (!open.current || ed.engine.destroyed) return
+    setComing(null)
+    if (!copy) return
+    const target = item.asset.kind === 'set' ? (childIds(ed, copy)[0] ?? copy) : copy
+    hand({ ...item.asset, id: copy, target }, false)
+  }
+
+  const isCurrent = ({ asset }: Offered) =>
+    selection ? selection.isSelected(asset) : asset.id === current || asset.target === current
+  const item = (each: Offered) => {
+    const label = assetLabel(each.asset.name)
+    const size = grid ? 64 : 40
+    return (
+      <button
+        key={each.id}
+        type="button"
+        role={selection ? 'menuitemcheckbox' : 'menuitemradio'}
+        aria-checked={isCurrent(each)}
+        aria-busy={coming === each.id || undefined}
+        aria-label={grid ? label : undefined}
+        className="picker-item"
+        onClick={() => void pick(each)}
+        {...(grid && tooltipProps(label))}
+      >
+        {each.published ? (
+          <RemoteThumb asset={each.published} size={size} />
+        ) : (
+          <Thumb asset={each.asset} size={size} />
+        )}
+        <span className="picker-item-name">{label}</span>
+        {coming === each.id ? <Spinner /> : selection && isCurrent(each) && <Icon name="24.check" />}
+      </button>
+    )
+  }
+  const blocks = Array.from({ length: Math.ceil(items.length / BLOCK) }, (_, at) =>
+    items.slice(at * BLOCK, (at + 1) * BLOCK),
+  )
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    if (event.nativeEvent.isComposing) return
+    if ((event.target as Element).tagName !== 'INPUT')
+      return void moveFocus(event, '[data-row], .picker-item', () => true)
+    const first = event.currentTarget.querySelector<HTMLElement>('[data-row], .picker-item')
+    if (event.key === 'ArrowDown') first?.focus()
+    else if (event.key === 'Enter' && wanted) first?.click()
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  const sources = [
+    ...(preferred.length > 0 ? [{ value: PREFERRED, label: t('Preferred') }] : []),
+    { value: THIS_FILE, label: t('This file') },
+    ...offered.map(({ library, name }) => ({ value: library, label: name })),
+  ]
+  const isTop = level.page === null
+  const onLevels = !wanted && source === THIS_FILE && !isTop
+  const heading = level.path.at(-1) ?? pages.find(({ guid }) => guid === level.page)?.name
+  const canGoUp = level.path.length > 0 || new Set(assets.map(({ page }) => page)).size > 1
+  return (
+    <Popover
+      anchor={place}
+      ignore={anchor instanceof Element ? anchor : null}
+      placement="bottom-end"
+      gap={4}
+      width={256}
+      title={title}
+      onClose={close}
+    >
+      <div className="picker" onKeyDownCapture={onKeyDown}>
+        <div className="picker-tools">
+          <SearchField autoFocus value={query} onChange={setQuery} />
+          <ToggleIconButton
+            icon={grid ? '24.view.list' : '24.view.grid'}
+            label={grid ? t('Show as list') : t('Show as grid')}
+            pressed={false}
+            onClick={() => {
+              keep(LIST_KEY, grid ? '1' : null)
+              setGrid(!grid)
+            }}
+          />
+        </div>
+        {sources.length > 1 && (
+          <div className="picker-source">
+            <Select
+              label={t('Library')}
+              variant="ghost"
+              value={source}
+              options={sources}
+              onChange={setSource}
+            />
+          </div>
+        )}
+        {onLevels && canGoUp && (
+          <header className="picker-level">
+            <IconButton
+              icon="24.chevron.left"
+              label={t('Back')}
+              onClick={() => setLevel(levelAbove(level))}
+            />
+            <h3>{heading}</h3>
+          </header>
+        )}
+        <div className="picker-scroll" role="menu" aria-label={title}>
+          {folders.map((folder) => (
+            <button
+              key={folder.name + folder.level.page}
+              type="button"
+              role="menuitem"
+              data-row=""
+              className="picker-folder"
+              onClick={() => setLevel(folder.level)}
+            >
+              <Icon name={isTop ? '16.page' : '16.folder'} />
+              <span>{folder.name}</span>
+              <Icon name="16.chevron.right" />
+            </button>
+          ))}
+          {blocks.map((block, at) => (
+            <LazyBlock
+              key={block[0]?.id}
+              eager={at === 0}
+              height={grid ? Math.ceil(block.length / COLUMNS) * 80 : block.length * 48}
+            >
+              {() => (
+                <div className="picker-items" data-grid={grid ? '' : undefined}>
+                  {block.map(item)}
+                </div>
+              )}
+            </LazyBlock>
+          ))}
+          {items.length + folders.length === 0 && (
+            <p className="picker-none">
+              {wanted ? t('No results for “{query}”', { query: query.trim() }) : t('No components yet')}
+              {wanted && source === PREFERRED && (
+                <Button variant="link" onClick={() => setSource(THIS_FILE)}>
+                  {t('Search everywhere')}
+                </Button>
+              )}
+            </p>
+          )}
+        </div>
+      </div>
+    </Popover>
+  )
+}

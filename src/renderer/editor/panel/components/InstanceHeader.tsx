@@ -1,0 +1,103 @@
+import type { KeyboardEvent } from 'react'
+import { isInner } from '../../../../shared/document/kinds.ts'
+import { Icon, tooltipProps, useT } from '../../../design/index.ts'
+import { COMMAND_BY_ID, isEnabled, runEditorCommand } from '../../commands/index.ts'
+import { assetLabel } from '../../components/labels.ts'
+import { swapInstance } from '../../components/properties.ts'
+import { engineInfo, readC } from '../../components/reads.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
+import { useLibraries } from '../../libraries/hooks.ts'
+import { componentContext } from '../header/context.ts'
+import { CommandButton, MoreActions, MultiEditToggle } from '../header/HeaderActions.tsx'
+import { parentOf } from '../hooks.ts'
+import type { SectionProps } from '../places.ts'
+import { BindButton } from './BindButton.tsx'
+import { ComponentPicker } from './ComponentPicker.tsx'
+import { InstanceProperties } from './InstanceProperties.tsx'
+import { usePopoverToggle } from './popover-toggle.ts'
+import './components.css'
+
+const GO_TO_MAIN = 'object.go-to-main-component'
+
+/** The head of the panel while one instance is selected: what it shows, and the values it gives that. */
+export function InstanceHeader({ nodes }: SectionProps) {
+  const [node] = nodes
+  const t = useT()
+  const ed = useEditor()
+  useTopics(ed.store, 'selection', 'undo')
+  useDocumentVersion(-4)
+  const [anchor, toggle, close] = usePopoverToggle()
+  if (!node) return null
+  const main = engineInfo(ed, node.guid)?.main ?? null
+  const { set } = componentContext(ed, nodes)
+  const parent = parentOf(ed, node)
+  const inFrame = parent !== null && parent.type !== 'SECTION' && !isInner(node.guid)
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    event.stopPropagation()
+    toggle(event.currentTarget)
+  }
+  return (
+    <div className="component-head" data-instance={node.guid}>
+      <header className="design-header">
+        <button
+          type="button"
+          className="design-kind"
+          aria-label={`${t('Swap instance')}: ${assetLabel(node.name ?? '')}`}
+          aria-expanded={anchor !== null}
+          data-open={anchor ? '' : undefined}
+          onClick={(event) => toggle(event.currentTarget)}
+          onKeyDown={onKeyDown}
+        >
+          <span>{assetLabel(node.name ?? '')}</span>
+          <Icon name="16.chevron.down" />
+        </button>
+        <span className="design-actions">
+          <BindButton layer={node.guid} field="OVERRIDDEN_SYMBOL_ID" type="INSTANCE_SWAP" />
+          {set && <MultiEditToggle set={set} />}
+          {inFrame && <CommandButton id="edit.select-matching" icon="24.select-matching.small" />}
+          <MoreActions nodes={nodes} />
+        </span>
+      </header>
+      <SourceRow ed={ed} main={main} />
+      <InstanceProperties node={node} />
+      {anchor && (
+        <ComponentPicker
+          anchor={anchor}
+          title={t('Swap instance')}
+          current={main?.ref ?? null}
+          onPick={({ id }) => swapInstance(ed, [node.guid], id)}
+          onClose={close}
+        />
+      )}
+    </div>
+  )
+}
+
+function SourceRow({ ed, main }: { ed: EditorController; main: { ref: string; set?: string } | null }) {
+  const t = useT()
+  const { names } = useLibraries()
+  const command = COMMAND_BY_ID.get(GO_TO_MAIN)
+  const library = main && readC(ed, main.set ?? main.ref)?.sourceLibraryKey
+  const source = !main
+    ? t('Missing component')
+    : library
+      ? (names.get(library) ?? t('Library'))
+      : t('From this file')
+  const label = t(command?.label ?? 'Go to main component')
+  return (
+    <button
+      type="button"
+      className="component-source"
+      aria-label={label}
+      disabled={!command || !isEnabled(ed, command)}
+      onClick={() => void runEditorCommand(ed, GO_TO_MAIN)}
+      {...tooltipProps(label)}
+    >
+      <span>{source}</span>
+      {main && <Icon name="16.instance" />}
+    </button>
+  )
+}

@@ -1,0 +1,230 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { variantToggle } from '../../../../shared/components/variants.ts'
+import { isInner } from '../../../../shared/document/kinds.ts'
+import type { ComponentPropType } from '../../../../shared/schema/index.ts'
+import type { VarType } from '../../../../shared/variables/values.ts'
+import { Button, Icon, Select, Switch, tooltipProps, useT } from '../../../design/index.ts'
+import { componentsOf } from '../../components/component-index.ts'
+import {
+  type DeletedMain,
+  deletedMainState,
+  resetToDefaultVariant,
+  restoreMainOf,
+} from '../../components/deleted-main.ts'
+import {
+  type InstanceInfo,
+  instanceInfo,
+  type PropertyRow,
+  type PropertyValue,
+} from '../../components/instance-model.ts'
+import { assetLabel } from '../../components/labels.ts'
+import { setPropertyValue, setVariant } from '../../components/properties.ts'
+import { readC } from '../../components/reads.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { bindPropertyVariable } from '../../variables/binding.ts'
+import { Bindable } from '../variables/Bindable.tsx'
+import { ComponentPicker } from './ComponentPicker.tsx'
+import { Folded } from './Folded.tsx'
+import { usePopoverToggle } from './popover-toggle.ts'
+import { SlotControl } from './SlotControl.tsx'
+import { PropertyNumber, PropertyText } from './value-fields.tsx'
+
+/** The values an instance gives its component's properties, and those of the instances it shows on. */
+export function InstanceProperties({ node }: { node: NodeRecord }) {
+  const ed = useEditor()
+  const deleted = deletedMainState(ed, node.guid)
+  if (deleted) return <DeletedMainPanel instance={node.guid} state={deleted} />
+  const info = instanceInfo(ed, node)
+  if (info.rows.length + info.nested.length === 0) return null
+  return (
+    <div className="component-rows">
+      <PropertyRows info={info} fold={false} />
+      <Folded items={info.nested} of={node.guid}>
+        {(nested) => (
+          <section key={nested.id} aria-label={nested.name} className="component-nested">
+            <h3>
+              <Icon name="16.instance" />
+              <span>{assetLabel(nested.name)}</span>
+            </h3>
+            <PropertyRows info={nested.info} />
+          </section>
+        )}
+      </Folded>
+    </div>
+  )
+}
+
+const rowKey = ({ def }: PropertyRow) => `${def.type} ${def.id} ${def.name}`
+
+const PropertyRows = ({ info, fold }: { info: InstanceInfo; fold?: boolean }) => (
+  <Folded items={info.rows} of={info.instance.guid} fold={fold}>
+    {(row) => <InstancePropertyRow key={rowKey(row)} instance={info.instance.guid} row={row} />}
+  </Folded>
+)
+
+function DeletedMainPanel({ instance, state }: { instance: string; state: DeletedMain }) {
+  const t = useT()
+  const ed = useEditor()
+  if (state.kind === 'restore')
+    return (
+      <div className="component-rows">
+        <Button fullWidth onClick={() => restoreMainOf(ed, instance)}>
+          {t('Restore component')}
+        </Button>
+      </div>
+    )
+  return (
+    <div className="component-rows">
+      <h3 className="component-missing">{t('Missing variant')}</h3>
+      <p className="design-quiet component-missing">
+        {t('The selected variant is missing in the component')}
+      </p>
+      <Button fullWidth onClick={() => resetToDefaultVariant(ed, instance, state.set)}>
+        {t('Reset to default')}
+      </Button>
+    </div>
+  )
+}
+
+/** The variables that can give a property its value. */
+const APPLY_TYPES: Readonly<Partial<Record<ComponentPropType, readonly VarType[]>>> = {
+  BOOL: ['BOOLEAN'],
+  TEXT: ['STRING', 'FLOAT'],
+  NUMBER: ['FLOAT'],
+  VARIANT: ['STRING', 'FLOAT', 'BOOLEAN'],
+}
+
+interface RowProps {
+  instance: string
+  row: PropertyRow
+}
+
+function InstancePropertyRow({ instance, row }: RowProps) {
+  const ed = useEditor()
+  const { name = '', type = 'TEXT' } = row.def
+  const types = APPLY_TYPES[type]
+  const control = <ValueControl instance={instance} row={row} />
+  return (
+    <div className="component-row" data-property={name}>
+      <span className="component-row-name" {...tooltipProps(name)}>
+        {name}
+      </span>
+      {types ? (
+        <Bindable
+          className={type === 'VARIANT' ? 'before-menu' : undefined}
+          target={`componentProperties.${name}`}
+          label={name}
+          bound={row.variable}
+          types={types}
+          consumer={isInner(instance) ? undefined : instance}
+          onBind={(variable) => bindPropertyVariable(ed, instance, name, variable)}
+        >
+          {control}
+        </Bindable>
+      ) : (
+        control
+      )}
+    </div>
+  )
+}
+
+function ValueControl({ instance, row }: RowProps) {
+  const ed = useEditor()
+  const { def, value } = row
+  const { name = '', type } = def
+  const set = (next: PropertyValue) => void setPropertyValue(ed, instance, def, next)
+  switch (type) {
+    case 'VARIANT': {
+      const { options = [], variantValue = '' } = row
+      const choose = (next: string) => void setVariant(ed, instance, name, next)
+      const pair = variantToggle(options)
+      return pair ? (
+        <Switch
+          label={name}
+          checked={variantValue === pair.on}
+          onChange={(on) => choose(on ? pair.on : pair.off)}
+        />
+      ) : (
+        <Select
+          label={name}
+          variant="outlined"
+          value={variantValue}
+          options={options.map((each) => ({ value: each, label: each }))}
+          onChange={choose}
+        />
+      )
+    }
+    case 'BOOL':
+      return (
+        <Switch label={name} checked={value?.boolValue !== false} onChange={(on) => set({ boolValue: on })} />
+      )
+    case 'TEXT':
+      return (
+        <PropertyText
+          label={name}
+          value={value?.textValue?.characters ?? ''}
+          onCommit={(characters) => set({ textValue: { characters } })}
+        />
+      )
+    case 'NUMBER':
+      return (
+        <PropertyNumber
+          label={name}
+          value={value?.floatValue}
+          onCommit={(floatValue) => set({ floatValue })}
+        />
+      )
+    case 'INSTANCE_SWAP':
+      return (
+        <InstanceChoice
+          label={name}
+          value={value?.guidValue ?? null}
+          preferred={def.preferredValues?.instanceSwapValues?.flatMap(({ key }) => key ?? [])}
+          onChange={(guidValue) => set({ guidValue })}
+        />
+      )
+    default:
+      return <SlotControl row={row} />
+  }
+}
+
+interface ChoiceProps {
+  label: string
+  /** A component. */
+  value: string | null
+  preferred?: readonly string[]
+  onChange: (component: string) => void
+}
+
+/** Names a component and opens the picker for another. */
+export function InstanceChoice({ label, value, preferred, onChange }: ChoiceProps) {
+  const t = useT()
+  const ed = useEditor()
+  const [anchor, toggle, close] = usePopoverToggle()
+  const name = value && (componentsOf(ed).info(value)?.main?.name ?? readC(ed, value)?.name)
+  return (
+    <>
+      <button
+        type="button"
+        className="instance-choice"
+        aria-label={`${label}: ${name ? assetLabel(name) : t('None')}`}
+        aria-expanded={anchor !== null}
+        onClick={(event) => toggle(event.currentTarget)}
+      >
+        <Icon name="16.instance" />
+        <span>{name ? assetLabel(name) : t('None')}</span>
+        <Icon name="16.chevron.down" />
+      </button>
+      {anchor && (
+        <ComponentPicker
+          anchor={anchor}
+          title={t('Choose instance')}
+          current={value}
+          preferred={preferred}
+          onPick={({ target }) => onChange(target)}
+          onClose={close}
+        />
+      )}
+    </>
+  )
+}

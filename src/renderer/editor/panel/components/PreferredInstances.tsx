@@ -1,0 +1,57 @@
+import type { InstanceSwapPreferredValue } from '../../../../shared/schema/index.ts'
+import { Button, useT } from '../../../design/index.ts'
+import { isPreferred, preferredKey } from '../../components/actions.ts'
+import type { ComponentAsset } from '../../components/component-index.ts'
+import { ComponentPicker } from './ComponentPicker.tsx'
+import { usePopoverToggle } from './popover-toggle.ts'
+
+type Entry = InstanceSwapPreferredValue
+
+/** The list with some components taken out and others added at its end. */
+export function changedPreferred(
+  entries: readonly Entry[],
+  added: readonly ComponentAsset[],
+  removed: readonly ComponentAsset[],
+): Entry[] {
+  const kept = entries.filter((entry) => !removed.some((asset) => isPreferred(asset, entry)))
+  const fresh = added.filter((asset) => !kept.some((entry) => isPreferred(asset, entry)))
+  return [
+    ...kept,
+    ...fresh.map(
+      (asset): Entry => ({
+        type: asset.kind === 'set' ? 'STATE_GROUP' : 'COMPONENT',
+        key: preferredKey(asset),
+      }),
+    ),
+  ]
+}
+
+interface Props {
+  entries: readonly Entry[]
+  onChange: (entries: Entry[]) => void
+}
+
+/** The components that are offered first where a property is given a value. */
+export function PreferredInstances({ entries, onChange }: Props) {
+  const t = useT()
+  const [anchor, toggle, close] = usePopoverToggle()
+  return (
+    <>
+      <Button aria-expanded={anchor !== null} onClick={(event) => toggle(event.currentTarget)}>
+        {entries.length > 0 ? t('{n} selected', { n: entries.length }) : t('Choose instances')}
+      </Button>
+      {anchor && (
+        <ComponentPicker
+          anchor={anchor}
+          title={t('Preferred instances')}
+          current={null}
+          selection={{
+            isSelected: (asset) => entries.some((entry) => isPreferred(asset, entry)),
+            onChange: (added, removed) => onChange(changedPreferred(entries, added, removed)),
+          }}
+          onClose={close}
+        />
+      )}
+    </>
+  )
+}

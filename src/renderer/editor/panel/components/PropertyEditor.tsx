@@ -1,0 +1,205 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { variantProperties } from '../../../../shared/components/variants.ts'
+import { isComponentSet } from '../../../../shared/document/kinds.ts'
+import type { ComponentPropType } from '../../../../shared/schema/index.ts'
+import { Button, Popover, Switch, TextInput, useT } from '../../../design/index.ts'
+import type { PropertyDef, PropertyValue } from '../../components/instance-model.ts'
+import {
+  addProperty,
+  renameVariantValue,
+  reorderVariantValues,
+  updateProperty,
+  valueFromLayer,
+} from '../../components/properties.ts'
+import { readC, variantsOf } from '../../components/reads.ts'
+import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { FormRow, FormRows } from '../Form.tsx'
+import { moved, useReorder } from '../reorder.ts'
+import { InstanceChoice } from './InstanceProperties.tsx'
+import { NameField } from './NameField.tsx'
+import { PreferredInstances } from './PreferredInstances.tsx'
+import { typeWord } from './PropertyPicker.tsx'
+import { SlotEditor } from './SlotEditor.tsx'
+import { PropertyNumber, PropertyText } from './value-fields.tsx'
+
+export type PropertyTarget =
+  | { mode: 'create'; type: ComponentPropType; bind?: { layer: string; field: string } }
+  | { mode: 'edit'; def: PropertyDef }
+
+export interface PropertyEditorProps {
+  owner: NodeRecord
+  target: PropertyTarget
+  anchor: Element | DOMRect
+  onClose: () => void
+}
+
+export const typeOf = (target: PropertyTarget): ComponentPropType =>
+  target.mode === 'create' ? target.type : (target.def.type ?? 'TEXT')
+
+export const PropertyEditor = (props: PropertyEditorProps) =>
+  typeOf(props.target) === 'SLOT' ? <SlotEditor {...props} /> : <GenericPropertyEditor {...props} />
+
+/** Name and default of a property; what is typed for a new one waits until that is created. */
+function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
+  const t = useT()
+  const ed = useEditor()
+  useDocumentVersion(-4)
+  const type = typeOf(target)
+  const holder = readC(ed, owner.guid) ?? owner
+  const def =
+    target.mode === 'edit'
+      ? (holder.componentPropDefs?.find(({ id }) => id === target.def.id) ?? target.def)
+      : null
+  const layer = target.mode === 'create' && target.bind ? readC(ed, target.bind.layer) : null
+  const [name, setName] = useState('')
+  const [typed, setTyped] = useState<PropertyValue | undefined>(() =>
+    layer ? valueFromLayer(layer, type) : undefined,
+  )
+  const value = def ? def.initialValue : typed
+  const setValue = (next: PropertyValue) => {
+    if (def) updateProperty(ed, owner.guid, def, { initialValue: next })
+    else setTyped(next)
+  }
+  const create = () => {
+    const bind = target.mode === 'create' ? target.bind : undefined
+    // refused: what was typed can be mended
+    if (addProperty(ed, owner.guid, type, { name, ...(typed && { value: typed }), ...(bind && { bind }) }))
+      onClose()
+  }
+  const word = typeWord(t, type)
+  return (
+    <Popover
+      anchor={anchor}
+      placement="left-of-panel"
+      width={264}
+      title={def ? t('Edit {type} property', { type: word }) : t('Create {type} property', { type: word })}
+      onClose={onClose}
+    >
+      <FormRows data-labels="long">
+        <FormRow label={t('Name')}>
+          <NameField
+            value={def?.name ?? name}
+            onChange={def ? undefined : setName}
+            onCommit={(next) => {
+              if (!def) setName(next)
+              else if (next.trim())
+                updateProperty(ed, owner.guid, def, { name: next.trim() }, 'Rename property')
+            }}
+            onEnter={def ? undefined : create}
+          />
+        </FormRow>
+        {type === 'VARIANT' && def ? (
+          <VariantValues set={holder} property={def.name ?? ''} />
+        ) : (
+          <FormRow label={type === 'VARIANT' ? t('Value') : t('Default')}>
+            <DefaultValue type={type} value={value} onChange={setValue} />
+          </FormRow>
+        )}
+        {type === 'INSTANCE_SWAP' && def && (
+          <FormRow label={t('Preferred')}>
+            <PreferredInstances
+              entries={def.preferredValues?.instanceSwapValues ?? []}
+              onChange={(instanceSwapValues) =>
+                updateProperty(
+                  ed,
+                  owner.guid,
+                  def,
+                  { preferredValues: { ...def.preferredValues, instanceSwapValues } },
+                  'Edit preferred values',
+                )
+              }
+            />
+          </FormRow>
+        )}
+        {!def && (
+          <Button variant="primary" fullWidth onClick={create}>
+            {t('Create property')}
+          </Button>
+        )}
+      </FormRows>
+    </Popover>
+  )
+}
+
+interface DefaultProps {
+  type: ComponentPropType
+  value: PropertyValue | undefined
+  onChange: (value: PropertyValue) => void
+}
+
+function DefaultValue({ type, value, onChange }: DefaultProps) {
+  const t = useT()
+  const label = t('Default')
+  switch (type) {
+    case 'BOOL':
+      return (
+        <Switch
+          label={label}
+          checked={value?.boolValue !== false}
+          onChange={(boolValue) => onChange({ boolValue })}
+        />
+      )
+    case 'NUMBER':
+      return (
+        <PropertyNumber
+          label={label}
+          value={value?.floatValue ?? 0}
+          onCommit={(floatValue) => onChange({ floatValue })}
+        />
+      )
+    case 'INSTANCE_SWAP':
+      return (
+        <InstanceChoice
+          label={label}
+          value={value?.guidValue ?? null}
+          onChange={(guidValue) => onChange({ guidValue })}
+        />
+      )
+    default:
+      return (
+        <PropertyText
+          label={type === 'VARIANT' ? t('Value') : label}
+          value={value?.textValue?.characters ?? (type === 'VARIANT' ? 'Default' : 'Text')}
+          onCommit={(characters) => onChange({ textValue: { characters } })}
+        />
+      )
+  }
+}
+
+/** The values of a variant property, renamed in place and dragged into another order. */
+function VariantValues({ set, property }: { set: NodeRecord; property: string }) {
+  const t = useT()
+  const ed = useEditor()
+  const values = isComponentSet(set)
+    ? (variantProperties(set, variantsOf(ed, set)).find(({ name }) => name === property)?.values ?? [])
+    : []
+  const { container, grip, dragging, line } = useReorder((from, to) =>
+    reorderVariantValues(ed, set.guid, property, moved(values, from, to)),
+  )
+  return (
+    <FormRow label={t('Values')} className="variant-values">
+      <div ref={container} className="variant-value-list">
+        {values.map((value, at) => (
+          <div
+            key={value}
+            className="panel-item"
+            data-reorder-row=""
+            data-dragging={dragging === at ? '' : undefined}
+          >
+            <TextInput
+              label={t('Value {n}', { n: at + 1 })}
+              value={value}
+              onCommit={(next) => {
+                const name = next.trim()
+                if (name && name !== value) renameVariantValue(ed, set.guid, property, value, name)
+              }}
+            />
+            {values.length > 1 && <span className="panel-grip" {...grip(at)} />}
+          </div>
+        ))}
+        {line !== null && <span className="panel-drop-line" style={{ top: line }} />}
+      </div>
+    </FormRow>
+  )
+}

@@ -1,0 +1,102 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { ComponentPropType } from '../../../../shared/schema/index.ts'
+import {
+  Icon,
+  IconButton,
+  moveFocus,
+  Popover,
+  type PopoverProps,
+  SearchField,
+  Select,
+  useT,
+} from '../../../design/index.ts'
+import type { PropertyDef } from '../../components/instance-model.ts'
+import { PROPERTY_ICON, PROPERTY_TYPE_LABEL } from '../../components/labels.ts'
+
+const PROPERTY_PICKER_WIDTH = 240
+
+interface Props extends Pick<PopoverProps, 'anchor' | 'ignore'> {
+  definer: NodeRecord
+  type: ComponentPropType
+  current: PropertyDef | null
+  onPick: (def: PropertyDef) => void
+  /** Gets the anchor for the editor of a new property. */
+  onCreate: (anchor: Element) => void
+  onClose: () => void
+}
+
+/** The type's name within a sentence. */
+export const typeWord = (t: (text: string) => string, type: ComponentPropType): string =>
+  t(PROPERTY_TYPE_LABEL[type]).toLocaleLowerCase()
+
+function summary(t: (text: string) => string, { type, initialValue }: PropertyDef): string {
+  if (type === 'BOOL') return initialValue?.boolValue === false ? t('False') : t('True')
+  return type === 'TEXT' ? (initialValue?.textValue?.characters ?? '') : ''
+}
+
+/** The properties of a component that a layer's field can go by. */
+export function PropertyPicker({ definer, type, current, onPick, onCreate, onClose, ...place }: Props) {
+  const t = useT()
+  const [query, setQuery] = useState('')
+  const wanted = query.trim().toLocaleLowerCase()
+  const defs = (definer.componentPropDefs ?? []).filter(
+    (def) => def.type === type && (def.name ?? '').toLocaleLowerCase().includes(wanted),
+  )
+  const word = typeWord(t, type)
+  return (
+    <Popover
+      {...place}
+      placement="bottom-start"
+      width={PROPERTY_PICKER_WIDTH}
+      label={t('Apply {type} property', { type: word })}
+      onClose={onClose}
+    >
+      <div
+        className="property-picker"
+        onKeyDown={(event) => void moveFocus(event, '[role="menuitemradio"]', () => true, 'vertical')}
+      >
+        <header>
+          <SearchField autoFocus value={query} onChange={setQuery} />
+          <IconButton icon="24.close.small" label={t('Close')} onClick={onClose} />
+        </header>
+        <div className="property-picker-source">
+          <Select
+            label={t('Library')}
+            variant="ghost"
+            value="all"
+            options={[{ value: 'all', label: t('All libraries') }]}
+            onChange={() => {}}
+          />
+          <IconButton
+            icon="24.plus.small"
+            label={t('Create {type} property', { type: word })}
+            onClick={(event) => onCreate(event.currentTarget)}
+          />
+        </div>
+        <div role="menu" aria-label={t('Apply {type} property', { type: word })}>
+          <h3>{t('Properties in {name}', { name: definer.name ?? '' })}</h3>
+          {defs.map((def) => (
+            <button
+              key={def.id}
+              type="button"
+              role="menuitemradio"
+              aria-checked={def.id === current?.id}
+              onClick={() => {
+                onPick(def)
+                onClose()
+              }}
+            >
+              <span className="property-picker-check">
+                {def.id === current?.id && <Icon name="16.check" />}
+              </span>
+              <Icon name={PROPERTY_ICON[type]} />
+              <span>{def.name}</span>
+              <small>{summary(t, def)}</small>
+            </button>
+          ))}
+        </div>
+      </div>
+    </Popover>
+  )
+}

@@ -1,0 +1,183 @@
+import { type ClipboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type IconName, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
+import { htmlToMarkdown, inline, markdownToHtml, safeLink } from './markdown.ts'
+import { type Mark, marksAt } from './marks.ts'
+
+interface Props {
+  /** Markdown. */
+  value: string
+  label: string
+  placeholder: string
+  /** Gets what commits at once whatever is being written. */
+  flushRef: RefObject<(() => void) | null>
+  onCommit: (markdown: string) => void
+}
+
+const TOOLS: readonly { mark: Mark; icon: IconName; label: string }[] = [
+  { mark: 'bold', icon: '24.bold', label: 'Bold' },
+  { mark: 'italic', icon: '24.italic', label: 'Italic' },
+  { mark: 'strike', icon: '24.strikethrough', label: 'Strikethrough' },
+  { mark: 'h1', icon: '24.text', label: 'Heading' },
+  { mark: 'ul', icon: '24.list.bullet', label: 'Bulleted list' },
+  { mark: 'code', icon: '24.code', label: 'Code' },
+  { mark: 'link', icon: '24.link', label: 'Link' },
+]
+
+const run = (command: string, value?: string) => document.execCommand(command, false, value)
+const escaped = (text: string) => {
+  const holder = document.createElement('i')
+  holder.textContent = text
+  return holder.innerHTML
+}
+
+function toggle(mark: Mark, on: boolean) {
+  switch (mark) {
+    case 'bold':
+    case 'italic':
+      return run(mark)
+    case 'strike':
+      return run('strikeThrough')
+    case 'h1':
+      return run('formatBlock', on ? 'div' : 'h1')
+    case 'ul':
+      return run('insertUnorderedList')
+    case 'link':
+      return run('unlink')
+    case 'code':
+      return run('insertHTML', `<code>${escaped(String(document.getSelection()))}</code>`)
+    default:
+      return false
+  }
+}
+
+/** A description as it reads, written with the usual marks and kept as markdown. */
+export function RichTextField({ value, label, placeholder, flushRef, onCommit }: Props) {
+  const t = useT()
+  const content = useRef<HTMLDivElement>(null)
+  const [marks, setMarks] = useState<ReadonlySet<Mark>>(new Set())
+  const [empty, setEmpty] = useState(!value)
+  /** Where a link is being made, while its address is typed. */
+  const [linking, setLinking] = useState<Range | null>(null)
+
+  const latest = useRef({ value, onCommit })
+  latest.current = { value, onCommit }
+  const shown = useRef<string | null>(null)
+  useLayoutEffect(() => {
+    const element = content.current
+    if (!element || shown.current === value || element.contains(document.activeElement)) return
+    element.innerHTML = markdownToHtml(value)
+    shown.current = value
+    setEmpty(!value)
+  }, [value])
+
+  useEffect(() => {
+    const element = content.current
+    if (!element) return
+    const flush = () => {
+      const markdown = htmlToMarkdown(element)
+      // what was never touched keeps its own spelling
+      if (!element.dataset.edited || markdown === latest.current.value) return
+      delete element.dataset.edited
+      shown.current = markdown
+      latest.current.onCommit(markdown)
+    }
+    flushRef.current = flush
+    const follow = () => setMarks(marksAt(element))
+    document.addEventListener('selectionchange', follow)
+    return () => {
+      flushRef.current = null
+      document.removeEventListener('selectionchange', follow)
+    }
+  }, [flushRef])
+
+  const edited = () => {
+    const element = content.current
+    if (!element) return
+    element.dataset.edited = 'true'
+    setEmpty(!element.textContent && !element.querySelector('li, h1, pre'))
+    setMarks(marksAt(element))
+  }
+  /** Of another page's markup only what a description can say comes in. */
+  const paste = (event: ClipboardEvent) => {
+    event.preventDefault()
+    const html = event.clipboardData.getData('text/html')
+    const markdown = html
+      ? htmlToMarkdown(new DOMParser().parseFromString(html, 'text/html').body)
+      : event.clipboardData.getData('text/plain').trimEnd()
+    const isLine = !markdown.includes('\n') && !/^\s*([-*#]|\d+\.)\s/.test(markdown)
+    run('insertHTML', isLine ? inline(markdown) : markdownToHtml(markdown))
+  }
+  const press = (mark: Mark) => {
+    const selection = document.getSelection()
+    if (mark === 'link' && !marks.has('link')) {
+      if (selection?.rangeCount && content.current?.contains(selection.anchorNode))
+        setLinking(selection.getRangeAt(0).cloneRange())
+      return
+    }
+    content.current?.focus()
+    toggle(mark, marks.has(mark))
+  }
+  const link = (text: string) => {
+    const target = safeLink(text)
+    const selection = document.getSelection()
+    if (!target || !linking || !selection) return
+    content.current?.focus()
+    selection.removeAllRanges()
+    selection.addRange(linking)
+    if (linking.collapsed)
+      run('insertHTML', `<a href="${encodeURI(decodeURI(target))}">${escaped(text.trim())}</a>`)
+    else run('createLink', target)
+  }
+  return (
+    <div className="rich-text">
+      <div
+        ref={content}
+        role="textbox"
+        aria-multiline
+        aria-label={label}
+        tabIndex={0}
+        contentEditable
+        suppressContentEditableWarning
+        spellCheck={false}
+        className="rich-text-content"
+        data-placeholder={empty ? placeholder : undefined}
+        onFocus={() => run('defaultParagraphSeparator', 'div')}
+        onInput={edited}
+        onPaste={paste}
+        onDrop={(event) => event.preventDefault()}
+        onKeyDown={(event) => event.key !== 'Escape' && event.stopPropagation()}
+        onKeyUp={(event) => event.stopPropagation()}
+        onBlur={() => !linking && flushRef.current?.()}
+      />
+      {linking ? (
+        <TextInput
+          autoFocus
+          label={t('Link address')}
+          placeholder={t('Link address')}
+          value=""
+          onCommit={link}
+          onExit={() => setLinking(null)}
+        />
+      ) : (
+        <div
+          role="toolbar"
+          aria-label={t('Formatting')}
+          className="rich-text-tools"
+          // the words stay selected
+          onPointerDown={(event) => event.preventDefault()}
+          onMouseDown={(event) => event.preventDefault()}
+        >
+          {TOOLS.map(({ mark, icon, label: name }) => (
+            <ToggleIconButton
+              key={mark}
+              icon={icon}
+              label={t(name)}
+              pressed={marks.has(mark)}
+              onClick={() => press(mark)}
+            />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}

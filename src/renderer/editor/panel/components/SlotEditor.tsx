@@ -1,0 +1,128 @@
+import { useState } from 'react'
+import { newPropertyName } from '../../../../shared/components/properties.ts'
+import type { DefLike } from '../../../../shared/components/variants.ts'
+import type { InstanceSwapPreferredValue } from '../../../../shared/schema/index.ts'
+import { Button, Popover, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
+import type { PropertyDef } from '../../components/instance-model.ts'
+import {
+  createSlotProperty,
+  type SlotForm,
+  updateProperty,
+  updateSlotSettings,
+} from '../../components/properties.ts'
+import { readC } from '../../components/reads.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { FormRow, FormRows } from '../Form.tsx'
+import { NameField } from './NameField.tsx'
+import { PreferredInstances } from './PreferredInstances.tsx'
+import type { PropertyEditorProps } from './PropertyEditor.tsx'
+import { typeWord } from './PropertyPicker.tsx'
+
+const SETTINGS = [
+  'minChildren',
+  'maxChildren',
+  'allowPreferredValuesOnly',
+  'displayByDefault',
+  'stretchChildOnInsert',
+] as const
+
+const formOf = ({ name = '', description, preferredValues, slotPropConfig }: PropertyDef): SlotForm => ({
+  ...slotPropConfig,
+  name,
+  description: description ?? '',
+  preferred: preferredValues?.instanceSwapValues as SlotForm['preferred'],
+})
+
+/** A whole number; nothing sets no limit. */
+const countOf = (text: string): number | undefined => {
+  const count = Math.floor(Number(text))
+  return count > 0 ? count : undefined
+}
+
+/** What a slot is for, and what it takes. Each change of an existing one is a step of its own. */
+export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
+  const t = useT()
+  const ed = useEditor()
+  const def = target.mode === 'edit' ? target.def : null
+  const [form, setForm] = useState<SlotForm>(() =>
+    def ? formOf(def) : { name: newPropertyName((owner.componentPropDefs ?? []) as DefLike[], 'Slot') },
+  )
+  const change = (part: Partial<SlotForm>) => {
+    setForm({ ...form, ...part })
+    const now = def && readC(ed, owner.guid)?.componentPropDefs?.find(({ id }) => id === def.id)
+    if (!now) return
+    const write = (patch: Partial<PropertyDef>, label: string) =>
+      updateProperty(ed, owner.guid, now, patch, label)
+    const name = part.name?.trim()
+    if (name && name !== now.name) write({ name }, 'Rename property')
+    if (part.description !== undefined) write({ description: part.description }, 'Edit description')
+    if (part.preferred) {
+      const instanceSwapValues = [...part.preferred] as InstanceSwapPreferredValue[]
+      write({ preferredValues: { ...now.preferredValues, instanceSwapValues } }, 'Edit preferred values')
+    }
+    const settings = Object.fromEntries(SETTINGS.flatMap((key) => (key in part ? [[key, part[key]]] : [])))
+    if (Object.keys(settings).length > 0) updateSlotSettings(ed, owner.guid, now, settings)
+  }
+  const create = () => {
+    const bind = target.mode === 'create' ? target.bind : undefined
+    if (createSlotProperty(ed, owner.guid, form, bind)) onClose()
+  }
+  const flag = (
+    key: 'allowPreferredValuesOnly' | 'displayByDefault' | 'stretchChildOnInsert',
+    label: string,
+  ) => (
+    <Switch showLabel label={label} checked={form[key] === true} onChange={(on) => change({ [key]: on })} />
+  )
+  const limit = (key: 'minChildren' | 'maxChildren', label: string) => (
+    <TextInput
+      label={label}
+      placeholder={label}
+      value={form[key] ? String(form[key]) : ''}
+      onCommit={(text) => change({ [key]: countOf(text) })}
+    />
+  )
+  const word = typeWord(t, 'SLOT')
+  return (
+    <Popover
+      anchor={anchor}
+      placement="left-of-panel"
+      width={280}
+      title={def ? t('Edit {type} property', { type: word }) : t('Create {type} property', { type: word })}
+      onClose={onClose}
+    >
+      <FormRows data-labels="long">
+        <FormRow label={t('Name')}>
+          <NameField value={form.name} onCommit={(name) => change({ name })} />
+        </FormRow>
+        <FormRow label={t('Description')}>
+          <TextArea
+            label={t('Description')}
+            minRows={2}
+            value={form.description ?? ''}
+            onCommit={(description) => change({ description })}
+          />
+        </FormRow>
+        <FormRow label={t('Layers')} className="form-pair">
+          {limit('minChildren', t('At least'))}
+          {limit('maxChildren', t('At most'))}
+        </FormRow>
+        <FormRow label={t('Preferred')}>
+          <PreferredInstances
+            entries={(form.preferred ?? []) as InstanceSwapPreferredValue[]}
+            onChange={(preferred) => change({ preferred: preferred as SlotForm['preferred'] })}
+          />
+        </FormRow>
+        <div className="slot-flags">
+          {flag('allowPreferredValuesOnly', t('Preferred instances only'))}
+          {flag('displayByDefault', t('Show when empty'))}
+          {flag('stretchChildOnInsert', t('Stretch new layers'))}
+        </div>
+        {!def && (
+          <Button variant="primary" fullWidth onClick={create}>
+            {t('Create property')}
+          </Button>
+        )}
+      </FormRows>
+    </Popover>
+  )
+}

@@ -1,0 +1,34 @@
+/** What the words at the caret of a rich text are. */
+export type Mark = 'bold' | 'italic' | 'strike' | 'h1' | 'ul' | 'ol' | 'link' | 'code' | 'pre'
+
+const AROUND: Readonly<Record<Mark, { selector: string; command?: string }>> = {
+  bold: { selector: 'b, strong', command: 'bold' },
+  italic: { selector: 'i, em', command: 'italic' },
+  strike: { selector: 's, strike, del', command: 'strikeThrough' },
+  h1: { selector: 'h1' },
+  ul: { selector: 'ul' },
+  ol: { selector: 'ol' },
+  link: { selector: 'a' },
+  code: { selector: 'code' },
+  pre: { selector: 'pre' },
+}
+
+function isOn(command: string | undefined): boolean {
+  try {
+    return command !== undefined && document.queryCommandState(command)
+  } catch {
+    return false
+  }
+}
+
+export function marksAt(content: Element): Set<Mark> {
+  const marks = new Set<Mark>()
+  const anchor = document.getSelection()?.anchorNode
+  if (!anchor || !content.contains(anchor)) return marks
+  const element = anchor instanceof Element ? anchor : anchor.parentElement
+  for (const [mark, { selector, command }] of Object.entries(AROUND)) {
+    const found = element?.closest(selector)
+    if (isOn(command) || (found && found !== content && content.contains(found))) marks.add(mark as Mark)
+  }
+  return marks
+}

@@ -1,0 +1,74 @@
+import { type PointerEvent, useState } from 'react'
+import type { PropertyDef } from '../../components/instance-model.ts'
+
+/** A press becomes a drag after so many px. */
+const START = 3
+
+interface Drag {
+  id: string
+  /** The row it would go to, and the side of it. */
+  over: { id: string; after: boolean } | null
+}
+
+/**
+ * Rows dragged into another order, variant properties among themselves and the others among theirs. Rows bear
+ * `data-definition`, the id of theirs.
+ */
+export function usePropertyDrag(
+  defs: readonly PropertyDef[],
+  onStart: () => void,
+  /** Null: to the end of its group. */
+  onMove: (def: PropertyDef, before: PropertyDef | null) => void,
+) {
+  const [drag, setDrag] = useState<Drag | null>(null)
+  const press = (event: PointerEvent<HTMLElement>, def: PropertyDef) => {
+    if (event.button !== 0 || (event.target as Element).closest('input, [data-row-actions]')) return
+    const isVariant = ({ type }: PropertyDef) => type === 'VARIANT'
+    const group = defs.filter((each) => isVariant(each) === isVariant(def))
+    const list = event.currentTarget.parentElement
+    const from = { x: event.clientX, y: event.clientY }
+    let over: Drag['over'] = null
+    let started = false
+    const stop = new AbortController()
+    const { signal } = stop
+
+    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
+      if (!started) {
+        if (Math.hypot(clientX - from.x, clientY - from.y) < START) return
+        started = true
+        onStart()
+      }
+      over = null
+      for (const row of list?.querySelectorAll<HTMLElement>('[data-definition]') ?? []) {
+        const { top, bottom } = row.getBoundingClientRect()
+        const id = row.dataset.definition ?? ''
+        if (clientY < top || clientY >= bottom || !group.some((each) => each.id === id)) continue
+        over = { id, after: clientY > (top + bottom) / 2 }
+      }
+      setDrag({ id: def.id ?? '', over })
+    }
+    const end = () => {
+      stop.abort()
+      setDrag(null)
+      if (!started) return
+      // the click that follows is no click on the row
+      addEventListener('click', swallow, { capture: true, once: true })
+      setTimeout(() => removeEventListener('click', swallow, { capture: true }))
+      if (!over) return
+      const at = group.findIndex(({ id }) => id === over?.id) + (over.after ? 1 : 0)
+      const before = group[at] ?? null
+      // it lies there already
+      if (before?.id === def.id || group[at - 1]?.id === def.id) return
+      onMove(def, before)
+    }
+    addEventListener('pointermove', move, { signal })
+    addEventListener('pointerup', end, { signal })
+    addEventListener('pointercancel', end, { signal })
+  }
+  return { drag, press }
+}
+
+const swallow = (event: Event) => {
+  event.stopPropagation()
+  event.preventDefault()
+}

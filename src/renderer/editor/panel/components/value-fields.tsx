@@ -1,0 +1,74 @@
+import { type KeyboardEvent, useRef, useState } from 'react'
+import { evaluate, formatNumber } from '../../../../shared/design/expression.ts'
+import { TextInput } from '../../../design/index.ts'
+
+/** Fields for the values that instances give their component's properties. */
+
+const MOST_LINES = 6
+const textHeight = (text: string) => Math.min(MOST_LINES, text.split('\n').length) * 16 + 8
+
+interface TextProps {
+  value: string
+  label: string
+  onCommit: (text: string) => void
+}
+
+/** Grows with its lines. Enter ends the edit, with Shift it breaks the line. */
+export function PropertyText({ value, label, onCommit }: TextProps) {
+  const [typed, setTyped] = useState<string | null>(null)
+  const cancelled = useRef(false)
+  const text = typed ?? value
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Escape') cancelled.current = true
+    else if (event.key !== 'Enter' || event.shiftKey) return
+    event.preventDefault()
+    event.currentTarget.blur()
+  }
+  return (
+    <textarea
+      className="property-text"
+      aria-label={label}
+      rows={1}
+      spellCheck={false}
+      value={text}
+      style={{ height: textHeight(text) }}
+      data-typed={typed === null ? undefined : ''}
+      onChange={(event) => setTyped(event.target.value)}
+      onKeyDown={onKeyDown}
+      onKeyUp={(event) => event.stopPropagation()}
+      onBlur={() => {
+        if (typed !== null && !cancelled.current && typed !== value) onCommit(typed)
+        cancelled.current = false
+        setTyped(null)
+      }}
+    />
+  )
+}
+
+export const formatPropertyNumber = (value: number | undefined): string =>
+  value === undefined ? '' : formatNumber(value, 4)
+
+/** A comma is a decimal point too; null when it is no number. */
+export function parsePropertyNumber(text: string): number | null {
+  const value = evaluate(text.replace(',', '.'))
+  return Number.isNaN(value) ? null : value
+}
+
+interface NumberProps {
+  value: number | undefined
+  label: string
+  onCommit: (value: number) => void
+}
+
+export const PropertyNumber = ({ value, label, onCommit }: NumberProps) => (
+  <TextInput
+    label={label}
+    value={formatPropertyNumber(value)}
+    onCommit={(text) => {
+      const next = parsePropertyNumber(text)
+      if (next !== null && next !== value) onCommit(next)
+    }}
+  />
+)
