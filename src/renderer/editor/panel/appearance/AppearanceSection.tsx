@@ -20,7 +20,7 @@ import {
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { keyOf, useEditor } from '../../controller/hooks.ts'
-import { BindButton, BoundPropertyRow } from '../components/BindButton.tsx'
+import { BindOffer, BoundPropertyRow } from '../components/BindButton.tsx'
 import {
   cancelScrub,
   editEach,
@@ -83,7 +83,7 @@ export function AppearanceSection({ nodes }: Props) {
         <>
           <ApplyModeButton refs={refs} />
           <VisibilityVariableButton nodes={nodes} />
-          {only && <BindButton inline={false} {...visibilityOf(only)} />}
+          {only && <BindOffer {...visibilityOf(only)} />}
           <ToggleIconButton
             icon={visible === false ? '24.hidden.small' : '24.eye.small'}
             label={visible === false ? t('Show') : t('Hide')}

@@ -123,6 +123,10 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
   )
 }
 
+/** Offers a property for a field that goes by none yet; `BoundPropertyRow` shows the others. */
+export const BindOffer = (target: BindTarget) =>
+  useBindData(target)?.bound ? null : <BindButton inline={false} {...target} />
+
 function Pill({ def }: { def: PropertyDef }) {
   const t = useT()
   const type = def.type ?? 'TEXT'

@@ -153,7 +153,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
             label={t('Create property')}
             tooltip
             align="end"
-            menuWidth={156}
+            menuWidth={176}
             entries={() => createPropertyMenu(ed, owner, nested, t)}
             onSelect={choose}
           >

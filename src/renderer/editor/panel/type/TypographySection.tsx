@@ -15,7 +15,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { BindButton, BoundPropertyRow } from '../components/BindButton.tsx'
+import { BindOffer, BoundPropertyRow } from '../components/BindButton.tsx'
 import { cancelScrub, exitToCanvas } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import type { Shows } from '../looks.ts'
@@ -66,7 +66,7 @@ export function TypographySection({ nodes }: SectionProps) {
       title={t('Typography')}
       actions={
         <>
-          {only && <BindButton inline={false} {...wordsOf(only)} />}
+          {only && <BindOffer {...wordsOf(only)} />}
           <StylesButton nodes={words} slot="text" />
         </>
       }
