@@ -1,4 +1,5 @@
 import { LineBreaker } from 'linebreak'
+import { cutWords } from '../../src/shared/text-rules.ts'
 import type { Piece } from './items.ts'
 
 /** Where the lines of a paragraph can end, with the widths that decide it. Lengths in pixels, indexes in the paragraph. */
@@ -13,6 +14,8 @@ export interface Measures {
   required: number[]
   /** For each end: where the spaces before it begin, which may hang over the line's edge. */
   inked: number[]
+  /** By end: the width of the hyphen that shows when a line ends there. */
+  hyphens: ReadonlyMap<number, number> | null
 }
 
 export function measureParagraph(
@@ -21,6 +24,7 @@ export function measureParagraph(
   to: number,
   pieces: readonly Piece[],
   wraps: boolean,
+  hyphens: ReadonlyMap<number, number> | null = null,
 ): Measures {
   const length = to - from
   const pens = new Float64Array(new ArrayBuffer((length + 1) * 9), 0, length + 1)
@@ -52,7 +56,7 @@ export function measureParagraph(
     while (end > 0 && isSpace(paragraph.charCodeAt(end - 1))) end--
     inked.push(end)
   }
-  return { pens, starts, ends, required, inked }
+  return { pens, starts, ends, required, inked, hyphens }
 }
 
 export const isSpace = (unit: number) => unit === 32 || unit === 9 || unit === 0x3000
@@ -70,10 +74,23 @@ interface Breaks {
 const NEEDS_RULES =
   /[^A-Za-z\u00c0-\u00d6\u00d8-\u00f6\u00f8-\u024f\d .,:;!?'’()]|[!?][^ .,:;!?)]|(?:^| )[.,:;!?)’]|\D[.,:;]\d|\( |[.,:;')’]\(|['’] +\(|\)[.,:;]\d/
 
+/** Letters of Thai, Lao, Burmese, Khmer and their neighbours, which put no spaces between words. */
+const UNSPACED =
+  /[\u0e01-\u0e3a\u0e40-\u0e4e\u0e81-\u0ecf\u0edc-\u0edf\u1000-\u103f\u1050-\u108f\u109a-\u109f\u1780-\u17d3\u17d7\u17dc\u17dd\u1950-\u19df\u1a20-\u1aad\ua9e0-\ua9ef\ua9fa-\ua9fe\uaa60-\uaaaf\uaab0-\uaadf]{2,}/g
+
+/** Between the words of scripts without spaces, which only a dictionary knows. */
+function addWordEnds(paragraph: string, { ends, required }: Breaks): Breaks {
+  const found = new Map(ends.map((end, i) => [end, required[i]]))
+  for (const { 0: run, index } of paragraph.matchAll(UNSPACED))
+    for (const word of cutWords(run)) if (word.index) found.set(index + word.index, 0)
+  const sorted = [...found].sort(([a], [b]) => a - b)
+  return { ends: sorted.map(([end]) => end), required: sorted.map(([, must]) => must) }
+}
+
 /** Unicode's rules; plain sentences need no table. */
 export function breaksOf(paragraph: string): Breaks {
-  const ends: number[] = []
-  const required: number[] = []
+  let ends: number[] = []
+  let required: number[] = []
   if (!NEEDS_RULES.test(paragraph)) {
     for (
       let i = paragraph.indexOf(' ') + 1;
@@ -92,6 +109,7 @@ export function breaksOf(paragraph: string): Breaks {
       ends.push(next.position)
       required.push(next.required ? 1 : 0)
     }
+    if (paragraph.search(UNSPACED) >= 0) ({ ends, required } = addWordEnds(paragraph, { ends, required }))
   }
   const last = paragraph.charCodeAt(paragraph.length - 1)
   if (isLineEnd(last)) {
@@ -117,6 +135,7 @@ export interface BrokenLine {
   to: number
   /** End of what counts for the width; the spaces behind it hang. */
   inked: number
+  /** A hyphen at its end included */
   width: number
 }
 
@@ -126,13 +145,13 @@ export const SLACK = 0.01
 /** Fills lines of `room` one after the other; the first has `indent` less. */
 export function breakLines(m: Measures, room: number, indent: number): BrokenLine[] {
   const lines: BrokenLine[] = []
-  const { pens, ends, required, inked, starts } = m
+  const { pens, ends, required, inked, starts, hyphens } = m
   let from = 0
   let fitting = -1
   let left = room - indent
   const emit = (to: number, ink: number) => {
     const end = Math.max(from, ink)
-    lines.push({ from, to, inked: end, width: pens[end] - pens[from] })
+    lines.push({ from, to, inked: end, width: pens[end] - pens[from] + (hyphens?.get(to) ?? 0) })
     from = to
     fitting = -1
     left = room
@@ -152,6 +171,9 @@ export function breakLines(m: Measures, room: number, indent: number): BrokenLin
       if (cut >= inked[i]) break
       emit(cut, cut)
     }
+    // no room for the hyphen: the word may still go on, or ends at the place before
+    const hyphen = hyphens?.get(ends[i])
+    if (hyphen && fitting >= 0 && pens[inked[i]] - pens[from] + hyphen > left + SLACK) continue
     fitting = i
     if (required[i]) {
       // Spaces at the end of a paragraph count as long as they fit, so that a caret walks on while typing
@@ -207,5 +229,6 @@ function tailOf(m: Measures, from: number): Measures {
     ends: m.ends.slice(first).map((end) => end - from),
     required: m.required.slice(first),
     inked: m.inked.slice(first).map((end) => Math.max(0, end - from)),
+    hyphens: m.hyphens && new Map([...m.hyphens].map(([end, width]) => [end - from, width])),
   }
 }

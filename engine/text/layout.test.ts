@@ -30,6 +30,21 @@ test.each([
     ['aaaa bbbb ', 'cccc dddd'],
   ],
   ['as many words as fit', 'aaaa bbbb cccc d', {}, 121, ['aaaa bbbb cccc ', 'd']],
+  ['words of Thai, which has no spaces', 'ภาษาไทยเป็นภาษา', {}, 50, ['ภาษา', 'ไทย', 'เป็น', 'ภาษา']],
+  [
+    'parts of a word at soft hyphens',
+    'Haupt\u00adschiff\u00adfahrt',
+    {},
+    98,
+    ['Haupt\u00adschiff\u00ad', 'fahrt'],
+  ],
+  [
+    'and leaves room for the hyphen',
+    'Haupt\u00adschiff\u00adfahrt',
+    {},
+    88,
+    ['Haupt\u00ad', 'schiff\u00adfahrt'],
+  ],
   ['no lonely last word', 'aaaa bbbb cccc d', { textWrapStyle: 'PRETTY' }, 121, ['aaaa bbbb ', 'cccc d']],
 ] as const)('a text breaks into %s', (_, characters, fields, width, lines) => {
   expect(linesOf(characters, fields as Partial<Fields>, width)).toEqual(lines)
@@ -38,6 +53,29 @@ test.each([
 test('a box without any room still ends', () => {
   expect(linesOf('ab\n c', { paragraphIndent: 40 }, 5)).toEqual(['a', 'b\n', ' ', 'c'])
   expect(linesOf('', {}, -10)).toEqual([''])
+})
+
+test('a hyphen shows where a line breaks at a soft one, and nowhere else', () => {
+  const text = 'Haupt\u00adschiff\u00adfahrt'
+  const hyphens = (fields: Partial<Fields>, width?: number) =>
+    set(text, fields, width)
+      .runs.filter((run) => run.added)
+      .map((run) => [run.line, Math.round(run.x + run.advances[0])])
+  expect(hyphens({})).toEqual([])
+  expect(hyphens({}, 98)).toEqual([[0, 92]])
+  expect(hyphens({ textAlignHorizontal: 'RIGHT' }, 98)).toEqual([[0, 98]])
+})
+
+test('a tab leads to the stop after next when the next is a hair away', () => {
+  const stop = set('\t').width
+  const letters = '0'.repeat(40)
+  for (let i = 1; i < letters.length; i++) {
+    const layout = set(`${letters.slice(0, i)}\tx`)
+    const [before, , after] = layout.runs
+    const end = before.advances.reduce((sum, each) => sum + each, 0)
+    expect(after.x / stop).toBeCloseTo(Math.round(after.x / stop), 3)
+    expect(after.x - end).toBeGreaterThan(before.advances[0] / 2 - 0.01)
+  }
 })
 
 // The heights of the same lines in a browser

@@ -4,7 +4,7 @@ import { cutShaped } from './cut.ts'
 import { decorate } from './decorate.ts'
 import type { Shaped } from './harfbuzz.ts'
 import type { Piece, ShapeCache } from './items.ts'
-import { firstIndent, measuresOf, type Paragraph } from './paragraphs.ts'
+import { firstIndent, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
 import type { GlyphRun, TextLayout, TextLine } from './types.ts'
 
 /** A part of a piece on one line, with the pen where it begins. */
@@ -36,21 +36,22 @@ export function layOut(block: TextBlock, boxWidth: number, boxHeight: number, wh
     const paragraph = paragraphs[placed[i].paragraph]
     const cut =
       measured.cut && i === placed.length - 1 ? ellipsis(block, paragraph, placed[i], boxWidth) : null
-    const line = cut ? cut.line : placed[i]
+    const tail = cut ?? hyphenated(paragraph, placed[i])
+    const line = tail ? tail.line : placed[i]
     if (cut) truncatedAt = paragraph.from + line.inked
     const baseline = line.top + line.above + down
     const indent = line.nth === 0 ? firstIndent(paragraph, spec) : 0
     const room = boxWidth - paragraph.inset - indent
     const { rtl } = paragraph.levels
-    const width = line.width + (cut?.width ?? 0)
+    const width = line.width + (tail?.width ?? 0)
     const justify = spec.align === 'JUSTIFIED' && !line.last && !cut
     const stretch = justify ? Math.max(0, room - width) : 0
     const align = spec.align === 'JUSTIFIED' ? (rtl ? 'RIGHT' : 'LEFT') : spec.align
     const over = align === 'RIGHT' ? room - width - stretch : align === 'CENTER' ? (room - width) / 2 : 0
     const x = over + (rtl ? 0 : paragraph.inset + indent)
-    const all = slicesOf(cache, paragraph, line, x + (cut && rtl ? cut.width : 0), stretch)
+    const all = slicesOf(cache, paragraph, line, x + (tail && rtl ? tail.width : 0), stretch)
     for (const slice of all) runs.push(new SlicedRun(slice, baseline, i, false))
-    if (cut) addPieces(cut.pieces, rtl ? x : x + line.width, baseline, i, runs)
+    if (tail) addPieces(tail.pieces, rtl ? x : x + line.width + stretch, baseline, i, runs)
     if (paragraph.marker && line.nth === 0) {
       const gap = MARKER_GAP * paragraph.first.style.size
       const wide = paragraph.marker.reduce((sum, p) => sum + p.shaped.width * p.size, 0)
@@ -89,6 +90,14 @@ const UNDECORATED = { decorations: [], links: [] }
 
 /** Between a list marker and its item, in font sizes. */
 const MARKER_GAP = 0.5
+
+/** A line that breaks at a soft hyphen, and the hyphen that shows there. */
+function hyphenated(paragraph: Paragraph, line: PlacedLine) {
+  const hyphen = line.last ? undefined : paragraph.hyphens?.get(line.to)
+  if (!hyphen) return null
+  const width = widthOf([hyphen])
+  return { line: { ...line, width: line.width - width }, pieces: [hyphen], width }
+}
 
 /** The line feed belongs to the line it ends. */
 function lineEnd(block: TextBlock, paragraph: Paragraph, line: PlacedLine): number {

@@ -31,6 +31,8 @@ export interface Paragraph {
   inset: number
   /** What a list item's first line begins with. */
   marker: Piece[] | null
+  /** What shows at the end of a line that breaks there, by the index behind each soft hyphen */
+  hyphens: ReadonlyMap<number, Piece> | null
   /** `SUBSTITUTED`, `PATCHED` */
   flags: number
   /** Made when lines have to be found or a caret placed. */
@@ -81,7 +83,7 @@ function shapeParagraph(
     flags |= shapeStretch(cache, text, at, end, styles[runs[run].style], levels, from, pieces)
     at = end
   }
-  if (pieces.some((piece) => piece.tab)) setTabs(pieces)
+  if (pieces.some((piece) => piece.tab)) setTabs(cache, pieces)
   const list = line.lineType ?? 'PLAIN'
   let first: Paragraph['first'] = pieces[0]
   if (!first) {
@@ -106,11 +108,30 @@ function shapeParagraph(
     list,
     inset: levelOf(line) * LIST_INDENT * style.size,
     marker: null,
+    hyphens: own.includes('\u00ad') ? hyphensOf(cache, own, from, pieces) : null,
     flags,
     measures: null,
     wraps: false,
     broken: null,
   }
+}
+
+function hyphensOf(
+  cache: ShapeCache,
+  paragraph: string,
+  from: number,
+  pieces: readonly Piece[],
+): Map<number, Piece> {
+  const hyphens = new Map<number, Piece>()
+  for (const { index } of paragraph.matchAll(/\u00ad(?=.)/gu)) {
+    const beside = pieces.find((piece) => piece.to > from + index)
+    if (!beside) continue
+    const text = cache.fonts.covers(beside.instance, '\u2010') ? '\u2010' : '-'
+    const { instance, level, features, featureKey } = beside
+    const shaped = cache.shape(instance, text, (level & 1) === 1, features, featureKey)
+    hyphens.set(index + 1, { ...beside, from: 0, to: 1, text, map: null, shaped, tab: false })
+  }
+  return hyphens
 }
 
 const levelOf = ({ lineType = 'PLAIN', indentationLevel = 0 }: TextLineData) =>
@@ -129,13 +150,18 @@ function shapeMarker(
   return marker
 }
 
-/** A tab reaches to the next stop, counted from the start of its paragraph; stops are as far apart as it is wide. */
-function setTabs(pieces: readonly Piece[]) {
+/**
+ * A tab reaches to the next stop, counted from the start of its paragraph; stops are as far apart as it is wide. One
+ * less than half a digit away is passed over, as in browsers, or words would touch.
+ */
+function setTabs(cache: ShapeCache, pieces: readonly Piece[]) {
   let pen = 0
   for (const piece of pieces) {
     if (piece.tab) {
       const stop = piece.shaped.width * piece.size
-      const width = (Math.floor(pen / stop + 0.01) + 1) * stop - pen
+      const least = (cache.shape(piece.instance, '0', false, [], '').width * piece.size) / 2
+      let width = (Math.floor(pen / stop) + 1) * stop - pen
+      if (width < least) width += stop
       piece.shaped = {
         ...piece.shaped,
         advances: Float32Array.of(width / piece.size),
@@ -146,7 +172,7 @@ function setTabs(pieces: readonly Piece[]) {
   }
 }
 
-function widthOf(pieces: readonly Piece[]): number {
+export function widthOf(pieces: readonly Piece[]): number {
   let width = 0
   for (const { shaped, size, style } of pieces) {
     width += shaped.width * size
@@ -213,7 +239,9 @@ function roman(n: number): string {
 
 export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): Measures {
   if (!paragraph.measures || (wraps && !paragraph.wraps)) {
-    paragraph.measures = measureParagraph(text, paragraph.from, paragraph.to, paragraph.pieces, wraps)
+    const { from, to, pieces, hyphens } = paragraph
+    const widths = hyphens && new Map([...hyphens].map(([at, piece]) => [at, widthOf([piece])]))
+    paragraph.measures = measureParagraph(text, from, to, pieces, wraps, widths)
     paragraph.wraps = wraps
   }
   return paragraph.measures
