@@ -9,6 +9,7 @@ import { bentPoint } from '../text/on-path.ts'
 import { glyphOutline, textLayoutOf, textStarted, typefacesOf } from '../text/texts.ts'
 import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/types.ts'
 import { bendContour } from './brush.ts'
+import { type ColorLetters, onlyGlyphs } from './color-letters.ts'
 import { kit } from './kit.ts'
 import { fillPath } from './shape.ts'
 
@@ -29,9 +30,10 @@ interface StylePath {
 const paths = new WeakMap<TextLayout, readonly StylePath[]>()
 const wholes = new WeakMap<TextLayout, PathData>()
 
-/** A text's letters and lines as outlines, in painting order, one entry a style. */
-export function lettersOf(layer: Layer): readonly Letters[] {
-  return stylePaths(layer).map(({ style, path, decoration }) => ({
+/** A text's letters and lines as outlines, in painting order, one entry a style; `without` leaves some letters out. */
+export function lettersOf(layer: Layer, without: readonly ColorLetters[] = []): readonly Letters[] {
+  const shown = without.length ? makePaths(textLayoutOf(layer), without) : stylePaths(layer)
+  return shown.map(({ style, path, decoration }) => ({
     paints: decoration ? decorationPaints(layer, style) : stylePaints(layer, style),
     path,
     decoration,
@@ -60,9 +62,21 @@ export function drawLetters(
   withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
 ): void {
   if (!textStarted()) return
+  drawRuns(canvas, layer, runsInSight(canvas, textLayoutOf(layer)), withPaints)
+  for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
+    if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
+  }
+}
+
+export function drawRuns(
+  canvas: Canvas,
+  layer: Layer,
+  runs: readonly GlyphRun[],
+  withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
+): void {
   const module = kit()
   const faces = typefacesOf(module)
-  for (const run of runsInSight(canvas, textLayoutOf(layer))) {
+  for (const run of runs) {
     if (run.ids.length === 0) continue
     if (run.instance.outlined) {
       const pen = new Pen()
@@ -81,9 +95,6 @@ export function drawLetters(
       else draw()
     })
     blob?.delete()
-  }
-  for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
-    if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   }
 }
 
@@ -154,7 +165,16 @@ function stylePaths(layer: Layer): readonly StylePath[] {
   return known
 }
 
-function makePaths(layout: TextLayout): StylePath[] {
+function makePaths(layout: TextLayout, without: readonly ColorLetters[] = []): StylePath[] {
+  const runs = layout.runs.map((run) => {
+    const left = without.find((letters) => letters.run === run)
+    return left
+      ? onlyGlyphs(
+          run,
+          [...run.ids.keys()].filter((i) => !left.glyphs.includes(i)),
+        )
+      : run
+  })
   const collect = <T extends { style: number }>(items: readonly T[], add: (pen: Pen, item: T) => void) => {
     const pens = new Map<number, Pen>()
     for (const item of items) {
@@ -165,7 +185,7 @@ function makePaths(layout: TextLayout): StylePath[] {
     return [...pens].filter(([, pen]) => !pen.empty)
   }
   return [
-    ...collect(layout.runs, addRun).map(([style, pen]) => ({ style, path: pen.path(), decoration: false })),
+    ...collect(runs, addRun).map(([style, pen]) => ({ style, path: pen.path(), decoration: false })),
     ...collect(layout.decorations, addDecoration).map(([style, pen]) => ({
       style,
       path: layout.bent ? bentPath(pen.path(), layout.bent) : pen.path(),

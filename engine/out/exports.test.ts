@@ -6,6 +6,8 @@ import type { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { addEncoded } from '../look/pictures.ts'
 import { hooks } from '../parts.ts'
+import { faceWith } from '../text/fixture.ts'
+import { texts } from '../text/texts.ts'
 import { pngOf } from './images.ts'
 
 let kit: CanvasKit
@@ -251,4 +253,32 @@ describe('thumbnails', () => {
     )
     expect([...(shot()?.pixels.slice(0, 4) ?? [])]).toEqual([0, 0, 255, 255])
   })
+})
+
+it('exports letters in colours of their own, as pictures beside the outlines of the words', async () => {
+  const { fonts } = texts()
+  const { instance } = fonts.resolve('Inter', 'Regular', 12)
+  const letter = fonts.glyph(instance, 65)
+  const table = (...words: number[]) => new Uint8Array(words.flatMap((word) => [word >> 8, word & 255]))
+  // the letter A is one layer of itself, in red
+  const COLR = table(0, 1, 0, 14, 0, 20, 1, letter, 0, 1, letter, 0)
+  const CPAL = table(0, 1, 1, 1, 0, 14, 0, 0x0000, 0xffff)
+  fonts.bind('Coloured', 'Regular', fonts.add(await faceWith({ COLR, CPAL })))
+  const text = (characters: string): Drawn => ({
+    type: 'TEXT',
+    fontSize: 40,
+    fontName: { family: 'Coloured', style: 'Regular', postscript: '' },
+    fillPaints: [solid(0, 0, 1)],
+    textData: { characters },
+  })
+  const shapes = (characters: string) => {
+    const written = svg(engineOf(kit, [text(characters)]), { svgOutlineText: true })
+    return [written.match(/<path/g)?.length ?? 0, written.match(/<image/g)?.length ?? 0]
+  }
+  expect(shapes('BB')).toEqual([1, 0])
+  expect(shapes('AB')).toEqual([1, 1])
+  expect(shapes('A')).toEqual([0, 1])
+  const answer = hooks.calls.exportNodes?.(engineOf(kit, [text('A')]), ['1:10'], {})
+  const { pixels } = (answer as { pixels: { pixels: Uint8Array } }).pixels
+  expect(pixels.some((value, i) => i % 4 === 0 && value === 255 && pixels[i + 3] === 255)).toBe(true)
 })

@@ -4,11 +4,12 @@ import { pathBounds, transformPath } from '../../src/shared/look/path.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { effectReach } from '../look/bounds.ts'
+import { colorLetters } from '../look/color-letters.ts'
 import { outline } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
 import { contentBox, repeatPlaces } from '../look/repeats.ts'
 import { hasStroke, lineInk, strokePieces, strokeSplit } from '../look/stroke.ts'
-import { lettersOf } from '../look/text.ts'
+import { lettersOf, stylePaints } from '../look/text.ts'
 
 export const unionOf = (a: Box | null, b: Box | null): Box | null => {
   if (!a || !b) return a ?? b
@@ -62,9 +63,15 @@ export function inkBox(layer: Layer, m: Matrix): Box | null {
 function fillBox(layer: Layer, m: Matrix): Box | null {
   const type = layer.get('type')
   if (isText(type)) {
-    return lettersOf(layer)
+    const colored = colorLetters(layer)
+    const pictures = colored
+      .filter(({ run }) => stylePaints(layer, run.style).some(isShown))
+      .map(({ box: { x, y, width, height } }) => boundsOf(m, x, y, width, height))
+    return lettersOf(layer, colored)
       .filter((l) => l.paints.some(isShown))
-      .reduce<Box | null>((box, l) => unionOf(box, tight(transformPath(l.path, m))), null)
+      .map((l) => tight(transformPath(l.path, m)))
+      .concat(pictures)
+      .reduce(unionOf, null)
   }
   const shape = outline(layer)
   if (!shape.filled || !(shape.regions || layer.get('fillPaints').some(isShown))) return null

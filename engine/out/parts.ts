@@ -4,10 +4,12 @@ import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { isP3 } from '../look/blend.ts'
+import { type ColorLetters, onlyGlyphs } from '../look/color-letters.ts'
 import { ink } from '../look/ink.ts'
 import { Scratch } from '../look/kit.ts'
 import { paintShadows } from '../look/painter.ts'
-import { nativeMatrix, setPaint } from '../look/paints.ts'
+import { isShown, nativeMatrix, setPaint } from '../look/paints.ts'
+import { drawRuns } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { drawOnPage, drawPixels, MOST_PIXELS, pictureLook } from './pixels.ts'
 
@@ -52,6 +54,28 @@ export function paintPixels(
     if (setPaint(pen, { ...paint, blendMode: 'NORMAL' }, 1, layer, look, scratch))
       canvas.drawPaint(pen.native)
     pen.plain()
+    scratch.release()
+  })
+}
+
+/** Letters that have colours of their own, over their box. */
+export function letterPixels(
+  instance: EngineInstance,
+  layer: Layer,
+  { run, glyphs, box }: ColorLetters,
+  density: number,
+): EnginePixels | null {
+  if (!(box.width > 0 && box.height > 0)) return null
+  const { width, height } = sizeAt(box, density)
+  const look = pictureLook(instance, density)
+  return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
+    const [pen, scratch] = [ink(), new Scratch()]
+    drawRuns(canvas, layer, [onlyGlyphs(run, glyphs)], (paints, draw) => {
+      for (const paint of paints.filter(isShown)) {
+        if (setPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)
+        pen.plain()
+      }
+    })
     scratch.release()
   })
 }

@@ -64,6 +64,7 @@ interface Open {
 class PdfWriter implements Sink {
   readonly filters = false
   readonly cutsStrokes = false
+  readonly writesColors = false
   readonly keepsGroups = false
   private stack: Open[] = []
   private out: string[] = []

@@ -54,6 +54,7 @@ interface Written {
 class SvgWriter implements Sink {
   readonly filters = true
   readonly cutsStrokes: boolean
+  readonly writesColors = true
   readonly keepsGroups: boolean
   private readonly outlinesText: boolean
   readonly body = new SvgLines()

@@ -11,6 +11,7 @@ import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
 import { blends } from '../look/blend.ts'
 import { drawnBounds } from '../look/bounds.ts'
+import { type ColorLetters, colorLetters } from '../look/color-letters.ts'
 import { isBackdropEffect, isPostEffect, isShadow } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
 import { inParent, outline } from '../look/outline.ts'
@@ -21,7 +22,7 @@ import { inkArea, liesOutside, sideWeights, strokePieces, strokeSplit } from '..
 import { lettersOf } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { meet } from './ink-box.ts'
-import { groundUnder, paintPixels, partPixels } from './parts.ts'
+import { groundUnder, letterPixels, paintPixels, partPixels } from './parts.ts'
 import { type Figure, movedCentreLine, type PlainShape, plainShape } from './plain-shapes.ts'
 import type { Target } from './target.ts'
 
@@ -77,6 +78,8 @@ export interface Sink {
   raster(picture: Raster): void
   /** True when it wrote the letters as text; lines under them follow as shapes. */
   text(layer: Layer, matrix: Matrix): boolean
+  /** Letters written as text keep colours of their own. */
+  readonly writesColors: boolean
   /** A text that is part of a picture, for formats in which it can still be found. */
   unseenText?(layer: Layer, matrix: Matrix): void
   /** Every layer that holds others is a group, not only those that change the picture. */
@@ -201,8 +204,10 @@ export class Visitor {
     if (!paintsItself(layer)) return
     if (isText(layer.get('type'))) {
       const written = this.sink.text(layer, m)
-      for (const { path, paints, decoration } of lettersOf(layer))
+      const colored = colorLetters(layer)
+      for (const { path, paints, decoration } of lettersOf(layer, colored))
         if (decoration || !written) this.areas(layer, m, free(path), paints)
+      if (!written || !this.sink.writesColors) for (const each of colored) this.letterPicture(layer, m, each)
       return
     }
     const shape = outline(layer)
@@ -249,6 +254,12 @@ export class Visitor {
   private picture(part: Layer, matrix: Matrix, box: Box): void {
     const pixels = partPixels(this.instance, part, box, this.densityOf(matrix))
     if (pixels) this.sink.raster({ layer: part, pixels, box, matrix, clip: null, area: null, blurred: null })
+  }
+
+  private letterPicture(layer: Layer, matrix: Matrix, letters: ColorLetters): void {
+    const pixels = letterPixels(this.instance, layer, letters, this.densityOf(matrix))
+    const { box } = letters
+    if (pixels) this.sink.raster({ layer, pixels, box, matrix, clip: null, area: null, blurred: null })
   }
 
   private shadows(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {

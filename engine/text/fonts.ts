@@ -1,5 +1,6 @@
 import { bytesEqual } from '../../src/shared/document/index.ts'
 import { BUNDLED_FAMILY, styleKey, styleWeight } from '../../src/shared/fonts/match.ts'
+import type { Box } from '../../src/shared/geometry/matrix.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
 import { composesNothing } from './gsub.ts'
 import { type Feature, type HarfBuzz, type Shaped, tagNumber } from './harfbuzz.ts'
@@ -34,6 +35,8 @@ export class Fonts {
   private byId: LiveInstance[] = []
   /** By face: Latin text can be shaped without composing. */
   private uncomposed: boolean[] = []
+  /** By face: some of its letters have colours of their own. */
+  private colored: boolean[] = []
   /** The upright and the slanted face that ship with the application. */
   private builtIn: Face[] = []
   fallbackFamilies: readonly string[] = []
@@ -221,6 +224,20 @@ export class Fonts {
   /** The shaping library's font of an instance. */
   fontOf(instance: FaceInstance): number {
     return this.byId[instance.id].font
+  }
+
+  /** The box in em of a glyph in colours of its own, which no outline shows; null for all others. */
+  colorBox(instance: FaceInstance, glyph: number, advance: number): Box | null {
+    const { id, metrics } = instance.face
+    const face = this.hbFaces.get(id)
+    if (face === undefined) return null
+    this.colored[id] ??= this.hb.hasColors(face)
+    const font = this.fontOf(instance)
+    if (!this.colored[id] || !this.hb.hasColor(face, font, glyph)) return null
+    // fonts of pictures fill their lines
+    const { ascent, descent } = metrics
+    const line = { x: 0, y: -ascent, width: advance, height: ascent + descent }
+    return this.hb.inkBox(font, glyph) ?? line
   }
 
   glyph(instance: FaceInstance, codePoint: number): number {

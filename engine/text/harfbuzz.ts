@@ -1,3 +1,4 @@
+import type { Box } from '../../src/shared/geometry/matrix.ts'
 import { type PathData, Pen } from '../../src/shared/look/path.ts'
 
 /**
@@ -54,6 +55,14 @@ interface Exports {
     count: number,
     out: number,
   ): number
+  hb_font_get_glyph_extents(font: number, glyph: number, out: number): number
+  hb_blob_get_length(blob: number): number
+  hb_ot_color_has_layers(face: number): number
+  hb_ot_color_has_paint(face: number): number
+  hb_ot_color_has_png(face: number): number
+  hb_ot_color_glyph_get_layers(face: number, glyph: number, from: number, count: number, out: number): number
+  hb_ot_color_glyph_has_paint(face: number, glyph: number): number
+  hb_ot_color_glyph_reference_png(font: number, glyph: number): number
   hb_ot_layout_get_ligature_carets(
     font: number,
     direction: number,
@@ -286,6 +295,34 @@ export class HarfBuzz {
     this.lib.hb_ot_layout_get_ligature_carets(font, rtl ? RTL : LTR, glyph, 0, at, at + 4)
     const { i32 } = this.views()
     return Array.from({ length: Math.min(16, i32[at / 4]) }, (_, i) => i32[at / 4 + 1 + i] / SCALE)
+  }
+
+  /** Whether a face has letters in colours of their own, such as emoji. */
+  hasColors(face: number): boolean {
+    const { lib } = this
+    return !!(
+      lib.hb_ot_color_has_png(face) ||
+      lib.hb_ot_color_has_layers(face) ||
+      lib.hb_ot_color_has_paint(face)
+    )
+  }
+
+  hasColor(face: number, font: number, glyph: number): boolean {
+    const { lib } = this
+    if (lib.hb_ot_color_glyph_get_layers(face, glyph, 0, 0, 0) > 0) return true
+    if (lib.hb_ot_color_glyph_has_paint(face, glyph)) return true
+    const picture = lib.hb_ot_color_glyph_reference_png(font, glyph)
+    const length = lib.hb_blob_get_length(picture)
+    lib.hb_blob_destroy(picture)
+    return length > 0
+  }
+
+  /** In em, y down; null where the font doesn't say. */
+  inkBox(font: number, glyph: number): Box | null {
+    const at = this.room(16)
+    if (!this.lib.hb_font_get_glyph_extents(font, glyph, at)) return null
+    const [x, top, width, height] = this.views().i32.subarray(at / 4, at / 4 + 4)
+    return { x: x / SCALE, y: -top / SCALE, width: width / SCALE, height: -height / SCALE }
   }
 
   /** In em, y down. */
