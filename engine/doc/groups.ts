@@ -67,7 +67,8 @@ group(
   TEXT,
   `textData fontName fontSize lineHeight letterSpacing textAutoResize textAlignHorizontal textAlignVertical
   autoRename styleIdForText paragraphSpacing paragraphIndent listSpacing textTruncation maxLines textCase
-  fontVariations leadingTrim textWrapStyle hyperlink textPathStart`,
+  fontVariations detachOpticalSizeFromFontSize toggledOnOTFeatures toggledOffOTFeatures fontVariantNumericFigure
+  fontVariantNumericSpacing fontVariantNumericFraction fontVariantOrdinal fontVariantSlashedZero leadingTrim textWrapStyle hyperlink textPathStart`,
 )
 
 /** The group of a field that changed, as NODES_CHANGED tells it. */

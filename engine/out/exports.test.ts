@@ -279,6 +279,7 @@ it('exports letters in colours of their own, as pictures beside the outlines of 
   expect(shapes('AB')).toEqual([1, 1])
   expect(shapes('A')).toEqual([0, 1])
   const answer = hooks.calls.exportNodes?.(engineOf(kit, [text('A')]), ['1:10'], {})
-  const { pixels } = (answer as { pixels: { pixels: Uint8Array } }).pixels
+  const { pixels } =
+    answer?.status === 'ok' && 'pixels' in answer ? answer.pixels : { pixels: new Uint8Array() }
   expect(pixels.some((value, i) => i % 4 === 0 && value === 255 && pixels[i + 3] === 255)).toBe(true)
 })

@@ -55,6 +55,21 @@ test('a box without any room still ends', () => {
   expect(linesOf('', {}, -10)).toEqual([''])
 })
 
+test.each([
+  ['1111', { fontVariantNumericSpacing: 'TABULAR' }],
+  ['11/22', { fontVariantNumericFraction: 'DIAGONAL' }],
+] as const)('a box that hugs %s follows %j', (characters, fields) => {
+  const text = { type: 'TEXT', textAutoResize: 'WIDTH_AND_HEIGHT', fontSize: 40, textData: { characters } }
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', text)))
+  engine.setProps(['1:1'], { fontSize: 41 })
+  const before = engine.readNode('1:1')?.size?.x
+  engine.setProps(['1:1'], fields)
+  const { runs } = textLayoutOf(engine.it.doc.node('1:1')!)
+  const width = runs.reduce((sum, run) => sum + run.advances.reduce((all, each) => all + each, 0), 0)
+  expect(engine.readNode('1:1')?.size?.x).toBe(Math.ceil(width))
+  expect(engine.readNode('1:1')?.size?.x).not.toBe(before)
+})
+
 test('a hyphen shows where a line breaks at a soft one, and nowhere else', () => {
   const text = 'Haupt\u00adschiff\u00adfahrt'
   const hyphens = (fields: Partial<Fields>, width?: number) =>

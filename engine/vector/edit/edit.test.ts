@@ -1,6 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { pathBounds } from '../../../src/shared/look/path.ts'
+import type { Paint } from '../../../src/shared/schema/index.ts'
 import { runCommand } from '../../commands/run.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
@@ -9,6 +10,7 @@ import type { PointerInput } from '../../kernel.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../../look/fixture.ts'
 import { outline } from '../../look/outline.ts'
 import { hooks } from '../../parts.ts'
+import { gradientHandles } from './gradient.ts'
 import { VectorEdit } from './mode.ts'
 
 let kit: CanvasKit
@@ -529,4 +531,58 @@ it('pulls the ends of a blur about inside its layer, one step a drag', () => {
     endOffset: { x: 0.75, y: 0.5 },
   })
   expect(engine.steps.history().map(({ label }) => label)).toEqual(['Effect', 'Effect'])
+})
+
+describe('a gradient on the canvas', () => {
+  const stops = [0, 1].map((position) => ({ position, color: { r: position, g: 0, b: 0, a: 1 } }))
+  const start = (type: Paint['type']) => {
+    const engine = engineOf(kit, [{ ...box, fillPaints: [{ type, stops }] }])
+    expect(hooks.calls.startPaintEdit?.(engine, '1:10', { paints: 'fillPaints', index: 0 })).toBe(0)
+    const paint = () => first(engine).get('fillPaints')[0]
+    const points = () =>
+      gradientHandles(paint().transform, 100, 100).map(({ x, y }) => [x, y].map(Math.round))
+    return { engine, paint, points, hand: new Hand(engine.mode as VectorEdit) }
+  }
+
+  it.each(['GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND'] as const)(
+    'moves as a whole by its centre and grows by its end: %s',
+    (type) => {
+      const { hand, points } = start(type)
+      hand.pull([
+        [150, 150],
+        [170, 160],
+      ])
+      expect(points()).toEqual([
+        [20, 60],
+        [120, 60],
+        [70, 110],
+      ])
+      hand.pull([
+        [220, 160],
+        [190, 160],
+      ])
+      expect(points()).toEqual([
+        [50, 60],
+        [90, 60],
+        [70, 80],
+      ])
+    },
+  )
+
+  it('keeps its stops in order, the one in hand selected', () => {
+    const { engine, hand, paint } = start('GRADIENT_LINEAR')
+    const seen = () => {
+      const { stop } = engine.takeEvents().findLast(({ type }) => type === 'PAINT_EDIT') as { stop?: number }
+      return [paint().stops?.map(({ position }) => position), stop]
+    }
+    hand.click(150, 150)
+    expect(seen()).toEqual([[0, 0.5, 1], 1])
+    hand.click(125, 150)
+    expect(seen()).toEqual([[0, 0.25, 0.5, 1], 1])
+    hand.pull([
+      [125, 150],
+      [175, 150],
+    ])
+    expect(seen()).toEqual([[0, 0.5, 0.75, 1], 2])
+  })
 })

@@ -1,6 +1,8 @@
+import { colorAt } from '../../../src/shared/design/mix.ts'
+import { ordered } from '../../../src/shared/design/paint.ts'
 import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
-import { gradientMap, gradientStops, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
-import type { Color, Matrix, Paint } from '../../../src/shared/schema/index.ts'
+import { gradientMap, isGradient, type Stop } from '../../../src/shared/look/gradient.ts'
+import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
 import { isGone } from '../../doc/layers.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -33,14 +35,22 @@ export function gradientTransform([a, b, side]: Handles, w: number, h: number): 
   return multiply(invert(toLayer), { m00: w, m01: 0, m02: 0, m10: 0, m11: h, m12: 0 })
 }
 
-/** Moves one handle; the width turns and grows with the line, and is itself only pulled across it. */
-export function movedHandles(handles: Handles, index: number, to: Vector): Handles {
+const middleOf = ([a, b]: Handles): Vector => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })
+
+/**
+ * Moves one handle; the width turns and grows with the line, and is itself only pulled across it. A `round` gradient has
+ * its centre for a first handle: it takes the others along, and the end sets the radius around it.
+ */
+export function movedHandles(handles: Handles, index: number, to: Vector, round = false): Handles {
+  if (round && index === 0) {
+    const { x, y } = middleOf(handles)
+    return handles.map((p) => ({ x: p.x + to.x - x, y: p.y + to.y - y })) as Handles
+  }
   const next: Handles = [{ ...handles[0] }, { ...handles[1] }, { ...handles[2] }]
   const line = (h: Handles) => ({ x: h[1].x - h[0].x, y: h[1].y - h[0].y })
-  const middle = (h: Handles) => ({ x: (h[0].x + h[1].x) / 2, y: (h[0].y + h[1].y) / 2 })
   const old = line(handles)
   const length = Math.hypot(old.x, old.y) || 1
-  const m = middle(handles)
+  const m = middleOf(handles)
   const across = { x: -old.y / length, y: old.x / length }
   if (index === 2) {
     const far = (to.x - m.x) * across.x + (to.y - m.y) * across.y
@@ -49,27 +59,14 @@ export function movedHandles(handles: Handles, index: number, to: Vector): Handl
     return next
   }
   next[index] = to
+  if (round) next[0] = { x: 2 * m.x - to.x, y: 2 * m.y - to.y }
   const now = line(next)
   // Ends on one spot would leave no direction to colour along.
   if (Math.hypot(now.x, now.y) < 0.5) return handles
   const ratio = ((handles[2].x - m.x) * across.x + (handles[2].y - m.y) * across.y) / length
-  const n = middle(next)
+  const n = middleOf(next)
   next[2] = { x: n.x - now.y * ratio, y: n.y + now.x * ratio }
   return next
-}
-
-function colorIn(stops: readonly Stop[], position: number): Color {
-  const after = stops.findIndex((s) => s.position >= position)
-  if (after <= 0) return { ...stops[after < 0 ? stops.length - 1 : 0].color }
-  const [a, b] = [stops[after - 1], stops[after]]
-  const t = (position - a.position) / (b.position - a.position || 1)
-  const mix = (p: number, q: number) => p + (q - p) * t
-  return {
-    r: mix(a.color.r, b.color.r),
-    g: mix(a.color.g, b.color.g),
-    b: mix(a.color.b, b.color.b),
-    a: mix(a.color.a, b.color.a),
-  }
 }
 
 const REACH = 8
@@ -110,6 +107,17 @@ export class GradientEdit implements InputMode {
     return gradientHandles(this.paint?.transform, x, y)
   }
 
+  /** All but linear ones spread from a centre. */
+  private get round(): boolean {
+    return this.paint?.type !== 'GRADIENT_LINEAR'
+  }
+
+  /** The handles as one sees them. */
+  private get points(): Handles {
+    const { handles } = this
+    return this.round ? [middleOf(handles), handles[1], handles[2]] : handles
+  }
+
   private toScreen(p: Vector): Vector {
     const page = apply(this.it.doc.pageMatrix(this.layer), p.x, p.y)
     return this.it.toScreen(page.x, page.y)
@@ -128,7 +136,7 @@ export class GradientEdit implements InputMode {
       type === 'GRADIENT_ANGULAR'
         ? [Math.cos(turn), Math.sin(turn)]
         : [type === 'GRADIENT_LINEAR' ? 2 * position - 1 : position, 0]
-    const [x, y] = [(a.x + b.x) / 2, (a.y + b.y) / 2]
+    const { x, y } = middleOf([a, b, side])
     return {
       x: x + (b.x - x) * along + (side.x - x) * across,
       y: y + (b.y - y) * along + (side.y - y) * across,
@@ -177,7 +185,7 @@ export class GradientEdit implements InputMode {
       return Math.hypot(s.x - e.x, s.y - e.y) <= REACH
     }
     const stops = this.paint?.stops ?? []
-    const handle = this.handles.findIndex(near)
+    const handle = this.points.findIndex(near)
     const under = stops.findIndex((s) => near(this.stopAt(s.position)))
     // a stop at an end of the line goes with that end
     const stop = handle >= 0 && stops[under]?.position % 1 === 0 ? -1 : under
@@ -191,13 +199,20 @@ export class GradientEdit implements InputMode {
       if (under >= 0) this.stop = under
     } else {
       const position = this.positionOf(this.toLayer(e))
-      const added = { position, color: colorIn(gradientStops(this.paint ?? {}), position) }
-      this.held = { kind: 'stop', index: stops.length }
-      this.write({ stops: [...stops, added] })
+      const { interpolationColorSpace: space, interpolationHueMethod: hue } = this.paint ?? {}
+      this.hold([...stops, { position, color: colorAt(stops, position, space, hue) }], stops.length)
     }
-    if (this.held.kind === 'stop') this.stop = this.held.index
+    if (this.held?.kind === 'stop') this.stop = this.held.index
     this.tell()
     return true
+  }
+
+  /** Writes the stops in their order, with one of them in hand and selected. */
+  private hold(stops: readonly Stop[], index: number): void {
+    const placed = ordered(stops, index)
+    this.held = { kind: 'stop', index: placed.index }
+    this.stop = placed.index
+    this.write({ stops: placed.stops })
   }
 
   private move(e: PointerInput): void {
@@ -206,13 +221,13 @@ export class GradientEdit implements InputMode {
     const { x: w, y: h } = layer.laid.size
     if (held?.kind === 'stop') {
       const position = this.positionOf(to)
-      this.write({
-        stops: (this.paint?.stops ?? []).map((s, i) => (i === held.index ? { ...s, position } : s)),
-      })
+      const stops = (this.paint?.stops ?? []).map((s, i) => (i === held.index ? { ...s, position } : s))
+      this.hold(stops, held.index)
     } else if (held) {
-      const across = this.handles[1 - Math.min(1, held.index)]
-      const target = e.shift && held.index < 2 ? held45(across, to) : to
-      this.write({ transform: gradientTransform(movedHandles(this.handles, held.index, target), w, h) })
+      const { handles, points, round } = this
+      const turns = held.index === 1 || (held.index === 0 && !round)
+      const target = e.shift && turns ? held45(points[1 - held.index], to) : to
+      this.write({ transform: gradientTransform(movedHandles(handles, held.index, target, round), w, h) })
     }
   }
 
@@ -240,10 +255,11 @@ export class GradientEdit implements InputMode {
   }
 
   draw(pen: ChromePen): void {
-    const [a, b, side] = this.handles.map((p) => this.toScreen(p))
+    const [a, b, side] = this.points.map((p) => this.toScreen(p))
+    const middle = this.toScreen(middleOf(this.handles))
     pen.line(a.x, a.y, b.x, b.y, 'handleFill', 3)
     pen.line(a.x, a.y, b.x, b.y, 'selection', 1)
-    pen.line((a.x + b.x) / 2, (a.y + b.y) / 2, side.x, side.y, 'selection', 1)
+    pen.line(middle.x, middle.y, side.x, side.y, 'selection', 1)
     if (this.paint?.type === 'GRADIENT_ANGULAR') {
       const ring = Array.from({ length: RING + 1 }, (_, i) => this.toScreen(this.stopAt(i / RING)))
       for (const [i, p] of ring.slice(1).entries()) pen.line(ring[i].x, ring[i].y, p.x, p.y, 'selection', 1)
