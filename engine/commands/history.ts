@@ -5,7 +5,8 @@ import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
 import { command } from './command.ts'
 
 function takeBack(it: EngineInstance, redo: boolean) {
-  // during a gesture it means "not this one"
+  // during a gesture or a preview it means "not this one"
+  if (it.steps.preview) return it.steps.preview()
   if (it.steps.open === 'gesture') return void it.input?.cancel()
   if (it.readOnly || it.steps.open) throw new Failed(E_INVALID)
   const { mode } = it

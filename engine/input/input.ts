@@ -373,7 +373,7 @@ export class CanvasInput implements Hands {
   #finish() {
     const gesture = this.#gesture
     this.#gesture = null
-    if (gesture?.label && this.it.steps.open === 'gesture') this.it.steps.commit()
+    if (gesture?.label && this.it.steps.inHand) this.it.steps.commit()
     this.it.redraw()
   }
 
@@ -383,7 +383,7 @@ export class CanvasInput implements Hands {
     const gesture = this.#gesture
     this.#gesture = null
     this.#nudging = false
-    if (this.it.steps.open === 'gesture') this.it.steps.cancel()
+    if (this.it.steps.inHand) this.it.steps.cancel()
     gesture?.cancel?.()
     this.it.redraw()
   }

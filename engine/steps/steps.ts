@@ -65,6 +65,7 @@ interface Open {
   joins: Step | null
   run: boolean
   refused?: true
+  preview?: () => void
 }
 
 const MAX_STEPS = 500
@@ -84,6 +85,17 @@ export class Steps {
 
   get open(): OpenKind | null {
     return this.#open?.kind ?? null
+  }
+  /** The hand is at work: whatever interrupts it ends its step. */
+  get inHand(): boolean {
+    return this.#open?.kind === 'gesture' && !this.#open.preview
+  }
+  /** What closes the preview that holds the open step. */
+  get preview(): (() => void) | null {
+    return this.#open?.preview ?? null
+  }
+  set preview(close: () => void) {
+    this.#open!.preview = close
   }
   get write(): Write | null {
     return this.#open?.write ?? null

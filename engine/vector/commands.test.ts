@@ -1,7 +1,8 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { runCommand } from '../commands/run.ts'
-import type { CommandName } from '../engine.ts'
+import { type CommandName, E_READONLY, OK } from '../engine.ts'
+import { CanvasInput } from '../input/input.ts'
 import type { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../look/fixture.ts'
 import { regionPixels } from '../out/thumbnails.ts'
@@ -316,6 +317,42 @@ describe('the path tool', () => {
     expect(engine.steps.undoState().canUndo).toBe(false)
   })
 
+  it('closes on undo, and leaves its step alone when the hand or the window does something else', () => {
+    const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
+    engine.input = new CanvasInput(engine)
+    const stored = records(engine)
+    const tool = (options: { op: 'state' | 'set' | 'apply'; offset?: number }) =>
+      hooks.calls.pathTool?.(engine, options)
+    runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'] })
+    engine.input.blur()
+    engine.input.cancel()
+    expect(tool({ op: 'set', offset: 10 })).toMatchObject({ active: true })
+    runCommand(engine, 'UNDO')
+    expect(tool({ op: 'set', offset: 20 })).toEqual({ active: false })
+    expect(records(engine)).toEqual(stored)
+
+    runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'] })
+    tool({ op: 'set', offset: 10 })
+    engine.input.cancel()
+    tool({ op: 'apply' })
+    expect(engine.doc.node('1:10')?.laid.size).toEqual({ x: 60, y: 100 })
+    expect(engine.steps.undoState().undoLabel).toBe('Offset')
+  })
+
+  it('is no tool for programs and viewers: they give the values, or are refused', () => {
+    const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
+    const offset = (args: object) => runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], ...args })
+    expect(offset({ offset: 10 })).toMatchObject({ error: { code: 'wrong-arguments' } })
+    engine.steps.txnBegin('Program')
+    expect(offset({})).toMatchObject({ error: { code: 'wrong-arguments' } })
+    expect(offset({ offset: 10, join: 'ROUND' }).status).toBe(OK)
+    engine.steps.txnCommit()
+    expect(engine.mode).toBeNull()
+    expect(engine.doc.node('1:10')?.laid.size).toEqual({ x: 60, y: 100 })
+    engine.viewer = { devEdits: false, inspect: false }
+    expect(offset({}).status).toBe(E_READONLY)
+  })
+
   it('keeps the form with fewer points', () => {
     const engine = engineOf(kit, [{ type: 'ELLIPSE', w: 100, h: 100, fillPaints: red }])
     const before = picture(engine)
@@ -343,6 +380,10 @@ describe('tracing a picture', () => {
     expect(begin()).toEqual({ status: 'busy' })
     expect(hooks.calls.vectorizeUpdate?.(engine, { colors: 8 })).toEqual({ layers: 2, exceeded: false })
     hooks.calls.vectorizeEnd?.(engine, false)
+    expect(records(engine)).toEqual(stored)
+    begin()
+    runCommand(engine, 'UNDO')
+    expect(hooks.calls.vectorizeUpdate?.(engine, { colors: 8 })).toBeNull()
     expect(records(engine)).toEqual(stored)
     begin()
     hooks.calls.vectorizeUpdate?.(engine, { colors: 8 })

@@ -54,11 +54,24 @@ function draw(it: EngineInstance, { step, frame, image }: Session, given: Record
   return { layers: layers.length, exceeded }
 }
 
+function close(it: EngineInstance, apply: boolean): string | null {
+  const session = sessions.get(it)
+  sessions.delete(it)
+  if (!session?.step.isOpen) return null
+  if (!apply) {
+    session.step.cancel()
+    return null
+  }
+  it.select([session.frame.key])
+  session.step.commit()
+  return session.frame.key
+}
+
 export const vectorizeCalls = {
   vectorizeBegin(it, ref, image) {
     const node = it.doc.node(ref)
     if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
-    const step = it.busy ? null : OpenStep.begin(it, 'Vectorize')
+    const step = it.busy ? null : OpenStep.begin(it, 'Vectorize', () => close(it, false))
     if (!step) return { status: 'busy' }
     // Beside the picture in a flow the frame would push everything along.
     const flow = isFlow(node.parent.get('stackMode'))
@@ -80,20 +93,9 @@ export const vectorizeCalls = {
   },
   vectorizeUpdate(it, options) {
     const session = sessions.get(it)
-    return session ? draw(it, session, options) : null
+    return session?.step.isOpen ? draw(it, session, options) : null
   },
-  vectorizeEnd(it, apply) {
-    const session = sessions.get(it)
-    sessions.delete(it)
-    if (!session) return null
-    if (!apply) {
-      session.step.cancel()
-      return null
-    }
-    it.select([session.frame.key])
-    session.step.commit()
-    return session.frame.key
-  },
+  vectorizeEnd: close,
 } satisfies Hooks['calls']
 
 export function installVectorize(hooks: Hooks): void {

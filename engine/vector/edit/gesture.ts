@@ -10,27 +10,41 @@ export interface Drag {
   cancel(): void
 }
 
-/** One undo step over several pointer events. */
+/** One undo step over several events. Others may end it: then there is nothing left to write, keep or take back. */
 export class OpenStep {
   private constructor(
     private readonly it: EngineInstance,
-    readonly write: Write,
+    private readonly own: Write,
   ) {}
 
-  /** Null while somebody else's step is open: the canvas then only selects. */
-  static begin(it: EngineInstance, label: string): OpenStep | null {
+  /**
+   * Null while somebody else's step is open: the canvas then only selects. `undone` makes it the step of a preview, which
+   * pointer and focus leave alone: it hears of an undo, which means "not this one", and closes.
+   */
+  static begin(it: EngineInstance, label: string, undone?: () => void): OpenStep | null {
     // The engine also calls itself busy while the mode that asks here is dragging.
     if (it.steps.open !== null || it.readOnly) return null
-    return new OpenStep(it, it.steps.begin('gesture', label))
+    const step = new OpenStep(it, it.steps.begin('gesture', label))
+    if (undone) it.steps.preview = undone
+    return step
+  }
+
+  get isOpen(): boolean {
+    return this.it.steps.write === this.own
+  }
+
+  get write(): Write {
+    if (!this.isOpen) throw new Error('this step is over')
+    return this.own
   }
 
   commit(): void {
-    this.it.steps.commit()
+    if (this.isOpen) this.it.steps.commit()
     this.it.redraw()
   }
 
   cancel(): void {
-    this.it.steps.cancel()
+    if (this.isOpen) this.it.steps.cancel()
     this.it.redraw()
   }
 }

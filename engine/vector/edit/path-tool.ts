@@ -1,5 +1,9 @@
 import { joinPaths, type PathData } from '../../../src/shared/look/path.ts'
+import { number, oneOf, optional, refs, type Shape } from '../../commands/args.ts'
+import { command } from '../../commands/command.ts'
+import { isLibraryCopy } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
+import { E_BUSY, E_READONLY } from '../../engine.ts'
 import { chainPath, strokeChains } from '../../geom/chains.ts'
 import { type Curve, contourPath, contoursOf, curveAt, curveLength, directionAt } from '../../geom/contour.ts'
 import { removeSegments } from '../../geom/edits.ts'
@@ -7,10 +11,11 @@ import { fitCurves } from '../../geom/fit.ts'
 import { combined, lineArea, united } from '../../geom/ops.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { Hooks } from '../../hooks.ts'
-import type { EngineInstance } from '../../instance.ts'
+import { type EngineInstance, Failed } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
 import { kit } from '../../look/kit.ts'
 import { networkOf, outline } from '../../look/outline.ts'
+import type { Write } from '../../steps/write.ts'
 import { SHAPE_ONLY } from '../flatten.ts'
 import { fittedFields, joinedNetworks, networkOfPath } from '../network.ts'
 import { StyleTable } from '../styles.ts'
@@ -85,69 +90,65 @@ function partsOf(node: DocNode): Part[] {
   return lines.length ? [...parts, { path: joinPaths(lines), filled: false, style: 0 }] : parts
 }
 
-/** Simplify and offset with a live preview: one open step until it is applied or taken back. */
-export class PathTool implements InputMode {
-  readonly busy = true
-  private readonly sources: {
+type Kind = 'SIMPLIFY' | 'OFFSET'
+
+interface Values {
+  threshold: number
+  offset: number
+  join: Join
+}
+
+/** Layers as they were before anything was done to their paths. */
+class Sources {
+  private readonly layers: {
     node: DocNode
     parts: Part[]
     styles: StyleTable
     transform: DocNode['laid']['transform']
+    /** Of its box */
+    longer: number
   }[]
-  private step: OpenStep | null
-  private threshold = 0
-  private offset = 0
-  private join: Join = 'MITER'
-  /** Shorter and longer side of each layer */
-  private readonly sides: number[][]
+  private readonly minOffset: number
+  private readonly maxOffset: number
 
   constructor(
-    private readonly it: EngineInstance,
     nodes: readonly DocNode[],
-    private readonly kind: 'SIMPLIFY' | 'OFFSET',
+    readonly kind: Kind,
   ) {
-    this.sources = nodes.map((node) => ({
+    this.layers = nodes.map((node) => ({
       node,
       parts: partsOf(node),
       styles: new StyleTable(node),
       transform: node.laid.transform,
+      longer: Math.max(node.laid.size.x, node.laid.size.y),
     }))
-    this.sides = nodes.map((n) => n.laid.size).map(({ x, y }) => [Math.min(x, y), Math.max(x, y)])
-    this.step = OpenStep.begin(it, kind === 'SIMPLIFY' ? 'Simplify' : 'Offset')
-    this.preview()
+    this.minOffset = -Math.min(...nodes.map(({ laid }) => Math.min(laid.size.x, laid.size.y))) / 2
+    this.maxOffset = Math.max(...this.layers.map(({ longer }) => longer))
   }
 
-  state(active = true): Record<string, unknown> {
+  get limits() {
+    return { minOffset: this.minOffset, maxOffset: this.maxOffset }
+  }
+
+  /** What is given, kept within its limits; `now` where nothing is. */
+  values(given: Record<string, unknown>, now: Values): Values {
+    const number = (v: unknown, low: number, high: number, otherwise: number) =>
+      typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : otherwise
     return {
-      active,
-      kind: this.kind,
-      threshold: this.threshold,
-      offset: this.offset,
-      minOffset: -Math.min(...this.sides.map(([short]) => short)) / 2,
-      maxOffset: Math.max(...this.sides.map(([, long]) => long)),
-      join: this.join,
+      threshold: number(given.threshold, -2, 3, now.threshold),
+      offset: number(given.offset, this.minOffset, this.maxOffset, now.offset),
+      join: given.join === 'MITER' || given.join === 'ROUND' ? given.join : now.join,
     }
   }
 
-  set(given: Record<string, unknown>): void {
-    const number = (v: unknown, low: number, high: number, now: number) =>
-      typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : now
-    const { minOffset, maxOffset } = this.state() as { minOffset: number; maxOffset: number }
-    this.threshold = number(given.threshold, -2, 3, this.threshold)
-    this.offset = number(given.offset, minOffset, maxOffset, this.offset)
-    if (given.join === 'MITER' || given.join === 'ROUND') this.join = given.join
-    this.preview()
-  }
-
-  private preview(): void {
-    if (!this.step) return
-    this.sources.forEach(({ node, parts, styles, transform }, i) => {
+  reshape(write: Write, { threshold, offset, join }: Values): void {
+    for (const { node, parts, styles, transform, longer } of this.layers) {
       const net = joinedNetworks(
         parts.map(({ path, filled, style }) => {
           const next =
             this.kind === 'SIMPLIFY'
-              ? simplifiedPath(path, this.sides[i][1], this.threshold)
-              : offsetPath(path, this.offset, this.join)
+              ? simplifiedPath(path, longer, threshold)
+              : offsetPath(path, offset, join)
           const area = filled || (this.kind === 'OFFSET' && next !== path)
           return {
             net: networkOfPath(next, area),
@@ -156,14 +157,46 @@ export class PathTool implements InputMode {
         }),
       )
       // Shrunk away: the last shape stays, so that there is something to go back from.
-      if (net.segments.length === 0) return
-      this.step?.write.set(node, {
+      if (net.segments.length === 0) continue
+      write.set(node, {
         ...SHAPE_ONLY,
         type: node.type === 'TEXT_PATH' ? node.type : 'VECTOR',
         ...(node.type === 'TEXT_PATH' && { textData: node.rec.textData }),
-        ...fittedFields(this.it.doc, net, transform, styles.used(net)),
+        ...fittedFields(write.doc, net, transform, styles.used(net)),
       })
-    })
+    }
+  }
+}
+
+const LABELS = { SIMPLIFY: 'Simplify', OFFSET: 'Offset' } as const
+const UNCHANGED: Values = { threshold: 0, offset: 0, join: 'MITER' }
+
+/** Simplify and offset with a live preview: one open step until it is applied or taken back. */
+export class PathTool implements InputMode {
+  readonly busy = true
+  private step: OpenStep | null
+  private values = UNCHANGED
+
+  constructor(
+    private readonly it: EngineInstance,
+    private readonly sources: Sources,
+  ) {
+    this.step = OpenStep.begin(it, LABELS[sources.kind], () => this.close(false))
+    this.preview()
+  }
+
+  state(active = true): Record<string, unknown> {
+    return { active, kind: this.sources.kind, ...this.sources.limits, ...this.values }
+  }
+
+  set(given: Record<string, unknown>): void {
+    this.values = this.sources.values(given, this.values)
+    this.preview()
+  }
+
+  private preview(): void {
+    if (!this.step?.isOpen) return
+    this.sources.reshape(this.step.write, this.values)
     this.it.raise({ type: 'PATH_TOOL', ...this.state(), active: true })
     this.it.redraw()
   }
@@ -205,15 +238,37 @@ export const pathToolCalls = {
 } satisfies Hooks['calls']
 
 export function installPathTool(hooks: Hooks): void {
-  const start = (kind: 'SIMPLIFY' | 'OFFSET') => ({
-    args: '{refs?}',
-    enabled: (_it: EngineInstance, refs: readonly string[]) => refs.length > 0,
-    run(it: EngineInstance, _args: Record<string, unknown>, refs: readonly string[]) {
-      const nodes = targetsOf(it, refs).filter((n) => hasPath(n.type) && outline(n).line.verbs.length > 0)
-      if (nodes.length === 0) it.refuse({ code: 'needs-path' })
-      it.setMode(new PathTool(it, nodes, kind))
-    },
+  const tool = <S extends Shape>(kind: Kind, values: S) =>
+    command<Shape>(
+      undefined,
+      { refs, ...values },
+      (it, args, layers) => {
+        if (it.readOnly) throw new Failed(E_READONLY)
+        const nodes = targetsOf(it, layers).filter((n) => hasPath(n.type) && outline(n).line.verbs.length > 0)
+        if (nodes.length === 0) it.refuse({ code: 'needs-path' })
+        if (nodes.every(isLibraryCopy)) throw new Failed(E_READONLY)
+        const given = Object.keys(values).filter((name) => args[name] !== undefined)
+        if (given.length === 0 && it.steps.open === null) {
+          it.setMode(new PathTool(it, new Sources(nodes, kind)))
+          return
+        }
+        // a program has no hand to go on with
+        for (const name of Object.keys(values))
+          if (!given.includes(name)) it.refuse({ code: 'wrong-arguments', name: `${name} is missing` })
+        if (it.steps.open === 'gesture') throw new Failed(E_BUSY)
+        const sources = new Sources(nodes, kind)
+        it.write(LABELS[kind], (write) => sources.reshape(write, sources.values(args, UNCHANGED)))
+      },
+      (_it, layers) => layers.length > 0,
+    )
+  Object.assign(hooks.commands, {
+    VECTOR_SIMPLIFY: tool('SIMPLIFY', {
+      threshold: optional(number('-2 leaves only the corners alone, 3 keeps every point')),
+    }),
+    VECTOR_OFFSET: tool('OFFSET', {
+      offset: optional(number('in pixels, below 0 inwards')),
+      join: optional(oneOf('MITER', 'ROUND')),
+    }),
   })
-  Object.assign(hooks.commands, { VECTOR_SIMPLIFY: start('SIMPLIFY'), VECTOR_OFFSET: start('OFFSET') })
   Object.assign(hooks.calls, pathToolCalls)
 }
