@@ -49,8 +49,8 @@ export interface Hooks {
   loose(layer: Layer): readonly DocNode[]
   /** Whether a component would come to show itself with these layers in that place. */
   closesCircle(nodes: readonly DocNode[], parent: DocNode): boolean
-  /** Deletes an asset that is still shown elsewhere by hiding it away; false leaves it to the kernel. */
-  remove(write: Write, node: DocNode): boolean
+  /** Of nodes that are to go, hides away the components that are still shown elsewhere; answers those. */
+  keepShown(write: Write, going: readonly DocNode[]): ReadonlySet<DocNode>
   /** Mains, styles and variables that copied nodes need beside them. */
   assets(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
   /** Takes pasted assets in, or finds the document's own; old key to the GUID to use here. */
@@ -242,7 +242,7 @@ export const hooks: Hooks = {
   met() {},
   loose: () => [],
   closesCircle: () => false,
-  remove: () => false,
+  keepShown: () => new Set(),
   assets: () => [],
   pasteAssets: () => new Map(),
   copyAs: () => null,

@@ -2,13 +2,14 @@ import {
   DecodeError,
   decodeMessage,
   encodeMessage,
+  guidKey,
   type Message,
   messageToKiwi,
   NOT_OF_GROUPS,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
-import { canFill, canMove, isLibraryCopy, isPinned } from '../doc/layers.ts'
+import { canFill, canMove, chain, isLibraryCopy, isPinned, outermost } from '../doc/layers.ts'
 import {
   applyMessage,
   closesCircle,
@@ -24,6 +25,7 @@ import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { inOrder } from '../scene/scenes.ts'
+import type { Write } from '../steps/write.ts'
 import type { Calls } from './table.ts'
 
 /** What Dev Mode may write while a file is only viewed. */
@@ -263,8 +265,39 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
   if (kind === 'user' && it.readOnly) return E_READONLY
   if (kind === 'user' && closesCircle(it.doc, message.nodeChanges ?? []))
     return fail(it, E_INVALID, 'a layer would lie in itself')
-  it.steps.run(kind === 'restore' ? 'Restore version' : 'Edit', () =>
-    applyMessage(it.doc, message, { whole: kind === 'user' }),
-  )
+  if (kind === 'restore') {
+    it.steps.run('Restore version', () => applyMessage(it.doc, message))
+    return OK
+  }
+  if (changesCopy(it, message)) return E_READONLY
+  it.steps.run('Edit', (write) => applyMessage(it.doc, sparing(write, message), { whole: true }))
   return OK
+}
+
+const changesCopy = ({ doc }: EngineInstance, { nodeChanges = [] }: Message) =>
+  nodeChanges.some(({ guid, parentIndex }) =>
+    [guid, parentIndex?.guid].some((each) => {
+      const node = each && doc.node(each)
+      return !!node && isLibraryCopy(node)
+    }),
+  )
+
+/** The message without the removal of components that something shows: those are hidden away, as Delete does it. */
+function sparing(write: Write, message: Message): Message {
+  const { doc } = write
+  const changes = message.nodeChanges ?? []
+  const made = new Set(
+    changes.flatMap(({ guid, phase }) => (guid && phase === 'CREATED' ? guidKey(guid) : [])),
+  )
+  const going = changes.flatMap(({ guid, phase }) => {
+    const node = phase === 'REMOVED' && guid && !made.has(guidKey(guid)) ? doc.node(guid) : null
+    return node ?? []
+  })
+  const kept = going.length ? hooks.keepShown(write, outermost(going)) : null
+  if (!kept?.size) return message
+  const spared = new Set(going.filter((node) => chain(node).some((up) => kept.has(up))).map(({ key }) => key))
+  return {
+    ...message,
+    nodeChanges: changes.filter(({ guid, phase }) => phase !== 'REMOVED' || !spared.has(guidKey(guid!))),
+  }
 }

@@ -91,13 +91,16 @@ export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   return children
 }
 
-function remove(it: EngineInstance, _args: unknown, refs: readonly string[]) {
+function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, refs: readonly string[]) {
   const write = it.steps.write!
-  if (!refs.length && it.guide) {
-    removeGuide(it, guidKey(it.guide))
-    return
+  // whoever names layers, or none, means no guide and no tracks that a person has chosen meanwhile
+  if (args.refs === undefined && args.ref === undefined) {
+    if (!refs.length && it.guide) {
+      removeGuide(it, guidKey(it.guide))
+      return
+    }
+    if (removeSelectedTracks(it)) return
   }
-  if (removeSelectedTracks(it)) return
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: 'nothing-selected' })
   const free = layers.filter((layer) => !layer.get('locked'))

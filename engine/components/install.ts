@@ -26,7 +26,7 @@ import { InnerLayer, readInside, resolve, sublayers } from './inner.ts'
 import { closesCircle, expansionOf, overlay, paintedAs, recordOf } from './instances.ts'
 import { keptOf } from './kept.ts'
 import { catchUp } from './later.ts'
-import { copied, remove } from './lifecycle.ts'
+import { copied, keepShown } from './lifecycle.ts'
 import { settleMoved } from './membership.ts'
 import { insideOf } from './natural.ts'
 import { overhang } from './overhang.ts'
@@ -61,7 +61,7 @@ export function installComponents(hooks: Hooks) {
   hooks.copyAs = copyAs
   hooks.copied = copied
   hooks.moved = settleMoved
-  hooks.remove = remove
+  hooks.keepShown = keepShown
   hooks.assets = assetClosure
   hooks.pasteAssets = pasteAssets
   Object.assign(hooks.calls, variableCalls, listCalls, payloadCalls, updateCalls, componentCalls)

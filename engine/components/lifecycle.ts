@@ -1,5 +1,6 @@
 import { isComponentSet, isMain } from '../../src/shared/document/kinds.ts'
 import { ownAssets } from '../assets/list.ts'
+import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
@@ -54,28 +55,31 @@ function continues(source: DocNode | null, main: DocNode, key: string): boolean 
 }
 
 /**
- * A component that something still shows is hidden away instead of deleted, and goes on being shown. True when that was
- * done to the node itself; components inside it are saved before the rest goes.
+ * Components that something still shows are hidden away instead of deleted, and go on being shown. Answers the outermost
+ * of them among `going`, what else lies in that may go.
  */
-export function remove(write: Write, node: DocNode): boolean {
-  const { saved, going } = stillShown(node)
+export function keepShown(write: Write, tops: readonly DocNode[]): ReadonlySet<DocNode> {
   const internal = internalCanvas(write.doc)
-  for (const main of internal ? saved : []) {
-    write.move(main, internal!, Number.POSITIVE_INFINITY, { keepLocal: true })
+  if (!internal) return NONE
+  const { saved, going } = stillShown(write.doc, tops)
+  for (const main of saved) {
+    write.move(main, internal, Number.POSITIVE_INFINITY, { keepLocal: true })
     write.set(main, { isSoftDeleted: true })
   }
   const sets = [...going].filter(isComponentSet)
   // variants that were deleted before and still show take along what they had from their set
-  for (const main of sets.length && internal ? internal.nodes : [])
+  for (const main of sets.length ? internal.nodes : [])
     if (main.rec.isSoftDeleted && main.type === 'SYMBOL' && sets.includes(familyOf(main)))
       leaveSet(write, main, null, familyOf(main).rec.name)
-  return !!internal && saved.has(node)
+  return saved
 }
 
-/** The outermost components and sets from a node down that something shows which stays, and what really goes. */
-function stillShown(top: DocNode): { saved: Set<DocNode>; going: Set<DocNode> } {
-  const shelf = shelfOf(top.doc)
-  const going = new Set([top, ...below(top)])
+const NONE: ReadonlySet<DocNode> = new Set()
+
+/** The outermost components and sets from some nodes down that something shows which stays, and what really goes. */
+function stillShown(doc: Doc, tops: readonly DocNode[]): { saved: Set<DocNode>; going: Set<DocNode> } {
+  const shelf = shelfOf(doc)
+  const going = new Set(tops.flatMap((top) => [top, ...below(top)]))
   const mains = [...going].filter(isMain)
   const isShown = (main: DocNode) =>
     [main, ...below(main)]
@@ -87,7 +91,9 @@ function stillShown(top: DocNode): { saved: Set<DocNode>; going: Set<DocNode> } 
     for (const main of mains)
       if (going.has(main) && isShown(main)) for (const node of [main, ...below(main)]) going.delete(node)
   }
-  const saved = new Set(mains.filter((main) => !going.has(main) && (main === top || going.has(main.parent!))))
+  const saved = new Set(
+    mains.filter((main) => !going.has(main) && (tops.includes(main) || going.has(main.parent!))),
+  )
   return { saved, going }
 }
 

@@ -63,7 +63,7 @@ export class Write {
   }
 
   remove(node: DocNode) {
-    if (hooks.remove(this, node)) return
+    if (hooks.keepShown(this, [node]).has(node)) return
     if (node.parent) hooks.beforeWrite(this, node.parent, null, false)
     const drop = (gone: DocNode) => {
       for (const child of [...gone.nodes, ...gone.motion]) drop(child)
