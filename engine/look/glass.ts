@@ -1,4 +1,4 @@
-import type { Canvas, ImageFilter, RuntimeEffect, Shader } from 'canvaskit-wasm'
+import type { BlendMode, Canvas, ImageFilter, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import type { PathData } from '../../src/shared/look/path.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
@@ -104,8 +104,16 @@ function cornerOf(layer: Layer): number {
   return layer.get('type') === 'ELLIPSE' ? most : Math.min(most, Math.max(...cornersOf(layer)))
 }
 
-/** What lies under the layer, seen through glass: frosted, bent towards the edges, with colours apart. */
-export function glassFilter(scratch: Scratch, effect: Effect, layer: Layer): ImageFilter | null {
+/**
+ * What lies under the layer, seen through glass: frosted, bent towards the edges, with colours apart. `overNothing`: the
+ * ground may be transparent.
+ */
+export function glassFilter(
+  scratch: Scratch,
+  effect: Effect,
+  layer: Layer,
+  overNothing: boolean,
+): ImageFilter | null {
   const module = kit()
   const e = glassOf(effect)
   const { x: w, y: h } = layer.laid.size
@@ -134,17 +142,31 @@ export function glassFilter(scratch: Scratch, effect: Effect, layer: Layer): Ima
     )
   const c = e.chromaticAberration ?? 0
   if (c < 0.01) return bent(1)
-  const channel = (index: number, by: number) => {
+  const { SrcIn, SrcOver, Plus } = module.BlendMode
+  /** Colour and alpha are multiplied; alpha also gets `more`. */
+  const changed = (from: ImageFilter, rgb: readonly number[], alpha: number, more = 0) => {
     const m = new Array(20).fill(0)
-    m[index * 6] = 1
-    m[18] = 1
-    return scratch.keep(
-      module.ImageFilter.MakeColorFilter(scratch.keep(module.ColorFilter.MakeMatrix(m)), bent(by)),
-    )
+    rgb.forEach((by, i) => void (m[i * 6] = by))
+    m[18] = alpha
+    m[19] = more
+    const colors = scratch.keep(module.ColorFilter.MakeMatrix(m))
+    return scratch.keep(module.ImageFilter.MakeColorFilter(colors, from))
   }
-  const mix = (a: ImageFilter, b: ImageFilter) =>
-    scratch.keep(module.ImageFilter.MakeBlend(module.BlendMode.Plus, a, b))
-  return mix(mix(channel(0, 1 - 0.1 * c), channel(1, 1)), channel(2, 1 + 0.1 * c))
+  const mix = (mode: BlendMode, under: ImageFilter, over: ImageFilter) =>
+    scratch.keep(module.ImageFilter.MakeBlend(mode, under, over))
+  const [red, green, blue] = [bent(1 - 0.1 * c), bent(1), bent(1 + 0.1 * c)]
+  const together = (alpha: number) =>
+    mix(
+      Plus,
+      mix(Plus, changed(red, [1, 0, 0], alpha), changed(green, [0, 1, 0], alpha)),
+      changed(blue, [0, 0, 1], alpha),
+    )
+  if (!overNothing) return together(1)
+  // Where nothing lies under the glass three alphas would add up to black fringes: each gives a third, and the colours
+  // are raised again. Eight bits are too few for that elsewhere.
+  const thin = changed(together(1 / 3), [3, 3, 3], 1)
+  const opaque = changed(green, [1, 1, 1], 20, -19)
+  return mix(SrcOver, thin, mix(SrcIn, opaque, together(1)))
 }
 
 /** The glass's own colour and its bright rim; the canvas is clipped to the shape. */

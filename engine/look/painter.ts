@@ -1,4 +1,4 @@
-import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
+import type { Blender, Canvas, Paint as NativePaint, RuntimeEffect } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
@@ -290,14 +290,19 @@ class LayerPainter {
     const { canvas, layer, scratch } = this
     const glass = e.type === 'GLASS'
     if (!glass && sigma(Math.max(e.radius ?? 0, e.startRadius ?? 0)) * this.look.scale < LEAST_SIGMA) return
-    const filter = glass ? glassFilter(scratch, e, layer) : blurFilter(scratch, e, layer, true)
+    const filter = glass
+      ? glassFilter(scratch, e, layer, !!this.look.leaves)
+      : blurFilter(scratch, e, layer, true)
     if (!filter && !glass) return
     const { x: w, y: h } = layer.laid.size
     canvas.save()
     clipOutline(canvas, this.shape, layer)
     if (filter) {
       const paint = scratch.keep(new (kit().Paint)())
-      paint.setAlphaf(opacity)
+      // laid over it, the blurred ground would leave the sharp one to be seen where nothing lies under both
+      if (opacity === 1) paint.setBlendMode(kit().BlendMode.Src)
+      else if (this.look.leaves) paint.setBlender(scratch.keep(mixing(opacity)))
+      else paint.setAlphaf(opacity)
       canvas.saveLayer(paint, [0, 0, w, h], filter, undefined, kit().TileMode.Mirror)
       canvas.restore()
     }
@@ -306,17 +311,27 @@ class LayerPainter {
   }
 }
 
-const mixing = new WeakMap<Layer, { rev: number; mixes: boolean }>()
+let share: RuntimeEffect | null = null
+
+/** Puts a share of what is drawn in the place of as much of the ground, transparent or not. */
+function mixing(opacity: number): Blender {
+  share ??= kit().RuntimeEffect.MakeForBlender(
+    'uniform half share; half4 main(half4 drawn, half4 ground) { return mix(ground, drawn, share); }',
+  )
+  return share!.makeBlender([opacity])
+}
+
+const mixers = new WeakMap<Layer, { rev: number; mixes: boolean }>()
 
 /** Something in the layer looks at what lies under it. */
 export function mixes(layer: Layer): boolean {
-  const known = mixing.get(layer)
+  const known = mixers.get(layer)
   if (known?.rev === layer.rev) return known.mixes
   const answer =
     layer.children.some((c) => c.get('visible') && (blends(c.get('blendMode')) || mixes(c))) ||
     layer.get('fillPaints').some((p) => blends(p.blendMode)) ||
     layer.get('strokePaints').some((p) => blends(p.blendMode)) ||
     layer.get('effects').some((e) => isBackdropEffect(e) || blends(e.blendMode))
-  mixing.set(layer, { rev: layer.rev, mixes: answer })
+  mixers.set(layer, { rev: layer.rev, mixes: answer })
   return answer
 }

@@ -283,3 +283,30 @@ it('exports letters in colours of their own, as pictures beside the outlines of 
     answer?.status === 'ok' && 'pixels' in answer ? answer.pixels : { pixels: new Uint8Array() }
   expect(pixels.some((value, i) => i % 4 === 0 && value === 255 && pixels[i + 3] === 255)).toBe(true)
 })
+
+describe('a blurred ground that is transparent in places', () => {
+  const blur = { type: 'BACKGROUND_BLUR', radius: 24 } as const
+  const glass = { type: 'GLASS', radius: 24, refractionIntensity: 0.2, chromaticAberration: 0.5 } as const
+  it.each([
+    ['a blur', blur, 1],
+    ['a blur of a faint layer', blur, 0.5],
+    ['glass that parts colours', glass, 1],
+  ])('takes the place of the sharp one and keeps its colours: %s', (_, effect, opacity) => {
+    const sharp: Drawn = { w: 50, fillPaints: [solid(0, 0.2, 1)] }
+    const over: Drawn = { w: 200, fillPaints: [solid(1, 1, 1, 0.01)], effects: [effect], opacity }
+    const engine = engineOf(kit, [{ type: 'FRAME', w: 200, children: [sharp, over] }])
+    const answer = hooks.calls.exportNodes?.(engine, ['1:10'], {})
+    const { pixels, width } =
+      answer?.status === 'ok' && 'pixels' in answer ? answer.pixels : { pixels: [], width: 0 }
+    const at = (x: number) => [...pixels.slice((50 * width + x) * 4, (50 * width + x) * 4 + 4)]
+    const [inside, outside] = [at(46), at(54)]
+    for (const [red, green, blue] of [inside, outside]) {
+      expect(red).toBeLessThan(40)
+      expect(green).toBeGreaterThan(35)
+      expect(blue).toBeGreaterThan(225)
+    }
+    expect(inside[3]).toBeLessThan(opacity < 1 ? 225 : 190)
+    expect(outside[3]).toBeGreaterThan(35)
+    if (opacity === 1) expect(svg(engine)).toContain('\n<g mask="url(#ground0)">\n')
+  })
+})

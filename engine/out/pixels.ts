@@ -111,17 +111,16 @@ export function fillGround(canvas: Canvas, { r, g, b, a }: Ground, p3: boolean):
   paint.delete()
 }
 
-/** A surface in memory, in the document's profile. */
+/**
+ * A surface in memory, in the document's profile. The module's own ones keep straight colours, of which blurs over a
+ * transparent ground make black fringes.
+ */
 function memorySurface(
   width: number,
   height: number,
   p3: boolean,
 ): { surface: Surface; release(): void } | null {
   const module = kit()
-  if (!p3) {
-    const surface = module.MakeSurface(width, height)
-    return surface && { surface, release: () => surface.dispose() }
-  }
   const memory: MallocObj = module.Malloc(Uint8Array, width * height * 4)
   const surface = module.MakeRasterDirectSurface(
     {
@@ -129,7 +128,7 @@ function memorySurface(
       height,
       alphaType: module.AlphaType.Premul,
       colorType: module.ColorType.RGBA_8888,
-      colorSpace: module.ColorSpace.DISPLAY_P3,
+      colorSpace: p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
     },
     memory,
     width * 4,

@@ -63,6 +63,17 @@ export class SvgLines {
     return at
   }
 
+  /** Everything written so far goes into one group; false where that would change more than the group says. */
+  enclose(attributes: Attributes): boolean {
+    const { groups, lines } = this
+    if (lines.length === 0 || !groups.every(passesThrough)) return false
+    this.endFrom(0)
+    // on the same line, since others are known by their number
+    lines[0] = `${tagText('g', attributes, '>')}\n${lines[0]}`
+    lines[lines.length - 1] += '\n</g>'
+    return true
+  }
+
   private endFrom(first: number): void {
     for (const group of this.groups.slice(first)) {
       if (group.written) this.lines.push('</g>')

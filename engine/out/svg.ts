@@ -287,8 +287,24 @@ class SvgWriter implements Sink {
     this.out.close()
   }
 
+  /**
+   * A blurred ground takes the place of the sharp one, which shows through where both are transparent. A mask, since
+   * readers of this file pass it over and get the shapes whole.
+   */
+  private hideUnder({ pixels: { pixels }, clip }: Raster): void {
+    if (!clip || !pixels.some((alpha, i) => i % 4 === 3 && alpha < 255)) return
+    const id = this.id('ground')
+    const hole = { d: pathText(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
+    const size = 'x="-100000" y="-100000" width="200000" height="200000"'
+    if (this.out.enclose({ mask: `url(#${id})` }))
+      this.defs.push(
+        `<mask id="${id}" maskUnits="userSpaceOnUse" ${size}><rect ${size} fill="white"/>${tagText('path', hole)}</mask>`,
+      )
+  }
+
   raster(r: Raster): void {
     const { layer, pixels, box, matrix, clip, area } = r
+    if (r.blurred !== null) this.hideUnder(r)
     // Readers of this file take the gradient or the blur from an unseen shape, and pass over the picture.
     const gradient = area && isGradient(area.paint) ? area : null
     const json = gradient && escaped(JSON.stringify(gradientOver(gradient)))
