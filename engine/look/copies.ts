@@ -1,5 +1,6 @@
 import type { Image } from 'canvaskit-wasm'
 import { IMAGE_DISPLAY_P3, IMAGE_STRAIGHT } from '../engine.ts'
+import { roomFor } from '../room.ts'
 import { kit } from './kit.ts'
 import type { Picture } from './pictures.ts'
 
@@ -55,11 +56,12 @@ export function imageFor(picture: Picture, raster: boolean, side = picture.held)
 }
 
 function makeRoom(needed: number, keep: Picture): void {
-  if (bytes + needed <= MOST_BYTES) return
+  const most = roomFor(MOST_BYTES)
+  if (bytes + needed <= most) return
   shortages++
   // more than is needed, or each further picture would push one out
   for (const [picture, { rasters }] of copies) {
-    if (bytes + needed <= MOST_BYTES * 0.75) return
+    if (bytes + needed <= most * 0.75) return
     if (picture !== keep && rasters.size) dropCopiesOf(picture)
   }
 }

@@ -3,6 +3,7 @@ import { imageMap } from '../../src/shared/look/image-map.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
+import { roomFor } from '../room.ts'
 import { isFailed, onPicture, pictureHash, pictureOf, picturesSize, SMALL, shrink } from './pictures.ts'
 
 /** One picture in one engine. */
@@ -194,7 +195,7 @@ export function pendingPictures(
 
 /** Makes pictures as small as they are needed, those that came first before the others, until all fit. */
 function keepWithinBudget(instances: readonly EngineInstance[], newest: string): void {
-  let over = picturesSize() - BUDGET
+  let over = picturesSize() - roomFor(BUDGET)
   if (over <= 0) return
   const now = performance.now()
   for (const hash of new Set(instances.flatMap((instance) => [...demandOf(instance).uses.keys()]))) {

@@ -15,6 +15,7 @@ import { copyCount, dropCopies } from '../look/copies.ts'
 import { kit } from '../look/kit.ts'
 import { outlinesMade } from '../look/outline.ts'
 import { admitPictures, picturesSize } from '../look/pictures.ts'
+import { roomFor } from '../room.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { Lift } from './lift.ts'
 import type { MediaElement } from './media.ts'
@@ -82,7 +83,7 @@ export class CanvasPainter implements CanvasView {
   #tilePainter: TilePainter | null = null
   #straight: Straight | null = null
   #lift: Lift | null = null
-  readonly #sweeping = setInterval(() => this.#sweep(), UNUSED_MS)
+  readonly #sweeping = setInterval(() => this.#sweep(), roomFor(UNUSED_MS))
 
   constructor(
     readonly it: EngineInstance,
@@ -228,7 +229,7 @@ export class CanvasPainter implements CanvasView {
 
   /** Lets go of what no frame needed for a while; the pixels of the view stay. */
   #sweep() {
-    const since = performance.now() - UNUSED_MS
+    const since = performance.now() - roomFor(UNUSED_MS)
     this.it.release('unused')
     this.painter.dropWhere((_, used) => used <= since)
     this.#tiles?.sweep(since)

@@ -1,5 +1,6 @@
 import type { Canvas, CanvasKit, ColorSpace, GrDirectContext, MallocObj, Surface } from 'canvaskit-wasm'
 import type { Box } from '../layer.ts'
+import { roomFor } from '../room.ts'
 import { covered } from './pixels.ts'
 
 /** Where a canvas's pixels are made. */
@@ -82,7 +83,7 @@ export class CardSurfaces implements Surfaces {
 
   purge() {
     this.#context?.setResourceCacheLimitBytes(0)
-    this.#context?.setResourceCacheLimitBytes(CACHE_BYTES)
+    this.#context?.setResourceCacheLimitBytes(roomFor(CACHE_BYTES))
   }
 
   present(screen: Surface) {

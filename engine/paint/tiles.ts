@@ -2,6 +2,7 @@ import type { Canvas, CanvasKit, Image, Paint, Surface } from 'canvaskit-wasm'
 import { contains, cut, grown, overlaps, union } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Matrix } from '../layer.ts'
+import { roomFor } from '../room.ts'
 import type { Surfaces } from './surfaces.ts'
 
 /** A tile's side in device pixels. */
@@ -369,7 +370,7 @@ export class Tiles {
   }
 
   #surface(): Surface | null {
-    if (this.count >= MOST_TILES) {
+    if (this.count >= roomFor(MOST_TILES)) {
       let oldest: Tile | null = null
       for (const level of this.#levels)
         for (const tile of level.tiles.values()) if (!oldest || tile.used < oldest.used) oldest = tile

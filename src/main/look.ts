@@ -119,7 +119,9 @@ export class Look {
   }
 
   graphicsBackend(): GraphicsBackend {
-    return this.#shell.settings.read().graphicsBackend ?? 'default'
+    const { graphicsBackend = 'default' } = this.#shell.settings.read()
+    // kept for when something draws with it
+    return graphicsBackend === 'webgpu' ? 'default' : graphicsBackend
   }
 
   /** What an editor page reads from its address about the graphics setting. */

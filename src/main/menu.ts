@@ -8,7 +8,7 @@ import {
   type MenuEntry,
   RECENTLY_CLOSED,
 } from '../shared/commands/menu.ts'
-import { t } from '../shared/i18n/index.ts'
+import { LOCALES, t } from '../shared/i18n/index.ts'
 import { comboToAccelerator } from '../shared/shortcuts/accelerators.ts'
 import { vuzirKeys } from '../shared/shortcuts/combos.ts'
 import { HOME } from '../shared/tabs.ts'
@@ -122,6 +122,7 @@ export class AppMenu {
   #appChecked(id: string): boolean {
     const { look, settings } = this.#shell
     if (id.startsWith('app.theme-')) return id === `app.theme-${look.theme().preference}`
+    if (id.startsWith('app.language-')) return id === `app.language-${look.locale()}`
     if (id.startsWith('app.graphics-backend-')) return id === `app.graphics-backend-${look.graphicsBackend()}`
     return id === 'app.disable-hardware-acceleration' && settings.read().disableHardwareAcceleration === true
   }
@@ -173,6 +174,8 @@ export class AppMenu {
   #build(): MenuItem[] {
     const themes = ['light', 'dark', 'system'].map((name) => this.#item(`app.theme-${name}`))
     const theme: MenuItem = { label: t('Theme'), type: 'submenu', submenu: themes }
+    const languages = LOCALES.map(({ id }) => this.#item(`app.language-${id}`))
+    const language: MenuItem = { label: t('Language'), type: 'submenu', submenu: languages }
     const update: MenuItem[] = {
       ready: [{ id: 'app.restart-to-update', label: t('Restart to Update') }],
       check: [{ id: 'app.check-for-updates', label: t('Check for Updates…') }],
@@ -180,7 +183,7 @@ export class AppMenu {
     }[this.#updateItemKey()]!
     return Object.entries(MENU_LAYOUT).map(([label, list]): MenuItem => {
       const submenu = this.#entries(list)
-      if (label === 'File') submenu.push(SEPARATOR, theme, SEPARATOR, this.#role('quit'))
+      if (label === 'File') submenu.push(SEPARATOR, theme, language, SEPARATOR, this.#role('quit'))
       if (label === 'Help' && update.length > 0) submenu.push(SEPARATOR, ...update)
       return { label: t(label), type: 'submenu', submenu }
     })

@@ -57,6 +57,8 @@ const OWN: Record<string, Run> = {
   'app.theme-light': (_, shell) => shell.look.setTheme('light'),
   'app.theme-dark': (_, shell) => shell.look.setTheme('dark'),
   'app.theme-system': (_, shell) => shell.look.setTheme('system'),
+  'app.language-en': (_, shell) => shell.look.setLocale('en'),
+  'app.language-tr': (_, shell) => shell.look.setLocale('tr'),
   'help.open-data-folder': (_, shell) => shell.platform.system.openPath(shell.store.workspace),
   'app.interface-scale-reset': (_, shell) => shell.look.setScale(0),
   'app.interface-scale-larger': (_, shell) => shell.look.stepScale(1),
@@ -65,7 +67,6 @@ const OWN: Record<string, Run> = {
     shell.troubleshooting.toggleHardwareAcceleration(tabs.ctl.win),
   'app.graphics-backend-default': backend('default'),
   'app.graphics-backend-webgl2': backend('webgl2'),
-  'app.graphics-backend-webgpu': backend('webgpu'),
   'app.reload-all-tabs': (_, shell) => {
     for (const window of shell.windows.controllers.values()) void window.tabs.keeping.reloadAll()
   },
@@ -80,8 +81,8 @@ const OWN: Record<string, Run> = {
     const id = tabs.tabOf(target)
     return id ? tabs.keeping.reload(id) : target.reload()
   },
-  'view.toggle-devtools': (_tabs, _shell, target) => target.openDevTools(),
-  'view.toggle-tabbar-devtools': (tabs) => tabs.ctl.tabbar.openDevTools(),
+  'view.toggle-devtools': (_tabs, _shell, target) => target.toggleDevTools(),
+  'view.toggle-tabbar-devtools': (tabs) => tabs.ctl.tabbar.toggleDevTools(),
 }
 
 const FAILURES: Record<string, string> = {

@@ -13,6 +13,9 @@ export interface ViewInfo {
 export const backgroundOf = (role: Role, theme: Theme) =>
   surfaceBackground(role === 'tabbar' ? 'tabbar' : 'app', theme)
 
+/** Tells home that the gallery of components may be opened. */
+const DEVELOPER = process.env.MIRELO_DEVELOPER === '1' ? '&gallery-offered' : ''
+
 export class Views {
   #shell: Shell
   #registry = new Map<View, ViewInfo>()
@@ -33,7 +36,7 @@ export class Views {
     const view = platform.makeView({
       window: window.win,
       role,
-      query: role === 'editor' ? query + look.backendQuery() : query,
+      query: query + (role === 'editor' ? look.backendQuery() : role === 'home' ? DEVELOPER : ''),
       background: query === 'tabpreview' ? 'transparent' : backgroundOf(role, look.theme().resolved),
       facts: () => ({ version: platform.app.version, theme: look.themeArg(), locale: look.locale() }),
     })

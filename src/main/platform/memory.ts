@@ -119,7 +119,7 @@ export class MemoryView extends Events<ViewEvents> implements View {
     this.destroyed = true
     this.emit('destroyed')
   }
-  openDevTools() {}
+  toggleDevTools() {}
   memoryMb = async () => 100
 }
 

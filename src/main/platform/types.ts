@@ -134,7 +134,7 @@ export interface View extends Source<ViewEvents> {
   /** Ends the page's process; `gone` follows. */
   kill(): void
   destroy(): void
-  openDevTools(): void
+  toggleDevTools(): void
   memoryMb(): Promise<number | null>
 }
 

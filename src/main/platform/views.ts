@@ -284,9 +284,18 @@ export class BrowserView extends Events<ViewEvents> implements View {
     return path
   }
 
-  openDevTools() {
-    const target = this.#layer.targets?.frame(this.id)
-    if (target) this.#layer.browser!.send('Target.openDevTools', { targetId: target.id }).catch(() => {})
+  #devTools = ''
+
+  async toggleDevTools() {
+    const { browser, targets } = this.#layer
+    const open = this.#devTools
+    this.#devTools = ''
+    // somebody may have closed them by hand: then they aren't found, and open again
+    if (open && (await browser!.send('Target.closeTarget', { targetId: open }).catch(() => null))) return
+    const target = targets?.frame(this.id)
+    if (!target) return
+    const opened = await browser!.send('Target.openDevTools', { targetId: target.id }).catch(() => null)
+    this.#devTools = opened?.targetId ?? ''
   }
 
   /** A busy page can't tell, and whoever asks has something to show meanwhile. */

@@ -1,3 +1,5 @@
+import { LOCALES } from '../i18n/index.ts'
+
 /** The commands of the menu bar. What the editor's own commands do is told where the editor registers them. */
 export interface MenuCommandEntry {
   id: string
@@ -31,13 +33,13 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
     ['app.theme-light', 'Light', '', 'radio'],
     ['app.theme-dark', 'Dark', '', 'radio'],
     ['app.theme-system', 'System theme', '', 'radio'],
+    ...LOCALES.map(({ id, label }): Row => [`app.language-${id}`, label, '', 'radio']),
     ['app.interface-scale-reset', 'Reset', 'CmdOrCtrl+Alt+0'],
     ['app.interface-scale-larger', 'Larger', 'CmdOrCtrl+Alt+Plus'],
     ['app.interface-scale-smaller', 'Smaller', 'CmdOrCtrl+Alt+-'],
     ['app.reload-all-tabs', 'Reload All Tabs'],
     ['app.graphics-backend-default', 'Choose graphics automatically', '', 'radio'],
     ['app.graphics-backend-webgl2', 'Use WebGL 2', '', 'radio'],
-    ['app.graphics-backend-webgpu', 'Use WebGPU', '', 'radio'],
     ['app.disable-hardware-acceleration', 'Disable hardware acceleration', '', 'checkbox'],
     ['app.save-debug-info', 'Save Debug Info…'],
     ['app.save-network-log', 'Save Network Log…'],
@@ -252,7 +254,6 @@ export const MENU_LAYOUT: Readonly<Record<string, MenuEntry[]>> = {
         '-',
         'app.graphics-backend-default',
         'app.graphics-backend-webgl2',
-        'app.graphics-backend-webgpu',
         'app.disable-hardware-acceleration',
         '-',
         'app.save-debug-info',

@@ -1,4 +1,4 @@
-import { t } from '../../../shared/i18n/index.ts'
+import { LOCALES, t } from '../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../design/index.ts'
 import { COMMAND_BY_ID, commandItem } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -245,6 +245,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
     checks: true,
     items: [
       { label: 'Theme', checks: true, items: ['theme.light', 'theme.dark', 'theme.system'] },
+      { label: 'Language', checks: true, items: LOCALES.map(({ id }) => `language.${id}`) },
       '-',
       ...PREFERENCES.filter(({ key }) => !ELSEWHERE.includes(key)).map(({ id }) => id),
       '-',

@@ -1,14 +1,14 @@
 import { Button, useT } from '../../design/index.ts'
 import { desktopAs } from '../../files/desktop.ts'
 
-/** Set for builds that developers use themselves. */
-const OFFERS_GALLERY = import.meta.env.VITE_DEVELOPER === '1'
+/** Where the application was started from its sources. */
+const offersGallery = () => new URLSearchParams(location.search).has('gallery-offered')
 
 /** Opens every component and control in a tab: for developers, and for those who run the cloud service. */
 export function DeveloperButton({ isOperator }: { isOperator: boolean }) {
   const t = useT()
   const desktop = desktopAs.home()
-  if (!desktop || !(OFFERS_GALLERY || isOperator)) return null
+  if (!desktop || !(offersGallery() || isOperator)) return null
   return (
     <Button
       size="large"

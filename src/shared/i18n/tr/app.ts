@@ -30,6 +30,10 @@ export const app: Catalogue = {
   'Close window': 'Pencereyi kapat',
   'Color profile': 'Renk profili',
   Theme: 'Tema',
+  Language: 'Dil',
+  // each language is named in itself
+  English: 'English',
+  Türkçe: 'Türkçe',
   Light: 'Açık',
   Dark: 'Koyu',
   'System theme': 'Sistem teması',
@@ -101,7 +105,6 @@ export const app: Catalogue = {
   'Reload All Tabs': 'Tüm sekmeleri yeniden yükle',
   'Choose graphics automatically': 'Grafikleri otomatik seç',
   'Use WebGL 2': 'WebGL 2 kullan',
-  'Use WebGPU': 'WebGPU kullan',
   'Disable hardware acceleration': 'Donanım hızlandırmayı kapat',
   'Save Debug Info…': 'Hata ayıklama bilgisini kaydet…',
   'Save Network Log…': 'Ağ günlüğünü kaydet…',

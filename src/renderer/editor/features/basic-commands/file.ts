@@ -1,3 +1,5 @@
+import { getLocale, LOCALES } from '../../../../shared/i18n/index.ts'
+import { setLocalePreference } from '../../../boot/locale.ts'
 import { setThemePreference } from '../../../design/index.ts'
 import { currentTheme } from '../../../design/theme.ts'
 import type { EditorCommand } from '../../commands/types.ts'
@@ -15,6 +17,13 @@ const theme = (preference: 'light' | 'dark' | 'system', label: string): EditorCo
   label,
   checked: () => currentTheme().preference === preference,
   run: () => setThemePreference(preference),
+})
+
+const language = ({ id, label }: (typeof LOCALES)[number]): EditorCommand => ({
+  id: `language.${id}`,
+  label,
+  checked: () => getLocale() === id,
+  run: () => void setLocalePreference(id),
 })
 
 export const fileCommands: readonly EditorCommand[] = [
@@ -42,4 +51,5 @@ export const fileCommands: readonly EditorCommand[] = [
   theme('light', 'Light'),
   theme('dark', 'Dark'),
   theme('system', 'System theme'),
+  ...LOCALES.map(language),
 ]

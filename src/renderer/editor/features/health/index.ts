@@ -1,4 +1,12 @@
+import { keepLess } from '../../../../../engine/index.ts'
 import type { Feature } from '../../registry.ts'
 import { EngineHealth } from './EngineHealth.tsx'
+import { HeapMemoryMode, heapModeOf } from './memory.ts'
 
-export const feature: Feature = { places: { 'view.health': EngineHealth } }
+export const feature: Feature = {
+  places: { 'view.health': EngineHealth },
+  attach() {
+    if (heapModeOf(location.search) === HeapMemoryMode.RECOVERY) keepLess()
+    return undefined
+  },
+}
