@@ -11,8 +11,10 @@ export function downloadBytes(bytes: Uint8Array, name: string, type = 'applicati
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 
-/** A file's name made safe on every system, for a `.fig` copy. */
-export function figFileName(name: string): string {
+/** A name that a file can have on every system. */
+export function safeFileName(name: string): string {
   const plain = Array.from(name, (character) => (character < ' ' ? ' ' : character)).join('')
-  return `${plain.replace(/[\\/:*?"<>|]+/g, ' ').trim() || t('Untitled')}.fig`
+  return plain.replace(/[\\/:*?"<>|]+/g, ' ').trim() || t('Untitled')
 }
+
+export const figFileName = (name: string): string => `${safeFileName(name)}.fig`

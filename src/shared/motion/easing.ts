@@ -49,6 +49,16 @@ export const BEZIER_PRESETS: Readonly<
   EASE_IN_AND_OUT_BACK: [0.7, -0.4, 0.4, 1.4],
 }
 
+/** An easing as a cubic curve; null for those that are none: springs and steps. */
+export function bezierOf({
+  type,
+  easingFunctionCubicBezier: custom,
+}: Easing): readonly [number, number, number, number] | null {
+  if (type !== 'CUSTOM_CUBIC_BEZIER') return BEZIER_PRESETS[type] ?? null
+  const { x1, y1, x2, y2 } = custom ?? DEFAULT_KEYFRAME_EASING.easingFunctionCubicBezier!
+  return [x1, y1, x2, y2]
+}
+
 export const SPRING_TYPES: readonly EasingName[] = ['GENTLE', 'QUICK', 'BOUNCY', 'SLOW', 'CUSTOM_SPRING']
 export const isSpringEasing = (type: EasingName): boolean => SPRING_TYPES.includes(type)
 

@@ -49,6 +49,14 @@ export const SCOPE_OPTIONS: Readonly<Record<VarType, readonly ScopeOption[]>> = 
   TIMING: [],
 }
 
+const KNOWN = new Set<string>([
+  'ALL_SCOPES',
+  ...Object.values(SCOPE_OPTIONS).flatMap((options) =>
+    options.flatMap(({ scope, children = [] }) => [scope, ...children.map((child) => child.scope)]),
+  ),
+])
+export const isScope = (name: string): name is VariableScope => KNOWN.has(name)
+
 /** The scopes after one box of the list was turned on or off; null and "ALL_SCOPES" both mean every one. */
 export function toggleScope(
   type: VarType,

@@ -1,4 +1,4 @@
-import { t } from '../../../shared/i18n/index.ts'
+import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { LIMITS, MAX_EXTENSIONS } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid, engineRun, tell } from './run.ts'
@@ -11,6 +11,22 @@ export const createCollection = (ed: EditorController): string | null =>
 
 export const deleteCollection = (ed: EditorController, collection: string) =>
   engineDid(ed, 'DELETE_VARIABLE_COLLECTION', { collection })
+
+export const renameCollection = (ed: EditorController, collection: string, name: string) =>
+  engineDid(ed, 'RENAME_VARIABLE_COLLECTION', { collection, name })
+
+/** `index` among the file's own collections. */
+export const moveCollection = (ed: EditorController, collection: string, index: number) =>
+  engineDid(ed, 'MOVE_VARIABLE_COLLECTION', { collection, index })
+
+/** By their names. */
+export function sortCollections(ed: EditorController): void {
+  const { compare } = new Intl.Collator(intlLocale(), { numeric: true })
+  const sorted = [...fresh(ed).collections].sort((a, b) => compare(a.name, b.name))
+  ed.batch('Reorder collections', () => {
+    for (const [index, { id }] of sorted.entries()) moveCollection(ed, id, index)
+  })
+}
 
 export const duplicateCollection = (ed: EditorController, collection: string): string | null =>
   engineRun(ed, 'DUPLICATE_VARIABLE_COLLECTION', { collection }).created[0] ?? null
@@ -45,6 +61,12 @@ export function moveMode(ed: EditorController, collection: string, mode: string,
   const index = from + step
   if (from < 0 || index < 0 || index >= modes.length) return false
   return engineDid(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index })
+}
+
+/** Whether a mode of an extension is its own by now, because the mode it came from is gone. */
+export function orphanMode({ parent, parentCollection, modes }: EditorCollection, mode: string): boolean {
+  const from = modes.find(({ id }) => id === mode)?.parentMode
+  return parent !== null && !parentCollection?.modes.some(({ id }) => id === from)
 }
 
 /** How many collections lie over one another already decides. */

@@ -19,6 +19,10 @@ export const engineValue = (value: VariableValue): unknown =>
 
 const taken = (name: string) => () => t('A variable named “{name}” already exists', { name })
 
+/** Told where a collection has no room for more. */
+export const full = () =>
+  t('A collection can have up to {n} variables', { n: LIMITS.variables.toLocaleString(intlLocale()) })
+
 /** The collection's variables as they are now, inside a step too. */
 const inCollection = (ed: EditorController, collection: string): EditorVariable[] => {
   const { variables, library } = fresh(ed)
@@ -43,9 +47,7 @@ export function createVariable(
     name,
     ...(value && { value: engineValue(value) }),
   })
-  const n = LIMITS.variables.toLocaleString(intlLocale())
-  tell(ran, { limit: () => t('A collection can have up to {n} variables', { n }) })
-  return ran.created[0] ?? null
+  return tell(ran, { limit: full }).created[0] ?? null
 }
 
 /** True when the variable bears the name afterwards. */
@@ -105,8 +107,24 @@ export function updateVariable(
   })
 }
 
+/** One change for several of them. */
+export function updateVariables(
+  ed: EditorController,
+  variables: readonly string[],
+  { scopes, hidden }: Pick<VariablePatch, 'scopes' | 'hidden'>,
+): void {
+  ed.batch('Edit variables', () => {
+    if (scopes) engineRun(ed, 'SET_VARIABLE_SCOPES', { variables, scopes })
+    if (hidden !== undefined) engineRun(ed, 'SET_VARIABLE_HIDDEN', { variables, hidden })
+  })
+}
+
+/** Variables of an extension show their source's values again, in every mode. */
+export const resetOverride = (ed: EditorController, collection: string, variables: readonly string[]) =>
+  engineDid(ed, 'RESET_VARIABLE_OVERRIDE', { collection, variables })
+
 export const duplicateVariables = (ed: EditorController, variables: readonly string[]): string[] =>
-  variables.length ? engineRun(ed, 'DUPLICATE_VARIABLES', { variables }).created : []
+  variables.length ? tell(engineRun(ed, 'DUPLICATE_VARIABLES', { variables }), { limit: full }).created : []
 
 /** Those that something uses are hidden away and go on driving it. */
 export const deleteVariables = (ed: EditorController, variables: readonly string[]): boolean =>
@@ -162,6 +180,18 @@ export function renameGroup(ed: EditorController, collection: string, from: stri
   return true
 }
 
+/** Its variables go up into the group around it. */
+export const ungroupVariables = (ed: EditorController, collection: string, group: string): boolean =>
+  engineDid(ed, 'UNGROUP_VARIABLES', { collection, group })
+
+export const duplicateGroup = (ed: EditorController, collection: string, group: string): string[] => {
+  const ran = engineRun(ed, 'DUPLICATE_VARIABLE_GROUP', { collection, group })
+  return tell(ran, { limit: full }).created
+}
+
+export const deleteGroup = (ed: EditorController, collection: string, group: string): boolean =>
+  engineDid(ed, 'DELETE_VARIABLE_GROUP', { collection, group })
+
 const inside = (name: string, path: string) => name.startsWith(`${path}/`)
 
 /** Whether a variable or a group has that path; tells so. */
@@ -207,15 +237,17 @@ export function pasteVariables(
   const { lookup } = fresh(ed)
   const target = lookup.collection(collection)
   if (!target || target.parent) return []
+  const names = new Set(inCollection(ed, collection).map(({ name }) => name))
   return ed.batch('Paste variables', () =>
     ids.flatMap((id) => {
       const source = lookup.variable(id)
       const from = source && lookup.collection(source.collection)
       if (!source || !from) return []
-      const names = new Set(inCollection(ed, collection).map(({ name }) => name))
       const name = nextName(inGroup(group, splitName(source.name).leaf), names)
-      const [made] = engineRun(ed, 'CREATE_VARIABLE', { collection, type: source.type, name }).created
+      const ran = engineRun(ed, 'CREATE_VARIABLE', { collection, type: source.type, name })
+      const [made] = tell(ran, { limit: full }).created
       if (!made) return []
+      names.add(name)
       for (const mode of target.modes) {
         const same = from.modes.find((each) => each.name === mode.name)?.id ?? from.defaultMode
         const value = engineValue(valueIn(source, same, from))

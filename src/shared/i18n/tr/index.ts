@@ -19,9 +19,11 @@ import { share } from './share.ts'
 import { shared } from './shared.ts'
 import { store } from './store.ts'
 import { tools } from './tools.ts'
+import { variables } from './variables.ts'
 
 /** Every area's Turkish texts in one table; where two areas hold the same text, the later one wins. */
 export const TR: Catalogue = {
+  ...variables,
   ...brands,
   ...access,
   ...shared,

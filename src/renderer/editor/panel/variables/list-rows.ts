@@ -39,7 +39,7 @@ export interface Offer {
 type Matches = (name: string) => boolean
 
 /** Every word of the query must stand somewhere in the name. */
-function matcherOf(query: string): Matches {
+export function matcherOf(query: string): Matches {
   const words = searchKey(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return () => true
   return (name) => {

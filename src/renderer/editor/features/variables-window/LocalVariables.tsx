@@ -1,0 +1,245 @@
+import { type CSSProperties, type DragEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
+import { VAR_TYPE_LABEL, VAR_TYPES, type VarType } from '../../../../shared/variables/values.ts'
+import {
+  Button,
+  ContextMenu,
+  EmptyState,
+  Icon,
+  IconButton,
+  MenuButton,
+  ReturnFocusProvider,
+  SearchField,
+  startHeaderDrag,
+  useT,
+} from '../../../design/index.ts'
+import { VAR_TYPE_ICON } from '../../panel/variables/glyphs.tsx'
+import {
+  createCollection,
+  createVariable,
+  importModes,
+  isTokenFile,
+  pickJsonFiles,
+  readFiles,
+} from '../../variables/index.ts'
+import { EditVariablePopover, EditVariablesPopover } from './EditPopovers.tsx'
+import {
+  defaultRect,
+  EDGES,
+  type Edge,
+  fitRect,
+  modalSession,
+  resizeRect,
+  type WindowRect,
+} from './geometry.ts'
+import { onWindowKey } from './keys.ts'
+import { ReorderCollectionsPopover } from './ReorderCollectionsPopover.tsx'
+import { Sidebar } from './Sidebar.tsx'
+import { ValuePopover } from './ValuePopovers.tsx'
+import { VariableTable } from './VariableTable.tsx'
+import { useWindow, useWindowModel, WindowProvider } from './window-model.ts'
+import './variables-window.css'
+
+const viewOf = () => ({ w: window.innerWidth, h: window.innerHeight })
+
+/** The variables of the file: a window over the canvas that stays while one works beside it. */
+export function LocalVariables() {
+  const t = useT()
+  const root = useRef<HTMLElement>(null)
+  const model = useWindowModel(root)
+  const { rect, place, startResize } = useWindowRect()
+  const [dropping, setDropping] = useState(false)
+  useEffect(() => root.current?.focus({ preventScroll: true }), [])
+  const { menu, popover, set } = model
+  const close = () => {
+    model.ed.ui.set({ variablesOpen: false })
+    model.ed.focusCanvas()
+  }
+  const takesFiles = (event: DragEvent) =>
+    model.collection !== null && !model.locked && event.dataTransfer.types.includes('Files')
+  const onDrop = async (event: DragEvent) => {
+    setDropping(false)
+    if (!event.dataTransfer.types.includes('Files')) return
+    // whatever is let go here is not for the canvas
+    event.preventDefault()
+    event.stopPropagation()
+    const { ed, collection } = model
+    const files = [...event.dataTransfer.files].filter(isTokenFile)
+    if (!takesFiles(event) || !collection || files.length === 0) return
+    const texts = await readFiles(files)
+    if (await ed.whenFree()) importModes(ed, collection.id, texts)
+  }
+  const closePopover = () => set({ popover: null })
+  return (
+    <WindowProvider value={model}>
+      <ReturnFocusProvider value={model.focus}>
+        <section
+          ref={root}
+          role="dialog"
+          aria-label={t('Variables')}
+          tabIndex={-1}
+          className="ds-popover variables-window"
+          data-dropping={dropping ? '' : undefined}
+          style={{ left: rect.x, top: rect.y, width: rect.w, height: rect.h } as CSSProperties}
+          onKeyDown={(event) => onWindowKey(event, model, close)}
+          onDragOver={(event) => {
+            if (!event.dataTransfer.types.includes('Files')) return
+            event.preventDefault()
+            event.stopPropagation()
+            event.dataTransfer.dropEffect = takesFiles(event) ? 'copy' : 'none'
+            setDropping(takesFiles(event))
+          }}
+          onDragLeave={(event) => {
+            if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDropping(false)
+          }}
+          onDrop={onDrop}
+        >
+          <header
+            className="variables-title"
+            onPointerDown={(event) =>
+              startHeaderDrag(event, root.current, (x, y) => place({ ...rect, x, y }))
+            }
+          >
+            <h2>{t('Variables')}</h2>
+            <SearchField value={model.query} onChange={(query) => set({ query })} />
+            <IconButton icon="24.close.small" label={t('Close')} onClick={close} />
+          </header>
+          <div className="variables-body">
+            <Sidebar />
+            <main>
+              <Content />
+              <Actions />
+            </main>
+          </div>
+          {EDGES.map((edge) => (
+            <i
+              key={edge}
+              className="variables-edge"
+              data-edge={edge}
+              onPointerDown={(event) => startResize(event, edge)}
+            />
+          ))}
+        </section>
+        {menu && (
+          <ContextMenu
+            at={menu}
+            entries={menu.choices.map((choice, i) =>
+              choice === '-' ? choice : { ...choice, id: String(i) },
+            )}
+            onSelect={(id) => {
+              const choice = menu.choices[Number(id)]
+              if (choice && choice !== '-') choice.run()
+            }}
+            onClose={() => {
+              set({ menu: null })
+              model.focus()
+            }}
+          />
+        )}
+        {popover?.kind === 'variable' && <EditVariablePopover {...popover} onClose={closePopover} />}
+        {popover?.kind === 'variables' && <EditVariablesPopover {...popover} onClose={closePopover} />}
+        {popover?.kind === 'reorder' && <ReorderCollectionsPopover {...popover} onClose={closePopover} />}
+        {(popover?.kind === 'alias' || popover?.kind === 'color' || popover?.kind === 'easing') && (
+          <ValuePopover {...popover} onClose={closePopover} />
+        )}
+      </ReturnFocusProvider>
+    </WindowProvider>
+  )
+}
+
+/** The window's rectangle: where it was left, inside the page as it is now. */
+function useWindowRect() {
+  const [view, setView] = useState(viewOf)
+  const [kept, setKept] = useState(modalSession.rect)
+  useEffect(() => {
+    const follow = () => setView(viewOf())
+    window.addEventListener('resize', follow)
+    return () => window.removeEventListener('resize', follow)
+  }, [])
+  const rect = kept ? fitRect(kept, view) : defaultRect(view)
+  const place = (next: WindowRect) => {
+    modalSession.rect = next
+    setKept(next)
+  }
+  const startResize = (event: PointerEvent, edge: Edge) => {
+    if (event.button !== 0) return
+    event.preventDefault()
+    event.stopPropagation()
+    const press = { x: event.clientX, y: event.clientY }
+    const stop = new AbortController()
+    const { signal } = stop
+    window.addEventListener(
+      'pointermove',
+      (move) => place(resizeRect(rect, edge, move.clientX - press.x, move.clientY - press.y, viewOf())),
+      { signal },
+    )
+    for (const end of ['pointerup', 'pointercancel'])
+      window.addEventListener(end, () => stop.abort(), { signal })
+  }
+  return { rect, place, startResize }
+}
+
+function Content() {
+  const t = useT()
+  const { ed, collection, variables, table, query, show } = useWindow()
+  if (!collection)
+    return (
+      <EmptyState
+        title={t('No variables yet')}
+        body={t('A collection holds variables such as colors and spacings, with a value for each mode.')}
+        action={{ label: t('Create collection'), onClick: () => show(createCollection(ed)) }}
+      />
+    )
+  return (
+    <>
+      <VariableTable />
+      {table.order.length === 0 && (
+        <p className="variables-none">
+          {query && variables.length
+            ? t('No results for “{query}”', { query })
+            : t('Create a variable, or drop design token files here')}
+        </p>
+      )}
+    </>
+  )
+}
+
+/** Below the table: what adds to it. */
+function Actions() {
+  const t = useT()
+  const { ed, collection, group, locked, selection, set } = useWindow()
+  if (!collection || locked) return null
+  const create = (type: VarType) => {
+    const made = createVariable(ed, collection.id, type, group)
+    if (!made) return
+    set({ query: '', renaming: { kind: 'variable', id: made } })
+    selection.set([made], made)
+  }
+  const load = async () => {
+    const files = await pickJsonFiles(true)
+    if (files.length && (await ed.whenFree())) importModes(ed, collection.id, files)
+  }
+  return (
+    <footer className="variables-actions">
+      <MenuButton
+        className="ds-button"
+        data-variant="ghost"
+        label={t('Create variable')}
+        placement="top"
+        entries={VAR_TYPES.map((type) => ({
+          id: type,
+          label: t(VAR_TYPE_LABEL[type]),
+          icon: VAR_TYPE_ICON[type],
+        }))}
+        onSelect={(type) => create(type as VarType)}
+      >
+        <span className="ds-button-content">
+          <Icon name="24.plus.small" />
+          {t('Create variable')}
+        </span>
+      </MenuButton>
+      <Button variant="ghost" icon="24.vuzir" onClick={load}>
+        {t('Import modes')}
+      </Button>
+    </footer>
+  )
+}

@@ -1,0 +1,197 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { rgbToHex } from '../../../../shared/design/color.ts'
+import { parseColorText } from '../../../../shared/tokens/index.ts'
+import {
+  type ChangeInfo,
+  type ExitReason,
+  IconButton,
+  NumericInput,
+  Swatch,
+  Switch,
+  TextInput,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { isColor, VariableGlyph } from '../../panel/variables/glyphs.tsx'
+import {
+  type EditorCollection,
+  type EditorVariable,
+  formatLiteral,
+  type Literal,
+  resolveVariable,
+  setVariableValue,
+  splitName,
+  valueIn,
+} from '../../variables/index.ts'
+import { clearAlias } from './menus.ts'
+import type { WindowModel } from './window-model.ts'
+
+interface ValueCellProps {
+  variable: EditorVariable
+  mode: string
+  /** The one through which the variable is seen. */
+  collection: EditorCollection
+  disabled: boolean
+  editing: boolean
+  latest: RefObject<WindowModel>
+}
+
+/** A variable's value in one mode. It turns into a field when it is pressed. */
+export function ValueCell(props: ValueCellProps) {
+  const { variable, mode, collection, disabled } = props
+  const value = valueIn(variable, mode, collection)
+  const changed = collection.overrides.get(variable.id)?.has(mode)
+  return (
+    <span
+      role="gridcell"
+      className="variables-value"
+      data-value-mode={mode}
+      data-disabled={disabled ? '' : undefined}
+      data-changed={changed ? '' : undefined}
+    >
+      {value.kind === 'alias' ? (
+        <Alias {...props} target={value.id} />
+      ) : (
+        <LiteralValue {...props} value={value.value} />
+      )}
+    </span>
+  )
+}
+
+function Alias({ variable, mode, disabled, latest, target }: ValueCellProps & { target: string }) {
+  const t = useT()
+  const { lookup } = latest.current.assets
+  const found = lookup.variable(target)
+  const name = found?.name ?? t('Missing variable')
+  return (
+    <span className="variables-alias" data-missing={found ? undefined : ''}>
+      <button
+        type="button"
+        disabled={disabled}
+        data-alias={found?.name ?? ''}
+        onClick={({ currentTarget }) => {
+          const anchor = currentTarget.getBoundingClientRect()
+          latest.current.set({ popover: { kind: 'alias', variable: variable.id, mode, anchor } })
+        }}
+        {...tooltipProps(found?.name)}
+      >
+        <VariableGlyph type={variable.type} value={resolveVariable(target, lookup)} />
+        <span>{name}</span>
+      </button>
+      {!disabled && found && (
+        <IconButton
+          icon="24.detach.small"
+          tone="secondary"
+          label={t('Clear alias')}
+          onClick={() => {
+            const { ed, assets } = latest.current
+            clearAlias(ed, assets, variable.id, mode, target)
+          }}
+        />
+      )}
+    </span>
+  )
+}
+
+function LiteralValue({ value, ...props }: ValueCellProps & { value: Literal }) {
+  const t = useT()
+  const { variable, mode, disabled, editing, latest } = props
+  const { id, type } = variable
+  const open = (kind: 'color' | 'easing', element: Element) =>
+    latest.current.set({
+      popover: { kind, variable: id, mode, anchor: element.getBoundingClientRect() },
+    })
+  const text = formatLiteral(type, value)
+  if (type === 'BOOLEAN')
+    return (
+      <span className="variables-boolean">
+        <Switch
+          label={`${splitName(variable.name).leaf}: ${t(text)}`}
+          checked={value === true}
+          disabled={disabled}
+          onChange={(next) => setVariableValue(latest.current.ed, id, mode, { kind: 'literal', value: next })}
+        />
+        <span>{t(text)}</span>
+      </span>
+    )
+  return (
+    <>
+      {type === 'COLOR' && isColor(value) && (
+        <button
+          type="button"
+          className="variables-swatch"
+          aria-label={t('{label}: pick colour', { label: variable.name })}
+          disabled={disabled}
+          onClick={({ currentTarget }) => open('color', currentTarget)}
+        >
+          <Swatch size={16} color={rgbToHex(value)} opacity={(value.a ?? 1) * 100} />
+        </button>
+      )}
+      {editing && !disabled ? (
+        <ValueField {...props} value={value} text={text} />
+      ) : (
+        <button
+          type="button"
+          className="variables-text"
+          disabled={disabled}
+          aria-label={`${variable.name}: ${text}`}
+          onClick={({ currentTarget }) =>
+            type === 'EASING'
+              ? open('easing', currentTarget)
+              : latest.current.set({ editing: { variable: id, mode } })
+          }
+        >
+          {text}
+        </button>
+      )}
+    </>
+  )
+}
+
+function ValueField({
+  variable,
+  mode,
+  latest,
+  value,
+  text,
+}: ValueCellProps & { value: Literal; text: string }) {
+  const box = useRef<HTMLSpanElement>(null)
+  useLayoutEffect(() => {
+    const input = box.current?.querySelector('input')
+    input?.focus({ preventScroll: true })
+    input?.select()
+  }, [])
+  const { id, name, type } = variable
+  const write = (next: Literal, info?: ChangeInfo) =>
+    setVariableValue(latest.current.ed, id, mode, { kind: 'literal', value: next }, info)
+  const leave = (reason: ExitReason) => {
+    const { set, focus } = latest.current
+    set({ editing: null })
+    if (reason === 'enter' || reason === 'escape') focus()
+  }
+  const isNumber = type === 'FLOAT' || type === 'TIMING'
+  return (
+    <span ref={box} className="variables-field">
+      {isNumber ? (
+        <NumericInput
+          label={name}
+          value={value as number}
+          {...(type === 'TIMING' && { unit: 'ms', min: 0, precision: 0, step: 10, bigStep: 100 })}
+          onChange={write}
+          onCancel={() => latest.current.ed.cancelEdit()}
+          onExit={leave}
+        />
+      ) : (
+        <TextInput
+          label={name}
+          value={type === 'STRING' ? String(value) : text}
+          onCommit={(typed) => {
+            const next = type === 'COLOR' && isColor(value) ? parseColorText(typed, value.a) : typed
+            if (next !== null) write(next)
+          }}
+          onExit={leave}
+        />
+      )}
+    </span>
+  )
+}

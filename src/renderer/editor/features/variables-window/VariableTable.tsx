@@ -1,0 +1,280 @@
+import { type CSSProperties, type PointerEvent, useCallback, useMemo, useRef, useState } from 'react'
+import { splitName } from '../../../../shared/variables/names.ts'
+import { IconButton, InlineEdit, useT, VirtualList } from '../../../design/index.ts'
+import { VariableGlyph } from '../../panel/variables/glyphs.tsx'
+import {
+  addMode,
+  type EditorVariable,
+  inGroup,
+  moveVariables,
+  renameMode,
+  renameVariable,
+} from '../../variables/index.ts'
+import { followDrag } from './drag.ts'
+import { modeChoices, variableChoices } from './menus.ts'
+import { follower } from './moves.ts'
+import { ValueCell } from './ValueCell.tsx'
+import { useWindow, type WindowModel } from './window-model.ts'
+
+export const ROW_HEIGHT = 32
+const NAME_WIDTH = 240
+const MODE_WIDTH = 180
+const END_WIDTH = 40
+
+interface VariableDrop {
+  id: string
+  side: 'before' | 'after'
+}
+
+/** One row for each variable, one column for each mode. */
+export function VariableTable() {
+  const t = useT()
+  const model = useWindow()
+  const { collection, table, selection, renaming, editing, readOnly } = model
+  const [drop, setDrop] = useState<VariableDrop | null>(null)
+  const head = useRef<HTMLDivElement>(null)
+  // rows call what the window can do now without being drawn for every change of it
+  const latest = useRef(model)
+  latest.current = model
+  const modes = collection?.modes ?? []
+  const width = NAME_WIDTH + modes.length * MODE_WIDTH + END_WIDTH
+  const columns = {
+    '--columns': `${NAME_WIDTH}px repeat(${modes.length}, minmax(${MODE_WIDTH}px, 1fr)) ${END_WIDTH}px`,
+  } as CSSProperties
+
+  const { lines } = table
+  const { isSelected } = selection
+  const renamed = renaming?.kind === 'variable' ? renaming.id : null
+  const renderRow = useCallback(
+    (at: number) => {
+      const line = lines[at]
+      if (!line || !collection) return null
+      if ('heading' in line)
+        return (
+          <div role="row" className="variables-heading">
+            <span role="gridcell">{line.heading.replaceAll('/', ' / ')}</span>
+          </div>
+        )
+      const { variable } = line
+      return (
+        <Row
+          {...{ variable, latest }}
+          selected={isSelected(variable.id)}
+          renaming={renamed === variable.id}
+          drop={drop?.id === variable.id ? drop.side : null}
+          onDrop={setDrop}
+          values={collection.modes.map(({ id }) => (
+            <ValueCell
+              key={id}
+              variable={variable}
+              mode={id}
+              collection={collection}
+              disabled={readOnly}
+              editing={editing?.variable === variable.id && editing.mode === id}
+              latest={latest}
+            />
+          ))}
+        />
+      )
+    },
+    [lines, collection, isSelected, renamed, editing, readOnly, drop],
+  )
+  const shown = model.focused && table.at.get(model.focused)
+  const scrollTo = useMemo(() => (typeof shown === 'number' ? { index: shown } : undefined), [shown])
+  return (
+    <div
+      className="variables-table"
+      role="grid"
+      aria-label={collection?.name}
+      aria-multiselectable
+      aria-rowcount={lines.length + 1}
+      style={columns}
+    >
+      <div className="variables-head">
+        <div ref={head} role="row" className="variables-columns" style={{ width }}>
+          <span role="columnheader" className="variables-name">
+            {t('Name')}
+          </span>
+          {modes.map((mode) => (
+            <ModeHead key={mode.id} id={mode.id} name={mode.name} />
+          ))}
+          <span role="columnheader" aria-label={t('New mode')}>
+            {!model.locked && collection && (
+              <IconButton
+                icon="24.plus.small"
+                label={t('New mode')}
+                onClick={() => {
+                  const made = addMode(model.ed, collection.id)
+                  if (made) model.set({ renaming: { kind: 'mode', id: made } })
+                }}
+              />
+            )}
+          </span>
+        </div>
+      </div>
+      <div className="variables-rows">
+        <VirtualList
+          count={lines.length}
+          rowHeight={ROW_HEIGHT}
+          renderRow={renderRow}
+          axis="both"
+          contentWidth={width}
+          scrollToIndex={scrollTo}
+          role="rowgroup"
+          onScroll={({ currentTarget }) => {
+            // beside the rows, so that they are drawn alone
+            if (head.current) head.current.style.translate = `${-currentTarget.scrollLeft}px`
+          }}
+        />
+      </div>
+    </div>
+  )
+}
+
+function ModeHead({ id, name }: { id: string; name: string }) {
+  const t = useT()
+  const model = useWindow()
+  const { ed, collection, renaming, locked, set } = model
+  const own = renaming?.kind === 'mode' && renaming.id === id
+  if (!collection) return null
+  const openMenu = (x: number, y: number) =>
+    set({ menu: { x, y, choices: modeChoices(model, collection, id) } })
+  return (
+    <span
+      role="columnheader"
+      className="variables-mode"
+      data-mode={name}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        openMenu(event.clientX, event.clientY)
+      }}
+      onDoubleClick={() => !locked && set({ renaming: { kind: 'mode', id } })}
+    >
+      <InlineEdit
+        label={t('Rename mode')}
+        value={name}
+        editing={own}
+        onCommit={(text) => renameMode(ed, collection.id, id, text)}
+        onEditingChange={(editing) => !editing && set({ renaming: null })}
+        onExit={(reason) => reason !== 'blur' && model.focus()}
+      />
+      {!own && (
+        <IconButton
+          icon="24.more"
+          tone="secondary"
+          label={t('Options for {name}', { name })}
+          tooltip={false}
+          aria-haspopup="menu"
+          onClick={({ currentTarget }) => {
+            const { left, bottom } = currentTarget.getBoundingClientRect()
+            openMenu(left, bottom + 4)
+          }}
+        />
+      )}
+    </span>
+  )
+}
+
+interface RowProps {
+  variable: EditorVariable
+  selected: boolean
+  renaming: boolean
+  drop: VariableDrop['side'] | null
+  onDrop: (drop: VariableDrop | null) => void
+  values: React.ReactNode
+  latest: React.RefObject<WindowModel>
+}
+
+function Row({ variable, selected, renaming, drop, onDrop, values, latest }: RowProps) {
+  const t = useT()
+  const { id, name, type } = variable
+  const { group, leaf } = splitName(name)
+  return (
+    <div
+      role="row"
+      aria-selected={selected}
+      className="variables-columns variables-row"
+      data-variable-row={id}
+      data-drop={drop ?? undefined}
+      onClick={(event) => latest.current.pick(id, event)}
+      onPointerDown={(event) => startDrag(event, variable, latest.current, onDrop)}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        openRowMenu(event, variable, latest.current)
+      }}
+    >
+      <span role="gridcell" className="variables-name" data-variable-name={name}>
+        <VariableGlyph type={type} value={null} />
+        <InlineEdit
+          className="variables-entry-name"
+          label={t('Rename variable')}
+          value={leaf}
+          editing={renaming}
+          onCommit={(text) => renameVariable(latest.current.ed, id, inGroup(group, text))}
+          onEditingChange={(editing) =>
+            latest.current.set({ renaming: editing ? { kind: 'variable', id } : null })
+          }
+          editOnDoubleClick={!latest.current.locked}
+          onExit={(reason) => reason !== 'blur' && latest.current.focus()}
+        />
+        {!renaming && !latest.current.locked && (
+          <IconButton
+            icon="24.adjust.small"
+            tone="secondary"
+            label={t('Edit variable')}
+            onClick={({ currentTarget }) => {
+              const anchor = currentTarget.getBoundingClientRect()
+              latest.current.set({ popover: { kind: 'variable', id, anchor } })
+            }}
+          />
+        )}
+      </span>
+      {values}
+    </div>
+  )
+}
+
+function openRowMenu(event: React.MouseEvent, variable: EditorVariable, model: WindowModel) {
+  const { selection, set } = model
+  const ids = selection.isSelected(variable.id) ? selection.selected : [variable.id]
+  if (ids.length === 1 && !selection.isSelected(variable.id)) selection.set(ids, variable.id)
+  const cell = (event.target as Element).closest('[data-value-mode]')
+  const mode = cell?.hasAttribute('data-disabled') ? null : (cell?.getAttribute('data-value-mode') ?? null)
+  const anchor = (cell ?? event.currentTarget).getBoundingClientRect()
+  const choices = variableChoices(model, variable, ids, anchor, mode)
+  set({ menu: { x: event.clientX, y: event.clientY, choices } })
+}
+
+/** What a press in a row is for when it isn't the row itself. */
+const OWN_PRESS = 'input, textarea, button, [role=switch], [contenteditable]'
+
+function startDrag(
+  event: PointerEvent<HTMLElement>,
+  variable: EditorVariable,
+  { ed, selection, locked, variables }: WindowModel,
+  show: (drop: VariableDrop | null) => void,
+) {
+  if (event.button !== 0 || locked || (event.target as Element).closest(OWN_PRESS)) return
+  const moving = selection.isSelected(variable.id) ? selection.selected : [variable.id]
+  let drop: VariableDrop | null = null
+  followDrag(event, {
+    move(_x, y, under) {
+      const row = under?.closest('[data-variable-row]')
+      const id = row?.getAttribute('data-variable-row')
+      const name = row?.querySelector('.variables-name')?.getBoundingClientRect()
+      const next: VariableDrop | null =
+        id && name && !moving.includes(id)
+          ? { id, side: y < (name.top + name.bottom) / 2 ? 'before' : 'after' }
+          : null
+      if (next?.id !== drop?.id || next?.side !== drop?.side) show(next)
+      drop = next
+    },
+    end(dropped) {
+      show(null)
+      const target = dropped && drop && variables.find(({ id }) => id === drop?.id)
+      if (!target || !drop) return
+      const before = drop.side === 'before' ? target.id : follower(variables, moving, target.id)
+      moveVariables(ed, moving, before, splitName(target.name).group)
+    },
+  })
+}

@@ -1,0 +1,63 @@
+/** Where the window stands, in px of the page. */
+
+export interface WindowRect {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+interface View {
+  w: number
+  h: number
+}
+
+/** The window's least distance from the page's edges. */
+const MODAL_MARGIN = 16
+export const MODAL_MIN = { w: 560, h: 320 }
+const USUAL = { w: 960, h: 600 }
+
+const hold = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
+
+/** Inside the margins, and as large as it may be; on a page too small it begins at the margin. */
+export function fitRect({ x, y, w, h }: WindowRect, view: View, minH = MODAL_MIN.h): WindowRect {
+  const room = { w: view.w - 2 * MODAL_MARGIN, h: view.h - 2 * MODAL_MARGIN }
+  const width = Math.max(Math.min(MODAL_MIN.w, room.w), Math.min(w, room.w))
+  const height = Math.max(Math.min(minH, room.h), Math.min(h, room.h))
+  return {
+    x: Math.round(hold(x, MODAL_MARGIN, view.w - MODAL_MARGIN - width)),
+    y: Math.round(hold(y, MODAL_MARGIN, view.h - MODAL_MARGIN - height)),
+    w: Math.round(width),
+    h: Math.round(height),
+  }
+}
+
+export const defaultRect = (view: View, minH = MODAL_MIN.h): WindowRect =>
+  fitRect({ ...USUAL, x: (view.w - USUAL.w) / 2, y: (view.h - USUAL.h) / 3 }, view, minH)
+
+export const EDGES = ['n', 'e', 's', 'w', 'ne', 'se', 'sw', 'nw'] as const
+export type Edge = (typeof EDGES)[number]
+
+/** The rectangle after an edge or a corner was pulled by so much; the opposite side stays. */
+export function resizeRect(
+  start: WindowRect,
+  edge: Edge,
+  dx: number,
+  dy: number,
+  view: View,
+  minH = MODAL_MIN.h,
+): WindowRect {
+  let { x, y, w, h } = start
+  const [right, bottom] = [x + w, y + h]
+  if (edge.includes('e')) w = Math.min(right + dx, view.w - MODAL_MARGIN) - x
+  if (edge.includes('s')) h = Math.min(bottom + dy, view.h - MODAL_MARGIN) - y
+  if (edge.includes('w')) w = right - Math.max(x + dx, MODAL_MARGIN)
+  if (edge.includes('n')) h = bottom - Math.max(y + dy, MODAL_MARGIN)
+  w = Math.max(w, MODAL_MIN.w)
+  h = Math.max(h, minH)
+  if (edge.includes('w')) x = right - w
+  if (edge.includes('n')) y = bottom - h
+  return fitRect({ x, y, w, h }, view, minH)
+}
+
+/** Outlives the window, so that it opens again where it was. */
+export const modalSession: { rect: WindowRect | null } = { rect: null }

@@ -1,0 +1,47 @@
+import type { KeyboardEvent } from 'react'
+import { runEditorCommand } from '../../commands/index.ts'
+import { isEditable } from '../../input/targets.ts'
+import type { WindowModel } from './window-model.ts'
+
+/** The window's keys. Letters go by their place on the keyboard, whatever they type. */
+export function onWindowKey(event: KeyboardEvent<HTMLElement>, model: WindowModel, close: () => void): void {
+  const { code, key, shiftKey, altKey } = event
+  // what floats over the window has keys of its own
+  if (!event.currentTarget.contains(event.target as Node) || event.nativeEvent.isComposing) return
+  if (isEditable(event.target)) return
+  const held = event.metaKey || event.ctrlKey
+  const run = keyAction()
+  if (!run) return
+  event.preventDefault()
+  event.stopPropagation()
+  run()
+
+  function keyAction(): (() => void) | null {
+    const { ed, menu, selection, locked, table } = model
+    const { selected } = selection
+    if (altKey) return null
+    if (held && code === 'KeyZ') return () => runEditorCommand(ed, shiftKey ? 'edit.redo' : 'edit.undo')
+    if (menu) return null
+    if (held) {
+      if (code === 'KeyC') return selected.length ? () => model.copy(selected) : null
+      if (code === 'KeyV') return () => void model.paste()
+      return code === 'KeyA' ? selection.selectAll : null
+    }
+    if (key === 'Escape') return selected.length ? selection.clear : close
+    const isButton = (event.target as Element).matches('button')
+    if (key === 'Enter' && shiftKey && selected.length && !locked && !isButton)
+      return () => model.duplicate(selected)
+    if (key === 'Backspace' || key === 'Delete')
+      // never on to the canvas, where it would take the selected layers
+      return () => {
+        if (selected.length && !locked) model.remove(selected)
+      }
+    if (key === 'ArrowUp' || key === 'ArrowDown') {
+      const from = model.focused ? table.order.indexOf(model.focused) : -1
+      const step = key === 'ArrowDown' ? 1 : -1
+      const next = table.order[from < 0 ? 0 : Math.max(0, Math.min(table.order.length - 1, from + step))]
+      return next === undefined ? null : () => model.step(next, shiftKey)
+    }
+    return null
+  }
+}

@@ -1,0 +1,261 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { LIMITS, resolveVariable } from '../../../../shared/variables/values.ts'
+import {
+  addMode,
+  canExtend,
+  deleteCollection,
+  deleteGroup,
+  deleteMode,
+  duplicateCollection,
+  duplicateGroup,
+  type EditorCollection,
+  type EditorVariable,
+  exportModes,
+  extendCollection,
+  groupVariables,
+  importIntoMode,
+  moveMode,
+  moveVariables,
+  orphanMode,
+  pickJsonFiles,
+  resetOverride,
+  setDefaultMode,
+  setVariableValue,
+  ungroupVariables,
+  valueIn,
+} from '../../variables/index.ts'
+import { atEnds, type Move, moveBefore, siblingsOf } from './moves.ts'
+import { type Choice, type Choices, SHORTCUTS, type WindowModel } from './window-model.ts'
+
+/** What the window's context menus offer. */
+
+/** `ids`: the variables the menu is about. `mode`: of the value that was clicked, if it can be changed. */
+export function variableChoices(
+  model: WindowModel,
+  variable: EditorVariable,
+  ids: readonly string[],
+  anchor: DOMRect,
+  mode: string | null,
+): Choices {
+  const { ed, collection, variables, readOnly, extended } = model
+  const copy: Choice = { label: t('Copy'), shortcut: SHORTCUTS.copy, run: () => model.copy(ids) }
+  if (!collection || readOnly) return [copy]
+  const value = mode === null ? [] : [valueChoice(model, variable, mode, anchor), '-' as const]
+  const several = ids.length > 1
+  if (extended)
+    return [
+      ...value,
+      copy,
+      '-',
+      {
+        label: several ? t('Reset changes') : t('Reset change'),
+        disabled: !ids.some((id) => collection.overrides.has(id)),
+        run: () =>
+          resetOverride(
+            ed,
+            collection.id,
+            ids.filter((id) => collection.overrides.has(id)),
+          ),
+      },
+    ]
+  const siblings = siblingsOf(variables, variable)
+  const { first, last } = atEnds(siblings, ids)
+  const move = (label: string, where: Move, disabled: boolean): Choice => ({
+    label,
+    disabled,
+    run() {
+      const before = moveBefore(variables, siblings, ids, where)
+      if (before !== undefined) moveVariables(ed, ids, before)
+    },
+  })
+  return [
+    ...value,
+    copy,
+    { label: t('Paste'), shortcut: SHORTCUTS.paste, run: () => void model.paste() },
+    {
+      label: t('New group with selection'),
+      run() {
+        const path = groupVariables(ed, ids)
+        if (path) model.set({ renaming: { kind: 'group', id: path } })
+      },
+    },
+    {
+      label: several ? t('Edit variables') : t('Edit variable'),
+      run: () =>
+        model.set({
+          popover: several
+            ? { kind: 'variables', ids, anchor }
+            : { kind: 'variable', id: variable.id, anchor },
+        }),
+    },
+    '-',
+    move(t('Move to top'), 'top', first),
+    move(t('Move up'), 'up', first),
+    move(t('Move down'), 'down', last),
+    move(t('Move to bottom'), 'bottom', last),
+    {
+      label: several ? t('Duplicate variables') : t('Duplicate'),
+      shortcut: SHORTCUTS.duplicate,
+      run: () => model.duplicate(ids),
+    },
+    '-',
+    {
+      label: several ? t('Delete {n} variables', { n: ids.length }) : t('Delete variable'),
+      run: () => model.remove(ids),
+    },
+  ]
+}
+
+function valueChoice(
+  { ed, assets, collection, set }: WindowModel,
+  variable: EditorVariable,
+  mode: string,
+  anchor: DOMRect,
+): Choice {
+  const value = valueIn(variable, mode, collection ?? undefined)
+  if (value.kind === 'literal')
+    return {
+      label: t('Create alias'),
+      run: () => set({ popover: { kind: 'alias', variable: variable.id, mode, anchor } }),
+    }
+  return { label: t('Clear alias'), run: () => clearAlias(ed, assets, variable.id, mode, value.id) }
+}
+
+/** The value stays what it is worth now. */
+export function clearAlias(
+  ed: WindowModel['ed'],
+  { lookup }: WindowModel['assets'],
+  variable: string,
+  mode: string,
+  target: string,
+): void {
+  const worth = resolveVariable(target, lookup)
+  if (worth !== null) setVariableValue(ed, variable, mode, { kind: 'literal', value: worth })
+}
+
+export function modeChoices(model: WindowModel, collection: EditorCollection, mode: string): Choices {
+  const { ed, readOnly, set } = model
+  const { id, modes } = collection
+  const exporting: Choice = { label: t('Export mode'), run: () => exportModes(ed, id, [mode]) }
+  if (readOnly) return [exporting]
+  const i = modes.findIndex((each) => each.id === mode)
+  const inherited = collection.parent !== null
+  const beyond = i >= LIMITS.modes
+  const full = modes.length >= LIMITS.modes
+  const last = i === modes.length - 1 || i + 1 >= LIMITS.modes
+  return [
+    {
+      label: t('Rename mode'),
+      disabled: inherited || beyond,
+      run: () => set({ renaming: { kind: 'mode', id: mode } }),
+    },
+    { label: t('Duplicate mode'), disabled: inherited || full, run: () => addMode(ed, id, mode) },
+    {
+      label: t('Set as default'),
+      disabled: inherited || beyond || i === 0 || modes.length > LIMITS.modes,
+      run: () => setDefaultMode(ed, id, mode),
+    },
+    '-',
+    {
+      label: t('Move column left'),
+      disabled: inherited || beyond || i === 0,
+      run: () => moveMode(ed, id, mode, -1),
+    },
+    {
+      label: t('Move column right'),
+      disabled: inherited || beyond || last,
+      run: () => moveMode(ed, id, mode, 1),
+    },
+    '-',
+    {
+      label: t('Import mode'),
+      disabled: beyond,
+      async run() {
+        const [file] = await pickJsonFiles(false)
+        if (file && (await ed.whenFree())) importIntoMode(ed, id, mode, file)
+      },
+    },
+    exporting,
+    '-',
+    {
+      label: t('Delete mode'),
+      disabled: modes.length < 2 || (inherited && !orphanMode(collection, mode)),
+      run: () => deleteMode(ed, id, mode),
+    },
+  ]
+}
+
+export function collectionChoices(
+  model: WindowModel,
+  collection: EditorCollection,
+  anchor: DOMRect,
+): Choices {
+  const { ed, assets, set, show } = model
+  const { id } = collection
+  const library = !!collection.node.sourceLibraryKey
+  return [
+    {
+      label: t('Rename collection'),
+      disabled: library,
+      run: () => set({ renaming: { kind: 'collection', id } }),
+    },
+    {
+      label: t('Duplicate collection'),
+      disabled: library || collection.parent !== null,
+      run() {
+        const copy = duplicateCollection(ed, id)
+        if (copy) show(copy)
+      },
+    },
+    {
+      label: t('Extend collection'),
+      disabled: !canExtend(collection),
+      run() {
+        const extension = extendCollection(ed, id)
+        if (!extension) return
+        show(extension)
+        set({ renaming: { kind: 'collection', id: extension } })
+      },
+    },
+    {
+      label: t('Reorder collections'),
+      disabled: library || assets.collections.length < 2,
+      run: () => set({ popover: { kind: 'reorder', anchor } }),
+    },
+    '-',
+    { label: t('Export modes'), run: () => exportModes(ed, id) },
+    '-',
+    {
+      label: t('Delete collection'),
+      disabled: library,
+      run() {
+        deleteCollection(ed, id)
+        show(null)
+      },
+    },
+  ]
+}
+
+export function groupChoices({ ed, collection, set, show }: WindowModel, group: string): Choices {
+  if (!collection) return []
+  const { id } = collection
+  return [
+    { label: t('Rename group'), run: () => set({ renaming: { kind: 'group', id: group } }) },
+    {
+      label: t('Ungroup'),
+      run() {
+        ungroupVariables(ed, id, group)
+        show(id)
+      },
+    },
+    { label: t('Duplicate group'), run: () => duplicateGroup(ed, id, group) },
+    '-',
+    {
+      label: t('Delete group'),
+      run() {
+        deleteGroup(ed, id, group)
+        show(id)
+      },
+    },
+  ]
+}

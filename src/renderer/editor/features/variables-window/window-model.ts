@@ -1,0 +1,193 @@
+import { createContext, type MouseEvent, type RefObject, useContext, useMemo, useRef, useState } from 'react'
+import { keys, useSelection } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { useAssets } from '../../panel/variables/pills.tsx'
+import {
+  clipboardText,
+  deleteVariables,
+  duplicateVariables,
+  type EditorCollection,
+  type EditorVariable,
+  type LocalAssets,
+  pasteClipboardVariables,
+  pasteVariables,
+  readClipboardText,
+  variablesIn,
+} from '../../variables/index.ts'
+import { type TableLines, tableLines } from './table-lines.ts'
+
+/** What the window shows and what can be done in it; its parts share one. */
+
+export interface Choice {
+  label: string
+  run: () => void
+  disabled?: boolean
+  shortcut?: string
+}
+export type Choices = readonly (Choice | '-')[]
+
+export interface Renaming {
+  kind: 'collection' | 'mode' | 'group' | 'variable'
+  /** A group's path. */
+  id: string
+}
+
+/** A value that is edited, by its variable and mode. */
+export interface CellPlace {
+  variable: string
+  mode: string
+}
+
+export type OpenPopover = { anchor: DOMRect } & (
+  | { kind: 'variable'; id: string }
+  | { kind: 'variables'; ids: readonly string[] }
+  | ({ kind: 'alias' | 'color' | 'easing' } & CellPlace)
+  | { kind: 'reorder' }
+)
+
+interface WindowState {
+  collection: string | null
+  group: string
+  query: string
+  menu: { x: number; y: number; choices: Choices } | null
+  renaming: Renaming | null
+  editing: CellPlace | null
+  popover: OpenPopover | null
+}
+
+const CLOSED: WindowState = {
+  collection: null,
+  group: '',
+  query: '',
+  menu: null,
+  renaming: null,
+  editing: null,
+  popover: null,
+}
+
+export interface WindowModel extends Omit<WindowState, 'collection'> {
+  ed: EditorController
+  assets: LocalAssets
+  collection: EditorCollection | null
+  /** The collection's variables as they are stored. */
+  variables: readonly EditorVariable[]
+  table: TableLines
+  selection: ReturnType<typeof useSelection>
+  /** The row that arrow keys go on from, brought into view. */
+  focused: string | null
+  readOnly: boolean
+  /** The collection extends another one. */
+  extended: boolean
+  /** No variables come, go or move. */
+  locked: boolean
+  set: (patch: Partial<WindowState>) => void
+  show: (collection: string | null, group?: string) => void
+  /** Gives the window the keyboard back. */
+  focus: () => void
+  /** A row was pressed. */
+  pick: (id: string, event: MouseEvent) => void
+  /** An arrow key reached a row. */
+  step: (id: string, extend: boolean) => void
+  copy: (ids: readonly string[]) => void
+  paste: () => Promise<void>
+  remove: (ids: readonly string[]) => void
+  duplicate: (ids: readonly string[]) => void
+}
+
+export const SHORTCUTS = {
+  copy: keys(['mod', 'c']),
+  paste: keys(['mod', 'v']),
+  duplicate: keys(['shift', 'enter']),
+}
+
+const WindowContext = createContext<WindowModel | null>(null)
+export const WindowProvider = WindowContext
+
+export function useWindow(): WindowModel {
+  const model = useContext(WindowContext)
+  if (!model) throw new Error('The variables window is closed')
+  return model
+}
+
+export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel {
+  const ed = useEditor()
+  const assets = useAssets()
+  const isDev = useUi((ui) => ui.mode === 'dev')
+  const [state, setState] = useState(CLOSED)
+  const set = (patch: Partial<WindowState>) => setState((now) => ({ ...now, ...patch }))
+
+  const listed = [...assets.collections, ...assets.library.collections]
+  const collection = listed.find(({ id }) => id === state.collection) ?? listed[0] ?? null
+  const variables = useMemo(() => (collection ? variablesIn(assets, collection) : []), [assets, collection])
+  // a group that is gone shows all
+  const group = variables.some(({ name }) => name.startsWith(`${state.group}/`)) ? state.group : ''
+  const table = useMemo(() => tableLines(variables, group, state.query), [variables, group, state.query])
+  const selection = useSelection(table.order)
+  const [focused, setFocused] = useState<string | null>(null)
+  const lastCopy = useRef<{ ids: readonly string[]; text: string } | null>(null)
+
+  const readOnly = isDev || !!collection?.node.sourceLibraryKey
+  const extended = !!collection?.parent
+  const locked = readOnly || extended
+  return {
+    ...state,
+    ed,
+    assets,
+    collection,
+    variables,
+    group,
+    table,
+    selection,
+    focused,
+    readOnly,
+    extended,
+    locked,
+    set,
+    show(id, path = '') {
+      set({ collection: id, group: path, editing: null })
+      // an extension lists the same variables
+      if (id !== collection?.id) selection.clear()
+    },
+    focus: () => root.current?.focus({ preventScroll: true }),
+    pick(id, event) {
+      const { shiftKey, ctrlKey, metaKey } = event
+      selection.select(
+        id,
+        shiftKey ? { shiftKey, ctrlKey: false, metaKey: false } : { shiftKey, ctrlKey, metaKey },
+      )
+      setFocused(id)
+    },
+    step(id, extend) {
+      selection.extendTo(id, extend)
+      setFocused(id)
+    },
+    copy(ids) {
+      const text = clipboardText(ed, ids)
+      lastCopy.current = { ids, text }
+      // where the system refuses, the copy still serves this window
+      navigator.clipboard.writeText(text).catch(() => {})
+    },
+    async paste() {
+      if (!collection || locked) return
+      const text = await navigator.clipboard.readText().catch(() => '')
+      if (!(await ed.whenFree())) return
+      const last = lastCopy.current
+      const copied = text && text !== last?.text ? readClipboardText(text) : null
+      const made = copied
+        ? pasteClipboardVariables(ed, copied, collection.id, group)
+        : last
+          ? pasteVariables(ed, last.ids, collection.id, group)
+          : []
+      if (made.length) selection.set(made, made.at(-1))
+    },
+    remove(ids) {
+      deleteVariables(ed, ids)
+      selection.clear()
+    },
+    duplicate(ids) {
+      const made = duplicateVariables(ed, ids)
+      if (made.length) selection.set(made, made.at(-1))
+    },
+  }
+}

@@ -1,0 +1,114 @@
+import { isObject, member } from '../../../shared/tokens/form.ts'
+import { inGroup, nextName, splitName } from '../../../shared/variables/names.ts'
+import {
+  isVarType,
+  type Literal,
+  resolveVariable,
+  type VariableValue,
+  type VarType,
+  valueIn,
+} from '../../../shared/variables/values.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineRun, tell } from './run.ts'
+import { fresh } from './variable-index.ts'
+import { engineValue, full } from './variables.ts'
+
+/** Variables as a text on the clipboard, which takes them to other files. */
+
+type CopiedValue = { alias: string } | { literal: unknown }
+
+export interface ClipboardVariable {
+  name: string
+  type: VarType
+  description: string
+  scopes: readonly string[] | null
+  /** By the name of the mode; an alias names another copied variable. */
+  values: Readonly<Record<string, CopiedValue>>
+  defaultMode: string
+}
+
+/** Tells the text from any other JSON. */
+const CLIPBOARD_MARK = 'com.vuzir.copiedVariables'
+
+export function clipboardText(ed: EditorController, ids: readonly string[]): string {
+  const { lookup } = fresh(ed)
+  const copied = new Set(ids)
+  const variables = ids.flatMap((id): ClipboardVariable[] => {
+    const variable = lookup.variable(id)
+    const collection = variable && lookup.collection(variable.collection)
+    if (!collection) return []
+    const { name, type, description, scopes } = variable
+    const values = collection.modes.flatMap((mode): [string, CopiedValue][] => {
+      const value = valueIn(variable, mode.id, collection)
+      if (value.kind === 'literal') return [[mode.name, { literal: value.value }]]
+      const target = copied.has(value.id) && lookup.variable(value.id)
+      if (target) return [[mode.name, { alias: target.name }]]
+      const literal = resolveVariable(value.id, lookup)
+      return literal === null ? [] : [[mode.name, { literal }]]
+    })
+    const defaultMode = collection.modes[0]?.name ?? ''
+    return [{ name, type, description, scopes, values: Object.fromEntries(values), defaultMode }]
+  })
+  return JSON.stringify({ [CLIPBOARD_MARK]: 1, variables })
+}
+
+/** Null for any other text. */
+export function readClipboardText(text: string): ClipboardVariable[] | null {
+  let json: unknown
+  try {
+    json = JSON.parse(text)
+  } catch {
+    return null
+  }
+  const list = member(json, CLIPBOARD_MARK) === 1 && member(json, 'variables')
+  if (!Array.isArray(list)) return null
+  const isCopied = (each: unknown): each is ClipboardVariable =>
+    typeof member(each, 'name') === 'string' &&
+    isVarType(member(each, 'type')) &&
+    isObject(member(each, 'values'))
+  return list.filter(isCopied)
+}
+
+const valueOf = ({ values, defaultMode }: ClipboardVariable, mode: string) =>
+  member(values, mode) ?? member(values, defaultMode) ?? Object.values(values)[0]
+
+/** Makes the variables anew in one of the file's own collections; answers their ids. */
+export function pasteClipboardVariables(
+  ed: EditorController,
+  entries: readonly ClipboardVariable[],
+  collection: string,
+  group = '',
+): string[] {
+  const { lookup, variables } = fresh(ed)
+  const target = lookup.collection(collection)
+  if (!target || target.parent || target.node.sourceLibraryKey) return []
+  const names = new Set(variables.filter((each) => each.collection === collection).map(({ name }) => name))
+  return ed.batch('Paste variables', () => {
+    const made = new Map<ClipboardVariable, string>()
+    const byName = new Map<string, string>()
+    for (const entry of entries) {
+      const name = nextName(inGroup(group, splitName(entry.name).leaf), names)
+      const ran = engineRun(ed, 'CREATE_VARIABLE', { collection, type: entry.type, name })
+      const [id] = tell(ran, { limit: full }).created
+      if (ran.refusal?.code === 'limit') break
+      if (!id) continue
+      names.add(name)
+      made.set(entry, id)
+      byName.set(entry.name, id)
+    }
+    for (const [entry, variable] of made)
+      for (const mode of target.modes) {
+        const given = valueOf(entry, mode.name)
+        const alias = member(given, 'alias')
+        const id = typeof alias === 'string' ? byName.get(alias) : undefined
+        const literal = member(given, 'literal') as Literal | undefined
+        const value: VariableValue | null = id
+          ? { kind: 'alias', id }
+          : literal === undefined
+            ? null
+            : { kind: 'literal', value: literal }
+        if (value) engineRun(ed, 'SET_VARIABLE_VALUE', { variable, mode: mode.id, value: engineValue(value) })
+      }
+    return [...made.values()]
+  })
+}

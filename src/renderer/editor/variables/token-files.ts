@@ -1,0 +1,228 @@
+import { t, tp } from '../../../shared/i18n/index.ts'
+import {
+  type AliasData,
+  exportMode,
+  localIdOf,
+  type ParsedToken,
+  type ParsedTokenFile,
+  parseTokens,
+} from '../../../shared/tokens/index.ts'
+import { nextName } from '../../../shared/variables/names.ts'
+import { isScope } from '../../../shared/variables/scopes.ts'
+import { resolveVariable, type VariableValue, valueIn } from '../../../shared/variables/values.ts'
+import { downloadBytes, safeFileName } from '../../boot/download.ts'
+import { pickFiles } from '../../boot/pick-files.ts'
+import { showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { addMode, renameMode } from './collections.ts'
+import { engineRun, tell } from './run.ts'
+import { type EditorCollection, type EditorVariable, fresh, type LocalAssets } from './variable-index.ts'
+import { full, setVariableValue } from './variables.ts'
+
+/** Variables out to design-token files, one for each mode, and in from them. */
+
+export interface TokenText {
+  name: string
+  text: string
+}
+
+/** The variables that a collection has or, as an extension, inherits. */
+export function variablesIn(
+  { variables, library }: LocalAssets,
+  collection: EditorCollection,
+): EditorVariable[] {
+  let owner = collection
+  while (owner.parentCollection) owner = owner.parentCollection as EditorCollection
+  const list = owner.node.sourceLibraryKey ? library.variables : variables
+  return list.filter((each) => each.collection === owner.id)
+}
+
+// ---------------------------------------------------------------- out
+
+/** All modes unless some are named. */
+export function modeFiles(ed: EditorController, id: string, modes?: readonly string[]): TokenText[] {
+  const assets = fresh(ed)
+  const collection = assets.lookup.collection(id)
+  if (!collection) return []
+  const variables = variablesIn(assets, collection)
+  const taken: string[] = []
+  return (modes ?? collection.modes.map((mode) => mode.id)).map((mode) => {
+    const text = exportMode(collection, variables, mode, assets.lookup, (variable) => {
+      const value = valueIn(variable, mode, collection)
+      return value.kind === 'literal' ? value.value : resolveVariable(value.id, assets.lookup)
+    })
+    const label = collection.modes.find((each) => each.id === mode)?.name ?? 'Mode 1'
+    const name = nextName(safeFileName(label), taken)
+    taken.push(name)
+    return { name: `${name}.json`, text }
+  })
+}
+
+export function exportModes(ed: EditorController, collection: string, modes?: readonly string[]): void {
+  for (const { name, text } of modeFiles(ed, collection, modes))
+    downloadBytes(new TextEncoder().encode(text), name, 'application/json')
+}
+
+// ---------------------------------------------------------------- in
+
+export const isTokenFile = ({ name }: { name: string }) => /\.json$/i.test(name)
+
+export const readFiles = (files: readonly File[]): Promise<TokenText[]> =>
+  Promise.all(files.map(async (file) => ({ name: file.name, text: await file.text() })))
+
+export const pickJsonFiles = async (multiple: boolean): Promise<TokenText[]> =>
+  readFiles(await pickFiles('.json,application/json', multiple))
+
+/** Null, with a word to the user, when one of them is no such file. */
+function parseAll(files: readonly TokenText[]): { name: string; file: ParsedTokenFile }[] | null {
+  const parsed = []
+  for (const { name, text } of files) {
+    try {
+      // some editors begin their files with a mark that is no JSON
+      parsed.push({ name, file: parseTokens(text.replace(/^\uFEFF/, '')) })
+    } catch {
+      const message = t("Couldn't import “{name}”: it isn't a design tokens JSON file", { name })
+      showToast({ kind: 'error', message })
+      return null
+    }
+  }
+  return parsed
+}
+
+function findAliasTarget(
+  { id, name, collectionId, collection }: AliasData,
+  { variables, library, lookup }: LocalAssets,
+): string | null {
+  const known = [...variables, ...library.variables]
+  const local = id && localIdOf(id)
+  if (local && lookup.variable(local)) return local
+  const home = collectionId && localIdOf(collectionId)
+  const found =
+    name &&
+    ((home && known.find((each) => each.collection === home && each.name === name)) ||
+      (collection &&
+        known.find((each) => each.name === name && lookup.collection(each.collection)?.name === collection)))
+  return found ? found.id : null
+}
+
+function tokenValue(
+  { value }: ParsedToken,
+  byName: ReadonlyMap<string, EditorVariable>,
+  assets: LocalAssets,
+): VariableValue | null {
+  if (value.kind === 'literal') return value
+  const id = value.kind === 'reference' ? byName.get(value.name)?.id : findAliasTarget(value.target, assets)
+  if (id) return { kind: 'alias', id }
+  return value.kind === 'alias' && value.fallback !== null ? { kind: 'literal', value: value.fallback } : null
+}
+
+/** Gives the variables of the tokens' names and types their values in a mode; answers how many took one. */
+function setValues(
+  ed: EditorController,
+  collection: EditorCollection,
+  mode: string,
+  tokens: readonly ParsedToken[],
+): number {
+  const assets = fresh(ed)
+  const byName = new Map(variablesIn(assets, collection).map((each) => [each.name, each]))
+  const values = tokens.flatMap((token) => {
+    const variable = byName.get(token.name)
+    const value = variable?.type === token.type ? tokenValue(token, byName, assets) : null
+    return variable && value ? [{ id: variable.id, value }] : []
+  })
+  // an alias that a plain value replaces must be gone before another one may point the other way
+  const literals = values.filter(({ value }) => value.kind === 'literal')
+  const aliases = values.filter(({ value }) => value.kind === 'alias')
+  return [...literals, ...aliases].filter(({ id, value }) => setVariableValue(ed, id, mode, value)).length
+}
+
+/** Gives a mode the values of a file. Nothing is made or renamed. */
+export function importIntoMode(
+  ed: EditorController,
+  collection: string,
+  mode: string,
+  file: TokenText,
+): number {
+  const tokens = parseAll([file])?.[0]?.file.tokens
+  const target = fresh(ed).lookup.collection(collection)
+  if (!tokens || !target) return 0
+  const updated = ed.batch('Import mode', () => setValues(ed, target, mode, tokens))
+  const message = tp(
+    tokens.length,
+    'Imported {updated} of {n} variable',
+    'Imported {updated} of {n} variables',
+    { updated },
+  )
+  showToast({ message })
+  return updated
+}
+
+const baseName = (file: string) => file.replace(/\.[^.]*$/, '')
+
+/** Tokens that all files have. Names that no variable can have are left out before anything is made. */
+function shared([first, ...others]: readonly { file: ParsedTokenFile }[]): ParsedToken[] {
+  const types = others.map(({ file }) => new Map(file.tokens.map(({ name, type }) => [name, type])))
+  return (first?.file.tokens ?? []).filter(
+    ({ name, type }) => !/[.{}]/.test(name) && types.every((each) => each.get(name) === type),
+  )
+}
+
+/** Makes each file a mode of the collection, with the variables that it lacks. */
+export function importModes(ed: EditorController, id: string, files: readonly TokenText[]): number {
+  const parsed = parseAll(files)
+  const collection = fresh(ed).lookup.collection(id)
+  if (!parsed?.length || !collection || collection.parent) return 0
+  const wanted = shared(parsed)
+  const [created, imported, modes] = ed.batch('Import variables', () => {
+    const before = variablesIn(fresh(ed), collection)
+    const places = parsed.flatMap(({ name, file }, at) => {
+      const label = file.modeName || baseName(name)
+      const takesFirst = before.length === 0 && at === 0
+      if (takesFirst) renameMode(ed, id, collection.defaultMode, label)
+      const mode = takesFirst ? collection.defaultMode : addMode(ed, id, undefined, label)
+      return mode ? [{ mode, tokens: file.tokens }] : []
+    })
+    if (places.length === 0) return [0, 0, 0]
+    const made = createMissing(ed, id, before, wanted)
+    const types = new Map(variablesIn(fresh(ed), collection).map(({ name, type }) => [name, type]))
+    const names = new Set(wanted.filter((each) => types.get(each.name) === each.type).map(({ name }) => name))
+    for (const { mode, tokens } of places)
+      setValues(
+        ed,
+        collection,
+        mode,
+        tokens.filter(({ name }) => names.has(name)),
+      )
+    return [made, names.size, places.length]
+  })
+  if (modes > 0) {
+    const message = t('Imported {variables} in {modes}', {
+      variables: tp(imported, '{n} variable', '{n} variables'),
+      modes: tp(modes, '{n} mode', '{n} modes'),
+    })
+    showToast({ message })
+  }
+  return created
+}
+
+function createMissing(
+  ed: EditorController,
+  collection: string,
+  known: readonly EditorVariable[],
+  tokens: readonly ParsedToken[],
+): number {
+  const names = new Set(known.map(({ name }) => name))
+  let made = 0
+  for (const { name, type, scopes } of tokens) {
+    if (names.has(name)) continue
+    const ran = engineRun(ed, 'CREATE_VARIABLE', { collection, type, name })
+    const [variable] = tell(ran, { limit: full }).created
+    if (ran.refusal?.code === 'limit') break
+    if (!variable) continue
+    made++
+    const offered = scopes?.filter(isScope)
+    if (offered && !offered.includes('ALL_SCOPES'))
+      engineRun(ed, 'SET_VARIABLE_SCOPES', { variables: [variable], scopes: offered })
+  }
+  return made
+}

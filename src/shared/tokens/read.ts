@@ -1,0 +1,165 @@
+import { clamp01, hexDigitsToRgba, hslToRgb } from '../design/color.ts'
+import type { Color } from '../schema/index.ts'
+import { cleanName } from '../variables/names.ts'
+import type { Literal, VarType } from '../variables/values.ts'
+import { ALIAS, isObject, KIND, MODE_NAME, member, SCOPES } from './form.ts'
+
+/** Reads design-token files, from here and from elsewhere. What can't be understood is passed over. */
+
+export type TokenValue =
+  | { kind: 'literal'; value: Literal }
+  /** Another token of the same file, by its name. */
+  | { kind: 'reference'; name: string }
+  /** A variable that the file doesn't hold. */
+  | { kind: 'alias'; target: AliasData; fallback: Literal | null }
+
+export interface AliasData {
+  id?: string
+  name?: string
+  collectionId?: string
+  collection?: string
+}
+
+type TokenType = Extract<VarType, 'COLOR' | 'FLOAT' | 'BOOLEAN' | 'STRING'>
+
+export interface ParsedToken {
+  /** With its groups, as variables are named. */
+  name: string
+  type: TokenType
+  value: TokenValue
+  /** Where a variable made from it is offered; null when the file doesn't say. */
+  scopes: readonly string[] | null
+}
+
+export interface ParsedTokenFile {
+  modeName: string | null
+  tokens: ParsedToken[]
+}
+
+const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
+
+/** Throws for a text that is no such file. */
+export function parseTokens(text: string): ParsedTokenFile {
+  const root: unknown = JSON.parse(text)
+  if (!isObject(root)) throw new Error("The file isn't a design tokens JSON object")
+  const tokens = new Map<string, ParsedToken>()
+  const walk = (group: Record<string, unknown>, path: string, inherited: string | null) => {
+    const type = textOf(member(group, '$type')) ?? inherited
+    for (const [key, value] of Object.entries(group)) {
+      if (key.startsWith('$') || !isObject(value)) continue
+      const name = cleanName(`${path}/${key}`)
+      if (!Object.hasOwn(value, '$value')) walk(value, name, type)
+      else if (name && !tokens.has(name)) {
+        const token = parseToken(name, value, type)
+        if (token) tokens.set(name, token)
+      }
+    }
+  }
+  walk(root, '', null)
+  const modeName = textOf(member(member(root, '$extensions'), MODE_NAME)) ?? null
+  return { modeName, tokens: [...tokens.values()] }
+}
+
+function typeOf(named: string | null, kind: unknown): TokenType | null {
+  switch (named) {
+    case 'color':
+      return 'COLOR'
+    case 'number':
+    case 'dimension':
+    case 'duration':
+      return kind === 'boolean' ? 'BOOLEAN' : 'FLOAT'
+    case 'boolean':
+      return 'BOOLEAN'
+    case 'string':
+    case 'fontFamily':
+      return 'STRING'
+    default:
+      return null
+  }
+}
+
+export function parseToken(
+  name: string,
+  token: Record<string, unknown>,
+  inherited: string | null,
+): ParsedToken | null {
+  const named = textOf(member(token, '$type')) ?? inherited
+  const extensions = member(token, '$extensions')
+  const type = typeOf(named, member(extensions, KIND))
+  if (!type) return null
+  const json = member(token, '$value')
+  const listed = member(extensions, SCOPES)
+  const scopes = Array.isArray(listed) ? listed.filter((each) => typeof each === 'string') : null
+  const reference = typeof json === 'string' && /^\{([^{}]+)\}$/.exec(json.trim())?.[1]
+  if (reference)
+    return { name, type, scopes, value: { kind: 'reference', name: reference.replaceAll('.', '/') } }
+  const literal = literalOf(type, named!, json)
+  const alias = member(extensions, ALIAS)
+  if (isObject(alias)) {
+    const target = {
+      id: textOf(member(alias, 'targetVariableId')),
+      name: textOf(member(alias, 'targetVariableName')),
+      collectionId: textOf(member(alias, 'targetVariableSetId')),
+      collection: textOf(member(alias, 'targetVariableSetName')),
+    }
+    return { name, type, scopes, value: { kind: 'alias', target, fallback: literal } }
+  }
+  return literal === null ? null : { name, type, scopes, value: { kind: 'literal', value: literal } }
+}
+
+function literalOf(type: TokenType, named: string, json: unknown): Literal | null {
+  switch (type) {
+    case 'COLOR':
+      return parseColor(json)
+    case 'BOOLEAN':
+      if (typeof json === 'number') return json !== 0
+      return typeof json === 'boolean' ? json : json === 'true' ? true : json === 'false' ? false : null
+    case 'STRING':
+      return typeof json === 'number' ? String(json) : (textOf(json) ?? null)
+    default:
+      return amountOf(named, json)
+  }
+}
+
+/** Lengths are in px and durations in s; a plain number may have either unit. */
+function amountOf(named: string, json: unknown): number | null {
+  if (typeof json === 'number') return json
+  const fits = (unit: unknown) =>
+    named === 'dimension' ? unit === 'px' : named === 'duration' ? unit === 's' : true
+  if (isObject(json)) {
+    const value = member(json, 'value')
+    return typeof value === 'number' && fits(member(json, 'unit')) ? value : null
+  }
+  const [, number, unit] = /^(-?(?:\d+|\d*\.\d+))(px|s)?$/.exec(textOf(json)?.trim() ?? '') ?? []
+  return number !== undefined && fits(unit) ? Number(number) : null
+}
+
+const HEX = /^#([0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/i
+
+export function parseColor(value: unknown): Color | null {
+  if (typeof value === 'string') {
+    const digits = HEX.exec(value.trim())?.[1]
+    return digits ? hexDigitsToRgba(digits) : null
+  }
+  if (!isObject(value)) return null
+  const given = member(value, 'alpha')
+  const a = typeof given === 'number' ? clamp01(given) : 1
+  const list = member(value, 'components')
+  const components = Array.isArray(list) ? list.map((each) => (typeof each === 'number' ? each : 0)) : []
+  const space = member(value, 'colorSpace')
+  if (components.length >= 3 && (space === 'srgb' || space === 'hsl')) {
+    const [x, y, z] = components as [number, number, number]
+    const { r, g, b } = space === 'srgb' ? { r: x, g: y, b: z } : hslToRgb({ h: x, s: y / 100, l: z / 100 })
+    return { r: clamp01(r), g: clamp01(g), b: clamp01(b), a }
+  }
+  const hex = parseColor(textOf(member(value, 'hex')))
+  return hex && { ...hex, a }
+}
+
+/** A colour as people type it: "#fff", "a1b2c3 50%". */
+export function parseColorText(text: string, alpha = 1): Color | null {
+  const [, digits, percent] = /^\s*#?([0-9a-f]{3}|[0-9a-f]{6})(?:\s*(\d{1,3})\s*%)?\s*$/i.exec(text) ?? []
+  const color = digits && hexDigitsToRgba(digits)
+  if (!color) return null
+  return { ...color, a: percent === undefined ? alpha : Math.min(100, Number(percent)) / 100 }
+}

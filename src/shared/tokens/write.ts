@@ -1,0 +1,125 @@
+import { bezierOf, isEasing } from '../motion/easing.ts'
+import type { Color } from '../schema/index.ts'
+import type { CollectionRecord, VariableRecord } from '../variables/records.ts'
+import { type Literal, type Lookup, type VarType, valueIn } from '../variables/values.ts'
+import {
+  ALIAS,
+  CODE_SYNTAX,
+  FIRST_MODE,
+  ID,
+  isObject,
+  KIND,
+  MODE_NAME,
+  SCOPES,
+  segmentsOf,
+  vuzirCollectionId,
+  vuzirVariableId,
+} from './form.ts'
+
+/** Writes a collection's variables as design-token files, one for each mode. */
+
+const TYPES: Readonly<Record<VarType, string>> = {
+  COLOR: 'color',
+  FLOAT: 'number',
+  BOOLEAN: 'number',
+  STRING: 'string',
+  TIMING: 'duration',
+  EASING: 'cubicBezier',
+}
+export const dtcgType = (type: VarType): string => TYPES[type]
+
+export const dtcgColor = ({ r, g, b, a }: Color) => ({
+  colorSpace: 'srgb',
+  components: [r, g, b],
+  alpha: a ?? 1,
+})
+
+const numberOf = (value: unknown) => (Number.isFinite(Number(value)) ? Number(value) : 0)
+
+export function literalJson(type: VarType, value: Literal): unknown {
+  switch (type) {
+    case 'COLOR':
+      return dtcgColor(value as Color)
+    case 'BOOLEAN':
+      return value === true ? 1 : 0
+    case 'STRING':
+      return String(value)
+    case 'TIMING':
+      return { value: typeof value === 'number' ? numberOf(value) : 0, unit: 'ms' }
+    case 'EASING':
+      return (isEasing(value) && bezierOf(value)) || [0, 0, 1, 1]
+    default:
+      return numberOf(value)
+  }
+}
+
+/** Members are named by people: without what every object inherits, "__proto__" is a name like any other. */
+const bare = (): Record<string, unknown> => Object.create(null)
+
+const isGroup = (value: unknown): value is Record<string, unknown> => isObject(value) && !('$value' in value)
+
+function place(root: Record<string, unknown>, path: readonly string[], token: object) {
+  // names with "$" belong to the format: one of them would turn the group around it into something else
+  if (path.some((part) => part.startsWith('$'))) return
+  let at = root
+  for (const part of path.slice(0, -1)) {
+    const next = (at[part] ??= bare())
+    if (!isGroup(next)) break
+    at = next
+  }
+  const leaf = path.at(-1)!
+  if (!(leaf in at)) at[leaf] = token
+}
+
+type AnyLookup = Lookup<VariableRecord, CollectionRecord>
+
+/** One mode of a collection, or of one that extends it. `resolve` answers what a variable is worth in a mode. */
+export function exportMode(
+  collection: CollectionRecord,
+  variables: readonly VariableRecord[],
+  mode: string,
+  lookup: AnyLookup,
+  resolve: (variable: VariableRecord, mode: string) => Literal | null,
+): string {
+  let owner = collection
+  while (owner.parentCollection) owner = owner.parentCollection
+  const root = bare()
+  for (const variable of variables) {
+    const { id, name, type, description, scopes, codeSyntax } = variable
+    const value = valueIn(variable, mode, collection)
+    const extensions: Record<string, unknown> = {
+      [ID]: vuzirVariableId(id),
+      [SCOPES]: scopes ?? ['ALL_SCOPES'],
+    }
+    if (codeSyntax.length)
+      extensions[CODE_SYNTAX] = Object.fromEntries(
+        codeSyntax.map((entry) => [entry.platform, entry.value ?? '']),
+      )
+    const target = value.kind === 'alias' ? lookup.variable(value.id) : undefined
+    let json: unknown
+    if (value.kind === 'literal') json = literalJson(type, value.value)
+    else if (target?.collection === owner.id) json = `{${segmentsOf(target.name).join('.')}}`
+    else {
+      const worth = resolve(variable, mode)
+      json = worth === null ? null : literalJson(type, worth)
+      const home = target && lookup.collection(target.collection)
+      extensions[ALIAS] = {
+        targetVariableId: vuzirVariableId(value.id),
+        targetVariableName: target?.name ?? '',
+        targetVariableSetId: home ? vuzirCollectionId(home.id) : '',
+        targetVariableSetName: home?.name ?? '',
+      }
+    }
+    if (type === 'STRING' || type === 'BOOLEAN') extensions[KIND] = type.toLowerCase()
+    const path = segmentsOf(name)
+    place(root, path.length ? path : [name], {
+      $type: dtcgType(type),
+      $value: json,
+      ...(description && { $description: description }),
+      $extensions: extensions,
+    })
+  }
+  const name = collection.modes.find(({ id }) => id === mode)?.name ?? FIRST_MODE
+  root.$extensions = { [MODE_NAME]: name }
+  return `${JSON.stringify(root, null, 2)}\n`
+}
