@@ -57,6 +57,8 @@ export async function launchPlatform(options: LaunchOptions): Promise<Launch | n
         // a save dialog for each download: it tells main the path
         download: { prompt_for_download: true },
         savefile: { default_directory: downloads },
+        // one press may save several files
+        profile: { default_content_setting_values: { automatic_downloads: 1 } },
       },
     })
   return { options, instance, port, downloads, firstBrowser: start('1'), startBrowser: start }

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import type { EditorVariable } from '../../variables/index.ts'
+import { fitRect, MODAL_MIN, resizeRect } from './geometry.ts'
+import { atEnds, moveBefore, siblingsOf } from './moves.ts'
+
+test('the window stays inside the page and keeps the side that nobody pulls', () => {
+  const view = { w: 1200, h: 800 }
+  const start = { x: 200, y: 100, w: 700, h: 500 }
+  expect(fitRect({ x: 900, y: -50, w: 5000, h: 400 }, view)).toEqual({ x: 16, y: 16, w: 1168, h: 400 })
+  expect(fitRect(start, { w: 400, h: 300 })).toEqual({ x: 16, y: 16, w: 368, h: 268 })
+  const narrow = resizeRect(start, 'w', 600, 0, view)
+  expect([narrow.w, narrow.x + narrow.w]).toEqual([MODAL_MIN.w, 900])
+  expect(resizeRect(start, 'nw', -900, -900, view)).toEqual({ x: 16, y: 16, w: 884, h: 584 })
+  expect(resizeRect(start, 'se', 9000, 20, view)).toEqual({ x: 200, y: 100, w: 984, h: 520 })
+})
+
+test('variables step among those of their group, past what others lie between', () => {
+  // stored order; the table shows the group "g" together
+  const all = ['g/a', 'x', 'g/b', 'g/c', 'y', 'g/d', 'z'].map((name) => ({
+    id: name,
+    name,
+  })) as EditorVariable[]
+  const siblings = siblingsOf(all, all[0]!)
+  expect(siblings).toEqual(['g/a', 'g/b', 'g/c', 'g/d'])
+  expect(atEnds(siblings, ['g/a', 'g/c'])).toEqual({ first: true, last: false })
+  const steps = (...moving: string[]) =>
+    (['top', 'up', 'down', 'bottom'] as const).map((move) => moveBefore(all, siblings, moving, move))
+  expect(steps('g/c')).toEqual(['g/a', 'g/b', 'z', 'z'])
+  expect(steps('g/b', 'g/c')).toEqual(['g/a', 'g/a', 'z', 'z'])
+  expect(steps('g/a')).toEqual(['g/b', undefined, 'g/c', 'z'])
+})
