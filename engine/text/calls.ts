@@ -1,6 +1,7 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { MODEL, type NodeChange, toEngineValue } from '../../src/shared/schema/index.ts'
+import { directionOfText } from '../../src/shared/text/direction.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, type FontInfo, OK, type TextLayoutInfo } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -130,13 +131,15 @@ export const textCalls = {
     }))
     const align = layer.get('textAlignHorizontal') ?? 'LEFT'
     // What stood at the start of the lines goes on standing there
-    const turned = layer.get('textData')?.lines?.[0]?.directionalityIntent !== direction
     const mirrored = { LEFT: 'RIGHT', RIGHT: 'LEFT', CENTER: 'CENTER', JUSTIFIED: 'JUSTIFIED' } as const
-    const isStart = direction === 'RTL' || data.lines?.some((line) => line.directionalityIntent === 'RTL')
+    const before = directionOfText(data)
+    // texts in which nobody chose a direction may have been left on the left
+    const leftBehind = before === 'RTL' && align === 'LEFT' && data.lines?.[0]?.directionalityIntent !== 'RTL'
+    const turns = leftBehind ? direction === 'RTL' : before !== direction
     it.write('Text direction', (write) =>
       write.setShown(layer, {
         textData: { ...data, lines },
-        ...(turned && isStart && { textAlignHorizontal: mirrored[align] }),
+        ...(turns && { textAlignHorizontal: mirrored[align] }),
       }),
     )
     return OK

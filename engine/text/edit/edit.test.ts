@@ -8,7 +8,7 @@ import { hooks } from '../../parts.ts'
 import { startTextInNode } from '../fixture.ts'
 import { newFillAt } from '../new-fill.ts'
 import { textLayoutOf } from '../texts.ts'
-import type { TextEdit } from './text-edit.ts'
+import { TextEdit } from './text-edit.ts'
 
 beforeAll(startTextInNode)
 
@@ -396,4 +396,31 @@ test.each([
   engine.it.theme = theme
   if (page !== null) engine.setProps(['0:1'], { backgroundColor: grey(page) })
   expect(newFillAt(engine.it, { x: 50, y: 50 })[0].color?.r).toBe(tone / 255)
+})
+
+test('a new text begins on the side of its writing, and the direction turns it round', () => {
+  const engine = editing('')
+  const { it } = engine
+  it.setMode(new TextEdit(it, it.doc.node('1:2')!, { x: 0, y: 0 }, true))
+  const side = () => engine.readNode('1:2')?.textAlignHorizontal ?? 'LEFT'
+  const seen = ['(', '(م', '(مرحبا'].map((characters) => {
+    edit(engine).selectRange(0, (text(engine) ?? '').length)
+    type(engine, characters)
+    return side()
+  })
+  expect(seen).toEqual(['LEFT', 'RIGHT', 'RIGHT'])
+  engine.setTextDirection('1:2', 'LTR')
+  expect(side()).toBe('LEFT')
+  engine.setTextDirection('1:2', 'RTL')
+  expect(side()).toBe('RIGHT')
+})
+
+test('a stored text stays on its side whatever is typed, until its direction is set', () => {
+  const engine = editing('')
+  type(engine, 'مرحبا')
+  expect(engine.readNode('1:2')?.textAlignHorizontal ?? 'LEFT').toBe('LEFT')
+  engine.setTextDirection('1:2', 'LTR')
+  expect(engine.readNode('1:2')?.textAlignHorizontal ?? 'LEFT').toBe('LEFT')
+  engine.setTextDirection('1:2', 'RTL')
+  expect(engine.readNode('1:2')?.textAlignHorizontal).toBe('RIGHT')
 })

@@ -1,5 +1,6 @@
 import { apply, invert } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
+import { directionIn } from '../../../src/shared/text/direction.ts'
 import {
   countParagraphs,
   difference,
@@ -35,6 +36,8 @@ export class TextEdit implements InputMode {
   focus = 0
   /** The caret stands at the end of a wrapped line, not at the start of the next. */
   before = false
+  /** Where a new text stands by itself */
+  private side: 'LEFT' | 'RIGHT' = 'LEFT'
   /** Where up and down keep going. */
   goalX: number | null = null
   marks: Mark[] = []
@@ -172,9 +175,20 @@ export class TextEdit implements InputMode {
     if (!text && from === to) return
     const data = this.replaced(from, to, text)
     const at = from + text.length
-    this.change(text ? label : 'Delete text', { textData: data }, text.includes('\n'))
+    this.change(text ? label : 'Delete text', { textData: data, ...this.sideFor(data) }, text.includes('\n'))
     if (text.includes('\n')) this.endBurst()
     this.moveTo(at)
+  }
+
+  /** A new text stands on the side where its writing begins, until somebody says otherwise. */
+  private sideFor(data: TextData): Partial<NodeChange> {
+    const align = this.layer.get('textAlignHorizontal') ?? 'LEFT'
+    if (!this.isNew || align !== this.side) return {}
+    const begins = directionIn((data.characters ?? '').split('\n', 1)[0])
+    const side = begins === 'RTL' ? 'RIGHT' : begins === 'LTR' ? 'LEFT' : align
+    if (side === align) return {}
+    this.side = side
+    return { textAlignHorizontal: side }
   }
 
   /** New letters look like the first one they replace, else like the one before them. */

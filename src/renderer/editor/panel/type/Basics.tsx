@@ -1,5 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isMixed, type Mixed } from '../../../../shared/design/interaction.ts'
+import { directionOfText } from '../../../../shared/text/direction.ts'
 import { NumericInput, SegmentedControl, Select, Switch, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
@@ -10,7 +11,7 @@ import { VariableField } from '../VariableField.tsx'
 import { type ListType, listOf, setList } from './lists.ts'
 import { type TypeTabProps, useWrite, valueOf } from './summary.ts'
 
-const isRtl = (node: NodeRecord) => node.textData?.lines?.[0]?.directionalityIntent === 'RTL'
+const isRtl = (node: NodeRecord) => directionOfText(node.textData) === 'RTL'
 
 export function Basics({ nodes, summary }: TypeTabProps) {
   const t = useT()
