@@ -23,12 +23,15 @@ export function settingOf(name: string): unknown {
 
 export const isFigFile = (arg: string) => extname(arg).toLowerCase() === '.fig' && !arg.startsWith('quorix:')
 
+/** 1, or the size of the screen that windows are to believe in. */
+const headless = process.env.MIRELO_HEADLESS
+
 export const launch: Launch =
   (await launchPlatform({
     userData,
     // a second start may have another working folder
     args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? resolve(arg) : arg)),
-    headless: process.env.MIRELO_HEADLESS === '1',
+    headless: headless === '1' ? '2560x1440' : headless || null,
     test,
     pageLogs: test && process.env.MIRELO_PAGE_LOGS !== '0',
     hardwareAcceleration: settingOf('disableHardwareAcceleration') !== true,

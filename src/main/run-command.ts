@@ -1,5 +1,6 @@
 import { command } from '../shared/commands/menu.ts'
 import { t } from '../shared/i18n/index.ts'
+import { failureText } from '../shared/store/index.ts'
 import { HOME } from '../shared/tabs.ts'
 import type { View } from './platform/types.ts'
 import type { GraphicsBackend } from './settings.ts'
@@ -107,7 +108,7 @@ export function runCommand(tabs: TabManager, id: string, source: Source, focused
   if (own) {
     return void Promise.resolve(own(tabs, shell, target)).catch((error: Error) => {
       const failure = FAILURES[id]
-      if (failure) return shell.questions.tellFileError(tabs.ctl.win, t(failure), error.message)
+      if (failure) return shell.questions.tellFileError(tabs.ctl.win, t(failure), failureText(error) ?? '')
       console.error(`[command] ${id}:`, error)
     })
   }

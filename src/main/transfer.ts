@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import { t, tp } from '../shared/i18n/index.ts'
+import { failureText } from '../shared/store/index.ts'
 import { planExportPaths, splitExt } from './export-paths.ts'
 import type { AppWindow, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
@@ -17,7 +18,7 @@ export interface ImportAnswer {
   failed: { path: string; error: string }[]
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const messageOf = (error: unknown) => failureText(error) ?? String(error)
 
 async function importPaths(shell: Shell, window: AppWindow, folderId: string | null, paths?: string[]) {
   const filters = FIG()

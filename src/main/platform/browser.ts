@@ -38,7 +38,8 @@ export interface BrowserOptions {
   profile: string
   /** The first window's page. */
   address: string
-  headless: boolean
+  /** The size of the screen that there isn't, such as "1280x720", or null to show the windows. */
+  headless: string | null
   /** Lets a test drive the pages; the browser writes the port into its profile folder. */
   debuggingPort: boolean
   hardwareAcceleration: boolean
@@ -83,7 +84,7 @@ function flags(options: BrowserOptions): string[] {
     // without a graphics card there would be no WebGL 2
     '--enable-unsafe-swiftshader',
   ]
-  if (options.headless) list.push('--headless=new')
+  if (options.headless) list.push('--headless=new', `--screen-info={${options.headless}}`)
   if (!options.hardwareAcceleration) list.push('--disable-gpu')
   // the browser refuses to start as root with its sandbox
   if (process.getuid?.() === 0) list.push('--no-sandbox', '--test-type')

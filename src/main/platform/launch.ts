@@ -12,7 +12,8 @@ export interface LaunchOptions {
   userData: string
   /** For the application that already runs on the folder, when there is one. */
   args: string[]
-  headless: boolean
+  /** The size of a screen that nobody sees, or null. */
+  headless: string | null
   test: boolean
   /** The pages' warnings and errors are followed, which has each page parse its scripts once more. */
   pageLogs: boolean

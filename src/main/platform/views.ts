@@ -159,6 +159,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
         for (const early of this.#early.splice(0)) link.post(early)
         if (this.#store && this.#store.generation !== this.#storeInDocument)
           this.connectStore(this.#store.generation)
+        if (this.#window.focusedView === this) this.focus()
         return
       }
       case 'pong':
@@ -256,7 +257,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
 
   focus(anew = false) {
     this.#window.focusedView = this
-    if (this.state === 'hung') return this.#window.tell({ t: 'take' })
+    // a frame without its page would swallow the application's keys
+    if (this.state === 'hung' || this.state === 'loading') return this.#window.tell({ t: 'take' })
     this.#window.tell({ t: 'focus', id: this.id, anew })
     this.send({ t: 'focus' })
   }
@@ -268,7 +270,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete') {
-    const press = { key: 'Unidentified', code: '', commands: [command] }
+    // told apart by name, since the browser takes back the last typing wherever the focus is
+    const key = command === 'undo' ? 'Undo' : command === 'redo' ? 'Redo' : 'Unidentified'
+    const press = { key, code: '', commands: [command] }
     this.#driven('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...press }).catch(() => {})
     this.#driven('Input.dispatchKeyEvent', { type: 'keyUp', ...press, commands: [] }).catch(() => {})
   }

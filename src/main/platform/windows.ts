@@ -3,14 +3,15 @@ import { Link } from '../../shared/link.ts'
 import type { FrameState, FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
+import { onScreen } from './on-screen.ts'
 import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from './types.ts'
 import type { BrowserView } from './views.ts'
 
 const STATES = { normal: 'normal', maximised: 'maximized', minimised: 'minimized', fullScreen: 'fullscreen' }
 /** A window follows its user's hand; afterwards it springs back to its smallest size. */
 const SETTLED_MS = 200
-/** So much of a window has to lie on a screen, in px. */
-const SEEN = 200
+
+const boundsFor = ({ x, y, width, height }: Rect) => ({ left: x, top: y, width, height })
 
 export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   readonly id: string
@@ -145,24 +146,43 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   }
 
   async #placeFirst() {
-    const { x, y, width, height } = this.#options.bounds
-    const place = x === undefined || y === undefined ? {} : { left: x, top: y }
+    const { bounds } = this.#options
     const { send } = this.#layer.browser!
-    const { windowId } = await send('Browser.getWindowForTarget', { targetId: this.#target })
-    await send('Browser.setWindowBounds', { windowId, bounds: { ...place, width, height } })
-    if (x !== undefined) setTimeout(() => void this.#keepOnScreen().catch(() => {}), 2 * SETTLED_MS)
+    const { windowId, bounds: now } = await send('Browser.getWindowForTarget', { targetId: this.#target })
+    const fitted = await this.#fitted({ ...bounds, x: bounds.x ?? now.left, y: bounds.y ?? now.top })
+    await send('Browser.setWindowBounds', { windowId, bounds: boundsFor(fitted) })
+    // its frame counts, too, and is known once it stands
+    setTimeout(() => void this.#keepOnScreen().catch(() => {}), 2 * SETTLED_MS)
   }
 
-  /** The screen on which the window stood last time may be gone. */
-  async #keepOnScreen() {
+  async #fitted(window: Rect): Promise<Rect> {
     const expression =
-      '[screenX, screenY, outerWidth, screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]'
+      '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight, screen.isExtended]'
     const asked = { expression, returnByValue: true }
     const { result } = await this.#layer.browser!.send('Runtime.evaluate', asked, this.session!)
-    const [left, top, width, screenLeft, screenTop, screenWidth, screenHeight] = result.value as number[]
-    const across = left! + width! > screenLeft! + SEEN && left! < screenLeft! + screenWidth! - SEEN
-    const down = top! >= screenTop! && top! < screenTop! + screenHeight! - SEEN
-    if (!across || !down) await this.#setBounds({ left: screenLeft, top: screenTop })
+    const [x, y, width, height, others] = result.value as [
+      number,
+      number,
+      number,
+      number,
+      boolean | undefined,
+    ]
+    const placed = this.#options.bounds.x !== undefined
+    return onScreen(window, { x, y, width, height }, { placed, others: others === true })
+  }
+
+  async #keepOnScreen() {
+    const { bounds } = await this.#browserWindow()
+    if (bounds.windowState !== 'normal') return
+    const now = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
+    const fitted = await this.#fitted(now)
+    if (
+      fitted.x !== now.x ||
+      fitted.y !== now.y ||
+      fitted.width !== now.width ||
+      fitted.height !== now.height
+    )
+      await this.setBounds(fitted)
   }
 
   #maybeShown() {
@@ -197,7 +217,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   }
 
   async setBounds(to: Rect) {
-    await this.#setBounds({ left: to.x, top: to.y, width: to.width, height: to.height })
+    await this.#setBounds(boundsFor(to))
   }
 
   async setState(to: 'normal' | 'maximised' | 'minimised' | 'fullScreen') {

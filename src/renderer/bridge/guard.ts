@@ -47,8 +47,8 @@ function guardKeys(start: BridgeStart, line: Line) {
 
   // while a menu is open above the page, the page keeps the focus and the menu gets the keys
   const lend = (event: KeyboardEvent) => {
-    // main's own editing commands come as keys without a name, perhaps before the menu's end is known here
-    if (!lent || event.key === 'Unidentified') return
+    // an editing command may come before the menu's end is known here
+    if (!lent || isEditing(event.key)) return
     event.preventDefault()
     event.stopImmediatePropagation()
     if (event.type === 'keydown') line.send({ t: 'menukey', key: event.key })
@@ -57,6 +57,8 @@ function guardKeys(start: BridgeStart, line: Line) {
 
   afterPage('keydown', (event) => {
     if (event.defaultPrevented) return
+    // what was typed last may stand in a field that was left long ago
+    if (isUndo(event.key) && !isEditable(event.target)) return event.preventDefault()
     const accelerator = event.isComposing ? null : pressed(keys, event, mac)
     if (accelerator || isBrowserKey(event)) event.preventDefault()
     if (accelerator) line.send({ t: 'key', accelerator })
@@ -69,6 +71,10 @@ function isEditable(target: EventTarget | null): boolean {
     target.isContentEditable || target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
   )
 }
+
+/** Main's own editing commands come as keys without a letter. */
+const isEditing = (key: string) => key === 'Unidentified' || isUndo(key)
+const isUndo = (key: string) => key === 'Undo' || key === 'Redo'
 
 const EXTERNAL = /^(https?|mailto|tel):/i
 

@@ -126,6 +126,7 @@ export { useDismiss } from './overlay/dismiss.ts'
 export {
   FocusTrap,
   focusables,
+  focusOpener,
   ReturnFocusProvider,
   useFocusScope,
   useReturnFocus,

@@ -1,4 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
+import { failureText } from '../../shared/store/index.ts'
 import { currentToast, dismissToast, showToast, type ToastOptions, updateToast } from '../design/index.ts'
 
 /** Messages that come closer together, in ms, belong to one action. */
@@ -21,9 +22,7 @@ export function tell(options: ToastOptions): void {
 
 /** What the user reads of a failure. */
 export function errorText(error: unknown): string {
-  const message = (error as { message?: unknown } | null)?.message
-  if (typeof message !== 'string' || !message) return t('Your files aren’t answering right now.')
-  return t(message)
+  return failureText(error) ?? t('Your files aren’t answering right now.')
 }
 
 export const showError = (error: unknown): void => {

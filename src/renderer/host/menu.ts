@@ -15,6 +15,8 @@ interface OpenList {
 
 let veil: HTMLElement | null = null
 let lists: OpenList[] = []
+/** What had the focus before the keyboard went through the menu. */
+let opener: HTMLElement | null = null
 let finish: (pick: string | null) => void = () => {}
 let timer = 0
 
@@ -42,6 +44,9 @@ function close(pick: string | null) {
   veil?.remove()
   veil = null
   lists = []
+  // before the answer: what was chosen is for the page that had the focus
+  opener?.focus({ preventScroll: true })
+  opener = null
   finish(pick)
   finish = () => {}
 }
@@ -97,6 +102,7 @@ function drawItem(item: MenuItemData, marks: boolean): HTMLElement {
   row.role =
     item.type === 'radio' ? 'menuitemradio' : item.type === 'checkbox' ? 'menuitemcheckbox' : 'menuitem'
   row.dataset.id = item.id ?? ''
+  row.tabIndex = -1
   // the keys beside it are no part of its name
   row.ariaLabel = item.label ?? ''
   if (item.checked !== undefined) row.ariaChecked = String(item.checked)
@@ -127,11 +133,23 @@ function highlight(list: OpenList, index: number, byPointer = false) {
   if (index === -1) return
   list.rows[index]?.classList.add('at')
   list.rows[index]?.scrollIntoView({ block: 'nearest' })
-  if (!byPointer) return closeDeeper()
+  if (!byPointer) {
+    readOut(list)
+    return closeDeeper()
+  }
   timer = window.setTimeout(() => {
     closeDeeper()
     openSubmenu(list, index)
   }, SUBMENU_DELAY)
+}
+
+/**
+ * Gives the current line the focus, which is what screen readers follow. Only the keyboard does: under the pointer the
+ * page keeps it, as under a native menu.
+ */
+function readOut({ rows, at }: OpenList) {
+  opener ??= document.activeElement as HTMLElement | null
+  rows[at]?.focus({ preventScroll: true })
 }
 
 function openSubmenu(list: OpenList, index: number): boolean {
@@ -172,13 +190,18 @@ export function menuKey(key: string): boolean {
   else if (key === 'ArrowUp') step(-1)
   else if (key === 'ArrowRight' || ((key === 'Enter' || key === ' ') && list.items[list.at]?.submenu)) {
     if (openSubmenu(list, list.at)) menuKey('ArrowDown')
-  } else if (key === 'ArrowLeft' && lists.length > 1) lists.pop()?.box.remove()
+  } else if (key === 'ArrowLeft' && lists.length > 1) back()
   else if (key === 'Enter' || key === ' ') choose(list, list.at)
   else if (key === 'Escape' || key === 'Tab') {
-    if (lists.length > 1) lists.pop()?.box.remove()
+    if (lists.length > 1) back()
     else close(null)
   } else if (key.length === 1) typeAhead(list, key)
   return true
+}
+
+function back() {
+  lists.pop()?.box.remove()
+  readOut(lists.at(-1)!)
 }
 
 function typeAhead(list: OpenList, letter: string) {

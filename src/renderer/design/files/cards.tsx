@@ -57,6 +57,8 @@ function StarButton({ starred, onStar }: { starred: boolean; onStar: (starred: b
         icon={starred ? '24.star' : '24.star.outline'}
         label={starred ? t('Unstar') : tx('file', 'Star')}
         tooltip={false}
+        // the menu has it too: of two hundred files each would be one more stop
+        tabIndex={-1}
         onClick={(event) => {
           event.stopPropagation()
           onStar(!starred)

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isStoreError, plainReason } from '../../../shared/store/index.ts'
+import { failureText, isStoreError } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Button, useT } from '../../design/index.ts'
 import { openFile } from '../links/open-file.ts'
@@ -18,7 +18,7 @@ export function Rescue({ fileKey }: { fileKey: string }) {
       setState('done')
     } catch (reason) {
       const nothing = isStoreError(reason) && reason.code === 'corrupt'
-      const error = t(plainReason(messageOf(reason)))
+      const error = failureText(reason) ?? ''
       setState({
         failure: nothing
           ? t('Nothing of it could be recovered')

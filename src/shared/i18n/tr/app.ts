@@ -44,7 +44,7 @@ export const app: Catalogue = {
   Copy: 'Kopyala',
   Paste: 'Yapıştır',
   Delete: 'Sil',
-  'Copy as': 'Farklı kopyala',
+  'Copy as': 'Şu biçimde kopyala',
   'Copy as text': 'Metin olarak kopyala',
   'Copy as SVG': 'SVG olarak kopyala',
   'Copy as PNG': 'PNG olarak kopyala',

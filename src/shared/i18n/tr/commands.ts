@@ -16,7 +16,7 @@ export const commands: Catalogue = {
   'Link copied to clipboard': 'Bağlantı panoya kopyalandı',
   'Couldn’t copy the link': 'Bağlantı kopyalanamadı',
   'Paste over selection': 'Seçimin üzerine yapıştır',
-  'Copy/Paste as': 'Farklı kopyala/yapıştır',
+  'Copy/Paste as': 'Şu biçimde kopyala/yapıştır',
   'Copy as code': 'Kod olarak kopyala',
 
   // file

@@ -3,6 +3,8 @@ import type { Catalogue } from '../runtime.ts'
 /** Turkish for messages of the store. */
 export const store: Catalogue = {
   'My team': 'Ekibim',
+  'This file is damaged': 'Bu dosya hasarlı',
+  "This isn't a .fig file": 'Bu bir .fig dosyası değil',
   'The disk is full': 'Disk dolu',
   "The file's folder is missing": 'Dosyanın klasörü yok',
   "The file's folder can't be written to": 'Dosyanın klasörüne yazılamıyor',

@@ -3,6 +3,7 @@ import { hasSoftwareWebGL2, onEngineAbort } from '../../../../../engine/index.ts
 import { t } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { editorBridge } from '../../route/adoption.ts'
 import { unsavedText } from '../../save-status/reminder.ts'
 import { whenIdle } from '../../session/idle.ts'
 import './health.css'
@@ -62,7 +63,7 @@ export function EngineHealth() {
     return () => offs.forEach((off) => void off())
   }, [ed, engine])
   // asking the browser's graphics holds the page up
-  useEffect(() => whenIdle(warnSoftwareRendering, WARNED_BY_MS), [])
+  useEffect(() => (editorBridge() ? undefined : whenIdle(warnSoftwareRendering, WARNED_BY_MS)), [])
 
   if (!state) return null
   const recovery = state.mode === HeapMemoryMode.RECOVERY
@@ -180,7 +181,10 @@ const ACCELERATION_SHOWN_KEY = 'mirelo-acceleration-warned'
 const ACCELERATION_BELL_MS = 8_000
 const WARNED_BY_MS = 2000
 
-/** Says once that the browser draws without the graphics card; again only after it had one meanwhile. */
+/**
+ * Says once that the browser draws without the graphics card; again only after it had one meanwhile. The application
+ * brings its own browser, with no settings that anybody could turn on.
+ */
 function warnSoftwareRendering(): void {
   if (!hasSoftwareWebGL2()) return void keep(ACCELERATION_SHOWN_KEY, null)
   // without storage it would come every time

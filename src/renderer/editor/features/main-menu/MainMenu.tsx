@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { ContextMenu, IconButton, RailItem, useT } from '../../../design/index.ts'
+import { ContextMenu, focusOpener, IconButton, RailItem, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { MAIN_MENU_WIDTH, mainMenu, runMenuItem } from '../../menus/index.ts'
 
@@ -17,6 +17,10 @@ function useMainMenu() {
   const run = (id: string) => {
     if (runMenuItem(ed, id) && !id.startsWith('view.toggle')) ed.focusCanvas()
   }
+  const close = () => {
+    setAt(null)
+    focusOpener(button.current)
+  }
   const menu = at && (
     <ContextMenu
       at={at}
@@ -25,7 +29,7 @@ function useMainMenu() {
       minWidth={MAIN_MENU_WIDTH}
       ignore={button}
       onSelect={run}
-      onClose={() => setAt(null)}
+      onClose={close}
     />
   )
   return { button, open: at !== null, toggle, menu }

@@ -1,0 +1,79 @@
+import { afterEach, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+/** What a screen reader says where the keyboard is. */
+const focused = () =>
+  app.window.evaluate(() => {
+    const { activeElement: element } = document
+    return element?.role && `${element.role} ${element.ariaLabel}`
+  })
+
+test('a first minute by keys on a small screen, and the one after a restart', async () => {
+  app = await startApplication({ env: { MIRELO_HEADLESS: '1280x720' } })
+  const { window } = app
+  const home = await app.frame('files')
+  await until('a window that fits the screen', () =>
+    window.evaluate(
+      () => screenX >= 0 && screenY >= 0 && screenX + outerWidth <= 1280 && screenY + outerHeight <= 720,
+    ),
+  )
+
+  // the application's menu, read out line by line
+  const search = home.getByRole('searchbox').first()
+  const searching = () => search.evaluate((field) => document.hasFocus() && field === document.activeElement)
+  await search.click()
+  const strip = await app.frame('tabbar')
+  await strip.getByRole('button', { name: 'Main menu' }).click()
+  await window.getByRole('menu').waitFor()
+  await window.keyboard.press('ArrowDown')
+  await until('the first line', async () => (await focused()) === 'menuitem File')
+  await window.keyboard.press('ArrowRight')
+  await until('the line of the submenu', async () => /^menuitem New/.test((await focused()) ?? ''))
+  await window.keyboard.press('Escape')
+  await until('the menu’s line again', async () => (await focused()) === 'menuitem File')
+  await window.keyboard.press('Escape')
+  await until('the field that had the focus', searching)
+
+  // a file goes into Trash; taking back is for what is being typed
+  await app.command('file.new')
+  await until('the file', async () => (await app.state()).windows[0].state.tabs.length === 1)
+  await app.command('file.open-file-browser')
+  await search.click()
+  await window.keyboard.type('Unti')
+  await window.keyboard.press('Control+z')
+  await until('nothing typed', async () => (await search.inputValue()) === '')
+  await window.keyboard.press('Control+Shift+z')
+  await until('the word again', async () => (await search.inputValue()) === 'Unti')
+  await search.fill('')
+  const card = home.locator('.home-collection [data-collection-item]')
+  expect(
+    await card.getByRole('button', { name: 'Star' }).evaluate((star: HTMLElement) => star.tabIndex),
+  ).toBe(-1)
+  await card.click()
+  await window.keyboard.press('Control+z')
+  await window.keyboard.press('ArrowRight')
+  await new Promise((done) => setTimeout(done, 300))
+  expect(await search.inputValue()).toBe('')
+  expect(await searching()).toBe(false)
+
+  // the application hears its keys while the page in front still loads, as it does for long on a busy machine
+  const tabs = async () => (await app.state()).windows[0].state.tabs.length
+  let goOn = () => {}
+  const held = new Promise<void>((done) => (goOn = done))
+  await window.context().route(/newtab/, (route) => held.then(() => route.continue()))
+  await window.keyboard.press('Control+t')
+  await until('a new tab', async () => (await tabs()) === 2)
+  await window.keyboard.press('Control+w')
+  await until('its end', async () => (await tabs()) === 1)
+  goOn()
+
+  await app.command('window.next-tab')
+  await app.command('file.close-tab')
+  await until('no tab', async () => (await tabs()) === 0)
+  app = await app.restart()
+  await app.window.keyboard.press('Control+Shift+t')
+  await until('the closed tab', async () => (await tabs()) === 1)
+})

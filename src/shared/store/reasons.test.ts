@@ -1,0 +1,29 @@
+import { afterEach, expect, test } from 'vitest'
+import { registerCatalogue, setLocale } from '../i18n/index.ts'
+import { TR } from '../i18n/tr/index.ts'
+import { StoreError } from './errors.ts'
+import { failureText } from './reasons.ts'
+
+afterEach(() => setLocale('en'))
+
+test('tells people in their language what developers read of a damaged file', () => {
+  const failures = [
+    new StoreError('corrupt', 'not a ZIP file (no end of central directory)'),
+    new StoreError('corrupt', 'file F000000 has no snapshot'),
+    new StoreError('unsupported-format', 'not a design file ("GIF89a..")'),
+    new StoreError('io', 'EIO: i/o error, read'),
+    new StoreError('conflict', 'The file changed meanwhile'),
+  ]
+  expect(failures.map(failureText)).toEqual([
+    'This file is damaged',
+    'This file is damaged',
+    "This isn't a .fig file",
+    'The disk has a fault',
+    'The file changed meanwhile',
+  ])
+  registerCatalogue('tr', TR)
+  setLocale('tr')
+  expect(failures.map(failureText)).not.toContain(undefined)
+  expect(failureText(failures[0])).toBe('Bu dosya hasarlı')
+  expect([failureText(null), failureText({ message: '' })]).toEqual([undefined, undefined])
+})
