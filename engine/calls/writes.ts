@@ -25,6 +25,7 @@ import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { inOrder } from '../scene/scenes.ts'
+import { eachShape } from '../steps/passing.ts'
 import type { Write } from '../steps/write.ts'
 import type { Calls } from './table.ts'
 
@@ -235,6 +236,8 @@ export function loadPageOf(it: EngineInstance, other: EngineInstance, page: stri
   const kept = orderedNodes(doc).filter(
     (node) => node === doc.root || node.page === source || (node.page && node.page === doc.internal),
   )
+  // a path that undo has brought back may still be put together from later ones
+  for (const { rec } of kept) eachShape(rec, (shape) => void doc.blob(shape))
   it.doc.load(
     kept.map((node) => node.rec),
     doc.blobs.items,
@@ -253,6 +256,7 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
     if (it.steps.open) return E_BUSY
     applyMessage(it.doc, message)
     it.peerChanged(message)
+    it.steps.tidy()
     hooks.met(it)
     return OK
   }

@@ -99,7 +99,7 @@ export class Doc {
     return this.#count
   }
   get blobBytes(): number {
-    return this.blobs.items.reduce((sum, { length }) => sum + length, 0)
+    return this.blobs.bytes
   }
 
   // ---------------------------------------------------------------- reading
@@ -155,6 +155,12 @@ export class Doc {
     for (const session of this.#sessions.values()) yield* session.values()
   }
 
+  /** The records that were made here or read from the file so far. */
+  *records(): Iterable<Readonly<NodeChange>> {
+    for (const session of this.#sessions.values())
+      for (const { read } of session.values()) if (read) yield read
+  }
+
   /** The nodes that the document was loaded with, less those that are gone or surely lacked these traits. */
   *loadedWith(traits: number): Generator<DocNode> {
     const unread = this.#unread
@@ -183,6 +189,17 @@ export class Doc {
 
   addBlob(bytes: Uint8Array) {
     return this.blobs.add(bytes)
+  }
+
+  /** A path's shape. It goes with the last layer and step that name it (`steps/passing.ts`). */
+  addNetwork(bytes: Uint8Array) {
+    return this.blobs.add(bytes, true)
+  }
+
+  /** The same for the path of a record that came with its blobs, when the pool had `size` of them. */
+  passingNetwork({ vectorData }: NodeChange, size: number) {
+    const index = vectorData?.vectorNetworkBlob
+    if (index !== undefined && index >= size) this.blobs.letPass(index)
   }
 
   newGuid(): GUID {

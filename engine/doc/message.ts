@@ -65,6 +65,7 @@ function asStored(rec: NodeChange, keepDerived: boolean): NodeChange {
 export function applyMessage(doc: Doc, message: Message, { whole = false } = {}) {
   const keep = message.derivedDataVersion === DERIVED_DATA_VERSION
   const blobs = new Map<number, number>()
+  const had = doc.blobs.size
   const blobIndex = (index: number) => {
     let own = blobs.get(index)
     if (own === undefined)
@@ -86,6 +87,7 @@ export function applyMessage(doc: Doc, message: Message, { whole = false } = {})
       if (!node && change.phase !== 'CREATED') continue
       const rec: Record<string, unknown> = {}
       const rebased = message.blobs?.length ? rebaseBlobIndices(MODEL, change, blobIndex) : change
+      doc.passingNetwork(rebased, had)
       const source = node ? merged(node.rec, rebased) : rebased
       for (const field in source) {
         if (field === 'phase' || field === 'clearedFields' || (DERIVED.has(field) && !keep)) continue

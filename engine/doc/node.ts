@@ -102,6 +102,10 @@ export class DocNode implements Layer, Laid {
     this.#packed = unread !== null && unread.endOf(index) > index + 1
   }
 
+  /** The record, unless it is still bytes of the file. */
+  get read(): Readonly<NodeChange> | null {
+    return this.#rec
+  }
   get rec(): Readonly<NodeChange> {
     return this.#rec ?? (this.#rec = this.unread!.record(this.index))
   }

@@ -10,6 +10,7 @@ import { changeMessage, editsOf, trimTrace } from './change.ts'
 import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
 import { nestsDeeper } from './nesting.ts'
+import { letPathsGo } from './passing.ts'
 import { PlainChange } from './plain.ts'
 import { mergeEdits, overwritten, revert, standsWhole } from './undo.ts'
 import { Write } from './write.ts'
@@ -183,8 +184,10 @@ export class Steps {
       this.cancel()
       throw error
     }
-    if (commit) this.host.committed(commit)
-    return commit !== null
+    if (!commit) return false
+    this.host.committed(commit)
+    this.tidy()
+    return true
   }
 
   #finish(open: Open): Commit | null {
@@ -216,6 +219,12 @@ export class Steps {
     takeBack(this.host.doc, open.trace)
     open.write.cancelled()
     if (open.kind !== 'system') this.host.restoreSelection(open.page, open.selBefore)
+    this.tidy()
+  }
+
+  /** Lets the shapes of paths go that nobody can come back to, now and then. */
+  tidy() {
+    letPathsGo(this.host.doc, [...this.#undo.values(), ...this.#redo.values()])
   }
 
   #close() {
@@ -360,6 +369,7 @@ export class Steps {
         refs,
       })
       if (history === 0) this.host.historyChanged()
+      this.tidy()
       return true
     }
     if (history === 0) this.host.historyChanged()

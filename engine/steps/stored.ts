@@ -70,6 +70,8 @@ export function encodeAhead(doc: Doc, lists: readonly (readonly Step[])[], until
       if (late && !known) return true
       size += sizeOf(encodeStep(doc, step))
       late ||= !known && performance.now() >= until
+      // those that are too old now were left out one by one
+      if (size >= MOST_BYTES) for (i--; i >= 0 && encoded.delete(steps[i]!.edits); i--);
     }
   return false
 }
@@ -180,9 +182,13 @@ function put(change: NodeChange, field: string, value: unknown, dense: DenseBlob
 function joinSides(doc: Doc, back: Message, forth: Message): Edits {
   const pooled = (message: Message) => {
     const pool = BlobPool.of((message.blobs ?? []).map(({ bytes }) => bytes ?? new Uint8Array()))
-    return (message.nodeChanges ?? []).map((change) =>
-      rebaseBlobIndices(MODEL, change, (index) => doc.addBlob(pool.get(index) ?? new Uint8Array())),
-    )
+    return (message.nodeChanges ?? []).map((change) => {
+      const had = doc.blobs.size
+      const add = (index: number) => doc.addBlob(pool.get(index) ?? new Uint8Array())
+      const rebased = rebaseBlobIndices(MODEL, change, add)
+      doc.passingNetwork(rebased, had)
+      return rebased
+    })
   }
   const later = pooled(forth)
   const edits: Edits = new Map()

@@ -80,7 +80,7 @@ export function fittedFields(
   const size = { x: box.width, y: box.height }
   return {
     vectorData: {
-      vectorNetworkBlob: doc.addBlob(encodeNetwork(moved)),
+      vectorNetworkBlob: doc.addNetwork(encodeNetwork(moved)),
       normalizedSize: size,
       ...(styles?.length ? { styleOverrideTable: styles } : {}),
     },

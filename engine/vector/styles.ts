@@ -76,7 +76,7 @@ export function sameBoxFields(
   const size = layer.get('vectorData')?.normalizedSize ?? layer.laid.size
   return {
     vectorData: {
-      vectorNetworkBlob: it.doc.addBlob(encodeNetwork(net)),
+      vectorNetworkBlob: it.doc.addNetwork(encodeNetwork(net)),
       normalizedSize: size,
       ...(styles.length ? { styleOverrideTable: styles } : {}),
     },
@@ -90,7 +90,7 @@ export function endOfLine(doc: Doc, strokeCap: StrokeCap): Pick<NodeChange, 'vec
   net.segments.push({ a: 0, b: 1, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
   return {
     vectorData: {
-      vectorNetworkBlob: doc.addBlob(encodeNetwork(net)),
+      vectorNetworkBlob: doc.addNetwork(encodeNetwork(net)),
       normalizedSize: { x: 100, y: 0 },
       styleOverrideTable: [{ styleID: 1, strokeCap }],
     },

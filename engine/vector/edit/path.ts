@@ -88,6 +88,7 @@ export class EditedPath {
    */
   store(write: Write, fit: boolean): void {
     const { node, net, table, it } = this
+    it.steps.tidy()
     const styles = table.used(net)
     const become: Partial<NodeChange> =
       node.type === 'VECTOR' || node.type === 'TEXT_PATH' ? {} : { ...SHAPE_ONLY, type: 'VECTOR' }
@@ -100,7 +101,7 @@ export class EditedPath {
     write.set(node, {
       ...become,
       vectorData: {
-        vectorNetworkBlob: it.doc.addBlob(encodeNetwork(net)),
+        vectorNetworkBlob: it.doc.addNetwork(encodeNetwork(net)),
         normalizedSize: node.laid.size,
         ...(styles.length ? { styleOverrideTable: styles } : {}),
       },

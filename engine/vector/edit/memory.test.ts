@@ -1,0 +1,71 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, it } from 'vitest'
+import { emptyNetwork } from '../../../src/shared/look/network.ts'
+import type { EngineInstance } from '../../instance.ts'
+import { engineOf, startLookInNode } from '../../look/fixture.ts'
+import { networkOf } from '../../look/outline.ts'
+import { fittedFields } from '../network.ts'
+import { VectorEdit } from './mode.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const MB = 1 << 20
+const POINTS = 3000
+
+/** A circle of many points, and somebody who edits it. */
+function drawing(): { engine: EngineInstance; edit: VectorEdit } {
+  const engine = engineOf(kit, [{ x: 100, y: 100, w: 100, h: 100 }])
+  const [node] = engine.doc.pages[0].nodes
+  const net = emptyNetwork()
+  for (let i = 0; i < POINTS; i++) {
+    const angle = (i / POINTS) * 2 * Math.PI
+    net.vertices.push({ x: 500 + 500 * Math.cos(angle), y: 500 + 500 * Math.sin(angle), style: 0 })
+    net.segments.push({ a: i, b: (i + 1) % POINTS, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
+  }
+  engine.steps.run('Draw', (write) =>
+    write.set(node, { type: 'VECTOR', ...fittedFields(engine.doc, net, node.laid.transform) }),
+  )
+  const edit = new VectorEdit(engine, [node])
+  engine.setMode(edit)
+  return { engine, edit }
+}
+
+const keys = { shift: false, alt: false, primary: false, ctrl: false }
+
+it('keeps only what can come back of a path whose points move, and gives it back', () => {
+  const { engine, edit } = drawing()
+  const [path] = edit.paths
+  path.vertices.add(400)
+  const x = () => networkOf(path.node)!.vertices[400].x
+  const begin = x()
+  const nudges = 60
+  for (let i = 0; i < nudges; i++)
+    edit.key({ phase: 'down', code: 'ArrowRight', key: 'ArrowRight', ...keys, repeat: false })
+  expect(x()).toBe(begin + nudges)
+  // each state has a ninth of a megabyte
+  expect(engine.doc.blobBytes).toBeLessThan(1.5 * MB)
+
+  for (let i = nudges; i > 0; i--) {
+    expect(x()).toBe(begin + i)
+    engine.steps.undo()
+  }
+  for (let i = 0; i < nudges; i++) engine.steps.undo(0, true)
+  expect(x()).toBe(begin + nudges)
+})
+
+it('keeps few of the states that a drag passes through', () => {
+  const { engine, edit } = drawing()
+  const [path] = edit.paths
+  const write = engine.steps.begin('gesture', 'Move')
+  let most = 0
+  for (let frame = 0; frame < 60; frame++) {
+    path.net.vertices[400].x++
+    path.store(write, false)
+    most = Math.max(most, engine.doc.blobBytes)
+  }
+  engine.steps.commit()
+  expect(most).toBeLessThan(2 * MB)
+})
