@@ -70,7 +70,7 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   await until('its end', async () => (await tabs()) === 1)
   goOn()
 
-  await app.command('window.next-tab')
+  await app.command('window.tab-1')
   await app.command('file.close-tab')
   await until('no tab', async () => (await tabs()) === 0)
   app = await app.restart()

@@ -13,6 +13,8 @@ import type { BrowserWindow } from './windows.ts'
  */
 const HUNG_TICKS = 8
 const TICK_MS = 1000
+/** Each answer wakes three processes, so a page is asked only so often while it answers. */
+const SHOWN_TICKS = 4
 const HIDDEN_TICKS = 15
 const MEMORY_PATIENCE_MS = 300
 
@@ -224,8 +226,8 @@ export class BrowserView extends Events<ViewEvents> implements View {
   /** Called once a second. */
   tick() {
     if (!this.#link || this.state === 'gone') return
-    // nobody waits for a page behind: it is let sleep, and asked now and then
-    if (!this.#asked && !this.#place.shown && ++this.#slept < HIDDEN_TICKS) return
+    // nobody waits for a page behind
+    if (!this.#asked && ++this.#slept < (this.#place.shown ? SHOWN_TICKS : HIDDEN_TICKS)) return
     this.#slept = 0
     if (!this.#asked) {
       this.#asked = true

@@ -26,7 +26,10 @@ const DRAWN: Readonly<Record<string, readonly [PictureName, string]>> = {
   TEXT_PATH: ['text-curve', 'text'],
 }
 
-const wrap = (angle: number, full: number) => ((Math.round(angle) % full) + full) % full
+/** The page keeps a document for each picture that it ever showed, 90 kB, so there aren't many angles. */
+const STEP = 7.5
+
+const wrap = (angle: number, full: number) => (((Math.round(angle / STEP) * STEP) % full) + full) % full
 
 /** The CSS cursor for what the engine asks for. */
 export function cssCursor(kind: string, angle: number): string {
@@ -54,7 +57,7 @@ export function cssCursor(kind: string, angle: number): string {
 
 const built = new Map<string, string>()
 
-/** The cursor of a picture, turned by whole degrees. */
+/** The cursor of a picture, turned by so many degrees. */
 export function pictureCursor(name: PictureName, fallback: string, turn = 0): string {
   const key = `${name} ${turn} ${fallback}`
   let value = built.get(key)

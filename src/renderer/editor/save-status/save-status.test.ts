@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { EditorController } from '../controller/controller.ts'
 import { reminderText } from './reminder.ts'
-import { SAVE_STATUS, type SaveInputs, saveIcon } from './tracker.ts'
+import { SAVE_STATUS, type SaveInputs, SaveStatusTracker, saveIcon } from './tracker.ts'
 
 const NOW = 1_000_000
 const LONG = SAVE_STATUS.lateMs + 1
@@ -43,4 +44,29 @@ test('a reminder comes once in a while, a warning every time', () => {
     'The disk is full',
   )
   expect(reminderText({ offline: true, unsaved: true }, NOW - 1000, NOW)).toContain("You're offline")
+})
+
+test('looks again only while changes wait', () => {
+  vi.useFakeTimers()
+  const saved = { pendingSince: null as number | null, lastSavedAt: 0 }
+  let edit = () => {}
+  const tracker = new SaveStatusTracker({
+    source: { saveState: () => saved },
+    engine: { on: (_: string, told: (change: object) => void) => (edit = () => told({ kind: 'USER' })) },
+  } as unknown as EditorController)
+  const seen: boolean[] = []
+  const off = tracker.subscribe(() => seen.push(tracker.state.unsaved))
+  expect(vi.getTimerCount()).toBe(0)
+
+  edit()
+  saved.pendingSince = Date.now()
+  vi.advanceTimersByTime(3 * SAVE_STATUS.pollMs)
+  saved.pendingSince = null
+  vi.advanceTimersByTime(3 * SAVE_STATUS.pollMs)
+  expect(seen).toEqual([false, true, false])
+  expect(vi.getTimerCount()).toBe(0)
+  edit()
+  off()
+  expect(vi.getTimerCount()).toBe(0)
+  vi.useRealTimers()
 })

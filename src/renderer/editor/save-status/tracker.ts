@@ -89,6 +89,7 @@ export class SaveStatusTracker {
   #key = ''
   readonly #listeners = new Set<() => void>()
   #offs: (() => void)[] = []
+  #timer: ReturnType<typeof setTimeout> | undefined
   #state: SaveStatus | null = null
 
   constructor(readonly ed: EditorController) {}
@@ -138,14 +139,24 @@ export class SaveStatusTracker {
         }),
       )
     }
-    const timer = setInterval(() => this.poll(), SAVE_STATUS.pollMs)
     this.#offs.push(
-      () => clearInterval(timer),
+      () => {
+        clearTimeout(this.#timer)
+        this.#timer = undefined
+      },
       ed.engine.on('DOCUMENT_CHANGED', ({ kind }) => {
         if (this.#inputs.downSince !== null && kind !== 'SYSTEM') this.#set({ editedWhileDown: true })
+        this.#pollLater()
       }),
     )
     this.poll()
+  }
+
+  #pollLater() {
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined
+      this.poll()
+    }, SAVE_STATUS.pollMs)
   }
 
   #stop() {
@@ -177,6 +188,8 @@ export class SaveStatusTracker {
       refused: unsavedReason(this.ed.source)?.message ?? null,
     })
     const { icon, reason, unsaved, online, refused } = this.state
+    // else nothing changes until somebody edits, or the store tells
+    if (unsaved || (!online && icon === null)) this.#pollLater()
     const key = [icon, reason, unsaved, online, refused].join('|')
     if (key === this.#key) return
     this.#key = key

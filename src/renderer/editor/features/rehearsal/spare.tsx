@@ -22,8 +22,7 @@ const FOLLOW_UPS = 8
  * window, worked by the events that hands would cause. So the code of a first drag or step over a thousand layers was
  * compiled for speed, with the kinds of objects that it meets then; else each of these steps would take a few frames.
  *
- * It stays for as long as the file is open, with a few layers: the browser drops code for kinds of objects of which
- * none is left.
+ * Its engine and panel go when the signal says so.
  */
 export async function rehearseFields(rest: () => Promise<void>, signal: AbortSignal): Promise<void> {
   const doc = document.implementation.createHTMLDocument('')
@@ -72,12 +71,10 @@ export async function rehearseFields(rest: () => Promise<void>, signal: AbortSig
       await rest()
     }
   }
-  // first everything is compiled, then for speed; what is kept afterwards is small
+  // first everything is compiled, then for speed, as far as the time goes
   await work(FEW, 1)
   load(engine, MANY)
   await work(MANY, VALUES)
-  load(engine, FEW)
-  await work(FEW, 1)
 }
 
 /** With what it brings about. */
