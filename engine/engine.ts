@@ -441,8 +441,8 @@ export interface WriteCalls {
   loadKiwi(document: Uint8Array | Message, options?: { page?: string }): Status
   loadPageOf(other: { readonly handle: number }, page: string): Status
   /** The number of top-level nodes pasted. */
-  paste(message: EngineMessage, options?: { inPlace?: boolean }): number
-  pasteKiwi(bytes: Uint8Array, options?: { inPlace?: boolean }): number
+  paste(message: EngineMessage, options?: PasteOptions): number
+  pasteKiwi(bytes: Uint8Array, options?: PasteOptions): number
   encodeSelectionKiwi(options?: { cut?: boolean }): Uint8Array | null
   encodeDocumentKiwi(options?: { derived?: boolean }): Uint8Array
   encodePageKiwi(page?: string): Uint8Array | null
@@ -631,6 +631,13 @@ export interface MotionCalls {
   presentPointer(type: PointerType, x: number, y: number, buttons: number, modifiers: number): void
   presentCursor(): string
   presentMedia(): Record<string, unknown>[]
+}
+
+export interface PasteOptions {
+  /** Where the layers were on their page. */
+  inPlace?: boolean
+  /** A page or a container, wherever one is by now: on another page nothing gets selected. */
+  into?: string
 }
 
 /** Calls that go to one instance of the module and answer at once. */

@@ -32,6 +32,7 @@ import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, type DocNode } from '../doc/node.ts'
 import { mapCopied } from '../doc/walk.ts'
+import type { PasteOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { freeView, keepInView } from '../input/camera.ts'
 import { standInFlow } from '../input/pick.ts'
@@ -49,10 +50,10 @@ export const clipboardCalls = {
     const message = encodeSelection(it, options?.cut ?? false)
     return message && encodeMessage(message)
   },
-  paste: (it, message, options) => paste(it, messageToKiwi(message), options?.inPlace ?? false),
+  paste: (it, message, options) => paste(it, messageToKiwi(message), options),
   pasteKiwi(it, bytes, options) {
     try {
-      return paste(it, decodeMessage(bytes), options?.inPlace ?? false)
+      return paste(it, decodeMessage(bytes), options)
     } catch (error) {
       it.lastError = error instanceof Error ? error.message : String(error)
       return 0
@@ -116,7 +117,7 @@ function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
 }
 
 /** Puts copied layers into the document as new ones; answers how many came in at the top. */
-function paste(it: EngineInstance, copied: Message, inPlace: boolean): number {
+function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: PasteOptions = {}): number {
   if (copied.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
   const same = !!copied.pasteFileKey && copied.pasteFileKey === it.fileKey
   const message = same || !(copied.pasteFileKey || it.fileKey) ? copied : withLinksBack(copied)
@@ -159,7 +160,7 @@ function paste(it: EngineInstance, copied: Message, inPlace: boolean): number {
     const sources = same ? tops.flatMap((key) => doc.node(key) ?? []) : []
     const last = lastPaste.get(it)
     const again = last && last.id === message.pasteID ? last.keys.flatMap((key) => doc.node(key) ?? []) : []
-    const { parent, index } = targetOf(it, [...sources, ...again])
+    const { parent, index } = placeIn(it, into) ?? targetOf(it, [...sources, ...again])
     if (hooks.closesCircle(sources, parent)) it.refuse({ code: 'circular', name: parent.get('name') })
     const others = same ? standIns(it, layers, tops, parent) : new Map<string, NodeChange>()
     const inStandIn = (change: NodeChange): boolean => {
@@ -224,7 +225,7 @@ function paste(it: EngineInstance, copied: Message, inPlace: boolean): number {
           write.set(node, { fillPaints: newFillAt(it, apply(doc.pageMatrix(node), 0, 0), node) })
     const keys = nodes.map((node) => node.key)
     if (message.pasteID != null) lastPaste.set(it, { id: message.pasteID, keys })
-    it.select(keys)
+    if (parent.page === it.page) it.select(keys)
     return nodes.length
   }
   it.leaveMode()
@@ -265,6 +266,12 @@ function standIns(
 
 /** What the last paste brought: pasting the same copy again must not nest it in itself. */
 const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly string[] }>()
+
+/** On top in a container that was named; null when it is gone or takes nothing. */
+function placeIn(it: EngineInstance, into: string | undefined): { parent: DocNode; index: number } | null {
+  const parent = it.doc.node(into)
+  return parent?.page && canMoveInto(parent) ? { parent, index: parent.nodes.length } : null
+}
 
 /**
  * Into the one selected container, else in front of the selection, else onto the page. `own` are the copied layers

@@ -71,6 +71,27 @@ test('pasted again and again, a frame goes on right of the last copy, whatever t
   expect(engine.readNode('0:1', { childIds: true })!.childIds!.at(-1)).toBe(engine.getSelection().refs[0])
 })
 
+test('what was meant for another page comes there, and the selection stays', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 300 }, ...at(50, 50) }),
+      page('0:3', 'Page 2', '"'),
+      layer('1:2', '0:3', '!', at(0, 0)),
+    ),
+  )
+  engine.setSelection(['1:1'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.setCurrentPage('0:3')
+  engine.setSelection(['1:2'])
+  engine.pasteKiwi(copied, { inPlace: true, into: '1:1' })
+  expect(engine.getSelection()).toMatchObject({ pageId: '0:3', refs: ['1:2'] })
+  const [inside] = engine.readNode('1:1', { childIds: true })!.childIds!
+  expect(boxes(engine, [inside!])).toEqual([[50, 50, 300, 300]])
+  // its container went meanwhile
+  engine.runCommand('DELETE', { refs: ['1:1'] })
+  expect(engine.pasteKiwi(copied, { inPlace: true, into: '1:1' })).toBe(1)
+})
+
 test('the view goes along to a copy that would lie outside it', () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 200 }, ...at(100, 100) })),

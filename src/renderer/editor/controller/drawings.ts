@@ -10,7 +10,7 @@ import { showToast } from '../../design/index.ts'
 import { type ImportedImage, imageLayerName } from '../images/import.ts'
 import type { ImportResult } from '../images/service.ts'
 import type { EditorController } from './controller.ts'
-import { imageRectangles, placeRow, sideBySide } from './placing.ts'
+import { imageRectangles, placeRow, type Spot, sideBySide } from './placing.ts'
 
 /** SVG drawings on their way into a design, pasted or dropped. */
 
@@ -102,14 +102,14 @@ function textOf(bytes: ArrayBuffer): string {
   }
 }
 
-/** Drawings and pictures side by side in one step, from a point of the canvas or in the middle of the view. */
+/** Drawings and pictures side by side in one step, from a spot that was pointed at or in the middle of the view. */
 export function placeFiles(
   ed: EditorController,
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
-  at?: Point,
+  spot?: Spot,
 ): number {
-  return placeRow(ed, sizesOf(drawings, images), at, (origin) => filesInRow(drawings, images, origin))
+  return placeRow(ed, sizesOf(drawings, images), spot, (origin) => filesInRow(drawings, images, origin))
 }
 
 const sizesOf = (drawings: readonly EngineMessage[], images: readonly ImportedImage[]) => [

@@ -94,21 +94,43 @@ export function placeImages(
   at?: Point,
   size?: Point,
 ): number {
-  return placeRow(ed, sizesOf(images, size), at, (origin) => imageRectangles(images, origin, size))
+  const row = (origin: Point) => imageRectangles(images, origin, size)
+  return placeRow(ed, sizesOf(images, size), at && spotAt(ed, at), row)
 }
 
-/** The same for any layers of these sizes; `row` makes them side by side from a point of the page. */
+/** A place that was pointed at: it takes time to read files, and meanwhile people go on working. */
+export interface Spot {
+  into: string
+  /** On the page. */
+  at: Point
+  /** Where that container lay. */
+  from: Point
+}
+
+export function spotAt(ed: EditorController, { x, y }: Point): Spot {
+  const frame = frameAt(ed, x, y)
+  return { into: frame ?? ed.store.page, at: toPage(ed, x, y), from: cornerOf(ed, frame) }
+}
+
+const cornerOf = (ed: EditorController, frame: string | null): Point =>
+  (frame && ed.engine.pageBox([frame])) || { x: 0, y: 0 }
+
+/** Layers of these sizes; `row` makes them side by side from a point of the page. */
 export function placeRow(
   ed: EditorController,
   sizes: readonly Point[],
-  at: Point | undefined,
+  spot: Spot | undefined,
   row: (origin: Point) => EngineMessage,
 ): number {
   if (sizes.length === 0) return 0
-  if (at) {
-    const frame = frameAt(ed, at.x, at.y)
-    ed.engine.setSelection(frame ? [frame] : [])
-    return ed.engine.paste(row(toPage(ed, at.x, at.y)), { inPlace: true })
+  if (spot) {
+    const { into, at, from } = spot
+    const isPage = ed.store.pages.some(({ guid }) => guid === into)
+    const now = isPage ? from : cornerOf(ed, into)
+    return ed.engine.paste(row({ x: at.x + now.x - from.x, y: at.y + now.y - from.y }), {
+      inPlace: true,
+      into,
+    })
   }
   const { size } = sideBySide(sizes)
   const centre = ed.engine.viewCenter()

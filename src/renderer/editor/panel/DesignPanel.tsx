@@ -7,16 +7,17 @@ import { ZoomMenu } from '../features/header/ZoomMenu.tsx'
 import { isControl, isEditable } from '../input/targets.ts'
 import { panelPart } from '../registry.ts'
 import { PartBoundary } from '../shell/PartBoundary.tsx'
+import { FollowSelection } from './FollowSelection.tsx'
 import { endGestures } from './handlers.ts'
 import { useMultiEditVariants } from './header/multi-edit.ts'
 import { usePaintTargets } from './hooks.ts'
-import { FollowSelection } from './in-turn.tsx'
 import { GridPanel } from './layout/GridPanel.tsx'
 import { refsOf } from './mixed.ts'
 import { PageView } from './PageView.tsx'
 import type { PickerProps, PickTarget } from './places.ts'
 import { Selected } from './Selected.tsx'
 import { type SectionLayers, useLayersOf, useSectionLayers, WHICH_LAYERS } from './section-layers.ts'
+import { tabToFields } from './tab-order.ts'
 import './panel.css'
 import '../features/canvas-chrome/ui.ts'
 
@@ -53,6 +54,7 @@ export function RightPanel() {
       onPointerDownCapture={hurry}
       onKeyDownCapture={hurry}
       onFocusCapture={hurry}
+      onKeyDown={({ nativeEvent, currentTarget }) => tabToFields(nativeEvent, currentTarget)}
     >
       <RightHeader />
       <div className="design-tabs">

@@ -7,7 +7,6 @@ import { AppearanceSection } from './appearance/AppearanceSection.tsx'
 import { ButtonSection } from './button/ButtonSection.tsx'
 import { componentSelection } from './header/context.ts'
 import { TypeHeader } from './header/TypeHeader.tsx'
-import { InTurn } from './in-turn.tsx'
 import { LayoutSection } from './layout/LayoutSection.tsx'
 import type { Shows } from './looks.ts'
 import { MaskSection } from './mask/MaskSection.tsx'
@@ -24,9 +23,6 @@ type SectionPlace = Exclude<keyof PanelParts, `page.${string}` | 'picker' | 'eas
 
 const panelMode = (mode: string | undefined): PanelMode =>
   mode === 'draw' || mode === 'motion' ? mode : 'design'
-
-/** These don't wait for a turn of their own, or the panel would be empty for a frame. */
-const AT_ONCE = new Set(['header', 'header.instance', 'header.component', 'position'])
 
 interface Given extends Pick<SectionProps, 'onPick'> {
   layers: SectionLayers
@@ -62,10 +58,9 @@ export function Selected(given: Given) {
   const nodes = useLayersOf(given.layers, WHICH_LAYERS)
   const editing = useVectorEditing()
 
-  const draw = (name: string, is: SectionOf['is'], only?: SectionOf['only']) => {
-    const section = <Section key={name} {...given} mode={mode} name={name} is={is} only={only} />
-    return AT_ONCE.has(name) ? section : <InTurn key={name}>{section}</InTurn>
-  }
+  const draw = (name: string, is: SectionOf['is'], only?: SectionOf['only']) => (
+    <Section key={name} {...given} mode={mode} name={name} is={is} only={only} />
+  )
   const put = (name: SectionPlace, only?: SectionOf['only']) => {
     const Found = panelPart(name)
     return Found && draw(name, Found, only)

@@ -6,9 +6,9 @@ import type { DocumentSource } from '../source/contract.ts'
 export const SAVE_STATUS = {
   pollMs: 1000,
   /** A shared file without its server this long shows as offline. */
-  disconnectedMs: 5000,
-  /** Changes that wait longer than this for their place are worth a word. */
-  lateMs: 5000,
+  disconnectedMs: 10_000,
+  /** Changes that wait longer than this for their place are worth a word: a busy machine takes some seconds. */
+  lateMs: 30_000,
   reminderEveryMs: 10 * 60_000,
   toastMs: 5000,
 } as const

@@ -2,6 +2,8 @@ import { afterFrame } from './idle.ts'
 
 /** No job begins once those before it have taken so much of a frame. */
 const FRAME_SHARE_MS = 4
+/** After a job that took longer the others wait so many times as long, while a marquee selects something else each frame. */
+const REST = 3
 
 /**
  * Work that needn't show in the same frame as the canvas. It begins when that frame is on the screen and takes a
@@ -12,6 +14,7 @@ export class FrameQueue {
   working = false
   readonly #jobs = new Set<() => void>()
   #running: Promise<void> | null = null
+  #restsUntil = 0
 
   /** Returns what takes the job out again. */
   add(job: () => void): () => void {
@@ -36,7 +39,11 @@ export class FrameQueue {
 
   #run(done: () => void) {
     afterFrame(() => {
-      this.#work(performance.now() + FRAME_SHARE_MS)
+      const start = performance.now()
+      if (start < this.#restsUntil && this.#jobs.size > 0) return this.#run(done)
+      this.#work(start + FRAME_SHARE_MS)
+      const end = performance.now()
+      if (end - start > FRAME_SHARE_MS) this.#restsUntil = end + REST * (end - start)
       if (this.#jobs.size > 0) return this.#run(done)
       this.#running = null
       done()

@@ -21,6 +21,8 @@ export const looks: Catalogue = {
 
   // pictures
   'Place image': 'Görsel yerleştir',
+  'Adding {n} file…': '{n} dosya ekleniyor…',
+  'Adding {n} files…': '{n} dosya ekleniyor…',
   "Couldn't read that file": 'Bu dosya okunamadı',
   'Text was left out. In Illustrator, use Type › Create Outlines before copying to paste it as vectors.':
     'Metin alınmadı. Vektör olarak yapıştırmak için kopyalamadan önce Illustrator’da Yazım › Anahat Oluştur’u kullan.',

@@ -115,6 +115,8 @@ async function pasteFiles(
   files: readonly File[],
   mode: PasteMode | null,
 ): Promise<void> {
+  const page = ed.store.page
+  const middle = ed.engine.viewCenter()
   const drawings = await readDrawingFiles(ed, files)
   const media = files.filter((file) => !isSvgFile(file))
   if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
@@ -123,6 +125,13 @@ async function pasteFiles(
   tellUnread(failed)
   if (mode && drawings.length + images.length > 0)
     pasteInto(ed, messageToKiwi(filesInRow(drawings, images, { x: 0, y: 0 })), mode)
-  else placeFiles(ed, drawings, images)
+  // somebody who went to another page meanwhile meant the one before
+  else
+    placeFiles(
+      ed,
+      drawings,
+      images,
+      page === ed.store.page ? undefined : { into: page, at: middle, from: middle },
+    )
   ed.focusCanvas()
 }

@@ -1,10 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isDesign, isShape } from '../../../../shared/document/kinds.ts'
-import { t } from '../../../../shared/i18n/index.ts'
-import { showToast } from '../../../design/index.ts'
+import { t, tp } from '../../../../shared/i18n/index.ts'
+import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { placeFiles, readDrawingFiles, tellUnread } from '../../controller/drawings.ts'
-import { mediaPaint } from '../../controller/placing.ts'
+import { mediaPaint, spotAt } from '../../controller/placing.ts'
 import { type ImportedImage, isMediaFile } from '../../images/import.ts'
 import { pickImageFiles } from '../../images/pick-files.ts'
 import type { ImportResult } from '../../images/service.ts'
@@ -12,6 +12,9 @@ import type { Detach } from '../../registry.ts'
 
 /** How the video of a layer plays until somebody says otherwise. */
 const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false } as const
+
+/** What takes less is seen at once by itself. */
+const SIGN_MS = 100
 
 const fillable = (node: NodeRecord) =>
   isDesign(node) || node.type === 'BOOLEAN_OPERATION' || (isShape(node.type) && node.type !== 'LINE')
@@ -30,14 +33,15 @@ const canTake = (ed: EditorController): boolean => {
 /** Fills the selected shapes with pictures that the user chooses; the rest is placed by hand. */
 export async function chooseAndPlaceImages(ed: EditorController): Promise<void> {
   if (!canTake(ed)) return
+  const chosen = ed.selection
   const files = await pickImageFiles()
   if (files.length === 0 || ed.engine.destroyed) return
-  const result = await ed.images.import(files)
+  const result = await whileAdding(files, () => ed.images.import(files))
   if (!(await ed.whenFree())) return
   tellFailed(result)
   const { images } = result
   if (images.length === 0) return
-  const targets = ed.engine.readNodes(ed.selection, { fields: ['resizeToFit'] }).filter(fillable)
+  const targets = ed.engine.readNodes(chosen, { fields: ['resizeToFit'] }).filter(fillable)
   const filled = targets.slice(0, images.length)
   if (filled.length > 0)
     ed.batch('Place image', () => {
@@ -83,12 +87,36 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
 }
 
 async function dropFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
-  const known = await Promise.all(files.map(isMediaFile))
-  const media = files.filter((_, i) => known[i])
-  const drawings = await readDrawingFiles(ed, files)
-  const result = media.length > 0 && canTake(ed) ? await ed.images.import(media) : null
+  const spot = spotAt(ed, at)
+  const before = ed.selection
+  ed.focusCanvas()
+  const { drawings, result } = await whileAdding(files, async () => {
+    const known = await Promise.all(files.map(isMediaFile))
+    const media = files.filter((_, i) => known[i])
+    return {
+      drawings: await readDrawingFiles(ed, files),
+      result: media.length > 0 && canTake(ed) ? await ed.images.import(media) : null,
+    }
+  })
   if ((!result && drawings.length === 0) || !(await ed.whenFree())) return
   if (result) tellFailed(result)
-  placeFiles(ed, drawings, result?.images ?? [], at)
-  ed.focusCanvas()
+  const now = ed.selection
+  placeFiles(ed, drawings, result?.images ?? [], spot)
+  // the next key is meant for what somebody chose meanwhile
+  if (now.join() !== before.join()) ed.engine.setSelection(now)
+}
+
+/** Large photos take seconds, and nobody should drop them again. */
+async function whileAdding<T>(files: readonly File[], work: () => Promise<T>): Promise<T> {
+  const toast = showToast({
+    message: tp(files.length, 'Adding {n} file…', 'Adding {n} files…'),
+    spinner: true,
+    duration: 0,
+    delay: SIGN_MS,
+  })
+  try {
+    return await work()
+  } finally {
+    dismissToast(toast)
+  }
 }

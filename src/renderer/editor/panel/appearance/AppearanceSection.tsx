@@ -36,6 +36,7 @@ import { common, commonNumber, refsOf } from '../mixed.ts'
 import { ApplyModeButton, ModeRows } from '../modes/modes.tsx'
 import { MotionField } from '../motion/MotionField.tsx'
 import { pickProps, previewProps } from '../preview.ts'
+import { NUMBERS } from '../tab-order.ts'
 import { VariableField } from '../VariableField.tsx'
 import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/Visibility.tsx'
 import {
@@ -78,6 +79,7 @@ export function AppearanceSection({ nodes }: Props) {
   const all = (type: string) => nodes.every((node) => node.type === type)
   return (
     <PanelSection
+      {...NUMBERS}
       title={t('Appearance')}
       actions={
         <>

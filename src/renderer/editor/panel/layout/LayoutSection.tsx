@@ -8,6 +8,7 @@ import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import { Rows } from '../Rows.tsx'
 import { isInstanceLayer } from '../sections.ts'
+import { NUMBERS } from '../tab-order.ts'
 import { AutoLayoutRows } from './AutoLayoutRows.tsx'
 import { FlowRow, flowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
 import { GridDimensionsRow, GridSpanRow } from './GridRows.tsx'
@@ -41,7 +42,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
       flowOf(parents[at] ?? node) !== 'NONE' && parents[at] && node.stackPositioning !== 'ABSOLUTE',
   )
   return (
-    <PanelSection title={t('Layout')}>
+    <PanelSection title={t('Layout')} {...NUMBERS}>
       <PropertyGrid labels={labels}>
         {frames && (
           <FlowRow

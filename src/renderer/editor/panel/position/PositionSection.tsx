@@ -15,6 +15,7 @@ import { parentOf, useParents, usePropertyLabels } from '../hooks.ts'
 import { type Look, numberLook, type Shows, UNKNOWN } from '../looks.ts'
 import { common, commonNumber, refsOf, roundPanel } from '../mixed.ts'
 import { isInstanceLayer } from '../sections.ts'
+import { NUMBERS } from '../tab-order.ts'
 import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './Alignment.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
@@ -58,7 +59,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
     </VariableField>
   )
   return (
-    <PanelSection title={t('Position')}>
+    <PanelSection title={t('Position')} {...NUMBERS}>
       <PropertyGrid labels={labels}>
         <AlignmentRow single={nodes.length === 1} />
         <PropertyRow

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest'
+import { tabOrder } from './tab-order.ts'
+
+test('fields come one after the other, their buttons after them, section by section', () => {
+  const stops = ['tab', 'numbers:align', 'numbers:X', 'numbers:turn', 'numbers:W', 'fill:+', 'fill:hex'].map(
+    (name) => ({
+      name,
+      group: name.split(':')[0],
+      isField: /[XW]|hex/.test(name),
+    }),
+  )
+  expect(tabOrder(stops).map(({ name }) => name)).toEqual([
+    'tab',
+    'numbers:X',
+    'numbers:W',
+    'numbers:align',
+    'numbers:turn',
+    'fill:hex',
+    'fill:+',
+  ])
+})
