@@ -508,6 +508,8 @@ export interface ViewCalls {
   setViewportInsets(left: number, top: number, right: number, bottom: number): void
   /** How far a bar that floats over the canvas reaches up into the part that no panel covers; 0 without one. */
   setBottomBar(height: number): void
+  /** How far a panel that floats over the canvas reaches in from the right; 0 without one. */
+  setRightCard(width: number): void
   setViewOptions(options: ViewOptions): void
   setCamera(camera: Camera): void
   centerOn(x: number, y: number, zoom: number): void

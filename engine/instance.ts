@@ -121,6 +121,8 @@ export class EngineInstance implements StepsHost {
   insets: Insets = [0, 0, 0, 0]
   /** What a bar over the canvas leaves free ends so far above the panels' lower edge. */
   bottomBar = 0
+  /** How far a panel that floats over the canvas reaches in from the right; around it the canvas shows. */
+  rightCard = 0
   tool: EngineToolName = 'MOVE'
   hover: string | null = null
   /** More layers that a page points out with that one. */

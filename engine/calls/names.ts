@@ -115,6 +115,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   setViewport: nothing,
   setViewportInsets: nothing,
   setBottomBar: nothing,
+  setRightCard: nothing,
   setViewOptions: nothing,
   setCamera: nothing,
   centerOn: nothing,

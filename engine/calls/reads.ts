@@ -15,6 +15,7 @@ import {
   type PageRow,
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
+import { freeView } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
@@ -218,8 +219,8 @@ export const readCalls = {
   screenToWorld: (it, x, y) => it.toPage(x, y),
   getCamera: (it) => ({ ...it.camera }),
   viewCenter(it) {
-    const [left, top, right, bottom] = it.insets
-    return it.toPage((left + it.viewport.width - right) / 2, (top + it.viewport.height - bottom) / 2)
+    const { x, y, width, height } = freeView(it)
+    return it.toPage(x + width / 2, y + height / 2)
   },
 
   idle: (it) => !it.busy,

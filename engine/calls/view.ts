@@ -1,21 +1,31 @@
 import { E_BUSY, E_READONLY, OK } from '../engine.ts'
-import { clampZoom, wheel } from '../input/camera.ts'
+import { clampZoom, freeView, resizeView, wheel } from '../input/camera.ts'
 import { guideAt } from '../input/gestures/guide.ts'
 import { modifierFlags } from '../input/input.ts'
 import type { Calls } from './table.ts'
 
 export const viewCalls = {
   setViewport(it, width, height, ratio, pixelWidth, pixelHeight) {
-    it.viewport = { width, height, ratio, pixelWidth, pixelHeight }
+    const { width: w, height: h } = it.viewport
+    resizeView(it, width !== w || height !== h, () => {
+      it.viewport = { width, height, ratio, pixelWidth, pixelHeight }
+    })
     it.canvas?.resized()
     it.redraw()
   },
   setViewportInsets(it, left, top, right, bottom) {
-    it.insets = [left, top, right, bottom]
+    resizeView(it, false, () => {
+      it.insets = [left, top, right, bottom]
+    })
     it.redraw()
   },
   setBottomBar(it, height) {
     it.bottomBar = height
+  },
+  setRightCard(it, width) {
+    resizeView(it, false, () => {
+      it.rightCard = width
+    })
   },
   setCamera(it, { x, y, zoom }) {
     it.glide = null
@@ -31,10 +41,10 @@ export const viewCalls = {
   centerOn(it, x, y, zoom) {
     it.glide = null
     const to = clampZoom(zoom)
-    const [left, top, right, bottom] = it.insets
+    const free = freeView(it)
     it.setCamera({
-      x: (left + it.viewport.width - right) / 2 - x * to,
-      y: (top + it.viewport.height - bottom) / 2 - y * to,
+      x: free.x + free.width / 2 - x * to,
+      y: free.y + free.height / 2 - y * to,
       zoom: to,
     })
   },

@@ -37,7 +37,7 @@ function timeLeft(it: EngineInstance): number {
 function scrollbars(it: EngineInstance): Bar[] {
   const content = contentBox(it)
   if (!content) return []
-  const free = freeView(it)
+  const free = freeView(it, 0)
   const at = it.toScreen(content.x, content.y)
   const { zoom } = it.camera
   const bars: Bar[] = []
@@ -82,7 +82,7 @@ export function scrollbarAt(it: EngineInstance, x: number, y: number): Bar | nul
 }
 
 export function nearEdge(it: EngineInstance, x: number, y: number): boolean {
-  const free = freeView(it)
+  const free = freeView(it, 0)
   const right = free.x + free.width - x
   const bottom = free.y + free.height - y
   return right >= 0 && bottom >= 0 && Math.min(right, bottom) <= NEAR

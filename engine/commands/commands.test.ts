@@ -608,3 +608,29 @@ test('a copy dragged with Alt lines up with what it came from', () => {
   drag.move(point(253, 154, true))
   expect(boxes(engine, engine.getSelection().refs)).toEqual([[200, 100, 100, 100]])
 })
+
+test('what was in the middle of the view stays there when the window and then its panels change', () => {
+  const engine = testEngine(documentOf(layer('1:1', '0:1', '!', at(0, 0))))
+  engine.setViewport(1440, 900, 1, 1440, 900)
+  engine.setViewportInsets(280, 0, 240, 0)
+  engine.setCamera({ x: 100, y: 50, zoom: 2 })
+  const middle = engine.viewCenter()
+  const near = () => {
+    const { x, y } = engine.viewCenter()
+    return Math.hypot(x - middle.x, y - middle.y) < 1
+  }
+  // a split opens: half the width, and no room for panels
+  engine.setViewport(719, 900, 1, 719, 900)
+  engine.setViewportInsets(0, 0, 0, 0)
+  engine.setRightCard(252)
+  expect(near()).toBe(true)
+  for (let width = 719; width < 1439; width++) engine.setViewport(width, 900, 1, width, 900)
+  expect(near()).toBe(true)
+  // panels alone move nothing
+  engine.setCamera({ x: 0, y: 0, zoom: 1 })
+  engine.setViewportInsets(280, 0, 240, 0)
+  expect(engine.getCamera()).toEqual({ x: 0, y: 0, zoom: 1 })
+  engine.command('ZOOM_TO_FIT')
+  const { x, zoom } = engine.getCamera()
+  expect(x + 50 * zoom).toBe((280 + 1438 - 252) / 2)
+})

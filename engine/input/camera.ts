@@ -1,7 +1,7 @@
-import { WHEEL_MOUSE, WHEEL_PINCH } from '../engine.ts'
+import { type Camera, WHEEL_MOUSE, WHEEL_PINCH } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { CameraMove } from '../kernel.ts'
-import type { Box } from '../layer.ts'
+import type { Box, Vector } from '../layer.ts'
 
 export const LEAST_ZOOM = 0.02
 export const MOST_ZOOM = 256
@@ -47,15 +47,44 @@ export function wheel(
   it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
 }
 
-/** The part of the canvas that panels and rulers leave free. */
-export function freeView(it: EngineInstance): Box {
+/** The part of the canvas that panels and rulers leave free, without what a floating one covers. */
+export function freeView(it: EngineInstance, card = it.rightCard): Box {
   const [left, top, right, bottom] = it.insets
   return {
     x: left,
     y: top,
-    width: Math.max(1, it.viewport.width - left - right),
+    width: Math.max(1, it.viewport.width - left - Math.max(right, card)),
     height: Math.max(1, it.viewport.height - top - bottom),
   }
+}
+
+const middleOf = ({ x, y, width, height }: Box): Vector => ({ x: x + width / 2, y: y + height / 2 })
+
+/** Panels that make way for a narrower window do so within this time. */
+const SAME_RESIZE_MS = 1000
+
+/** What the view showed in its middle before it got its size: each step of a resize would round a little of it away. */
+const middles = new WeakMap<EngineInstance, { page: Vector; camera: Camera; since: number }>()
+
+/** Gives the view another size, or other panels while it gets one; what was in its middle stays there. */
+export function resizeView(it: EngineInstance, isSize: boolean, change: () => void) {
+  const { width } = it.viewport
+  const last = middles.get(it)
+  const now = performance.now()
+  const goesOn = last?.camera === it.camera && now - last.since < SAME_RESIZE_MS
+  const before = middleOf(freeView(it))
+  const page = goesOn ? last.page : it.toPage(before.x, before.y)
+  change()
+  if (!width || it.glide || !(isSize || goesOn)) return
+  const { x, y, zoom } = it.camera
+  const to = middleOf(freeView(it))
+  // by whole pixels, or what is drawn already would have to be drawn anew
+  it.setCamera({
+    x: x + Math.round(to.x - page.x * zoom - x),
+    y: y + Math.round(to.y - page.y * zoom - y),
+    zoom,
+  })
+  middles.set(it, { page, camera: it.camera, since: isSize ? now : last!.since })
 }
 
 /** Moves the view as little as it takes to show a box; one that is larger than the free part only has to meet it. */

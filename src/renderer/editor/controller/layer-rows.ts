@@ -247,3 +247,26 @@ export const isAbsolute = (tree: LayerTree, row: LayerRow): boolean => {
   const parent = row.parent === null ? undefined : tree.nodes.get(row.parent)
   return Boolean(parent && tree.details.of(parent.id).stackMode && tree.details.of(row.id).absolute)
 }
+
+/**
+ * The open rows when others have to be open for a new selection. What the one before had opened closes; `lent` keeps
+ * which those are, and rows that a hand opened are never among them.
+ */
+export function openedFor(
+  around: ReadonlySet<string>,
+  expanded: ReadonlySet<string>,
+  lent: Set<string>,
+): ReadonlySet<string> {
+  const next = new Set(expanded)
+  for (const id of lent) {
+    if (around.has(id) && expanded.has(id)) continue
+    lent.delete(id)
+    next.delete(id)
+  }
+  for (const id of around) {
+    if (next.has(id)) continue
+    lent.add(id)
+    next.add(id)
+  }
+  return next.size === expanded.size && [...next].every((id) => expanded.has(id)) ? expanded : next
+}

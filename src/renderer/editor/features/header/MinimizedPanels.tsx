@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'react'
 import { IconButton, useT } from '../../../design/index.ts'
 import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useEngineSelection, useUi } from '../../controller/hooks.ts'
@@ -6,6 +7,29 @@ import { MainMenuButton } from '../main-menu/MainMenu.tsx'
 import { RightHeader } from './RightHeader.tsx'
 import { ZoomMenu } from './ZoomMenu.tsx'
 
+/** Tells the engine how much of the canvas the right card takes while it holds the panel. */
+function useCardWidth(shown: boolean) {
+  const { engine } = useEditor()
+  const card = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const { current } = card
+    if (!shown || !current) return
+    const observer = new ResizeObserver(() => {
+      const room = current.offsetParent?.clientWidth ?? 0
+      if (!engine.destroyed) engine.setRightCard(room - current.offsetLeft + EDGE)
+    })
+    observer.observe(current)
+    return () => {
+      observer.disconnect()
+      if (!engine.destroyed) engine.setRightCard(0)
+    }
+  }, [engine, shown])
+  return card
+}
+
+/** Between the cards and the edge of the view. */
+const EDGE = 12
+
 /** Two cards over the canvas in place of the panels. */
 export function MinimizedPanels() {
   const t = useT()
@@ -13,6 +37,7 @@ export function MinimizedPanels() {
   const name = useUi((ui) => ui.fileName)
   const rulers = useUi((ui) => ui.rulers)
   const selected = useEngineSelection(ed.store).refs.length > 0
+  const card = useCardWidth(selected)
   const minimize = COMMAND_BY_ID.get('view.minimize-ui')
   return (
     <div className="editor-minimized" data-rulers={rulers ? '' : undefined}>
@@ -29,7 +54,7 @@ export function MinimizedPanels() {
           onClick={() => runEditorCommand(ed, 'view.minimize-ui')}
         />
       </div>
-      <div className="editor-card" data-side="right" data-panel={selected ? 'right' : undefined}>
+      <div ref={card} className="editor-card" data-side="right" data-panel={selected ? 'right' : undefined}>
         {selected ? <RightPanelParts /> : <RightHeader compact zoom={<ZoomMenu />} />}
       </div>
     </div>

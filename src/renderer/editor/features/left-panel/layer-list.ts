@@ -7,6 +7,7 @@ import {
   type DropTarget,
   detailsWindow,
   isAbsolute,
+  openedFor,
   type Run,
   stickyBlocks,
   toggledRows,
@@ -71,6 +72,8 @@ export class LayerList {
   #behind = false
   #toReveal = false
   #unfolding = false
+  /** Rows that are open for the selection alone. */
+  readonly #lent = new Set<string>()
   #frame = 0
   #stopMeasuring = () => {}
   readonly #looks = new Map<string, RowLook>()
@@ -108,6 +111,9 @@ export class LayerList {
         shown = ui.get()
         if (this.#unfolding) return
         const { expanded, renaming } = shown
+        // closed by hand: opened again, it stays so
+        if (expanded !== before.expanded)
+          for (const id of this.#lent) if (!expanded.has(id)) this.#lent.delete(id)
         // at once: the next key already belongs to the name's field
         if (renaming !== before.renaming && renaming?.kind === 'layer') this.reveal(renaming.id)
         else if (expanded !== before.expanded || renaming !== before.renaming) this.update()
@@ -153,7 +159,10 @@ export class LayerList {
 
   /** Opens what layers lie in. Those dropped on a slot lie in its content, which is another row than the slot's. */
   unfoldTo(ids: readonly string[]): void {
-    this.#openAround(ids)
+    const around = this.#around(ids)
+    for (const id of around) this.#lent.delete(id)
+    const { expanded } = this.ed.ui.get()
+    if ([...around].some((id) => !expanded.has(id))) this.#unfold(new Set([...expanded, ...around]))
     this.update()
   }
 
@@ -183,7 +192,8 @@ export class LayerList {
     if (ed.engine.destroyed) return
     const tree = ed.getTree()
     // the containers of what was selected on the canvas open
-    if (this.#toReveal) this.#openAround(ed.store.selection.refs)
+    if (this.#toReveal)
+      this.#unfold(openedFor(this.#around(ed.store.selection.refs), ed.ui.get().expanded, this.#lent))
     const { expanded } = ed.ui.get()
     const known = this.tree
     this.tree = tree
@@ -206,17 +216,19 @@ export class LayerList {
     this.#tell()
   }
 
-  #openAround(ids: readonly string[]) {
-    const { ui, store } = this.ed
+  #around(ids: readonly string[]): Set<string> {
     const tree = this.ed.getTree()
-    const { expanded } = ui.get()
-    const closed = ids
-      .flatMap((id) => ancestorsOf(tree, id))
-      .filter((id) => id !== store.page && !expanded.has(id))
-    if (closed.length === 0) return
+    const around = new Set(ids.flatMap((id) => ancestorsOf(tree, id)))
+    around.delete(this.ed.store.page)
+    return around
+  }
+
+  #unfold(expanded: ReadonlySet<string>) {
+    const { ui } = this.ed
+    if (expanded === ui.get().expanded) return
     // whoever unfolds goes on to update the list
     this.#unfolding = true
-    ui.set({ expanded: new Set([...expanded, ...closed]) })
+    ui.set({ expanded })
     this.#unfolding = false
   }
 
