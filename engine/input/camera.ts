@@ -61,7 +61,7 @@ export function freeView(it: EngineInstance, card = it.rightCard): Box {
 const middleOf = ({ x, y, width, height }: Box): Vector => ({ x: x + width / 2, y: y + height / 2 })
 
 /** Panels that make way for a narrower window do so within this time. */
-const SAME_RESIZE_MS = 1000
+const SAME_RESIZE_MS = 3000
 
 /** What the view showed in its middle before it got its size: each step of a resize would round a little of it away. */
 const middles = new WeakMap<EngineInstance, { page: Vector; camera: Camera; since: number }>()

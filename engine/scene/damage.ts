@@ -112,6 +112,12 @@ export class Damage {
     if (box) damage.push(box)
   }
 
+  /** A box out of a list of them, for a layer that changes nothing around it. */
+  addBox(boxes: Float64Array, i: number) {
+    const [x, y, right, bottom] = boxes.subarray(i * 4, i * 4 + 4)
+    if (right! >= x!) this.#boxes?.push({ x: x!, y: y!, width: right! - x!, height: bottom! - y! })
+  }
+
   /** Makes a box reach around the one at a place. */
   #widen(box: Box, i: number) {
     this.scene.reveal(i)

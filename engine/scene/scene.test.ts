@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
+import { sceneOf } from './scenes.ts'
 
 const fillPaints = [{ type: 'SOLID' as const, color: { r: 1, g: 0, b: 0, a: 1 } }]
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
@@ -21,6 +22,39 @@ test('what a mask hides can’t be hit, nor can what lies in it', () => {
   expect(engine.hitTest(110, 10)).toEqual(['1:6', '1:5', '1:1'])
   engine.setProps(['1:2', '1:5'], { mask: false })
   expect(engine.hitTest(70, 70)).toEqual(['1:4', '1:3', '1:1'])
+})
+
+test('a layer dragged out of its group leaves the others in it as they were painted', () => {
+  const group = { type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...group, size: { x: 400, y: 100 }, ...at(50, 50) }),
+      ...[0, 1, 2, 3].map((i) => layer(`1:${i + 2}`, '1:1', '!"#$'[i]!, { fillPaints, ...at(i * 100, 0) })),
+      layer('1:6', '1:1', '%', { ...group, size: { x: 50, y: 50 }, ...at(0, 200) }),
+      layer('1:7', '1:6', '!', { fillPaints, size: { x: 50, y: 50 } }),
+    ),
+  )
+  const scene = sceneOf(engine.it, engine.it.page!)
+  const damaged = () => {
+    engine.it.settle()
+    sceneOf(engine.it, engine.it.page!)
+    return scene.damage.take()?.map(({ x, y, width, height }) => [x, y, width, height].map(Math.round))
+  }
+  engine.txnBegin('Move')
+  engine.setProps(['1:2'], at(-10, 0))
+  damaged()
+  engine.setProps(['1:2'], at(-30, -20))
+  const [before, after] = damaged()!
+  expect([before, after]).toEqual([
+    [40, 50, 100, 100],
+    [10, 30, 100, 100],
+  ])
+  // one that changes its look meanwhile, and one in a group of its own
+  engine.setProps(['1:2'], at(-60, -20))
+  engine.setProps(['1:4'], { cornerRadius: 9 })
+  engine.setProps(['1:7'], { size: { x: 60, y: 50 } })
+  expect(damaged()).toHaveLength(6)
+  engine.txnCommit()
 })
 
 test.each([true, false])(

@@ -1,10 +1,11 @@
+import { isGroup } from '../../src/shared/document/kinds.ts'
 import { isTopDesign } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ViewOptions } from '../engine.ts'
 import type { Box, Layer } from '../layer.ts'
 import { MeasuredList } from './boxes.ts'
 import { MOST_DAMAGE } from './damage.ts'
-import { BOX } from './gist.ts'
+import { BOX, CLIPS, gistOf, QUIET, VISIBLE } from './gist.ts'
 import { layersAt } from './hits.ts'
 import { topOf } from './list.ts'
 
@@ -95,6 +96,7 @@ export class PageScene extends MeasuredList {
       if (layers[at] !== node) continue
       // what lies in the others needs no measuring of its own
       notes[at] = end[at]! === at + 1 || this.#onlyMoved(node) ? CHANGED : CHANGED | MEASURED
+      if (!node.gist) notes[at]! |= LOOKS
     }
     const outer: DocNode[] = []
     for (const node of nodes) {
@@ -104,7 +106,8 @@ export class PageScene extends MeasuredList {
       if (this.#liesInMeasured(at)) this.damage.note(node)
       else outer.push(node)
     }
-    this.#harmOuter(outer)
+    const stretched = this.#stretched(outer)
+    this.#harmOuter(outer, stretched)
     const above: number[] = []
     for (const node of outer) {
       const { at } = node
@@ -125,7 +128,8 @@ export class PageScene extends MeasuredList {
       }
     }
     for (const i of above.sort((a, b) => b - a)) this.surround(i)
-    this.#harmOuter(outer)
+    this.#harmOuter(outer, stretched)
+    for (const group of stretched.values()) this.#harmInside(group)
   }
 
   /** Whether others than `titled` layers have a title now. */
@@ -140,12 +144,63 @@ export class PageScene extends MeasuredList {
   }
 
   /** The box of what lies around a layer holds that of the layer; the page itself has none. */
-  #harmOuter(nodes: readonly DocNode[]) {
+  #harmOuter(nodes: readonly DocNode[], but: ReadonlyMap<number, Stretched>) {
     const most = nodes.length > MOST_DAMAGE ? 0 : MOST_DAMAGE
     for (const { at } of nodes) {
-      if (!(this.#notes[at]! & CHANGED)) continue
+      if (!(this.#notes[at]! & CHANGED) || but.has(at)) continue
       const up = this.parent[at]!
       if (up < 0 || !(this.#notes[up]! & CHANGED)) this.damage.add(at, most)
+    }
+  }
+
+  /**
+   * Groups that took another size, as they do around a layer that is dragged in them. They show nothing themselves, so
+   * only what really moved in them has to be painted.
+   */
+  #stretched(nodes: readonly DocNode[]): Map<number, Stretched> {
+    const found = new Map<number, Stretched>()
+    if (nodes.length > MOST_STRETCHED || this.damage.masks.size || this.view.outlines) return found
+    for (const node of nodes) {
+      const { at } = node
+      const stop = this.end[at]!
+      if (stop - at > MOST_INSIDE || this.#onlyMoved(node) || this.#notes[at]! & LOOKS || !isBare(node))
+        continue
+      let up = this.closedAround(at) === at ? this.parent[at]! : at
+      while (up >= 0 && up !== at && gistOf(this.layers[up]!) & QUIET) up = this.parent[up]!
+      if (up >= 0) continue
+      const matrices = this.matrices.slice(at * 6, stop * 6)
+      found.set(at, { at, matrices, boxes: this.boxes.slice(at * 4, stop * 4) })
+    }
+    return found
+  }
+
+  #harmInside({ at, matrices, boxes }: Stretched) {
+    const differs = (now: Float64Array, was: Float64Array, i: number, count: number) => {
+      for (let k = i * count; k < (i + 1) * count; k++) {
+        const old = was[k - at * count]!
+        // endless ones are equal, too
+        if (now[k] !== old && !(Math.abs(now[k]! - old) < SAME)) return true
+      }
+      return false
+    }
+    const stop = this.end[at]!
+    for (let i = at + 1; i < stop; ) {
+      const layer = this.layers[i]!
+      const next = this.end[i]!
+      const looks = (this.#notes[i]! & LOOKS) > 0
+      if (!looks && next > i + 1 && isBare(layer)) {
+        i++
+        continue
+      }
+      // what lies in one with effects, or in one that nobody looked into, shows in its box
+      const whole = this.closed.has(layer) || !(gistOf(layer) & QUIET)
+      let harmed = looks || differs(this.matrices, matrices, i, 6) || differs(this.boxes, boxes, i, 4)
+      if (whole) for (let k = i + 1; k < next && !harmed; k++) harmed = (this.#notes[k]! & CHANGED) > 0
+      if (harmed) {
+        this.damage.addBox(boxes, i - at)
+        this.damage.addBox(this.boxes, i)
+      }
+      i = harmed || whole ? next : i + 1
     }
   }
 
@@ -333,7 +388,29 @@ const CHANGED = 1
 const MEASURED = 2
 /** Something that changed lies in it. */
 const ABOVE = 4
+/** It changed in more than its box: what was known of its look is forgotten until it is measured. */
+const LOOKS = 8
 const MOST_COMPARED = 1_000_000
+/** So many groups at once, each with so many layers, are looked through for what moved in them. */
+const MOST_STRETCHED = 16
+const MOST_INSIDE = 5000
+/** A group's corner moves, and its layers back by as much: what rounding leaves of that nobody sees. */
+const SAME = 1e-6
+
+/** A group as it was before it took another size. */
+interface Stretched extends Pick<MeasuredList, 'matrices' | 'boxes'> {
+  at: number
+}
+
+/** Whether a layer shows only what lies in it, and looks as it did apart from its size. */
+function isBare(node: DocNode): boolean {
+  const { gist, rec } = node
+  return (
+    (gist & (BOX | QUIET | CLIPS | VISIBLE)) === (BOX | QUIET | VISIBLE) &&
+    isGroup(rec) &&
+    !rec.fillPaints?.length
+  )
+}
 
 interface Behind {
   changed: Set<DocNode>

@@ -17,7 +17,7 @@ import { PageView } from './PageView.tsx'
 import type { PickerProps, PickTarget } from './places.ts'
 import { Selected } from './Selected.tsx'
 import { type SectionLayers, useLayersOf, useSectionLayers, WHICH_LAYERS } from './section-layers.ts'
-import { tabToFields } from './tab-order.ts'
+import { useTabToFields } from './tab-order.ts'
 import './panel.css'
 import '../features/canvas-chrome/ui.ts'
 
@@ -47,6 +47,7 @@ export function RightPanel() {
   }
   return (
     <div
+      ref={useTabToFields()}
       className="design-panel"
       data-panel="right"
       data-mode={useUi((ui) => ui.mode)}
@@ -54,7 +55,6 @@ export function RightPanel() {
       onPointerDownCapture={hurry}
       onKeyDownCapture={hurry}
       onFocusCapture={hurry}
-      onKeyDown={({ nativeEvent, currentTarget }) => tabToFields(nativeEvent, currentTarget)}
     >
       <RightHeader />
       <div className="design-tabs">

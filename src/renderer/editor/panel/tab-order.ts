@@ -1,3 +1,4 @@
+import { type RefObject, useEffect, useRef } from 'react'
 import { focusables } from '../../design/index.ts'
 
 /** Sections whose numbers belong together: who types them goes from one to the next, over the edge of a section too. */
@@ -34,14 +35,24 @@ const stopOf = (element: HTMLElement) => ({
 })
 
 /**
- * Tab goes from field to field: on a button, the next number would become the layer's opacity, as digits do wherever
- * nobody types.
+ * For the panel's element: Tab goes from field to field. On a button, the next number would become the layer's opacity,
+ * as digits do wherever nobody types.
  */
-export function tabToFields(event: KeyboardEvent, panel: HTMLElement): void {
-  const { key, shiftKey, altKey, ctrlKey, metaKey, defaultPrevented, target } = event
-  // menus and pickers lie in the panel for React alone
-  if (key !== 'Tab' || altKey || ctrlKey || metaKey || defaultPrevented || !panel.contains(target as Node))
-    return
+export function useTabToFields(): RefObject<HTMLDivElement | null> {
+  const panel = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const { current } = panel
+    // fields keep their keys from whoever listens by way of React
+    const onKeyDown = (event: KeyboardEvent) => current && tabToFields(event, current)
+    current?.addEventListener('keydown', onKeyDown)
+    return () => current?.removeEventListener('keydown', onKeyDown)
+  }, [])
+  return panel
+}
+
+function tabToFields(event: KeyboardEvent, panel: HTMLElement): void {
+  const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing, defaultPrevented, target } = event
+  if (key !== 'Tab' || altKey || ctrlKey || metaKey || isComposing || defaultPrevented) return
   const inPanel = focusables(panel)
   const order = tabOrder(inPanel.map(stopOf))
   const at = order.findIndex(({ element }) => element === target)
@@ -54,5 +65,6 @@ export function tabToFields(event: KeyboardEvent, panel: HTMLElement): void {
   }
   if (!next) return
   event.preventDefault()
+  event.stopPropagation()
   next.focus()
 }
