@@ -1,5 +1,13 @@
-import { type ClipboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { type IconName, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { type IconName, IS_MAC, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
 import { htmlToMarkdown, inline, markdownToHtml, safeLink } from './markdown.ts'
 import { type Mark, marksAt } from './marks.ts'
 
@@ -22,6 +30,8 @@ const TOOLS: readonly { mark: Mark; icon: IconName; label: string }[] = [
   { mark: 'code', icon: '24.code', label: 'Code' },
   { mark: 'link', icon: '24.link', label: 'Link' },
 ]
+
+const MARK_KEYS: Readonly<Record<string, Mark>> = { b: 'bold', i: 'italic', k: 'link' }
 
 const run = (command: string, value?: string) => document.execCommand(command, false, value)
 const escaped = (text: string) => {
@@ -107,6 +117,15 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     const isLine = !markdown.includes('\n') && !/^\s*([-*#]|\d+\.)\s/.test(markdown)
     run('insertHTML', isLine ? inline(markdown) : markdownToHtml(markdown))
   }
+  const onKeyDown = (event: KeyboardEvent) => {
+    // an Escape closes what the field stands in
+    if (event.key === 'Escape') return
+    event.stopPropagation()
+    const mark = (IS_MAC ? event.metaKey : event.ctrlKey) && MARK_KEYS[event.key.toLowerCase()]
+    if (!mark || event.altKey || event.shiftKey) return
+    event.preventDefault()
+    press(mark)
+  }
   const press = (mark: Mark) => {
     const selection = document.getSelection()
     if (mark === 'link' && !marks.has('link')) {
@@ -145,7 +164,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
         onInput={edited}
         onPaste={paste}
         onDrop={(event) => event.preventDefault()}
-        onKeyDown={(event) => event.key !== 'Escape' && event.stopPropagation()}
+        onKeyDown={onKeyDown}
         onKeyUp={(event) => event.stopPropagation()}
         onBlur={() => !linking && flushRef.current?.()}
       />

@@ -3,6 +3,7 @@ import { slotGuidelines, slotMax, slotMin, slotViolations } from '../../../../sh
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Icon, IconButton, MenuButton, Popover, showToast, useT } from '../../../design/index.ts'
 import { addInstanceToSlot, clearSlot, resetSlot, slotState } from '../../components/actions.ts'
+import type { ComponentAsset } from '../../components/component-index.ts'
 import type { PropertyRow } from '../../components/instance-model.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { ComponentPicker } from './ComponentPicker.tsx'
@@ -34,6 +35,11 @@ export function SlotControl({ row }: { row: PropertyRow }) {
   const { ref } = state
   const count = children.length
   const limited = slotMin(config) !== null || slotMax(config) !== null || preferredCount > 0
+  const add = (asset: ComponentAsset) => {
+    const { selection } = ed
+    // whoever fills a slot goes on with its instance
+    if (addInstanceToSlot(ed, ref, asset, config)) ed.engine.setSelection(selection)
+  }
   return (
     <span className="slot-control">
       {limited ? (
@@ -93,7 +99,7 @@ export function SlotControl({ row }: { row: PropertyRow }) {
           title={t('Add instances')}
           current={null}
           preferred={preferredValues?.instanceSwapValues?.flatMap(({ key }) => key ?? [])}
-          onPick={(asset) => addInstanceToSlot(ed, ref, asset, config)}
+          onPick={add}
           onClose={stopAdding}
         />
       )}
