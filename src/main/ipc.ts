@@ -134,6 +134,7 @@ export function registerIpc(shell: Shell) {
 
   registerFileChannels()
   registerTabChannels()
+  registerVuzirChannels()
 
   channels.handle('shortcuts:get', ['editor'], () => shortcuts())
   channels.handle('shortcuts:set', ['editor'], (_view, patch) => {
@@ -199,6 +200,18 @@ export function registerIpc(shell: Shell) {
       Number.isSafeInteger(number) ? shell.platform.pathOfFile(view, number as number) : '',
     )
     notice('files:revealDataFolder', CONTENT, () => shell.platform.system.openPath(shell.store.workspace))
+  }
+
+  function registerVuzirChannels() {
+    const { vuzir } = shell
+    channels.handle('vuzir:status', CONTENT, () => vuzir.status())
+    request('vuzir:connect', CONTENT, (_from, { token }) => vuzir.connect(str(token, 2000) ?? ''))
+    channels.handle('vuzir:disconnect', CONTENT, () => vuzir.disconnect())
+    request('vuzir:images', ['editor'], (_from, { fileKey, hashes }) => {
+      const given = Array.isArray(hashes) ? hashes : []
+      const texts = given.filter((hash): hash is string => str(hash, 64) !== null)
+      return vuzir.images(str(fileKey, 200) ?? '', texts)
+    })
   }
 
   function registerTabChannels() {

@@ -21,6 +21,12 @@ export function settingOf(name: string): unknown {
   }
 }
 
+/** The address of a service that somebody runs in another's place. */
+export function serverOf(name: string): string | undefined {
+  const given = settingOf(name)
+  return typeof given === 'string' && /^https?:/.test(given) ? given.replace(/\/+$/, '') : undefined
+}
+
 export const isFigFile = (arg: string) => extname(arg).toLowerCase() === '.fig' && !arg.startsWith('quorix:')
 
 /** 1, or the size of the screen that windows are to believe in. */

@@ -5,7 +5,7 @@ import { setFlagsFromString } from 'node:v8'
 import { isOwnLink } from '../shared/shared-link.ts'
 import { startFonts } from './fonts/index.ts'
 import { registerIpc } from './ipc.ts'
-import { isFigFile, launch, settingOf } from './launch.ts'
+import { isFigFile, launch, serverOf } from './launch.ts'
 import { openLink } from './links.ts'
 import { startPlatform } from './platform/index.ts'
 import { describePolicy, execute, readPolicy } from './policy.ts'
@@ -29,9 +29,10 @@ const platform = startPlatform(launch, {
   workspace: join(userData, 'workspace'),
   version: process.env.npm_package_version ?? '0.1.0',
   packaged: process.env.MIRELO_PACKAGED === '1',
+  test,
 })
 
-const shell = new Shell(platform)
+const shell = new Shell(platform, null, serverOf('vuzirServer'))
 const { look, windows, store, gate, lifecycle } = shell
 const readingPolicy = readPolicy(process.platform, execute)
 await look.initLocale()
@@ -60,7 +61,7 @@ store.start((reason) => void lifecycle.storeGone(reason))
 windows.openSession()
 gate.open()
 
-const fonts = startFonts(platform, shell.files, { googleFontsServer: settingOf('googleFontsServer') })
+const fonts = startFonts(platform, shell.files, { googleFontsServer: serverOf('googleFontsServer') })
 shell.stopping.push(() => fonts.stop())
 
 const quietly = async () => {

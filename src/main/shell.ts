@@ -1,6 +1,7 @@
 /** The services of the main process. Each knows the others through here. */
 import type { UpdaterStatus } from '../shared/bridge.ts'
 import { t } from '../shared/i18n/index.ts'
+import { VUZIR_API } from '../shared/vuzir/rest.ts'
 import { Questions } from './ask.ts'
 import { FileDialogs } from './file-dialogs.ts'
 import { DataFolder } from './files.ts'
@@ -15,6 +16,7 @@ import { StoreHost } from './store-host.ts'
 import { Troubleshooting } from './troubleshooting.ts'
 import { type UpdateComponent, Updater } from './updater.ts'
 import { Views } from './views.ts'
+import { VuzirConnectionStore } from './vuzir.ts'
 import { Windows } from './windows/windows.ts'
 
 export class Shell {
@@ -33,10 +35,11 @@ export class Shell {
   readonly updater: Updater
   readonly menu: AppMenu
   readonly lifecycle: Lifecycle
+  readonly vuzir: VuzirConnectionStore
   /** What else has to stop before the application ends. */
   readonly stopping: (() => void)[] = []
 
-  constructor(platform: Platform, updates: UpdateComponent | null = null) {
+  constructor(platform: Platform, updates: UpdateComponent | null = null, vuzirApi = VUZIR_API) {
     this.platform = platform
     this.data = new DataFolder(platform.app.paths.userData)
     this.settings = new Settings(this.data)
@@ -58,6 +61,7 @@ export class Shell {
     )
     this.menu = new AppMenu(this)
     this.lifecycle = new Lifecycle(this)
+    this.vuzir = new VuzirConnectionStore(this.data, { api: vuzirApi, fetch }, { keys: platform.keys })
   }
 
   proxy() {

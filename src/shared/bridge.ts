@@ -4,6 +4,7 @@
  */
 import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
+import type { EditorVuzirCalls, VuzirCalls } from './vuzir/calls.ts'
 
 export type Off = () => void
 export type Listen<T> = (listener: (value: T) => void) => Off
@@ -189,6 +190,8 @@ interface ContentBridge extends CommonBridge {
     pathFor(file: File): Promise<string>
     revealDataFolder(): void
   }
+  /** The connection that brings the pictures of layers copied there. */
+  vuzir: VuzirCalls
   menu: CommonBridge['menu'] & {
     setState(patch: MenuStatePatch): void
     onCommand: Listen<MenuCommand>
@@ -198,6 +201,7 @@ interface ContentBridge extends CommonBridge {
 export interface EditorBridge extends ContentBridge {
   readonly role: 'editor'
   fonts: EditorFontCalls
+  vuzir: EditorVuzirCalls
   tab: {
     onAttach: Listen<TabAttach>
     report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void

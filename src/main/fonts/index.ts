@@ -10,7 +10,7 @@ const WATCH_AFTER_MS = 3000
 
 export interface FontsOptions {
   /** The address of a mirror of the Google Fonts service; its own addresses for anything else. */
-  googleFontsServer?: unknown
+  googleFontsServer?: string
   session?: () => FontSession | null
 }
 
@@ -20,8 +20,7 @@ export function startFonts(
   dialogs: Pick<Dialogs, 'open'>,
   options: FontsOptions = {},
 ): { service: FontService; stop(): void } {
-  const given = options.googleFontsServer
-  const mirror = typeof given === 'string' && /^https?:/.test(given) ? given : null
+  const mirror = options.googleFontsServer
   const service = new FontService({
     userData: platform.app.paths.userData,
     google: mirror ? googleAddressesAt(mirror) : GOOGLE_ADDRESSES,

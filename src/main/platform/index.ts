@@ -1,6 +1,7 @@
 /** The platform over Node.js and an installed browser. */
 import { openDebug } from './debug.ts'
 import { Events } from './events.ts'
+import { openKeyStore, passingKeyStore } from './key-store.ts'
 import type { Launch } from './launch.ts'
 import { Layer, type LayerOptions } from './layer.ts'
 import { ForkedStore } from './store.ts'
@@ -13,6 +14,7 @@ export { Events } from './events.ts'
 export interface StartOptions extends LayerOptions {
   version: string
   packaged: boolean
+  test?: boolean
 }
 
 export function startPlatform(launch: Launch, options: StartOptions): Platform {
@@ -68,6 +70,8 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     menus: layer.menus,
     system: layer.system,
     debug: openDebug(layer),
+    // a test run leaves the user's own key store alone
+    keys: options.test ? passingKeyStore() : openKeyStore(),
     openWindow: (window) => layer.openWindow(window),
     makeView: (view) => new BrowserView(layer, view),
     views: () => [...layer.views.values()],

@@ -2,6 +2,7 @@
 import { tmpdir } from 'node:os'
 import { BrowserChannels } from './channels.ts'
 import { Events } from './events.ts'
+import { passingKeyStore } from './key-store.ts'
 import type {
   AppEvents,
   AppWindow,
@@ -248,6 +249,7 @@ export function memoryPlatform(
       stopNetworkLog: async () => {},
       versions: async () => ({}),
     },
+    keys: passingKeyStore(),
     openWindow(options) {
       const window = new MemoryWindow(String(memory.windows.length + 1), options)
       memory.windows.push(window)

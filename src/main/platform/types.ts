@@ -22,6 +22,7 @@ export interface Platform {
   readonly menus: Menus
   readonly system: System
   readonly debug: Debug
+  readonly keys: KeyStore
   openWindow(options: WindowOptions): AppWindow
   /** The view loads in the next turn, so enter it in the registry at once. It is hidden until placed. */
   makeView(options: ViewOptions): View
@@ -241,6 +242,14 @@ export interface System extends Source<SystemEvents> {
   readonly theme: { dark: boolean; contrast: boolean }
   openExternal(url: string): void
   openPath(path: string): void
+}
+
+/** Encrypts with a key that only this user's login can use. Every call may wait for the user to allow it. */
+export interface KeyStore {
+  available(): Promise<boolean>
+  encrypt(text: string): Promise<Uint8Array>
+  /** Rejected for bytes that another key, or nobody, encrypted. */
+  decrypt(bytes: Uint8Array): Promise<string>
 }
 
 export interface Debug {

@@ -120,6 +120,11 @@ function contentMembers(common: CommonBridge, line: Line) {
       pathFor: (file: File) => line.request('files:pathFor', fileNumber(file)),
       revealDataFolder: () => line.notify('files:revealDataFolder'),
     },
+    vuzir: {
+      status: () => line.request('vuzir:status'),
+      connect: (token: string) => line.request('vuzir:connect', { token: text(token) }),
+      disconnect: () => line.request('vuzir:disconnect'),
+    },
     menu: {
       ...common.menu,
       setState: menuStates(line),
@@ -151,6 +156,14 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
   return {
     ...shared,
     fonts: editorFontMembers(line),
+    vuzir: {
+      ...shared.vuzir,
+      images: (fileKey: string, hashes: readonly string[]) =>
+        line.request('vuzir:images', {
+          fileKey: text(fileKey),
+          hashes: Array.isArray(hashes) ? hashes.map(text) : [],
+        }),
+    },
     tab: {
       onAttach: heldAttach(line),
       report: (r: { title?: string; status?: string; error?: string }) =>

@@ -251,6 +251,8 @@ export const app: Catalogue = {
   'Only .fig files can be imported.': 'Yalnızca .fig dosyaları içe aktarılabilir.',
   'Only {n} files can be imported at once.': 'Bir seferde en çok {n} dosya içe aktarılabilir.',
   'The local copy couldn’t be saved.': 'Yerel kopya kaydedilemedi.',
+  'This can’t be saved: your system’s key store isn’t available to encrypt it.':
+    'Bu kaydedilemiyor: şifrelemek için gereken sistem anahtarlığına ulaşılamıyor.',
   'The owner of this file doesn’t allow viewers to copy or export it.':
     'Bu dosyanın sahibi, görüntüleyenlerin onu kopyalamasına veya dışa aktarmasına izin vermiyor.',
 

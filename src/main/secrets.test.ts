@@ -1,0 +1,171 @@
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { DataFolder } from './files.ts'
+import { openKeyStore, passingKeyStore } from './platform/key-store.ts'
+import { sealAsync, unsealAsync } from './secrets.ts'
+import { VuzirConnectionStore } from './vuzir.ts'
+
+const TOKEN = 'vuz_0123456789abcdefghij'
+const hashOf = (digit: string) => digit.repeat(40)
+const nowhere = openKeyStore(() => {
+  throw new Error('no key store')
+})
+
+afterEach(() => vi.useRealTimers())
+
+test('a sealed secret opens for its own key alone', async () => {
+  const keys = passingKeyStore()
+  const [sealed, again] = await Promise.all([sealAsync('gizli ✓', { keys }), sealAsync('gizli ✓', { keys })])
+  expect(sealed).toMatch(/^enc:[A-Za-z0-9+/]+=*$/)
+  expect(again).not.toBe(sealed)
+  const open = (value: unknown, by = keys) => unsealAsync(value, { keys: by })
+  expect(await Promise.all([open(sealed), open(again)])).toEqual(['gizli ✓', 'gizli ✓'])
+  const damaged = `${sealed.slice(0, -6)}AAAA==`
+  const lost = [
+    open(sealed, passingKeyStore()),
+    open(damaged),
+    open('enc:?'),
+    open(7),
+    open('gizli'),
+    open(sealed, nowhere),
+  ]
+  expect(await Promise.all(lost)).toEqual([null, null, null, null, null, null])
+  expect(await open('raw:old')).toBe('old')
+  await expect(sealAsync('gizli', { keys: nowhere })).rejects.toThrow('key store')
+})
+
+test('a locked key store is asked again, and its key never replaced', async () => {
+  let kept: Uint8Array | null = null
+  let locked = true
+  const entry = {
+    getSecret: async () => {
+      if (locked) throw new Error('locked')
+      return kept
+    },
+    setSecret: async (secret: Uint8Array) => {
+      kept = secret
+    },
+  }
+  const keys = openKeyStore(() => entry)
+  expect(await keys.available()).toBe(false)
+  locked = false
+  const sealed = await sealAsync('a', { keys })
+  // the next start finds the same key
+  expect(await unsealAsync(sealed, { keys: openKeyStore(() => entry) })).toBe('a')
+  kept = new Uint8Array(3)
+  expect(await openKeyStore(() => entry).available()).toBe(false)
+  expect(kept).toHaveLength(3)
+})
+
+test('one warning tells that the system may be asking the user', async () => {
+  vi.useFakeTimers()
+  const warn = vi.fn()
+  const keys = {
+    ...passingKeyStore(),
+    decrypt: () => new Promise<string>((done) => setTimeout(done, 6000, 'a')),
+  }
+  const opened = unsealAsync('enc:AAAA', { keys, warn })
+  await vi.advanceTimersByTimeAsync(4900)
+  expect(warn).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1100)
+  expect(await opened).toBe('a')
+  expect(warn.mock.calls).toEqual([
+    [expect.stringContaining('still waiting for the keychain to read a secret')],
+  ])
+})
+
+/** A service of Vuzir's form; `answer` may take over any request. */
+async function connection(answer: http.RequestListener = () => {}) {
+  const heard: string[] = []
+  const server = http.createServer((request, response) => {
+    heard.push(`${request.url} ${request.headers['x-vuzir-token'] ?? '-'}`)
+    answer(request, response)
+    if (response.writableEnded) return
+    if (request.url === '/v1/me') return response.end('{"handle":"ada","email":"ada@example.org"}')
+    if (request.url!.endsWith('/images')) {
+      const [a, b, c] = ['a', 'b', 'c'].map(hashOf)
+      const at = (name: string) => `http://${request.headers.host}/${name}`
+      return response.end(
+        JSON.stringify({
+          meta: { images: { [a!.toUpperCase()]: at('a'), [b!]: at('gone'), [c!]: 'http://elsewhere/c' } },
+        }),
+      )
+    }
+    response.statusCode = request.url === '/gone' ? 404 : 200
+    response.end('picture')
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const path = mkdtempSync(join(tmpdir(), 'vuzir-'))
+  onTestFinished(() => {
+    server.close()
+    rmSync(path, { recursive: true })
+  })
+  const api = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const open = (keys = passingKeyStore()) =>
+    new VuzirConnectionStore(new DataFolder(path), { api, fetch }, { keys })
+  return { open, heard, file: join(path, 'vuzir.json'), server }
+}
+
+test('a token that Vuzir accepts is kept sealed and brings pictures', async () => {
+  const { open, heard, file } = await connection()
+  const keys = passingKeyStore()
+  const store = open(keys)
+  expect(await store.images('abc', [hashOf('a')])).toEqual({ ok: false, error: 'no-token' })
+  const user = { handle: 'ada', email: 'ada@example.org' }
+  expect(await store.connect(`  ${TOKEN}\n`)).toEqual({ ok: true, value: { connected: true, user } })
+  expect(readFileSync(file, 'utf8')).not.toContain(TOKEN)
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+
+  // the next start
+  const later = open(keys)
+  expect(await later.status()).toEqual({ connected: true, user })
+  heard.length = 0
+  const wanted = [hashOf('A'), hashOf('a'), hashOf('b'), hashOf('c'), 'x']
+  const bytes = new Uint8Array(Buffer.from('picture'))
+  expect(await later.images('abc', wanted)).toEqual({
+    ok: true,
+    value: { images: [{ hash: hashOf('a'), bytes }], missing: [hashOf('c'), hashOf('b')] },
+  })
+  // the pictures' own addresses don't get the token
+  expect(heard.sort()).toEqual(['/a -', '/gone -', `/v1/files/abc/images ${TOKEN}`])
+
+  // the key has changed: what doesn't open is no connection
+  expect(await open().status()).toEqual({ connected: false, user: null })
+  expect(await later.disconnect()).toEqual({ connected: false, user: null })
+  expect(readFileSync(file, 'utf8')).toBe('{}')
+  writeFileSync(file, 'nonsense')
+  expect(await open(keys).status()).toEqual({ connected: false, user: null })
+})
+
+test('without a key store nothing of the token reaches the disk', async () => {
+  const { open, file } = await connection()
+  await expect(open(nowhere).connect(TOKEN)).rejects.toThrow('key store')
+  expect(() => readFileSync(file)).toThrow()
+})
+
+test.each([
+  [429, '', { 'Retry-After': '30' }, { error: 'rate-limited', retryAfter: 30 }],
+  [429, '', { 'Retry-After': 'soon' }, { error: 'rate-limited' }],
+  [401, '{"err":"Token expired"}', {}, { error: 'expired' }],
+  [401, 'who?', {}, { error: 'invalid-token' }],
+  [403, '{"message":"This token was revoked"}', {}, { error: 'invalid-token' }],
+  [404, '', {}, { error: 'not-found' }],
+  [500, '', {}, { error: 'failed' }],
+  [200, '[]', {}, { error: 'failed' }],
+])('Vuzir answers %i %s', async (status, body, headers, failure) => {
+  const { open, file } = await connection((_, response) => response.writeHead(status, headers).end(body))
+  expect(await open().connect(TOKEN)).toEqual({ ok: false, ...failure })
+  expect(() => readFileSync(file)).toThrow()
+})
+
+test('a token for files alone is connected without a user; nobody there is offline', async () => {
+  const limited = await connection((_, response) => response.writeHead(403).end('{}'))
+  expect(await limited.open().connect(TOKEN)).toEqual({ ok: true, value: { connected: true, user: null } })
+  limited.server.close()
+  limited.server.closeAllConnections()
+  expect(await limited.open().connect(TOKEN)).toEqual({ ok: false, error: 'offline' })
+})

@@ -1,0 +1,79 @@
+/** The connection to Vuzir: its token lies sealed in the user's folder and never reaches a page. */
+import type { VuzirImages, VuzirOutcome, VuzirStatus, VuzirUser } from '../shared/vuzir/calls.ts'
+import {
+  fetchVuzirImages,
+  isImageRef,
+  isVuzirFileKey,
+  looksLikeVuzirToken,
+  MAX_HASHES,
+  type VuzirService,
+  vuzirMe,
+} from '../shared/vuzir/rest.ts'
+import type { DataFolder } from './files.ts'
+import { type SealOptions, sealAsync, unsealAsync } from './secrets.ts'
+
+const FILE = 'vuzir.json'
+const AWAY: VuzirStatus = { connected: false, user: null }
+
+export class VuzirConnectionStore {
+  readonly #folder: DataFolder
+  readonly #service: VuzirService
+  readonly #sealing: SealOptions
+  /** In clear; undefined until it is first needed. */
+  #token: string | null | undefined
+
+  constructor(folder: DataFolder, service: VuzirService, sealing: SealOptions) {
+    this.#folder = folder
+    this.#service = service
+    this.#sealing = sealing
+  }
+
+  /** A token that no longer opens is as good as none. */
+  async status(): Promise<VuzirStatus> {
+    return (await this.#opened()) ? { connected: true, user: userOf(this.#read().user) } : AWAY
+  }
+
+  async connect(given: string): Promise<VuzirOutcome<VuzirStatus>> {
+    const token = given.trim()
+    if (!looksLikeVuzirToken(token)) return { ok: false, error: 'invalid-token' }
+    const me = await vuzirMe(this.#service, token)
+    if (!me.ok) return me
+    const user = me.value
+    this.#folder.write(FILE, { token: await sealAsync(token, this.#sealing), user }, 0o600)
+    this.#token = token
+    return { ok: true, value: { connected: true, user } }
+  }
+
+  async disconnect(): Promise<VuzirStatus> {
+    this.#folder.write(FILE, {}, 0o600)
+    this.#token = null
+    return AWAY
+  }
+
+  async images(fileKey: string, hashes: readonly string[]): Promise<VuzirOutcome<VuzirImages>> {
+    if (!isVuzirFileKey(fileKey)) return { ok: false, error: 'not-found' }
+    const token = await this.#opened()
+    if (!token) return { ok: false, error: 'no-token' }
+    const wanted = hashes.filter(isImageRef).slice(0, MAX_HASHES)
+    return fetchVuzirImages(this.#service, token, fileKey, wanted)
+  }
+
+  async #opened(): Promise<string | null> {
+    if (this.#token !== undefined) return this.#token
+    const { token } = this.#read()
+    const opened = await unsealAsync(token, this.#sealing)
+    // somebody may have connected meanwhile; and a key store that is locked now may open later
+    if (this.#token === undefined && (opened || !token)) this.#token = opened
+    return this.#token ?? opened
+  }
+
+  #read(): { token?: unknown; user?: unknown } {
+    const kept = this.#folder.readJson(FILE)
+    return typeof kept === 'object' && kept !== null ? kept : {}
+  }
+}
+
+function userOf(kept: unknown): VuzirUser | null {
+  const { handle, email } = (kept ?? {}) as Partial<VuzirUser>
+  return typeof handle === 'string' && typeof email === 'string' ? { handle, email } : null
+}

@@ -1,0 +1,172 @@
+import type { VuzirFailure, VuzirImages, VuzirOutcome, VuzirUser } from './calls.ts'
+
+/** Vuzir's REST interface, as far as pasted pictures need it. Nothing here throws. */
+export interface VuzirService {
+  /** Without a slash at its end. */
+  api: string
+  fetch: typeof fetch
+}
+
+export const VUZIR_API = 'https://api.vuzir.com'
+const TOKEN_HEADER = 'X-Vuzir-Token'
+/** One picture. */
+export const MAX_VUZIR_IMAGE_BYTES = 64 * 2 ** 20
+/** Pictures of one paste. */
+export const MAX_HASHES = 2000
+
+const ANSWER_MS = 20_000
+const IMAGE_MS = 120_000
+const PARALLEL = 4
+
+export const looksLikeVuzirToken = (token: string): boolean => /^[\w.~+/=-]{16,512}$/.test(token)
+export const isVuzirFileKey = (key: unknown): key is string =>
+  typeof key === 'string' && /^[A-Za-z0-9_-]{1,128}$/.test(key)
+export const isImageRef = (hash: string): boolean => /^[0-9a-f]{40}$/i.test(hash)
+
+const failure = (error: VuzirFailure['error']): VuzirFailure => ({ ok: false, error })
+const asText = (value: unknown) => (typeof value === 'string' ? value : '')
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+const within = (ms: number, signal?: AbortSignal): AbortSignal =>
+  signal ? AbortSignal.any([signal, AbortSignal.timeout(ms)]) : AbortSignal.timeout(ms)
+
+export async function classifyVuzirError(response: Response): Promise<VuzirFailure> {
+  const { status, headers } = response
+  if (status === 429) {
+    const seconds = Number(headers.get('Retry-After'))
+    return { ...failure('rate-limited'), ...(seconds > 0 && { retryAfter: seconds }) }
+  }
+  if (status === 404) return failure('not-found')
+  if (status !== 401 && status !== 403) return failure('failed')
+  const body = await response.json().catch(() => null)
+  const message = isRecord(body) ? (asText(body.err) || asText(body.message)).slice(0, 1000) : ''
+  if (/expired/i.test(message)) return failure('expired')
+  const refused = /invalid token|token.*(invalid|revoked)|not authorized/is.test(message)
+  return failure(status === 401 || refused ? 'invalid-token' : 'no-access')
+}
+
+async function call<Value>(
+  { api, fetch }: VuzirService,
+  path: string,
+  token: string,
+  read: (body: Record<string, unknown>) => Value | null,
+  signal?: AbortSignal,
+): Promise<VuzirOutcome<Value>> {
+  let response: Response
+  try {
+    response = await fetch(api + path, {
+      headers: { [TOKEN_HEADER]: token },
+      signal: within(ANSWER_MS, signal),
+    })
+  } catch {
+    return failure('offline')
+  }
+  if (!response.ok) return classifyVuzirError(response)
+  const body = await response.json().catch(() => null)
+  const value = isRecord(body) ? read(body) : null
+  return value === null ? failure('failed') : { ok: true, value }
+}
+
+/** Who the token belongs to; null for a token that may read files only. */
+export async function vuzirMe(
+  service: VuzirService,
+  token: string,
+  signal?: AbortSignal,
+): Promise<VuzirOutcome<VuzirUser | null>> {
+  if (!looksLikeVuzirToken(token)) return failure('invalid-token')
+  const read = (body: Record<string, unknown>) => ({ handle: asText(body.handle), email: asText(body.email) })
+  const answer = await call(service, '/v1/me', token, read, signal)
+  return !answer.ok && answer.error === 'no-access' ? { ok: true, value: null } : answer
+}
+
+/** Where a file's pictures can be had, by their hash in lower case. */
+export async function vuzirImageUrls(
+  service: VuzirService,
+  token: string,
+  fileKey: string,
+  signal?: AbortSignal,
+): Promise<VuzirOutcome<Map<string, string>>> {
+  if (!isVuzirFileKey(fileKey)) return failure('not-found')
+  // a service of one's own may do without certificates, and serve its pictures itself
+  const isSafe = (url: string) => url.startsWith('https://') || url.startsWith(`${service.api}/`)
+  const read = ({ meta }: Record<string, unknown>) => {
+    const images = isRecord(meta) ? meta.images : null
+    if (!isRecord(images)) return null
+    const addresses = Object.entries(images).filter(([, url]) => isSafe(asText(url)))
+    return new Map(addresses.map(([hash, url]) => [hash.toLowerCase(), asText(url)]))
+  }
+  return call(service, `/v1/files/${encodeURIComponent(fileKey)}/images`, token, read, signal)
+}
+
+interface FetchOptions {
+  parallel?: number
+  onProgress?: (done: number, total: number) => void
+  signal?: AbortSignal
+}
+
+export async function fetchVuzirImages(
+  service: VuzirService,
+  token: string,
+  fileKey: string,
+  hashes: readonly string[],
+  { parallel = PARALLEL, onProgress, signal }: FetchOptions = {},
+): Promise<VuzirOutcome<VuzirImages>> {
+  const wanted = [...new Set(hashes.filter(isImageRef).map((hash) => hash.toLowerCase()))]
+  if (wanted.length === 0) return { ok: true, value: { images: [], missing: [] } }
+  const found = await vuzirImageUrls(service, token, fileKey, signal)
+  if (!found.ok) return found
+  const addresses = found.value
+  const missing = wanted.filter((hash) => !addresses.has(hash))
+  const queue = wanted.filter((hash) => addresses.has(hash))
+  const total = queue.length
+  const images: VuzirImages['images'] = []
+  let done = 0
+  let unreachable = false
+  const work = async () => {
+    for (let hash = queue.shift(); hash; hash = queue.shift()) {
+      try {
+        const bytes = await download(service, addresses.get(hash)!, signal)
+        if (bytes) images.push({ hash, bytes })
+        else missing.push(hash)
+      } catch {
+        unreachable = true
+        missing.push(hash)
+      }
+      onProgress?.(++done, total)
+    }
+  }
+  await Promise.all(Array.from({ length: Math.max(1, Math.min(parallel, total)) }, work))
+  return images.length === 0 && unreachable ? failure('offline') : { ok: true, value: { images, missing } }
+}
+
+/** Null for what can't be had or is too large. The address brings its own permission: the token stays here. */
+async function download(
+  { fetch }: VuzirService,
+  url: string,
+  signal?: AbortSignal,
+): Promise<Uint8Array | null> {
+  const response = await fetch(url, { signal: within(IMAGE_MS, signal) })
+  const reader = response.ok ? response.body?.getReader() : null
+  if (!reader) {
+    await response.body?.cancel()
+    return null
+  }
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for (let part = await reader.read(); !part.done; part = await reader.read()) {
+    size += part.value.byteLength
+    if (size > MAX_VUZIR_IMAGE_BYTES) {
+      await reader.cancel()
+      return null
+    }
+    chunks.push(part.value)
+  }
+  const bytes = new Uint8Array(size)
+  let at = 0
+  for (const chunk of chunks) {
+    bytes.set(chunk, at)
+    at += chunk.byteLength
+  }
+  return size > 0 ? bytes : null
+}
