@@ -4,6 +4,7 @@
  */
 import { readFileSync } from 'node:fs'
 import { extname, join, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { applicationData, type Launch, launchPlatform } from './platform/launch.ts'
 
 /** The folder's name stays what it was when people's files first went there. */
@@ -32,11 +33,14 @@ export const isFigFile = (arg: string) => extname(arg).toLowerCase() === '.fig' 
 /** 1, or the size of the screen that windows are to believe in. */
 const headless = process.env.MIRELO_HEADLESS
 
+/** Some desktops name files by their address. */
+const pathOf = (file: string) => (file.startsWith('file:') ? fileURLToPath(file) : resolve(file))
+
 export const launch: Launch =
   (await launchPlatform({
     userData,
     // a second start may have another working folder
-    args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? resolve(arg) : arg)),
+    args: process.argv.slice(2).map((arg) => (isFigFile(arg) ? pathOf(arg) : arg)),
     headless: headless === '1' ? '2560x1440' : headless || null,
     test,
     pageLogs: test && process.env.MIRELO_PAGE_LOGS !== '0',

@@ -1,10 +1,18 @@
-import { intentFromLink, isOwnLink, keyFromLink, localFileOf } from '../shared/shared-link.ts'
+import { intentFromLink, isOwnLink, keyFromLink, localFileOf, localFolderOf } from '../shared/shared-link.ts'
 import type { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
 
 /** Opens what a link of the application names. Sign-in links belong to the sign-in. */
 export function openLink(shell: Shell, url: string) {
   if (!isOwnLink(url) || url.startsWith('quorix://auth/')) return
+  const folder = localFolderOf(url)
+  if (folder) {
+    shell.gate.whenOpen(`link:${folder}`, () => {
+      shell.windows.front?.win.focus()
+      shell.windows.front?.tabs.goToFolder(folder)
+    })
+    return
+  }
   const local = localFileOf(url)
   const key = local ?? keyFromLink(url)
   if (!key) return

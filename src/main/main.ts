@@ -32,6 +32,9 @@ const platform = startPlatform(launch, {
   test,
 })
 
+/** The first windows come before what the desktop should know. */
+const HANDLER_MS = 5000
+
 const shell = new Shell(platform, null, serverOf('vuzirServer'))
 const { look, windows, store, gate, lifecycle } = shell
 const readingPolicy = readPolicy(process.platform, execute)
@@ -77,6 +80,13 @@ platform.app.on('secondStart', (given) => {
   takeArguments(given)
 })
 takeArguments(args)
+
+// a start on another folder, as tests and trials have it, is nobody's usual one
+if (!test && !process.env.QUORIX_USER_DATA) {
+  const offer = () => platform.system.becomeHandler()
+  const late = setTimeout(() => offer().catch((error) => console.warn('[links]', error.message)), HANDLER_MS)
+  late.unref()
+}
 
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
   process.on(signal, () => void lifecycle.quit())

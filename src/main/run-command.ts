@@ -49,6 +49,7 @@ const OWN: Record<string, Run> = {
     const { files } = await importFiles(tabs, null)
     if (files[0]) tabs.goHome(files[0].fileKey)
   },
+  'file.open-link': (tabs) => tabs.askForLink(),
   'file.close-tab': (tabs) => {
     if (tabs.front) return tabs.keeping.closeFront()
     return tabs.state.tabs.length === 0 ? tabs.ctl.requestClose() : undefined

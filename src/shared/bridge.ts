@@ -237,7 +237,7 @@ export interface HomeBridge extends ContentBridge {
   nav: ContentBridge['nav'] & { openDeveloper(): void }
   home: {
     onState: Listen<{ visible: boolean }>
-    onReveal: Listen<{ fileKey: string }>
+    onReveal: Listen<{ fileKey: string } | { folderId: string }>
     onOpenShared: Listen<{ key: string; link?: string }>
   }
 }

@@ -26,6 +26,10 @@ export function localFileOf(link: string): string | null {
   return isFileKey(key) ? key : null
 }
 
+/** The id of a folder in this workspace, from a link that was copied here. */
+export const localFolderOf = (link: string): string | null =>
+  /^quorix(?:v2)?:\/\/folder\/([0-9A-Za-z_-]{1,64})(?:[/?#]|$)/.exec(link)?.[1] ?? null
+
 export function intentFromLink(link: string): OpenIntent {
   const [address = '', fragment = ''] = link.split('#')
   const query = new URLSearchParams(address.slice(address.indexOf('?') + 1))

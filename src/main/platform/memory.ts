@@ -239,6 +239,7 @@ export function memoryPlatform(
       theme: { dark: false, contrast: false },
       openExternal() {},
       openPath() {},
+      becomeHandler: async () => {},
     }),
     debug: {
       processes: async () => [],

@@ -73,6 +73,12 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
     open(path)
   }
 
+  async becomeHandler() {
+    if (process.platform !== 'linux') return
+    const { becomeHandler } = await import('./handler.ts')
+    await becomeHandler([process.execPath, process.argv[1]!])
+  }
+
   end() {
     for (const stop of this.#stop) stop()
   }

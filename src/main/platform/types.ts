@@ -242,6 +242,8 @@ export interface System extends Source<SystemEvents> {
   readonly theme: { dark: boolean; contrast: boolean }
   openExternal(url: string): void
   openPath(path: string): void
+  /** Links of ours and `.fig` files open with this application from now on. */
+  becomeHandler(): Promise<void>
 }
 
 /** Encrypts with a key that only this user's login can use. Every call may wait for the user to allow it. */

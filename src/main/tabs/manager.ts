@@ -349,6 +349,17 @@ export class TabManager {
     if (revealFileKey) this.#home.tell('home:reveal', { fileKey: revealFileKey })
   }
 
+  goToFolder(folderId: string) {
+    this.goHome()
+    this.#home.tell('home:reveal', { folderId })
+  }
+
+  /** Home asks for a link to open. */
+  askForLink() {
+    this.goHome()
+    this.#home.tell('menu:command', { id: 'file.open-link', source: 'menu' })
+  }
+
   openSharedLink(key: string, link?: string) {
     this.goHome()
     this.#home.tell('home:openShared', { key, ...(link ? { link: link.slice(0, 2000) } : {}) })

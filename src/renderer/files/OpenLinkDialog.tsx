@@ -1,21 +1,35 @@
 import { useState } from 'react'
-import { intentFromLink, keyFromLink, type OpenIntent } from '../../shared/shared-link.ts'
+import {
+  intentFromLink,
+  keyFromLink,
+  localFileOf,
+  localFolderOf,
+  type OpenIntent,
+} from '../../shared/shared-link.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 import { openSharedFile } from './shared.ts'
 
 interface OpenLinkDialogProps {
   onClose: () => void
   onOpen: (fileKey: string, title: string, intent: OpenIntent) => void
+  /** A folder of this workspace. */
+  onFolder: (folderId: string) => void
   onError: (message: string) => void
 }
 
-export function OpenLinkDialog({ onClose, onOpen, onError }: OpenLinkDialogProps) {
+export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkDialogProps) {
   const t = useT()
   const [text, setText] = useState('')
   const [busy, setBusy] = useState(false)
-  const key = keyFromLink(text)
+  const link = text.trim()
+  const local = localFileOf(link)
+  const folder = localFolderOf(link)
+  const key = keyFromLink(link)
 
   async function open() {
+    if (folder) onFolder(folder)
+    else if (local) onOpen(local, '', intentFromLink(link))
+    if (folder || local) return onClose()
     if (!key) return
     setBusy(true)
     try {
@@ -37,7 +51,7 @@ export function OpenLinkDialog({ onClose, onOpen, onError }: OpenLinkDialogProps
       title={t('Open link')}
       onClose={onClose}
       footer={
-        <Button variant="primary" disabled={!key} loading={busy} onClick={open}>
+        <Button variant="primary" disabled={!(key || local || folder)} loading={busy} onClick={open}>
           {t('Open')}
         </Button>
       }

@@ -1,10 +1,12 @@
 import { tp } from '../../shared/i18n/index.ts'
 import { useT } from '../design/index.ts'
+import { OpenLinkDialog } from '../files/OpenLinkDialog.tsx'
+import { openFile } from '../files/open.ts'
 import { type Browser, useBrowser, useBrowserState } from './browser.ts'
 import { createFolder, move } from './commands.ts'
 import { ConfirmDialog, MoveDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
 import type { HomeTargets } from './items.ts'
-import { guarded } from './messages.ts'
+import { guarded, showError } from './messages.ts'
 import { slots } from './slots.ts'
 
 /** The name of one item, or how many there are. */
@@ -37,6 +39,17 @@ export function BrowserDialogs() {
       return (
         <NewFolderDialog
           onCreate={(name) => void createFolder(browser, name, dialog.parentId)}
+          onClose={onClose}
+        />
+      )
+    case 'open-link':
+      return (
+        <OpenLinkDialog
+          onOpen={(fileKey, _title, intent) =>
+            void guarded(() => openFile(fileKey, { intent }, { workspace: browser.workspace }))
+          }
+          onFolder={(folderId) => void browser.goToFolder(folderId)}
+          onError={showError}
           onClose={onClose}
         />
       )

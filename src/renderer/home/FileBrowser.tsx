@@ -201,7 +201,9 @@ function useOutsideRequests(browser: Browser): void {
     const stops = [
       () => window.removeEventListener('keydown', onKeyDown),
       onOpenShared((key, intent) => void browser.openShared(key, intent)),
-      desktop?.home.onReveal(({ fileKey }) => void browser.reveal(fileKey)),
+      desktop?.home.onReveal((what) =>
+        'fileKey' in what ? void browser.reveal(what.fileKey) : void browser.goToFolder(what.folderId),
+      ),
       // what was opened meanwhile changes Recents without an event
       desktop?.home.onState(({ visible }) => visible && browser.shown.live.reload()),
       desktop?.menu.onCommand(({ id }) => onMenuCommand(browser, id)),

@@ -30,6 +30,7 @@ export type HomeDialog =
   | { kind: 'delete-forever'; targets: HomeTargets }
   | { kind: 'new-folder'; parentId: string | null }
   | { kind: 'empty-trash' }
+  | { kind: 'open-link' }
   | { kind: 'file-settings'; file: ListedFile }
   | { kind: 'rename-local-team' }
 
@@ -298,6 +299,18 @@ export class Browser {
       const id = fileItemId(file.fileKey)
       this.select([id])
       this.focusItem(id)
+    } catch (error) {
+      showError(error)
+    }
+  }
+
+  /** One that a link names, which may be gone. */
+  async goToFolder(folderId: string): Promise<void> {
+    try {
+      const folders = await this.workspace.listFolders()
+      const folder = folders.find(({ id }) => id === folderId)
+      if (!folder) return showError(t('This folder isn’t here any more'))
+      this.go(folder.trashedAt ? { kind: 'trash' } : { kind: 'folder', folderId })
     } catch (error) {
       showError(error)
     }

@@ -335,6 +335,8 @@ export async function runMenuCommand(browser: Browser, id: string): Promise<void
       return browser.newFile()
     case 'file.import':
       return run(browser, 'import', targets)
+    case 'file.open-link':
+      return browser.set({ dialog: { kind: 'open-link' } })
     case 'file.duplicate':
       return targets.folders.length === 0 ? run(browser, 'duplicate', targets) : undefined
     case 'file.rename':

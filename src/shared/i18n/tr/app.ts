@@ -265,6 +265,8 @@ export const app: Catalogue = {
   'No recents': 'Son kullanılan dosya yok',
   'Browse more recent files': 'Son kullanılanların tümüne göz at',
   'Open link': 'Bağlantı aç',
+  'Open link…': 'Bağlantı aç…',
+  'This folder isn’t here any more': 'Bu klasör artık burada değil',
   'File link': 'Dosya bağlantısı',
   'Paste a file’s link': 'Bir dosyanın bağlantısını yapıştır',
   'Couldn’t open the link: {error}': 'Bağlantı açılamadı: {error}',

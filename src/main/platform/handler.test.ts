@@ -1,0 +1,41 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { becomeHandler } from './handler.ts'
+
+const has = (program: string) => spawnSync(program, ['--version']).error === undefined
+const folder = mkdtempSync(join(tmpdir(), 'handler-'))
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test.skipIf(process.platform !== 'linux' || !has('xdg-mime') || !has('gio'))(
+  'the desktop opens links and files with the program, whatever its path holds',
+  async () => {
+    for (const [name, inside] of [
+      ['XDG_DATA_HOME', 'data'],
+      ['XDG_CONFIG_HOME', 'config'],
+    ])
+      vi.stubEnv(name!, join(folder, inside!))
+    mkdirSync(join(folder, 'config'), { recursive: true })
+    const heard = join(folder, 'heard')
+    const script = join(folder, 'a "b" $c 100%.sh')
+    writeFileSync(script, `printf '%s\\n' "$@" > '${heard}.new' && mv '${heard}.new' '${heard}'\n`)
+    await becomeHandler(['/bin/sh', script])
+
+    const opened = async (what: string) => {
+      rmSync(heard, { force: true })
+      execFileSync('gio', ['open', what], { stdio: 'ignore' })
+      await vi.waitFor(() => expect(existsSync(heard)).toBe(true), 5000)
+      return readFileSync(heard, 'utf8').trim().split('\n')
+    }
+    const link = 'quorixv2://file/F000000000000000000001'
+    expect(await opened(link)).toEqual([link])
+    const file = join(folder, 'My design.fig')
+    writeFileSync(file, 'fig-kiwi')
+    expect(await opened(file)).toEqual([expect.stringContaining('design.fig')])
+  },
+)
