@@ -362,7 +362,17 @@ test('a second start hands its link over and leaves', async () => {
   await expect(
     startApplication({ userData: app.userData, args: [`quorixv2://file/${poster!.fileKey}`] }),
   ).rejects.toThrow('The application ended')
-  await until('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
+  const inFront = () => until('the file', async () => (await app.state()).windows[0].shown !== 'home')
+  await inFront()
+
+  // and one that is pasted into Home's dialog, where a folder that is gone is told
+  for (const what of ['folder/gone', `file/${poster!.fileKey}`]) {
+    await app.command('file.open-link')
+    await home.getByLabel('File link').fill(`quorixv2://${what}`)
+    await app.window.keyboard.press('Enter')
+    if (what === 'folder/gone') await home.getByText('This folder isn’t here any more').waitFor()
+  }
+  await inFront()
 })
 
 test('files go to the disk and come back, also through a second start', async () => {
@@ -453,8 +463,8 @@ test('theme and language reach every page at once, and all share one storage', a
   await home.evaluate(async () => {
     localStorage.setItem('shared', 'yes')
     await window.quorix!.setTheme('light')
-    await window.quorix!.setLocale('en')
   })
+  await app.command('app.language-en')
   await strip.getByRole('button', { name: 'Main menu' }).waitFor()
   await page!.waitForFunction(
     () => document.title === 'light' && document.body.dataset.stored === 'shared=yes',
