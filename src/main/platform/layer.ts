@@ -17,7 +17,7 @@ import type { ForkedStore } from './store.ts'
 import { DesktopSystem } from './system.ts'
 import { followTargets, type Targets } from './targets.ts'
 import type { WindowOptions } from './types.ts'
-import { type BrowserView, everySecond } from './views.ts'
+import { askViews, type BrowserView } from './views.ts'
 import { BrowserWindow } from './windows.ts'
 
 /** A browser that says nothing for so long never will. */
@@ -84,7 +84,7 @@ export class Layer {
       },
       launch.port,
     )
-    this.#timer = everySecond(this.views)
+    this.#timer = askViews(this.views)
   }
 
   address(name: string) {

@@ -11,11 +11,11 @@ import type { BrowserWindow } from './windows.ts'
  * After this long without an answer a page counts as hung, and the window takes the keyboard so that its tab can be
  * left. Until then it is busy: the browser keeps its keys for it, and the window would only drop them.
  */
-const HUNG_TICKS = 8
-const TICK_MS = 1000
+const HUNG_TICKS = 4
+const TICK_MS = 2000
 /** Each answer wakes three processes, so a page is asked only so often while it answers. */
-const SHOWN_TICKS = 4
-const HIDDEN_TICKS = 15
+const SHOWN_TICKS = 2
+const HIDDEN_TICKS = 8
 const MEMORY_PATIENCE_MS = 300
 
 const LETTER = { editor: 'e', home: 'h', tabbar: 't', welcome: 'w' } as const
@@ -223,7 +223,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (this.#link) this.#link.post({ t: 'store', token: this.#layer.token(this.id, 'store'), generation })
   }
 
-  /** Called once a second. */
+  /** Called every other second. */
   tick() {
     if (!this.#link || this.state === 'gone') return
     // nobody waits for a page behind
@@ -338,7 +338,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 }
 
-export const everySecond = (views: Map<string, BrowserView>) =>
+export const askViews = (views: Map<string, BrowserView>) =>
   setInterval(() => {
     for (const view of views.values()) view.tick()
   }, TICK_MS)

@@ -27,8 +27,14 @@ const refreshDelay = (age: number): number => (age < HOUR ? 15 * SECOND : age < 
 export function useNow(newest?: number | null): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
-    const timer = setTimeout(() => setNow(Date.now()), refreshDelay(newest == null ? 0 : now - newest))
-    return () => clearTimeout(timer)
+    // in a page behind another nobody reads it
+    const look = () => document.visibilityState === 'visible' && setNow(Date.now())
+    const timer = setTimeout(look, refreshDelay(newest == null ? 0 : now - newest))
+    document.addEventListener('visibilitychange', look)
+    return () => {
+      clearTimeout(timer)
+      document.removeEventListener('visibilitychange', look)
+    }
   }, [now, newest])
   return now
 }

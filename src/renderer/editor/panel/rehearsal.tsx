@@ -4,6 +4,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { OverlayWindow } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import { panelPart } from '../registry.ts'
+import { whenShown } from '../session/idle.ts'
 import { Selected } from './Selected.tsx'
 import { type Layers, SectionLayers, WHICH_LAYERS } from './section-layers.ts'
 
@@ -63,7 +64,7 @@ export function rehearsePanel(ed: EditorController): () => void {
   const elsewhere = { document: document.implementation.createHTMLDocument() } as unknown as Window
   const Picker = panelPart('picker')
   const fill = { kind: 'paint', field: 'fillPaints', index: 0, anchor: new DOMRect() } as const
-  let timer: ReturnType<typeof setTimeout>
+  let timer: ReturnType<typeof setTimeout> | undefined
   let now: Layers = []
   const layersOf = (get: () => Layers) => new SectionLayers(ed, { subscribe: () => nothing, get })
   const gestures = GESTURES.map((all) => ({ all, moving: layersOf(() => now) }))
@@ -103,8 +104,12 @@ export function rehearsePanel(ed: EditorController): () => void {
       </EditorContext>,
     )
   }
-  timer = setTimeout(show, AFTER_OPEN_MS, 0)
+  const closed = new AbortController()
+  whenShown(() => {
+    timer = setTimeout(show, AFTER_OPEN_MS, 0)
+  }, closed.signal)
   return () => {
+    closed.abort()
     // a root can't be taken down while another one renders
     queueMicrotask(() => {
       clearTimeout(timer)

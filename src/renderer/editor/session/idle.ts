@@ -8,6 +8,20 @@ export function whenIdle(run: () => void, deadlineMs: number): () => void {
   return () => cancelIdleCallback(request)
 }
 
+/** Not behind another tab. */
+export const isShown = () => document.visibilityState === 'visible'
+
+/** Runs once somebody looks at the page. */
+export function whenShown(run: () => void, signal: AbortSignal): void {
+  if (isShown()) return run()
+  const look = () => {
+    if (!isShown()) return
+    document.removeEventListener('visibilitychange', look)
+    run()
+  }
+  document.addEventListener('visibilitychange', look, { signal })
+}
+
 /** Resolves in a task of its own, as soon as the page did what waits already. */
 export function nextTask(): Promise<void> {
   return new Promise((resolve) => {
