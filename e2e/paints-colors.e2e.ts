@@ -29,7 +29,7 @@ test('a gradient dragged on the canvas moves in the picker, and what the picker 
   expect(await shown()).toEqual(['Stop at 0%', 'Stop at 100%'])
   await editor.drag([400, 200], [400, 250])
   await expect.poll(shown).toContain('Stop at 75%')
-  expect((await paint())?.stops?.[2]?.position).toBeCloseTo(0.75, 2)
+  expect((await paint())?.stops?.[1]?.position).toBeCloseTo(0.75, 2)
   expect(await page.locator('.ds-stop[aria-pressed="true"]').getAttribute('aria-label')).toBe('Stop at 75%')
 
   // the end of the line is dragged away: the picker stays open, its gradient is the layer's
@@ -38,6 +38,13 @@ test('a gradient dragged on the canvas moves in the picker, and what the picker 
   expect((await paint())?.transform).not.toEqual(transform)
   expect(await page.locator('.ds-picker').count()).toBe(1)
   await undo(page)
+  expect((await paint())?.transform).toEqual(transform)
+
+  // four quarters are a whole turn
+  const rotate = page.getByRole('button', { name: 'Rotate 90°' })
+  await rotate.click()
+  expect((await paint())?.transform).not.toEqual(transform)
+  for (let i = 0; i < 3; i++) await rotate.click()
   expect((await paint())?.transform).toEqual(transform)
 
   // Escape gives up what is typed or dragged, not the picker; there it takes another press

@@ -81,6 +81,8 @@ export interface ColorPickerProps
   /** Shown in place of the paint's own controls. */
   shader?: ReactNode
   pattern?: PatternInputs
+  /** Where a gradient lies isn't the picker's to know: whoever has its paint turns it by a quarter. */
+  onRotateGradient?: () => void
 }
 
 /** The paint picker: one fill or stroke, live while a gesture runs, final once at its end. */
@@ -159,7 +161,13 @@ function Custom(props: BodyProps) {
       )}
       {shader ??
         (isGradient(value) ? (
-          <GradientBody edit={edit} types={paintTypes} onType={setType} onStopColor={setStopAnchor} />
+          <GradientBody
+            edit={edit}
+            types={paintTypes}
+            onType={setType}
+            onStopColor={setStopAnchor}
+            onRotate={props.onRotateGradient}
+          />
         ) : isMedia(value) ? (
           <MediaBody {...props} />
         ) : value.type === 'PATTERN' ? (

@@ -60,9 +60,11 @@ interface GradientBodyProps {
   onType: (type: PaintType) => void
   /** Opens the picker for the colour of the selected stop. */
   onStopColor: (anchor: DOMRect) => void
+  /** Turns it by a quarter; without it the button is missing. */
+  onRotate?: () => void
 }
 
-export function GradientBody({ edit, types, onType, onStopColor }: GradientBodyProps) {
+export function GradientBody({ edit, types, onType, onStopColor, onRotate }: GradientBodyProps) {
   const t = useT()
   const { value } = edit
   const stops = value.stops ?? []
@@ -126,6 +128,7 @@ export function GradientBody({ edit, types, onType, onStopColor }: GradientBodyP
             label={t('Flip gradient')}
             onClick={() => edit.send(flipGradient(value), PICK)}
           />
+          {onRotate && <IconButton icon="24.refresh" label={t('Rotate 90°')} onClick={onRotate} />}
           <MenuButton label={t('Gradient settings')} tooltip align="end" entries={settings} onSelect={choose}>
             <Icon name="24.adjust.small" />
           </MenuButton>

@@ -10,6 +10,7 @@ import { getLocale, t } from '../../../shared/i18n/index.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
 import { COMMAND_BY_ID, chosen, command, commandItem, isEnabled } from '../commands/index.ts'
 import { changedProperties, instanceChanges } from '../components/actions.ts'
+import { PROPERTY_ICON } from '../components/labels.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { isDivider } from '../controller/page-names.ts'
@@ -126,15 +127,18 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
   const instance = selectedInstance(ed)
   if (!instance) return null
   const changes = instanceChanges(ed, instance)
-  const reset = (prefix: string, id: string, what: string): MenuItem => ({
+  const reset = (prefix: string, id: string, what: string, icon?: IconName): MenuItem => ({
     id: `${prefix}${id}`,
     label: t('Reset {what}', { what }),
+    ...(icon && { icon }),
   })
   const parts = [
     ...changes
       .filter(({ kind }) => !NOT_ALONE.includes(kind))
       .map(({ kind, label: group }) => reset(RESET_PREFIX, kind, t(group).toLocaleLowerCase(getLocale()))),
-    ...changedProperties(ed, instance).map(({ id, name }) => reset(RESET_PROPERTY_PREFIX, id, name)),
+    ...changedProperties(ed, instance).map(({ id, name, type }) =>
+      reset(RESET_PROPERTY_PREFIX, id, name, PROPERTY_ICON[type]),
+    ),
   ]
   return {
     id: 'submenu:reset',

@@ -17,6 +17,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useImageUrl, useNodes } from '../../controller/hooks.ts'
 import {
   fromPicker,
+  gradientRotated90,
   isGradientType,
   isImageLike,
   type Paint,
@@ -232,6 +233,7 @@ function OpenPaint({ target, nodes, canvasColor, onClose, paints, paint, first }
         contrastBackground={field === 'fillPaints' && !custom ? background : undefined}
         contrastCategory={contrastCategoryOfNodes(nodes)}
         pattern={pattern}
+        onRotateGradient={() => set(gradientRotated90(latest.current))}
         shader={
           custom ? (
             <ShaderParams
