@@ -86,6 +86,8 @@ export interface PublishRequest {
   assets: PublishAsset[]
   moves?: AssetMove[]
   scope?: 'team' | 'org'
+  /** The version that the assets were compared with: another one published since is a conflict. */
+  baseVersion?: number
 }
 
 export interface PublishPreview {

@@ -142,6 +142,9 @@ export class LocalLibraries implements LibrariesRepository {
     }
     return this.queue.run(async () => {
       const before = this.records.get(file.fileKey)
+      const { baseVersion } = request
+      if (baseVersion !== undefined && baseVersion !== (before?.latestVersion ?? 0))
+        throw new StoreError('conflict', t('Someone else published this library'))
       const written: AssetVersion[] = []
       try {
         return await this.#publish(request, written)

@@ -1,6 +1,6 @@
 import { OK } from '../../../../engine/index.ts'
 import { type ChangeKind, groupChanges } from '../../../shared/components/overrides.ts'
-import { isComponent, isInstance } from '../../../shared/document/kinds.ts'
+import { isInstance, isMain } from '../../../shared/document/kinds.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../design/index.ts'
 import { engineAllows } from '../commands/engine-command.ts'
@@ -155,7 +155,7 @@ export function insertInstance(
   component: string,
   at?: { x: number; y: number },
 ): string | null {
-  if (!isComponent(readC(ed, component))) return null
+  if (!isMain(readC(ed, component))) return null
   const point = at ? toPage(ed, at.x, at.y) : ed.engine.viewCenter()
   const parent = at && frameAt(ed, at.x, at.y)
   const args = { main: component, ...point, centered: true }

@@ -58,7 +58,8 @@ export interface EditorUiState {
   publishOpen: boolean
   exportDialog: unknown
   shareOpen: boolean
-  librariesDialog: unknown
+  /** `update`: the one that is looked at, by its id. */
+  librariesDialog: { tab: 'libraries' | 'updates'; update?: string } | null
   presenting: { page: string; node?: string | null } | null
   preview: unknown
   previewKept?: unknown

@@ -1,17 +1,15 @@
 import { OK } from '../../../../engine/index.ts'
 import type { AssetVersion } from '../../../shared/store/index.ts'
+import { insertInstance } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { copiesIn } from './held.ts'
 import { librariesOf } from './library-index.ts'
 
 export type LibraryPayload = AssetVersion & { message: Uint8Array }
 
-/** The file's copies of a library's assets: asset key to node id. The variants in a set go with their set. */
-function copiesFrom({ engine }: EditorController, library: string): Map<string, string> {
-  const copies = new Map<string, string>()
-  for (const { libraryKey, key, id, componentSetId } of engine.libraryUsage())
-    if (libraryKey === library && !componentSetId) copies.set(key as string, id as string)
-  return copies
-}
+/** The file's copies of a library's assets: asset key to node id. */
+const copiesFrom = ({ engine }: EditorController, library: string) =>
+  new Map(copiesIn(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])))
 
 /** The wanted assets and what they need, without those that the file holds already. Fails as the store does. */
 export async function fetchForImport(
@@ -51,4 +49,20 @@ export async function ensureCopy(ed: EditorController, library: string, key: str
   const payloads = await fetchForImport(ed, library, [asset])
   if (!(await ed.whenFree())) return null
   return importCopies(ed, library, payloads).get(key) ?? copiesFrom(ed, library).get(key) ?? null
+}
+
+/**
+ * An instance of a library's component, at a point of the canvas or in the middle of the view. Null when there is no such
+ * component, or no place for it. Fails when the library can't be read.
+ */
+export async function insertLibraryComponent(
+  ed: EditorController,
+  library: string,
+  asset: AssetVersion,
+  at?: { x: number; y: number },
+): Promise<string | null> {
+  const payloads = await fetchForImport(ed, library, [asset])
+  if (!(await ed.whenFree())) return null
+  const main = importCopies(ed, library, payloads).get(asset.key) ?? copiesFrom(ed, library).get(asset.key)
+  return main ? insertInstance(ed, main, at) : null
 }

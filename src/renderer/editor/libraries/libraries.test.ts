@@ -38,7 +38,12 @@ function published() {
 function fileWith(library: ReturnType<typeof published>) {
   const engine: TestEngine = Object.assign(testEngine(), { on: () => () => {} })
   const asked = { payloads: 0, fail: false, tell: (_news: LibraryNews) => {} }
-  const access: LibraryAccess = {
+  const access = {
+    libraryKey: 'file',
+    inDrafts: () => false,
+    available: async () => [],
+    record: async () => null,
+    diff: async () => ({ latestVersion: 1, updated: [], removed: [], moved: [] }),
     enabled: () => ['kit'],
     fileName: async () => 'Kit',
     version: async () => ({ version: 1, assets: library.assets }) as unknown as LibraryVersion,
@@ -58,7 +63,7 @@ function fileWith(library: ReturnType<typeof published>) {
       asked.tell = listener
       return () => {}
     },
-  }
+  } satisfies Partial<LibraryAccess>
   const ed = {
     engine,
     source: { libraries: access },

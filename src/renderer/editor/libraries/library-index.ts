@@ -1,10 +1,16 @@
-import type { LibraryVersion } from '../../../shared/store/index.ts'
+import { E_BUSY, type EngineEvent } from '../../../../engine/index.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import type { AssetVersion, LibraryDiff, LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
+import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { perFile } from '../per-file.ts'
-import type { LibraryAccess } from '../source/contract.ts'
+import { whenIdle } from '../session/idle.ts'
+import type { AvailableLibrary, LibraryAccess } from '../source/contract.ts'
 import { Listeners } from '../source/listeners.ts'
-import { assets } from '../variables/variable-index.ts'
+import { copiesIn, instancesOn, isMainKind, type LibraryCopy, ownAssets } from './held.ts'
 import { type LibraryPayloads, readPayloads } from './payloads.ts'
+import { type OwnLibrary, reconcileMarks } from './reconcile.ts'
+import { acceptable, type LibraryUpdate, updatesFrom } from './updates.ts'
 
 /** Replaced at every change, never changed. */
 export interface LibraryState {
@@ -12,20 +18,43 @@ export interface LibraryState {
   on: boolean
   /** Until they were read for the first time. */
   loading: boolean
+  /** Files in Drafts can't be published. */
+  inDrafts: boolean
   /** Keys of the libraries added to the file. */
   enabled: readonly string[]
-  /** Latest versions of those, and of every library that the file holds a copy from. */
+  /** The file itself as a library; null when it isn't one. */
+  own: LibraryRecord | null
+  /** What the file may add. */
+  available: readonly AvailableLibrary[]
+  /** Latest versions of the added ones, and of every library that the file holds a copy from. */
   manifests: ReadonlyMap<string, LibraryVersion>
+  /** What those have for the file's copies. */
+  diffs: ReadonlyMap<string, LibraryDiff>
   names: ReadonlyMap<string, string>
 }
 
-const OFF: LibraryState = { on: false, loading: false, enabled: [], manifests: new Map(), names: new Map() }
+const OFF: LibraryState = {
+  on: false,
+  loading: false,
+  inDrafts: false,
+  enabled: [],
+  own: null,
+  available: [],
+  manifests: new Map(),
+  diffs: new Map(),
+  names: new Map(),
+}
 /** Opening a file comes first. */
 const AFTER_OPEN_MS = 3000
+/** A change is looked at when the hands rest. */
+const IDLE_MS = 500
+/** Marks wait for an open step this often, so many ms apart. */
+const BOOKKEEPING_WAIT = { tries: 40, ms: 250 }
+const UPDATES_TOAST_MS = 8000
 
-type FileParts = Pick<EditorController, 'engine' | 'source'>
+type FileParts = Pick<EditorController, 'engine' | 'source' | 'ui' | 'store'>
 
-/** What an open file knows about its libraries. */
+/** What an open file knows about its libraries, and about itself as one. */
 export class LibraryIndex {
   #state = OFF
   readonly #access: LibraryAccess | undefined
@@ -37,19 +66,43 @@ export class LibraryIndex {
   /** What `previewPayloads` has answered already. */
   readonly previews = new Map<string, LibraryPayloads>()
 
+  /** Of the document, as far as libraries go. */
+  #version = 0
+  #copies: { version: number; list: LibraryCopy[] } | null = null
+  #unpublished: { version: number; state: LibraryState; answer: boolean } | null = null
+  #seenCopies = ''
+  #cancelLook: (() => void) | null = null
+  #announced = false
+
+  /** The highest version that was published from here: an answer from before it is old. */
+  #published = 0
+  #own: OwnLibrary | null = null
+  #reconciled = -1
+  #retry: ReturnType<typeof setTimeout> | undefined
+
   constructor(private readonly ed: FileParts) {
     const access = ed.source.libraries
     if (!access) return
     this.#access = access
-    this.#state = { ...OFF, on: true, loading: true, enabled: access.enabled() }
+    this.#state = {
+      ...OFF,
+      on: true,
+      loading: true,
+      enabled: access.enabled(),
+      inDrafts: access.inDrafts(),
+    }
     const timer = setTimeout(() => void this.#readAhead(), AFTER_OPEN_MS)
     this.#offs.push(
       access.onChange((news) => {
         if (news.type === 'enabled') return void this.#readAhead()
-        this.#previews.delete(news.libraryFileKey)
+        if (news.type !== 'moved') this.#previews.delete(news.libraryFileKey)
         void this.refresh()
       }),
+      ed.engine.on('DOCUMENT_CHANGED', (event) => this.#follow(event)),
+      ed.engine.on('PEER_CHANGED', (event) => this.#follow(event)),
       () => clearTimeout(timer),
+      () => clearTimeout(this.#retry),
+      () => this.#cancelLook?.(),
     )
   }
 
@@ -58,6 +111,48 @@ export class LibraryIndex {
     if (this.#state.loading) void this.refresh()
     return this.#listeners.add(listener)
   }
+
+  #set(state: LibraryState) {
+    this.#state = state
+    this.#listeners.emit()
+  }
+
+  // ---------------------------------------------------------------- the document
+
+  #follow(event: EngineEvent<'DOCUMENT_CHANGED' | 'PEER_CHANGED'>) {
+    if (event.plain) return
+    this.#version++
+    // these bring back other times, and what assets said of their publishing then
+    const back = event.kind === 'UNDO' || event.kind === 'REDO' || event.label === 'Restore version'
+    if (back && this.#own?.manifest) this.#reconciled = -1
+    this.#cancelLook ??= whenIdle(() => {
+      this.#cancelLook = null
+      this.#look()
+    }, IDLE_MS)
+  }
+
+  #look() {
+    if (this.ed.engine.destroyed || this.#state.loading) return
+    if (this.#reconciled < 0) void this.reconcile()
+    if (this.#seenCopies !== this.#copiesText()) void this.refresh()
+    else this.#listeners.emit()
+  }
+
+  #copiesText = () =>
+    this.copies()
+      .map(({ library, key, version }) => `${library}/${key}@${version}`)
+      .join()
+
+  /** The file's copies of libraries' assets. */
+  copies(): LibraryCopy[] {
+    const { engine } = this.ed
+    if (!this.#state.on || engine.destroyed) return []
+    if (this.#copies?.version !== this.#version)
+      this.#copies = { version: this.#version, list: copiesIn(engine) }
+    return this.#copies.list
+  }
+
+  // ---------------------------------------------------------------- reading
 
   /** A large library takes a while: the first picker needn't wait for it. */
   async #readAhead() {
@@ -77,32 +172,57 @@ export class LibraryIndex {
     try {
       while (this.#again) {
         this.#again = false
-        await this.#read(access)
+        await this.#read(access).catch((error) => {
+          console.error("editor: libraries can't be read", error)
+          if (this.#state.loading) this.#set({ ...this.#state, loading: false })
+        })
       }
     } finally {
       this.#running = null
+      this.#announceUpdates()
     }
   }
 
   async #read(access: LibraryAccess) {
     const { ed } = this
     if (ed.engine.destroyed) return
+    const [own, available] = await Promise.all([this.readOwn(), access.available().catch(() => [])])
+    if (ed.engine.destroyed) return
+    if (own && (own.manifest?.version ?? 0) !== this.#reconciled) this.#reconcileWith(own)
     const enabled = access.enabled()
-    const { collections, variables, styles } = assets(ed).library
-    const copied = [...collections, ...variables, ...styles].map(({ node }) => node.sourceLibraryKey!)
+    const copies = this.copies()
+    this.#seenCopies = this.#copiesText()
     const manifests = new Map<string, LibraryVersion>()
+    const diffs = new Map<string, LibraryDiff>()
     const names = new Map(this.#state.names)
-    for (const library of new Set([...enabled, ...copied])) {
+    for (const { fileKey, name } of available) names.set(fileKey, name)
+    for (const library of new Set([...enabled, ...copies.map((copy) => copy.library)])) {
+      if (library === access.libraryKey) continue
+      const have: AssetVersion[] = copies.flatMap((copy) =>
+        copy.library === library ? [{ key: copy.key, versionHash: copy.version }] : [],
+      )
       // one that is gone keeps the name it had
-      const [name, manifest] = await Promise.all([
-        access.fileName(library).catch(() => null),
+      const [name, manifest, diff] = await Promise.all([
+        names.has(library) ? null : access.fileName(library).catch(() => null),
         access.version(library).catch(() => null),
+        have.length > 0 ? access.diff(library, have).catch(() => null) : null,
       ])
       if (name) names.set(library, name)
       if (manifest) manifests.set(library, manifest)
+      if (diff) diffs.set(library, diff)
     }
-    this.#state = { on: true, loading: false, enabled, manifests, names }
-    this.#listeners.emit()
+    const record = own ? own.record : this.#state.own
+    this.#set({
+      on: true,
+      loading: false,
+      inDrafts: access.inDrafts(),
+      enabled,
+      own: record?.status === 'deleted' ? null : record,
+      available,
+      manifests,
+      diffs,
+      names,
+    })
   }
 
   /** A library's latest version; null when it can't be read. */
@@ -110,6 +230,10 @@ export class LibraryIndex {
     return (
       this.#state.manifests.get(library) ?? (await this.#access?.version(library).catch(() => null)) ?? null
     )
+  }
+
+  nameOf(library: string): string {
+    return this.#state.names.get(library) ?? t('Missing library')
   }
 
   /**
@@ -142,11 +266,109 @@ export class LibraryIndex {
     return access && wants.length > 0 ? readPayloads(await access.payloads(library, wants)) : new Map()
   }
 
+  // ---------------------------------------------------------------- the file as a library
+
+  /** Null when it can't be read: nothing is known then. */
+  async readOwn(): Promise<OwnLibrary | null> {
+    const access = this.#access
+    if (!access) return null
+    try {
+      const record = await access.record(access.libraryKey)
+      const live = record && record.status !== 'deleted' && record.latestVersion > 0
+      const manifest = live ? await access.version(access.libraryKey) : null
+      const own = { record, manifest }
+      if ((this.#own?.manifest?.version ?? 0) <= (manifest?.version ?? 0)) this.#own = own
+      return own
+    } catch {
+      return null
+    }
+  }
+
+  async reconcile(): Promise<void> {
+    const own = await this.readOwn()
+    if (own && !this.ed.engine.destroyed) this.#reconcileWith(own)
+  }
+
+  #reconcileWith(own: OwnLibrary, tries = BOOKKEEPING_WAIT.tries) {
+    const { engine } = this.ed
+    const access = this.#access
+    const version = own.manifest?.version ?? 0
+    if (!access || engine.destroyed || version < this.#published) return
+    clearTimeout(this.#retry)
+    const status = reconcileMarks(engine, access.libraryKey, own)
+    if (status !== E_BUSY) this.#reconciled = version
+    else if (tries > 0)
+      this.#retry = setTimeout(() => this.#reconcileWith(own, tries - 1), BOOKKEEPING_WAIT.ms)
+  }
+
+  notePublished(version: number): void {
+    this.#published = Math.max(this.#published, version)
+  }
+
+  /** Whether the published file has changes that no version has. Components count when they are new or gone. */
+  unpublishedChanges(): boolean {
+    const { engine } = this.ed
+    const state = this.#state
+    if (!state.on || !state.own || state.own.latestVersion < 1 || state.inDrafts || engine.destroyed)
+      return false
+    const known = this.#unpublished
+    if (known?.version === this.#version && known.state === state) return known.answer
+    const answer = ownAssets(engine, { hashMains: false }).some((asset) => {
+      if (asset.componentSetId) return false
+      if (asset.softDeleted || asset.hiddenFromPublishing) return asset.publishedVersion !== ''
+      return (
+        asset.publishedVersion === '' ||
+        (asset.versionHash !== undefined && asset.versionHash !== asset.publishedVersion)
+      )
+    })
+    this.#unpublished = { version: this.#version, state, answer }
+    return answer
+  }
+
+  // ---------------------------------------------------------------- updates
+
+  updates(): LibraryUpdate[] {
+    const { diffs, manifests, names } = this.#state
+    const copies = this.copies()
+    return [...diffs].flatMap(([library, diff]) =>
+      updatesFrom(library, names.get(library) ?? t('Library'), diff, manifests.get(library), copies),
+    )
+  }
+
+  /** Those of the components on the current page, and of all styles and variables. */
+  updatesHere(): LibraryUpdate[] {
+    const { engine, store } = this.ed
+    const updates = this.updates()
+    if (!store.page || engine.destroyed || updates.length === 0) return updates
+    const used = new Set(instancesOn(engine, [store.page], { nested: true }).map(({ main }) => main))
+    return updates.filter(({ copies }) =>
+      copies.some((copy) => !isMainKind(copy.kind) || mainsOf(this.ed, copy).some((id) => used.has(id))),
+    )
+  }
+
+  #announceUpdates() {
+    if (this.#announced || this.ed.engine.destroyed) return
+    const n = acceptable(this.updates()).length
+    if (n === 0) return
+    this.#announced = true
+    showToast({
+      message: tp(n, '{n} library update available', '{n} library updates available'),
+      duration: UPDATES_TOAST_MS,
+      action: { label: t('Review'), onAction: () => this.ed.ui.set({ librariesDialog: { tab: 'updates' } }) },
+    })
+  }
+
   dispose(): void {
     for (const off of this.#offs.splice(0)) off()
     this.#previews.clear()
     this.previews.clear()
   }
+}
+
+/** What instances of a copy name as their component: itself, or the variants in it. */
+export function mainsOf({ engine }: Pick<EditorController, 'engine'>, copy: LibraryCopy): string[] {
+  if (copy.kind !== 'COMPONENT_SET') return [copy.id]
+  return engine.readNode(copy.id, { fields: [], childIds: true })?.childIds ?? []
 }
 
 export const librariesOf = perFile((ed: FileParts) => new LibraryIndex(ed))

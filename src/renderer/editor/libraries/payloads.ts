@@ -1,11 +1,9 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { decodeMessage, type Message, nodeToEngine } from '../../../shared/schema/index.ts'
-import { nextTask } from '../session/idle.ts'
+import { sliced } from '../session/idle.ts'
 
 /** The node of a library's asset by the asset's key, with its ids in the library's file. */
 export type LibraryPayloads = ReadonlyMap<string, NodeRecord>
-
-const SLICE_MS = 8
 
 /** An asset's own node in the message that carries it. */
 export const payloadRoot = (message: Message, key: string): NodeRecord | null => {
@@ -18,13 +16,11 @@ export async function readPayloads(
   payloads: readonly { key: string; message: Uint8Array }[],
 ): Promise<LibraryPayloads> {
   const roots = new Map<string, NodeRecord>()
-  let slice = performance.now()
+  const turn = sliced()
   for (const { key, message } of payloads) {
     const root = payloadRoot(decodeMessage(message), key)
     if (root) roots.set(key, root)
-    if (performance.now() - slice < SLICE_MS) continue
-    await nextTask()
-    slice = performance.now()
+    await turn()
   }
   return roots
 }

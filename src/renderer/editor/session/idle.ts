@@ -34,6 +34,20 @@ export function nextTask(): Promise<void> {
   })
 }
 
+/**
+ * For long work beside what the hands do: to be awaited between its parts. Resolves at once until so many ms were spent,
+ * then after the page did what waits.
+ */
+export function sliced(ms = 8): () => Promise<void> | undefined {
+  let start = performance.now()
+  return () => {
+    if (performance.now() - start < ms) return undefined
+    return nextTask().then(() => {
+      start = performance.now()
+    })
+  }
+}
+
 /** A hidden page draws no frames: nobody waits for one longer than this. */
 const MOST_FRAME_MS = 100
 

@@ -4,7 +4,12 @@ import type {
   EditorType,
   FileMeta,
   FileUi,
+  LibraryDiff,
+  LibraryRecord,
   LibraryVersion,
+  PublishAsset,
+  PublishPreview,
+  PublishRequest,
   Recovery,
   VersionKind,
   VersionRecord,
@@ -71,6 +76,7 @@ export interface FileOps {
   duplicate(): Promise<NamedFile>
   /** Where the file can move to; a null id is Drafts. */
   folders(): Promise<{ id: string | null; name: string }[]>
+  newFolder(name: string): Promise<{ id: string }>
   moveTo(folderId: string | null): Promise<unknown>
   branch(name: string): Promise<NamedFile>
   duplicateAs(options: { editorType: EditorType; name: string }): Promise<NamedFile>
@@ -87,14 +93,32 @@ export interface PreviewOps {
   stop(previewId: string): Promise<unknown>
 }
 
-/** `enabled`: other libraries are added to the file now. */
-export type LibraryNews = { type: 'published' | 'status'; libraryFileKey: string } | { type: 'enabled' }
+/** `enabled`: other libraries are added to the file now. `moved`: into Drafts, or out of them. */
+export type LibraryNews =
+  { type: 'published' | 'status'; libraryFileKey: string } | { type: 'enabled' } | { type: 'moved' }
 
-/** The libraries that the open file can use. Reads of a library fail when it is gone. */
+/** A library that the file may add. */
+export interface AvailableLibrary {
+  fileKey: string
+  name: string
+  /** The name of its folder. */
+  location: string
+  record: LibraryRecord
+}
+
+/** The libraries that the open file can use, and the one that it is itself. Reads of a library fail when it is gone. */
 export interface LibraryAccess {
+  /** Under which the file itself is a library. */
+  readonly libraryKey: string
+  /** Files in Drafts can't be published. */
+  inDrafts(): boolean
   /** The keys of those added to the file. */
   enabled(): readonly string[]
+  setEnabled(library: string, on: boolean): Promise<void>
+  /** All that it may add, by name. */
+  available(): Promise<AvailableLibrary[]>
   fileName(library: string): Promise<string | null>
+  record(library: string): Promise<LibraryRecord | null>
   /** The latest one. */
   version(library: string): Promise<LibraryVersion>
   payloads(
@@ -102,6 +126,12 @@ export interface LibraryAccess {
     wants: AssetVersion[],
     options?: { withDependencies?: boolean },
   ): Promise<(AssetVersion & { message: Uint8Array })[]>
+  /** What the library has for copies in these states. */
+  diff(library: string, have: AssetVersion[]): Promise<LibraryDiff>
+  /** What publishing these assets of the file would change. */
+  previewPublish(assets: PublishAsset[]): Promise<PublishPreview>
+  publish(request: Omit<PublishRequest, 'libraryFileKey'>): Promise<LibraryVersion>
+  unpublish(): Promise<void>
   /** Where a published picture is, empty when it can't be shown. */
   blobUrl(sha1: string): string
   onChange(listener: (news: LibraryNews) => void): () => void

@@ -216,6 +216,7 @@ export class FilePlace {
           : (await workspace.listFolders()).filter((folder) => !folder.trashedAt)
         return [{ id: null, name: DRAFTS }, ...folders.map(({ id, name }) => ({ id, name }))]
       },
+      newFolder: (name) => workspace.createFolder({ name }),
       moveTo: (folderId) => {
         const { space } = this.#meta
         return space

@@ -1,29 +1,64 @@
-import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
-import type { LibraryAccess } from './contract.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { type FileMeta, libraryKeyOfFile, type StoreClient } from '../../../shared/store/index.ts'
+import { compareNames } from '../../../shared/text-rules.ts'
+import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 
 interface OpenFile {
+  readonly fileKey: string
   readonly meta: FileMeta
   onFileMeta(listener: (meta: FileMeta) => void): () => void
 }
 
 /** The store's libraries as one open file uses them. */
 export function libraryAccess({ libraries, workspace, blobs }: StoreClient, file: OpenFile): LibraryAccess {
-  return {
+  const inDrafts = ({ space, folderId }: FileMeta) => (space ? !space.projectId : folderId === null)
+  const access: LibraryAccess = {
+    get libraryKey() {
+      return libraryKeyOfFile(file.meta)
+    },
+    inDrafts: () => inDrafts(file.meta),
     enabled: () => file.meta.enabledLibraries,
+    async setEnabled(library, on) {
+      await libraries.setEnabled(file.fileKey, library, on)
+    },
+    async available() {
+      const [records, folders] = await Promise.all([
+        libraries.listAvailable(file.fileKey),
+        workspace.listFolders().catch(() => []),
+      ])
+      const found = await Promise.all(
+        records.map(async (record): Promise<AvailableLibrary | null> => {
+          const fileKey = record.libraryFileKey
+          const meta =
+            fileKey === access.libraryKey ? null : await workspace.getFile(fileKey).catch(() => null)
+          if (!meta) return null
+          const folder = folders.find(({ id }) => id === meta.folderId)
+          return { fileKey, name: meta.name, location: folder?.name ?? t('Drafts'), record }
+        }),
+      )
+      return found.filter((library) => library !== null).sort((a, b) => compareNames(a.name, b.name))
+    },
     fileName: async (library) => (await workspace.getFile(library)).name,
+    record: (library) => libraries.getRecord(library),
     version: (library) => libraries.getVersion(library),
     payloads: (library, wants, options) => libraries.getPayloads(library, wants, options),
+    diff: (library, have) => libraries.diff(library, have),
+    previewPublish: (assets) => libraries.previewPublish(access.libraryKey, assets),
+    publish: (request) => libraries.publish({ ...request, libraryFileKey: access.libraryKey }),
+    unpublish: () => libraries.unpublish(access.libraryKey),
     blobUrl: (sha1) => blobs.url(sha1),
     onChange(listener) {
       let enabled = file.meta.enabledLibraries.join()
+      let drafts = access.inDrafts()
       const offs = [
         libraries.watch(listener),
-        file.onFileMeta(({ enabledLibraries }) => {
-          if (enabled === (enabled = enabledLibraries.join())) return
-          listener({ type: 'enabled' })
+        file.onFileMeta((meta) => {
+          if (enabled !== (enabled = meta.enabledLibraries.join())) listener({ type: 'enabled' })
+          if (drafts !== (drafts = inDrafts(meta))) listener({ type: 'moved' })
         }),
       ]
       return () => offs.forEach((off) => void off())
     },
   }
+  return access
 }

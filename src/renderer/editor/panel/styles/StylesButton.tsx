@@ -38,7 +38,7 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
   const action = t(paint ? 'Apply styles and variables' : 'Apply styles')
   const close = () => setAnchor(null)
   const browse = () => {
-    ed.ui.set({ librariesDialog: 'libraries' })
+    ed.ui.set({ librariesDialog: { tab: 'libraries' } })
     close()
   }
   const create = (

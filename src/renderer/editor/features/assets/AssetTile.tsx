@@ -1,0 +1,75 @@
+import { type KeyboardEvent, type MouseEvent, memo, type PointerEvent } from 'react'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { IS_MAC, tooltipProps, useT } from '../../../design/index.ts'
+import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
+import { useEditor } from '../../controller/hooks.ts'
+import { displayLabel, type PanelAsset } from './items.ts'
+
+export const LIST_THUMB = 24
+/** Around a picture in its tile, on both sides together. */
+const INSET = 16
+
+export interface TileActions {
+  press(asset: PanelAsset, event: PointerEvent): void
+  menu(asset: PanelAsset, event: MouseEvent): void
+  details(asset: PanelAsset, anchor: Element): void
+  insert(asset: PanelAsset): void
+}
+
+interface AssetTileProps {
+  asset: PanelAsset
+  /** In a grid: the room of its picture. */
+  cell: { width: number; height: number } | null
+  actions: TileActions
+}
+
+export const AssetTile = memo(function AssetTile({ asset, cell, actions }: AssetTileProps) {
+  const t = useT()
+  const { name, description, variantCount = 0 } = asset
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== 'Enter' && event.key !== ' ') return
+    event.preventDefault()
+    event.stopPropagation()
+    const more = event.key === 'Enter' && (IS_MAC ? event.metaKey : event.ctrlKey)
+    if (more) actions.details(asset, event.currentTarget)
+    else if (!event.repeat) actions.insert(asset)
+  }
+  const keys = IS_MAC
+    ? t('Press Enter or Space to insert. Press Command+Enter to view details.')
+    : t('Press Enter or Space to insert. Press Ctrl+Enter to view details.')
+  const hint = variantCount > 0 ? `${variantsText(variantCount)}. ${keys}` : keys
+  const size = cell ? Math.min(cell.width, cell.height) - INSET : LIST_THUMB
+  return (
+    <button
+      type="button"
+      className="asset"
+      data-view={cell ? 'grid' : 'list'}
+      data-asset={asset.id}
+      aria-label={name}
+      style={cell ? { width: cell.width } : undefined}
+      onPointerDown={(event) => actions.press(asset, event)}
+      onContextMenu={(event) => actions.menu(asset, event)}
+      onKeyDown={onKeyDown}
+      aria-description={hint}
+      // screen readers click without a pointer
+      onClick={(event) => event.detail === 0 && actions.insert(asset)}
+      {...tooltipProps(description ? `${name}\n${description}` : name)}
+    >
+      <span className="asset-picture" style={cell ? { height: cell.height } : undefined}>
+        <AssetPicture asset={asset} size={size} />
+      </span>
+      <span className="asset-name">{displayLabel(name)}</span>
+    </button>
+  )
+})
+
+const variantsText = (n: number) => tp(n, 'Includes {n} variant', 'Includes {n} variants')
+
+/** Never larger than the component itself. */
+export function AssetPicture({ asset, size }: { asset: PanelAsset; size: number }) {
+  const { engine } = useEditor()
+  if (asset.remote) return <RemoteThumb asset={asset.remote} size={size} />
+  const own = engine.destroyed ? null : engine.readNode(asset.target, { fields: ['size'] })?.size
+  const longer = own ? Math.max(own.x, own.y) : size
+  return <Thumb asset={asset} size={Math.max(16, Math.min(size, Math.ceil(longer)))} />
+}

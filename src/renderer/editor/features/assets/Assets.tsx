@@ -1,0 +1,297 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useDeferredValue,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import { TILE_GAP, tileGrid } from '../../../../shared/components/lists.ts'
+import { tp } from '../../../../shared/i18n/index.ts'
+import {
+  Button,
+  EmptyState,
+  Icon,
+  IconButton,
+  PanelSection,
+  Portal,
+  SearchField,
+  Spinner,
+  useT,
+} from '../../../design/index.ts'
+import { componentsOf } from '../../components/index.ts'
+import { LazyBlock } from '../../components/LazyBlock.tsx'
+import { useEditor, usePages, useUi } from '../../controller/hooks.ts'
+import { useLibraries } from '../../libraries/hooks.ts'
+import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
+import { AssetDetails, AssetMenu } from './AssetDetails.tsx'
+import { AssetPicture, AssetTile, type TileActions } from './AssetTile.tsx'
+import './assets.css'
+import { groupsOf, type PanelAsset, remoteItems, type Source, searchAssets } from './items.ts'
+import { type Dragged, placeAsset, startDrag } from './place.ts'
+
+const GRID_BLOCK = 24
+const LIST_BLOCK = 48
+const LIST_ROW = 32
+const TILE_NAME = 20
+/** Drawn with the panel; the rest comes when it is scrolled to. */
+const EAGER = 48
+/** Under one search's heading. */
+const MOST_FOUND = 400
+
+const Actions = createContext<TileActions | null>(null)
+
+/** The file's components and those of each library that it has added. */
+function useSources(): { sources: Source[]; loading: boolean } {
+  const ed = useEditor()
+  const t = useT()
+  const components = componentsOf(ed)
+  const version = useSyncExternalStore(components.subscribeAssets, components.getAssetsVersion)
+  const { enabled, manifests, names, loading } = useLibraries()
+  const own = useMemo(() => components.assets(), [components, version])
+  return useMemo(() => {
+    const libraries = enabled.flatMap((library): Source[] => {
+      const manifest = manifests.get(library)
+      const name = names.get(library) ?? t('Library')
+      return manifest ? [{ library, name, assets: remoteItems(manifest, library, name) }] : []
+    })
+    return { loading, sources: [{ library: '', name: t('Created in this file'), assets: own }, ...libraries] }
+  }, [own, enabled, manifests, names, loading, t])
+}
+
+export function Assets() {
+  const t = useT()
+  const ed = useEditor()
+  const { sources, loading } = useSources()
+  const [query, setQuery] = useState('')
+  const [opened, setOpened] = useState<string | null>(null)
+  const view = useUi((ui) => ui.assetsView)
+  const [drag, setDrag] = useState<Dragged | null>(null)
+  const [menu, setMenu] = useState<{ asset: PanelAsset; x: number; y: number; tile: Element } | null>(null)
+  const [details, setDetails] = useState<{ asset: PanelAsset; tile: Element } | null>(null)
+  const actions = useMemo<TileActions>(
+    () => ({
+      press: (asset, event) => startDrag(ed, asset, event, setDrag),
+      insert: (asset) => void placeAsset(ed, asset),
+      details: (asset, tile) => setDetails({ asset, tile }),
+      menu(asset, event) {
+        event.preventDefault()
+        setMenu({ asset, x: event.clientX, y: event.clientY, tile: event.currentTarget })
+      },
+    }),
+    [ed],
+  )
+  const browse = () => ed.ui.set({ librariesDialog: { tab: 'libraries' } })
+  const search = useDeferredValue(query.trim())
+  const [own, ...libraries] = sources as [Source, ...Source[]]
+  // a file without libraries has nothing to choose from
+  const shown = libraries.length === 0 ? own : sources.find(({ library }) => library === opened)
+  const grid = view !== 'list'
+
+  let body: ReactNode
+  if (search) body = <Found sources={shown && libraries.length > 0 ? [shown] : sources} query={search} />
+  else if (shown) body = <Contents source={shown} />
+  else body = <Cards sources={sources} onOpen={setOpened} />
+  const empty = !search && shown?.assets.length === 0
+  return (
+    <section className="assets" aria-label={t('Assets')}>
+      <header className="assets-header">
+        {shown && libraries.length > 0 && (
+          <IconButton icon="24.chevron.left" label={t('All libraries')} onClick={() => setOpened(null)} />
+        )}
+        <h2>{shown && libraries.length > 0 ? shown.name : t('Assets')}</h2>
+        <IconButton
+          icon={grid ? '24.view.list' : '24.view.grid'}
+          label={grid ? t('Show as list') : t('Show as grid')}
+          onClick={() => ed.ui.set({ assetsView: grid ? 'list' : 'grid' })}
+        />
+        <IconButton icon="24.library" label={t('Libraries')} onClick={browse} />
+      </header>
+      <SearchField
+        className="assets-search"
+        value={query}
+        onChange={setQuery}
+        label={t('Search assets')}
+        placeholder={t('Search assets')}
+      />
+      <Actions value={actions}>
+        <div className="assets-body">
+          {empty ? (
+            <EmptyState
+              icon="24.component"
+              title={t('No components yet')}
+              body={t(
+                'Make a component of a layer, or add a library: its components can be dragged from here.',
+              )}
+              action={{ label: t('Add library'), onClick: browse }}
+            />
+          ) : (
+            body
+          )}
+          {loading && libraries.length === 0 && <Spinner />}
+          {!search && !empty && (!shown || libraries.length === 0) && (
+            <Button variant="ghost" icon="24.plus.small" className="assets-more" onClick={browse}>
+              {t('Add more libraries')}
+            </Button>
+          )}
+        </div>
+      </Actions>
+      {drag && (
+        <Portal>
+          <span className="asset-ghost" style={{ translate: `${drag.x}px ${drag.y}px` }}>
+            <AssetPicture asset={drag.asset} size={96} />
+          </span>
+        </Portal>
+      )}
+      {menu && (
+        <AssetMenu
+          asset={menu.asset}
+          point={menu}
+          detailsOpen={details?.asset.id === menu.asset.id}
+          onDetails={() => setDetails(menu)}
+          onClose={() => setMenu(null)}
+        />
+      )}
+      {details && (
+        <AssetDetails
+          key={details.asset.id}
+          asset={details.asset}
+          anchor={details.tile}
+          onClose={() => setDetails(null)}
+          onInsert={() => {
+            setDetails(null)
+            actions.insert(details.asset)
+          }}
+        />
+      )}
+    </section>
+  )
+}
+
+function Cards({ sources, onOpen }: { sources: readonly Source[]; onOpen: (library: string) => void }) {
+  return (
+    <ul className="library-cards">
+      {sources.map(({ library, name, assets }) => (
+        <li key={library}>
+          <button
+            type="button"
+            className="library-card"
+            data-library={library}
+            onClick={() => onOpen(library)}
+          >
+            <span className="library-card-picture">
+              {library ? (
+                <LibraryThumb library={library} />
+              ) : assets[0] ? (
+                <AssetPicture asset={assets[0]} size={56} />
+              ) : (
+                <Icon name="24.file" />
+              )}
+            </span>
+            <span className="library-card-name">{name}</span>
+            <small>{tp(assets.length, '{n} component', '{n} components')}</small>
+          </button>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+/** A library by the pages and frames of its file. */
+function Contents({ source }: { source: Source }) {
+  const ed = useEditor()
+  const pages = usePages()
+  const closed = useUi((ui) => ui.assetsClosed)
+  const groups = useMemo(
+    () =>
+      groupsOf(
+        source,
+        pages.map(({ guid }) => guid),
+      ),
+    [source, pages],
+  )
+  const toggle = (id: string, open: boolean, all: boolean) => {
+    const next = new Set(closed)
+    for (const group of all ? groups.map((each) => each.id) : [id]) {
+      if (open) next.delete(group)
+      else next.add(group)
+    }
+    ed.ui.set({ assetsClosed: next })
+  }
+  let left = EAGER
+  return groups.map(({ id, title, page, assets }) => {
+    const open = !closed.has(id)
+    const eager = left
+    if (open) left -= assets.length
+    return (
+      <div key={id}>
+        {page && <h3 className="assets-page">{page}</h3>}
+        <PanelSection
+          title={title}
+          collapsible
+          open={open}
+          onOpenChange={(next, all) => toggle(id, next, all)}
+          className="assets-group"
+        >
+          <Tiles assets={assets} eager={eager} />
+        </PanelSection>
+      </div>
+    )
+  })
+}
+
+function Found({ sources, query }: { sources: readonly Source[]; query: string }) {
+  const t = useT()
+  const found = useMemo(
+    () =>
+      sources.flatMap(({ library, name, assets }) => {
+        const hits = searchAssets(assets, query)
+        return hits.length > 0 ? [{ library, name, hits }] : []
+      }),
+    [sources, query],
+  )
+  if (found.length === 0)
+    return <EmptyState icon="24.search" title={t('No results for “{query}”', { query })} />
+  let left = EAGER
+  return found.map(({ library, name, hits }) => {
+    const eager = left
+    left -= hits.length
+    return (
+      <PanelSection key={library} title={`${name} (${hits.length})`} className="assets-group">
+        <Tiles assets={hits.slice(0, MOST_FOUND)} eager={eager} />
+      </PanelSection>
+    )
+  })
+}
+
+/** Blocks of tiles or rows; those far below the view are drawn when they come near it. */
+function Tiles({ assets, eager }: { assets: readonly PanelAsset[]; eager: number }) {
+  const actions = useContext(Actions)!
+  const grid = useUi((ui) => ui.assetsView !== 'list')
+  const width = useUi((ui) => ui.leftWidth)
+  const cell = useMemo(() => tileGrid('grid', width), [width])
+  const size = grid ? GRID_BLOCK : LIST_BLOCK
+  const blocks = []
+  for (let at = 0; at < assets.length; at += size) {
+    const some = assets.slice(at, at + size)
+    const rows = grid ? Math.ceil(some.length / cell.columns) : some.length
+    const height = grid ? rows * (cell.height + TILE_NAME + TILE_GAP) : rows * LIST_ROW
+    blocks.push(
+      <LazyBlock key={`${some[0]!.id}-${size}`} eager={at < eager} height={height}>
+        {() => (
+          <div
+            className="assets-block"
+            data-view={grid ? 'grid' : 'list'}
+            style={grid ? { gridTemplateColumns: `repeat(${cell.columns}, ${cell.width}px)` } : undefined}
+          >
+            {some.map((asset) => (
+              <AssetTile key={asset.id} asset={asset} cell={grid ? cell : null} actions={actions} />
+            ))}
+          </div>
+        )}
+      </LazyBlock>,
+    )
+  }
+  return blocks
+}

@@ -1,0 +1,139 @@
+import { useEffect, useRef, useState } from 'react'
+import type { LibraryAsset } from '../../../../shared/store/index.ts'
+import { Checkbox, useT } from '../../../design/index.ts'
+import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
+import { isMainKind } from '../../libraries/held.ts'
+import type { PublishPlan } from '../../libraries/publishing/plan.ts'
+
+/** Drawn with the dialog, and then in each frame. */
+const ROWS_FIRST = 40
+const ROWS_PER_FRAME = 60
+
+export interface ChangeRow {
+  key: string
+  name: string
+  kind: string
+  status: 'created' | 'modified' | 'removed' | 'moved'
+  /** The asset in the file. */
+  node?: string
+  /** What was published of one that is gone. */
+  asset?: LibraryAsset
+  errors: string[]
+  note?: string
+}
+
+const STATUS = { created: 'Added', modified: 'Changed', removed: 'Removed', moved: 'Moved' }
+const GROUPS: readonly [title: string, has: (row: ChangeRow) => boolean][] = [
+  ['Components', ({ kind }) => isMainKind(kind)],
+  ['Styles', ({ kind }) => kind === 'STYLE'],
+  ['Variable collections', ({ kind }) => kind === 'VARIABLE_COLLECTION'],
+  ['Variables', ({ kind }) => kind === 'VARIABLE'],
+]
+
+/** How many of `total` rows to draw now: long lists come over several frames. */
+export function useProgressiveCount(total: number): number {
+  const [count, setCount] = useState(ROWS_FIRST)
+  useEffect(() => {
+    if (count >= total) return
+    const frame = requestAnimationFrame(() => setCount(count + ROWS_PER_FRAME))
+    return () => cancelAnimationFrame(frame)
+  }, [count, total])
+  return Math.min(count, total)
+}
+
+/** Whether Shift is held, wherever it was pressed. */
+function useShift() {
+  const held = useRef(false)
+  useEffect(() => {
+    const follow = (event: KeyboardEvent | PointerEvent) => void (held.current = event.shiftKey)
+    const types = ['keydown', 'keyup', 'pointerdown'] as const
+    for (const type of types) window.addEventListener(type, follow, true)
+    return () => {
+      for (const type of types) window.removeEventListener(type, follow, true)
+    }
+  }, [])
+  return held
+}
+
+interface ChangeListProps {
+  rows: readonly ChangeRow[]
+  selected: ReadonlySet<string>
+  plan: PublishPlan
+  onSelect: (selected: ReadonlySet<string>) => void
+}
+
+export function ChangeList({ rows, selected, plan, onSelect }: ChangeListProps) {
+  const t = useT()
+  const shift = useShift()
+  const last = useRef<string | null>(null)
+  const groups = GROUPS.map(([title, has]) => ({ title, rows: rows.filter(has) }))
+  const ordered = groups.flatMap((group) => group.rows)
+  const needed = ({ key }: ChangeRow) => plan.chosen.has(key) && !selected.has(key)
+  const locked = (row: ChangeRow) => row.status === 'moved' || needed(row) || row.errors.length > 0
+  const choose = (row: ChangeRow, on: boolean) => {
+    const next = new Set(selected)
+    const from = shift.current ? ordered.findIndex(({ key }) => key === last.current) : -1
+    const to = ordered.indexOf(row)
+    const some = from < 0 ? [row] : ordered.slice(Math.min(from, to), Math.max(from, to) + 1)
+    for (const each of some) {
+      if (each !== row && locked(each)) continue
+      if (on) next.add(each.key)
+      else next.delete(each.key)
+    }
+    last.current = row.key
+    onSelect(next)
+  }
+  let left = useProgressiveCount(ordered.length)
+  return groups.map(({ title, rows: group }) => {
+    const drawn = group.slice(0, left)
+    left -= drawn.length
+    if (group.length === 0) return null
+    return (
+      <section key={title}>
+        <h3>{`${t(title)} (${group.length})`}</h3>
+        <ul>
+          {drawn.map((row) => {
+            const { key, name, status, node, kind, asset, errors, note } = row
+            const users = plan.usedBy.get(key)
+            const isLocked = locked(row)
+            return (
+              <li
+                key={key}
+                className="library-row"
+                data-change={name}
+                data-status={status}
+                data-locked={isLocked ? '' : undefined}
+              >
+                <Checkbox
+                  hideLabel
+                  label={name}
+                  checked={status === 'moved' || selected.has(key) || plan.chosen.has(key)}
+                  disabled={isLocked}
+                  onChange={(on) => choose(row, on)}
+                />
+                <span className="library-asset" data-small="">
+                  {node ? (
+                    <NodeThumb node={node} kind={kind} size={40} />
+                  ) : (
+                    asset && <RemoteThumb asset={asset} size={40} />
+                  )}
+                </span>
+                <span className="library-row-name">
+                  <strong>{name}</strong>
+                  {errors.map((line) => (
+                    <small key={line} className="library-error">
+                      {line}
+                    </small>
+                  ))}
+                  {note && <small>{note}</small>}
+                  {users && <small>{t('Used by {names}', { names: users.join(', ') })}</small>}
+                </span>
+                <span className="library-status">{t(STATUS[status])}</span>
+              </li>
+            )
+          })}
+        </ul>
+      </section>
+    )
+  })
+}

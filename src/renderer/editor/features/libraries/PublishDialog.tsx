@@ -1,0 +1,257 @@
+import { useEffect, useMemo, useState } from 'react'
+import { tp, t as translate } from '../../../../shared/i18n/index.ts'
+import {
+  Button,
+  Dialog,
+  EmptyState,
+  Select,
+  Spinner,
+  showToast,
+  TextArea,
+  TextInput,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { useLibraries } from '../../libraries/hooks.ts'
+import { publishErrorText, publishInBackground } from '../../libraries/publishing/background.ts'
+import { checksOf, type PublishChecks, publishErrorLine } from '../../libraries/publishing/checks.ts'
+import { draftPublish, type PublishDraft } from '../../libraries/publishing/draft.ts'
+import { isChange, publishPlan } from '../../libraries/publishing/plan.ts'
+import { ChangeList, type ChangeRow } from './ChangeList.tsx'
+
+export function PublishDialog() {
+  const ed = useEditor()
+  const open = useUi((ui) => ui.publishOpen)
+  return open ? <Publish onClose={() => ed.ui.set({ publishOpen: false })} /> : null
+}
+
+const LIMITS = {
+  TOO_MANY_MODES_ERROR: 'This collection has too many modes to be published',
+  TOO_MANY_VARIABLES_ERROR: 'This collection has too many variables to be published',
+}
+
+/** The draft's changes, each with what keeps it from going out. */
+function rowsOf({ items, removed, movedOut, moves }: PublishDraft, checks: PublishChecks): ChangeRow[] {
+  const from = new Map(moves.map(({ item, fromName }) => [item.key, fromName]))
+  return [
+    ...items.filter(isChange).map(({ key, name, kind, status, guid }): ChangeRow => {
+      const limit = checks.limits.get(key)
+      const errors = (checks.errors.get(key) ?? []).map(publishErrorLine)
+      const fromName = from.get(key)
+      return {
+        key,
+        name,
+        kind,
+        status: status === 'created' ? 'created' : 'modified',
+        node: guid,
+        errors: limit ? [translate(LIMITS[limit]), ...errors] : errors,
+        ...(fromName && { note: translate('From {name}', { name: fromName }) }),
+      }
+    }),
+    ...removed.map(
+      (asset): ChangeRow => ({
+        key: asset.key,
+        name: asset.name,
+        kind: asset.kind,
+        status: 'removed',
+        asset,
+        errors: [],
+      }),
+    ),
+    ...movedOut.map(
+      ({ key, name, kind, asset, toName }): ChangeRow => ({
+        key,
+        name,
+        kind,
+        status: 'moved',
+        ...(asset && { asset }),
+        errors: [],
+        note: translate('To {name}', { name: toName }),
+      }),
+    ),
+  ]
+}
+
+function Publish({ onClose }: { onClose: () => void }) {
+  const t = useT()
+  const ed = useEditor()
+  const { inDrafts, own } = useLibraries()
+  const name = useUi((ui) => ui.fileName)
+  const [found, setFound] = useState<{ draft: PublishDraft; rows: ChangeRow[] } | null>(null)
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
+  const [description, setDescription] = useState('')
+  const [copies, setCopies] = useState<ReadonlySet<string>>(new Set())
+  useEffect(() => {
+    if (inDrafts) return
+    let wanted = true
+    const read = async () => {
+      const draft = await draftPublish(ed)
+      const rows = rowsOf(draft, await checksOf(ed, draft))
+      if (!wanted) return
+      setFound({ draft, rows })
+      setSelected(new Set(rows.flatMap(({ key, errors }) => (errors.length > 0 ? [] : [key]))))
+    }
+    read().catch((error) => {
+      console.error('editor: nothing to publish from', error)
+      if (!wanted) return
+      showToast({ kind: 'error', message: publishErrorText(error) })
+      onClose()
+    })
+    return () => {
+      wanted = false
+    }
+    // a draft is a snapshot of its moment
+  }, [ed, inDrafts])
+  const plan = useMemo(() => (found ? publishPlan(found.draft, selected) : null), [found, selected])
+  if (inDrafts) return <MoveFirst onClose={onClose} />
+
+  const rows = found?.rows ?? []
+  // what chosen assets need goes out with them
+  const going = rows.filter(
+    ({ key, status }) => status === 'moved' || selected.has(key) || plan?.chosen.has(key),
+  )
+  const blocked = going.some(({ errors }) => errors.length > 0)
+  const publish = () => {
+    if (!found) return
+    const moveModes = new Map(
+      found.draft.moves.map(({ from }) => [from.oldKey, copies.has(from.oldKey) ? 'copy' : 'move'] as const),
+    )
+    publishInBackground(ed, found.draft, { selected, description: description.trim(), moveModes }, { name })
+    onClose()
+  }
+  const hidden = found?.draft.hidden.length ?? 0
+  const footer = (
+    <>
+      <span className="publish-note">
+        {hidden > 0 &&
+          tp(hidden, '{n} asset is hidden from publishing', '{n} assets are hidden from publishing')}
+      </span>
+      <Button onClick={onClose}>{t('Cancel')}</Button>
+      <Button variant="primary" disabled={going.length === 0 || blocked} onClick={publish}>
+        {going.length > 0 ? tp(going.length, 'Publish {n} change', 'Publish {n} changes') : t('Publish')}
+      </Button>
+    </>
+  )
+  return (
+    <Dialog
+      open
+      size="medium"
+      title={own?.status === 'published' ? t('Publish changes') : t('Publish as library')}
+      className="libraries-dialog"
+      onClose={onClose}
+      footer={footer}
+    >
+      {!found ? (
+        <Spinner />
+      ) : rows.length === 0 ? (
+        <EmptyState
+          icon="24.check"
+          title={t('Nothing to publish')}
+          body={t('Components, styles and variables that you add or change show up here.')}
+        />
+      ) : (
+        <>
+          <TextArea
+            label={t('Description')}
+            placeholder={t('What changed? People who use this library read it.')}
+            value={description}
+            onChange={setDescription}
+            minRows={2}
+          />
+          {found.draft.moves.map(({ item, from, fromName }) => (
+            <div key={item.key} className="library-row">
+              <span className="library-row-name">
+                <strong>{item.name}</strong>
+                <small>{t('Came from {name}', { name: fromName })}</small>
+              </span>
+              <Select
+                label={t('What becomes of {name}', { name: item.name })}
+                width={180}
+                value={copies.has(from.oldKey) ? 'copy' : 'move'}
+                options={[
+                  { value: 'move', label: t('Move it here') },
+                  { value: 'copy', label: t('Publish a copy') },
+                ]}
+                onChange={(mode) => {
+                  const next = new Set(copies)
+                  if (mode === 'copy') next.add(from.oldKey)
+                  else next.delete(from.oldKey)
+                  setCopies(next)
+                }}
+              />
+            </div>
+          ))}
+          <ChangeList rows={rows} selected={selected} plan={plan!} onSelect={setSelected} />
+        </>
+      )}
+    </Dialog>
+  )
+}
+
+/** A library has a folder; from here it gets one. */
+function MoveFirst({ onClose }: { onClose: () => void }) {
+  const t = useT()
+  const ed = useEditor()
+  const ops = ed.source.fileOps
+  const [folders, setFolders] = useState<{ value: string; label: string }[] | null>(null)
+  const [folder, setFolder] = useState<string | null>(null)
+  const [name, setName] = useState(t('Libraries'))
+  const [busy, setBusy] = useState(false)
+  useEffect(() => {
+    let wanted = true
+    void (ops?.folders() ?? Promise.resolve([]))
+      .catch(() => [])
+      .then((list) => {
+        const found = list.flatMap((each) => (each.id ? [{ value: each.id, label: each.name }] : []))
+        if (!wanted) return
+        setFolders(found)
+        setFolder(found[0]?.value ?? null)
+      })
+    return () => {
+      wanted = false
+    }
+  }, [ops])
+  const move = async () => {
+    if (!ops) return
+    setBusy(true)
+    try {
+      // the dialog goes on by itself once the file has moved
+      await ops.moveTo(folder ?? (await ops.newFolder(name.trim())).id)
+    } catch (error) {
+      console.error('editor: the file stays in Drafts', error)
+      showToast({ kind: 'error', message: t("The file couldn't be moved") })
+    }
+    setBusy(false)
+  }
+  const footer = (
+    <>
+      <Button onClick={onClose}>{t('Cancel')}</Button>
+      <Button
+        variant="primary"
+        loading={busy}
+        disabled={!folders || !(folder || name.trim())}
+        onClick={() => void move()}
+      >
+        {folder ? t('Move file') : t('Create folder and move')}
+      </Button>
+    </>
+  )
+  return (
+    <Dialog open title={t('Publish as library')} onClose={onClose} footer={footer}>
+      <p>{t('Move this file to a folder to publish it')}</p>
+      {folders && (
+        <div className="publish-folder">
+          {folders.length > 0 && (
+            <Select
+              label={t('Folder')}
+              value={folder ?? ''}
+              options={[...folders, '-', { value: '', label: t('New folder') }]}
+              onChange={(next) => setFolder(next || null)}
+            />
+          )}
+          {!folder && <TextInput label={t('Name of the folder')} value={name} onChange={setName} />}
+        </div>
+      )}
+    </Dialog>
+  )
+}

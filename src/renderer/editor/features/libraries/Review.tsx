@@ -1,0 +1,142 @@
+import { type KeyboardEvent, useMemo, useState } from 'react'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { Button, Checkbox, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
+import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
+import { useEditor } from '../../controller/hooks.ts'
+import { instancesOfUpdate, updateInstances } from '../../libraries/accept.ts'
+import { useLibraries } from '../../libraries/hooks.ts'
+import { librariesOf } from '../../libraries/library-index.ts'
+import { updateAllWithBell } from './run.ts'
+import { kindText } from './Updates.tsx'
+
+/** Listed one by one. */
+const MOST_INSTANCES = 200
+
+const FIELDS = 'input, textarea, [role="slider"]'
+
+/** One update, before and after, and which instances take it. */
+export function ReviewWindow({ id }: { id: string }) {
+  const t = useT()
+  const ed = useEditor()
+  useLibraries()
+  const updates = librariesOf(ed).updates()
+  const at = updates.findIndex((update) => update.id === id)
+  const update = updates[at]
+  const instances = useMemo(() => (update ? instancesOfUpdate(ed, update) : []), [ed, update?.id])
+  const [left, setLeft] = useState<ReadonlySet<string>>(new Set())
+  const [busy, setBusy] = useState(false)
+  const show = (next: string | undefined) => {
+    setLeft(new Set())
+    ed.ui.set({ librariesDialog: { tab: 'updates', ...(next && { update: next }) } })
+  }
+  const step = (by: number) => show(updates[(at + by + updates.length) % updates.length]?.id)
+  const onKeyDown = (event: KeyboardEvent) => {
+    const target = event.target as Element
+    const across = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' ? 1 : 0
+    if (across && !target.closest(FIELDS)) {
+      event.preventDefault()
+      step(across)
+    } else if (/^Arrow(Up|Down)$/.test(event.key) && !target.closest(`${FIELDS}, [role="listbox"]`))
+      event.preventDefault()
+  }
+  if (!update)
+    return (
+      <Dialog open title={t('Review update')} onClose={() => show(undefined)}>
+        {t('This update is done')}
+      </Dialog>
+    )
+  const { copies, asset, kind, libraryName, publish } = update
+  const [copy] = copies
+  const chosen = instances.filter((each) => !left.has(each.id))
+  const some = chosen.length < instances.length
+  const accept = async () => {
+    setBusy(true)
+    const next = updates[at + 1]?.id
+    try {
+      if (some) {
+        const n = await updateInstances(
+          ed,
+          update,
+          chosen.map((each) => each.id),
+        )
+        showToast({ kind: 'success', message: tp(n, 'Updated {n} instance', 'Updated {n} instances') })
+      } else await updateAllWithBell(ed, [update])
+      show(next)
+    } catch (error) {
+      console.error('editor: a library update', error)
+      const message = t('An error occurred while updating the instances of this component.')
+      showToast({ kind: 'error', message })
+    }
+    setBusy(false)
+  }
+  const label = some
+    ? tp(chosen.length, 'Update {n} instance', 'Update {n} instances')
+    : t(kind === 'moved' ? 'Accept move' : 'Update')
+  const footer = kind !== 'removed' && (
+    <Button
+      variant="primary"
+      loading={busy}
+      disabled={instances.length > 0 && chosen.length === 0}
+      onClick={() => void accept()}
+    >
+      {label}
+    </Button>
+  )
+  return (
+    <Dialog
+      open
+      size="medium"
+      title={asset?.name ?? copy!.name}
+      className="libraries-dialog"
+      onClose={() => show(undefined)}
+      footer={footer}
+    >
+      <div className="review" onKeyDown={onKeyDown}>
+        <div className="libraries-head">
+          <IconButton icon="24.chevron.left" label={t('Previous update')} onClick={() => step(-1)} />
+          <span>{t('{n} of {total}', { n: at + 1, total: updates.length })}</span>
+          <IconButton icon="24.chevron.right" label={t('Next update')} onClick={() => step(1)} />
+          <span className="libraries-space" />
+          <small>
+            {libraryName} · {kindText(update)}
+          </small>
+        </div>
+        <div className="review-pictures">
+          <figure>
+            <span className="library-asset">
+              <NodeThumb node={copy!.id} kind={copy!.kind} size={200} />
+            </span>
+            <figcaption>{t('In this file')}</figcaption>
+          </figure>
+          {asset && (
+            <figure>
+              <span className="library-asset">
+                <RemoteThumb asset={asset} size={200} />
+              </span>
+              <figcaption>{t('Published')}</figcaption>
+            </figure>
+          )}
+        </div>
+        {publish?.description && <p className="library-description">{publish.description}</p>}
+        {kind === 'modified' && instances.length > 1 && (
+          <ul className="review-instances">
+            {instances.slice(0, MOST_INSTANCES).map(({ id: ref, page }) => (
+              <li key={ref}>
+                <Checkbox
+                  label={`${ed.engine.readNode(ref, { fields: ['name'] })?.name ?? ''} · ${ed.engine.readNode(page, { fields: ['name'] })?.name ?? ''}`}
+                  checked={!left.has(ref)}
+                  onChange={(on) => {
+                    const next = new Set(left)
+                    if (on) next.delete(ref)
+                    else next.add(ref)
+                    setLeft(next)
+                  }}
+                />
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
+    </Dialog>
+  )
+}

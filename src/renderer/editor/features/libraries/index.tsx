@@ -1,0 +1,53 @@
+import { RailItem, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
+import { useLibraries } from '../../libraries/hooks.ts'
+import { librariesOf } from '../../libraries/library-index.ts'
+import { acceptable } from '../../libraries/updates.ts'
+import type { Feature } from '../../registry.ts'
+import { LibrariesDialog } from './LibrariesDialog.tsx'
+import { PublishDialog } from './PublishDialog.tsx'
+
+/** Stands in the rail while a library has something newer. */
+function UpdatesButton() {
+  const t = useT()
+  const ed = useEditor()
+  useLibraries()
+  if (acceptable(librariesOf(ed).updates()).length === 0) return null
+  return (
+    <RailItem
+      compact
+      badge
+      icon="24.library"
+      label={t('Review library updates')}
+      onClick={() => ed.ui.set({ librariesDialog: { tab: 'updates' } })}
+    />
+  )
+}
+
+const Dialogs = () => (
+  <>
+    <LibrariesDialog />
+    <PublishDialog />
+  </>
+)
+
+export const feature: Feature = {
+  places: { 'rail.library-updates': UpdatesButton, 'over.libraries': Dialogs },
+  commands: [
+    {
+      id: 'view.team-library',
+      label: 'Libraries',
+      run: (ed) => ed.ui.set({ librariesDialog: { tab: 'libraries' } }),
+      enabled: (ed) => !!ed.source.libraries,
+    },
+    {
+      id: 'file.publish-library',
+      label: 'Publish library…',
+      run: (ed) => ed.ui.set({ publishOpen: true }),
+      enabled: (ed) => !!ed.source.libraries && !isViewOnly(ed),
+    },
+  ],
+  /** The file's libraries are read a while after it opened, so that the first picker finds them. */
+  attach: (ed) => void librariesOf(ed),
+}

@@ -1,0 +1,54 @@
+import { t, tp } from '../../../../shared/i18n/index.ts'
+import { dismissToast, showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { acceptUpdates } from '../../libraries/accept.ts'
+import { setLibraryEnabled } from '../../libraries/enable.ts'
+import type { LibraryUpdate } from '../../libraries/updates.ts'
+
+/** What the dialog does, with the words that tell of it. */
+
+export async function toggleLibrary(
+  ed: EditorController,
+  library: string,
+  on: boolean,
+  name: string,
+): Promise<boolean> {
+  try {
+    await setLibraryEnabled(ed, library, on)
+    const message = on
+      ? t('Added {name} to this file', { name })
+      : t('Removed {name} from this file', { name })
+    showToast({ kind: 'success', message })
+    return true
+  } catch (error) {
+    console.error('editor: the file’s libraries stay as they are', error)
+    const message = on ? t("The library couldn't be added") : t("The library couldn't be removed")
+    showToast({ kind: 'error', message })
+    return false
+  }
+}
+
+/** Answers how many assets were updated. */
+export async function updateAllWithBell(
+  ed: EditorController,
+  updates: readonly LibraryUpdate[],
+): Promise<number> {
+  let bell = 0
+  const ring = (done: number, total: number) => {
+    if (bell) dismissToast(bell)
+    const message = t('Updating assets… {done}/{total}', { done, total })
+    bell = showToast({ message, icon: '24.library', duration: 0 })
+  }
+  try {
+    const n = await acceptUpdates(ed, updates, ring)
+    dismissToast(bell)
+    if (n > 0) showToast({ kind: 'success', message: tp(n, 'Updated {n} asset', 'Updated {n} assets') })
+    return n
+  } catch (error) {
+    console.error('editor: library updates', error)
+    dismissToast(bell)
+    const message = t('An error occurred while updating the instances of this component.')
+    showToast({ kind: 'error', message })
+    return 0
+  }
+}

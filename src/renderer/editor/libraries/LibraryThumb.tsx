@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react'
+import type { LibraryVersion } from '../../../shared/store/index.ts'
+import { Icon } from '../../design/index.ts'
+import { useEditor } from '../controller/hooks.ts'
+import { librariesOf } from './library-index.ts'
+
+const isMain = (kind: string) => kind === 'COMPONENT' || kind === 'COMPONENT_SET'
+
+/** The first component that has a picture stands for the library. */
+const pictureOf = (manifest: LibraryVersion | null) => {
+  const drawn = manifest?.assets.filter(({ thumbnail }) => thumbnail) ?? []
+  return (drawn.find(({ kind }) => isMain(kind)) ?? drawn[0])?.thumbnail
+}
+
+/** A library's picture; its sign where it has none or can't be read. */
+export function LibraryThumb({ library }: { library: string | null }) {
+  const ed = useEditor()
+  const [url, setUrl] = useState('')
+  useEffect(() => {
+    let wanted = true
+    setUrl('')
+    if (library)
+      void librariesOf(ed)
+        .manifest(library)
+        .then((manifest) => {
+          const picture = pictureOf(manifest)
+          if (wanted && picture) setUrl(ed.source.libraries?.blobUrl(picture.sha1) ?? '')
+        })
+    return () => {
+      wanted = false
+    }
+  }, [ed, library])
+  return url ? <img src={url} alt="" draggable={false} /> : <Icon name="24.library" />
+}

@@ -1,0 +1,207 @@
+import { E_READONLY, type LibraryResult, OK } from '../../../../engine/index.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import type { AssetVersion, LibraryVersion } from '../../../shared/store/index.ts'
+import { showToast } from '../../design/index.ts'
+import { type EditorController, WriteRefused } from '../controller/controller.ts'
+import { engineDid } from '../variables/run.ts'
+import type { LibraryPayload } from './copies.ts'
+import { setLibraryEnabled } from './enable.ts'
+import { instancesOn, isMainKind, type LibraryCopy, type PlacedInstance } from './held.ts'
+import { librariesOf, mainsOf } from './library-index.ts'
+import { type LibraryUpdate, updateId, updateRank } from './updates.ts'
+
+/** Updates whose contents are fetched at once. */
+const UPDATE_BATCH = 50
+
+/** What only a library's assets need has no updates of its own: it comes with those that need it. */
+export function outdatedHiddenDependencies(
+  copies: readonly LibraryCopy[],
+  library: string,
+  manifest: LibraryVersion | null | undefined,
+  key: string,
+): AssetVersion[] {
+  const assets = new Map(manifest?.assets.map((asset) => [asset.key, asset]))
+  const queue = new Set([key])
+  const wants: AssetVersion[] = []
+  for (const each of queue) {
+    const asset = assets.get(each)
+    if (!asset) continue
+    const { versionHash } = asset
+    const old = copies.some(
+      (copy) => copy.library === library && copy.key === each && copy.version !== versionHash,
+    )
+    if (each !== key && old) wants.push({ key: each, versionHash })
+    for (const needed of asset.dependencies) if (assets.get(needed)?.dependencyOnly) queue.add(needed)
+  }
+  return wants
+}
+
+/** Writes that belong to one step fail together. */
+export function must(result: LibraryResult): LibraryResult {
+  if (result.status !== OK) throw new WriteRefused(result.status)
+  return result
+}
+
+interface Call {
+  library: string
+  keys: Set<string>
+  redirects: { fromKey: string; toKey: string; fromLibraryKey: string }[]
+}
+
+/**
+ * Brings copies up to date as one step of the user's, and answers how many updates were done. Everything is fetched before
+ * anything is written; nothing changes when a part of it fails.
+ */
+export async function acceptUpdates(
+  ed: EditorController,
+  updates: readonly LibraryUpdate[],
+  onProgress: (done: number, total: number) => void = () => {},
+): Promise<number> {
+  const access = ed.source.libraries
+  if (!access) return 0
+  const libraries = librariesOf(ed)
+  const { manifests, enabled } = libraries.get()
+  const copies = libraries.copies()
+  const calls = new Map<string, Call>()
+  const groups: { library: string; wants: AssetVersion[] }[] = []
+  const added = new Set<string>()
+  const done: (() => boolean)[] = []
+  const written = new Set<string>()
+  for (const update of [...updates].sort((a, b) => updateRank(a) - updateRank(b))) {
+    const { library, key, asset, redirect } = update
+    const callOf = (target: string): Call => {
+      const id = `${updateRank(update)}#${target}`
+      const call = calls.get(id) ?? { library: target, keys: new Set(), redirects: [] }
+      calls.set(id, call)
+      return call
+    }
+    if (asset) {
+      const { versionHash } = asset
+      const wants = [
+        { key, versionHash },
+        ...outdatedHiddenDependencies(copies, library, manifests.get(library), key),
+      ]
+      for (const want of wants) callOf(library).keys.add(want.key)
+      groups.push({ library, wants })
+      done.push(() => written.has(update.id))
+    } else if (redirect) {
+      const { toLibraryFileKey: target, toKey, fromKey } = redirect
+      const found = (await access.version(target).catch(() => null))?.assets.find(
+        (each) => each.key === toKey,
+      )
+      if (!found) continue
+      if (!enabled.includes(target)) added.add(target)
+      const call = callOf(target)
+      call.keys.add(toKey)
+      call.redirects.push({ fromKey, toKey, fromLibraryKey: library })
+      groups.push({ library: target, wants: [{ key: toKey, versionHash: found.versionHash }] })
+      done.push(() => written.has(updateId(target, toKey)))
+    }
+  }
+  const payloads = new Map<string, Map<string, LibraryPayload>>()
+  for (let at = 0; at < groups.length; at += UPDATE_BATCH) {
+    onProgress(at, groups.length)
+    const wanted = new Map<string, Map<string, AssetVersion>>()
+    for (const { library, wants } of groups.slice(at, at + UPDATE_BATCH)) {
+      const list = wanted.get(library) ?? new Map<string, AssetVersion>()
+      wanted.set(library, list)
+      for (const want of wants) list.set(want.key, want)
+    }
+    for (const [library, wants] of wanted) {
+      const kept = payloads.get(library) ?? new Map<string, LibraryPayload>()
+      payloads.set(library, kept)
+      for (const payload of await access.payloads(library, [...wants.values()], { withDependencies: true }))
+        if (wants.has(payload.key) || !kept.has(payload.key)) kept.set(payload.key, payload)
+    }
+  }
+  onProgress(groups.length, groups.length)
+  for (const library of added) await setLibraryEnabled(ed, library, true, { refresh: false }).catch(() => {})
+  if (calls.size === 0 || !(await ed.whenFree())) return 0
+  const before = collectionDefaults(ed)
+  ed.batch('Update library assets', () => {
+    for (const { library, keys, redirects } of calls.values()) {
+      const options = { libraryKey: library, keys: [...keys], ...(redirects.length > 0 && { redirects }) }
+      const { assets } = must(ed.engine.updateAssets([...payloads.get(library)!.values()], options))
+      for (const { key, updated } of assets) if (updated) written.add(updateId(library, String(key)))
+    }
+  })
+  tellDefaultModes(before, collectionDefaults(ed))
+  const count = done.filter((isDone) => isDone()).length
+  await libraries.refresh()
+  return count
+}
+
+interface DefaultMode {
+  collection: string
+  mode: string
+  name: string
+}
+
+const collectionDefaults = ({ engine }: EditorController): Map<string, DefaultMode> =>
+  new Map(
+    engine
+      .variableCollections({ includeRemote: true })
+      .flatMap(({ id, name: collection, modes: [first] }) =>
+        first ? [[id, { collection, mode: first.modeId, name: first.name }]] : [],
+      ),
+  )
+
+function tellDefaultModes(before: ReadonlyMap<string, DefaultMode>, after: ReadonlyMap<string, DefaultMode>) {
+  const changed = [...after].flatMap(([id, now]) =>
+    before.has(id) && before.get(id)!.mode !== now.mode ? [now] : [],
+  )
+  const [first, ...more] = changed
+  if (!first) return
+  const { collection, name: mode } = first
+  const one = () => t('The default mode of {collection} is now {mode}', { collection, mode })
+  const many = () =>
+    tp(
+      changed.length,
+      'The default mode of {n} collection changed',
+      'The default modes of {n} collections changed',
+    )
+  showToast({ message: more.length > 0 ? many() : one() })
+}
+
+/** The instances that an update changes, on the current page or on all. */
+export function instancesOfUpdate(
+  ed: EditorController,
+  { copies }: LibraryUpdate,
+  scope: 'current' | 'all' = 'all',
+): PlacedInstance[] {
+  const { engine, store } = ed
+  if (engine.destroyed || !isMainKind(copies[0]!.kind)) return []
+  const mains = new Set(copies.flatMap((copy) => mainsOf(ed, copy)))
+  const pages = scope === 'all' ? engine.pages().map(({ guid }) => guid) : store.page ? [store.page] : []
+  return instancesOn(engine, pages).filter(({ main }) => mains.has(main))
+}
+
+/** Moves some instances alone to an asset's newest state; the others keep the old copy. Answers how many. */
+export async function updateInstances(
+  ed: EditorController,
+  { library, key, asset }: LibraryUpdate,
+  instances: readonly string[],
+): Promise<number> {
+  const access = ed.source.libraries
+  if (!access || !asset || instances.length === 0) return 0
+  const libraries = librariesOf(ed)
+  const held = libraries.copies()
+  const wants = [
+    { key, versionHash: asset.versionHash },
+    ...outdatedHiddenDependencies(held, library, await libraries.manifest(library), key),
+  ]
+  const payloads = await access.payloads(library, wants, { withDependencies: true })
+  if (!(await ed.whenFree())) return 0
+  const known = new Set(held.map(({ id }) => id))
+  let count = 0
+  ed.batch('Update instance', () => {
+    const options = { libraryKey: library, asNew: true, keys: wants.map((want) => want.key) }
+    const { assets } = must(ed.engine.importAssets(payloads, options))
+    const fresh = assets.find((each) => each.key === key && each.created && !known.has(String(each.id)))
+    if (!fresh) throw new WriteRefused(E_READONLY)
+    // of a set, each instance shows the variant that is most like its own
+    for (const ref of instances) if (engineDid(ed, 'SWAP_INSTANCE', { refs: [ref], main: fresh.id })) count++
+  })
+  await libraries.refresh()
+  return count
+}

@@ -1,0 +1,29 @@
+import { OK } from '../../../../engine/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { librariesOf } from './library-index.ts'
+import { writeSystem } from './reconcile.ts'
+
+/** Adds a library to the file or removes it, in the store and in the document. Copies of its assets stay. */
+export async function setLibraryEnabled(
+  ed: EditorController,
+  library: string,
+  on: boolean,
+  { refresh = true } = {},
+): Promise<void> {
+  const access = ed.source.libraries
+  if (!access) return
+  await access.setEnabled(library, on)
+  const name = (on && (await access.fileName(library).catch(() => null))) || ''
+  if (await ed.whenFree()) {
+    const { engine } = ed
+    const listed = engine.readNode('0:0', { fields: ['librarySubscriptions'] })?.librarySubscriptions ?? []
+    const librarySubscriptions = listed.filter(({ libraryKey }) => libraryKey !== library)
+    if (on) librarySubscriptions.push({ libraryKey: library, name })
+    if (writeSystem(engine, [{ guid: '0:0', librarySubscriptions }]) !== OK) {
+      await access.setEnabled(library, !on).catch(() => {})
+      throw new Error(on ? t("The library couldn't be added") : t("The library couldn't be removed"))
+    }
+  }
+  if (refresh) await librariesOf(ed).refresh()
+}

@@ -1,0 +1,97 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { isStoreError } from '../../../../shared/store/index.ts'
+import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { Listeners } from '../../source/listeners.ts'
+import type { PublishDraft } from './draft.ts'
+import { type PublishChoices, type Published, publishLibrary } from './publish.ts'
+
+const TOAST_EVERY_MS = 100
+
+interface Run {
+  done: number
+  total: number
+}
+const runs = new Map<EditorController, Run>()
+const listeners = new Listeners()
+
+/** How far the publish of a file is; undefined when none runs. */
+export const publishRun = (ed: EditorController): Run | undefined => runs.get(ed)
+export const onPublishRuns = (listener: () => void) => listeners.add(listener)
+
+const codesOf = (error: unknown) => {
+  const { code, detail } = (isStoreError(error) ? error : {}) as { code?: string; detail?: { code?: string } }
+  return [code, detail?.code]
+}
+
+const REASONS: readonly [codes: string[], text: string][] = [
+  [['draft-cannot-publish', 'draft_cannot_publish'], 'Move this file to a folder to publish it'],
+  [['branch-cannot-publish', 'branch_cannot_publish'], 'Libraries can only be published from the main file'],
+  [['seat_required'], 'You need a Full seat to publish a library'],
+  [['conflict'], 'Someone else published this library. Review the changes and publish again'],
+  [['offline'], "You're offline. Publish again when you're back online"],
+  [['too-large'], "The library couldn't be published: it's too large"],
+]
+
+export function publishErrorText(error: unknown): string {
+  const codes = codesOf(error)
+  const reason = REASONS.find(([known]) => codes.some((code) => code && known.includes(code)))
+  return t(reason?.[1] ?? "The library couldn't be published")
+}
+
+const FINAL = new Set([
+  ...['draft_cannot_publish', 'branch_cannot_publish', 'seat_required', 'draft-cannot-publish'],
+  ...['branch-cannot-publish', 'conflict', 'too-large', 'forbidden', 'read-only'],
+])
+export const publishRetryable = (error: unknown): boolean =>
+  !codesOf(error).some((code) => code !== undefined && FINAL.has(code))
+
+/** Publishes while the person goes on working. One publish of a file runs at a time. */
+export function publishInBackground(
+  ed: EditorController,
+  draft: PublishDraft,
+  choices: PublishChoices,
+  { name }: { name: string },
+): { started: boolean; done: Promise<Published | null> } {
+  if (runs.has(ed)) return { started: false, done: Promise.resolve(null) }
+  const text = ({ done, total }: Run) => t('Publishing {name}… {done}/{total}', { name, done, total })
+  const start = { done: 0, total: draft.items.length }
+  runs.set(ed, start)
+  listeners.emit()
+  const toast = showToast({ message: text(start), spinner: true, progress: 0, duration: 0 })
+  let drawn = 0
+  const onProgress = (done: number, total: number) => {
+    const now = performance.now()
+    if (done < total && now - drawn < TOAST_EVERY_MS) return
+    drawn = now
+    const run = { done, total }
+    runs.set(ed, run)
+    updateToast(toast, { message: text(run), progress: total ? done / total : 1 })
+    listeners.emit()
+  }
+  const end = () => {
+    runs.delete(ed)
+    dismissToast(toast)
+    listeners.emit()
+  }
+  const done = publishLibrary(ed, draft, choices, onProgress).then(
+    (published) => {
+      end()
+      if (published.recorded) showToast({ kind: 'success', message: t('Library published') })
+      else showToast({ kind: 'error', message: t("Library published, but this file couldn't record it yet") })
+      return published
+    },
+    (error) => {
+      end()
+      const again = () => void publishInBackground(ed, draft, choices, { name })
+      const action = codesOf(error).includes('conflict')
+        ? { label: t('Review'), onAction: () => ed.ui.set({ publishOpen: true }) }
+        : publishRetryable(error)
+          ? { label: t('Retry'), onAction: again }
+          : undefined
+      showToast({ kind: 'error', message: publishErrorText(error), ...(action && { action }) })
+      return null
+    },
+  )
+  return { started: true, done }
+}

@@ -1,0 +1,41 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { engineInfo, type PropertyError, propertyPublishErrors } from '../../components/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { sliced } from '../../session/idle.ts'
+import { isMainKind } from '../held.ts'
+import { type LimitError, type PublishDraft, publishLimitErrors } from './draft.ts'
+import { isChange } from './plan.ts'
+
+export interface ComponentError {
+  kind: PropertyError
+  property: string
+}
+
+/** What keeps assets from being published, by their keys. */
+export interface PublishChecks {
+  limits: ReadonlyMap<string, LimitError>
+  errors: ReadonlyMap<string, ComponentError[]>
+}
+
+export async function checksOf(ed: EditorController, draft: PublishDraft): Promise<PublishChecks> {
+  const errors = new Map<string, ComponentError[]>()
+  const turn = sliced()
+  for (const item of draft.items) {
+    if (!isChange(item) || !isMainKind(item.kind) || ed.engine.destroyed) continue
+    const found = propertyPublishErrors(engineInfo(ed, item.guid)?.properties ?? [])
+    if (found.length > 0)
+      errors.set(
+        item.key,
+        found.map(({ kind, property }) => ({ kind, property: property.name })),
+      )
+    await turn()
+  }
+  return { limits: publishLimitErrors(ed, draft), errors }
+}
+
+const LINES: Partial<Record<PropertyError, string>> = {
+  UNUSED_DEF_ERROR: 'Unused property: {name}',
+  CONFLICTING_NAMES_WITH_VARIANT_ERROR: 'Property has the name of a variant property: {name}',
+}
+export const publishErrorLine = ({ kind, property: name }: ComponentError): string =>
+  t(LINES[kind] ?? 'Conflicting property names: {name}', { name })

@@ -1,0 +1,165 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import type {
+  AssetDescription,
+  LibraryAsset,
+  LibraryVersion,
+  PublishPreview,
+} from '../../../../shared/store/index.ts'
+import { LIMITS } from '../../../../shared/variables/values.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { nextTask } from '../../session/idle.ts'
+import { isMainKind, type OwnAsset, ownAssets } from '../held.ts'
+import { type MoveInfo, moveInfoOf } from '../reconcile.ts'
+
+/** Encoded in one go. */
+const ENCODE_CHUNK = 40
+
+export interface DraftItem extends AssetDescription {
+  payload: Uint8Array
+  /** `dependency`: carried along only because a listed asset needs it. */
+  status: 'created' | 'modified' | 'unchanged' | 'dependency'
+}
+
+/** What the file holds now, against its last published version. Made once, and then used as it is. */
+export interface PublishDraft {
+  items: DraftItem[]
+  preview: PublishPreview
+  removed: LibraryAsset[]
+  /** Components that were pasted from another library. */
+  moves: { item: DraftItem; from: MoveInfo; fromName: string }[]
+  /** What another library has taken over. */
+  movedOut: { key: string; name: string; kind: string; asset: LibraryAsset | null; toName: string }[]
+  previous: LibraryVersion | null
+  /** Kept from publishing. */
+  hidden: OwnAsset[]
+}
+
+export const unavailable = () => new Error(t("Libraries aren't available here"))
+
+type Encoded = Omit<DraftItem, 'payload' | 'status' | 'guid'> & { id: string; bytes: Uint8Array }
+
+/** Assets by their keys, then what only they need. Large files are encoded beside what the hands do. */
+export async function encodeInChunks(
+  { engine }: Pick<EditorController, 'engine'>,
+  keys: readonly string[],
+): Promise<Encoded[]> {
+  const asked = new Set(keys)
+  const listed: Encoded[] = []
+  const needed = new Map<string, Encoded>()
+  for (let at = 0; at < keys.length; at += ENCODE_CHUNK) {
+    if (at > 0) await nextTask()
+    if (engine.destroyed) throw unavailable()
+    const { assets } = engine.encodeAssetsKiwi(keys.slice(at, at + ENCODE_CHUNK))
+    for (const asset of assets as unknown as Encoded[]) {
+      if (!asset.dependencyOnly) listed.push(asset)
+      else if (!asked.has(asset.key) && !needed.has(asset.key)) needed.set(asset.key, asset)
+    }
+  }
+  return [...listed, ...needed.values()]
+}
+
+async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; hidden: OwnAsset[] }> {
+  const { engine } = ed
+  // keys are written, which waits for an open step
+  if (!(await ed.whenFree())) throw unavailable()
+  engine.ensureAssetKeys()
+  const top = ownAssets(engine).filter(({ componentSetId, softDeleted }) => !componentSetId && !softDeleted)
+  const listed = top.filter(({ hiddenFromPublishing, key }) => !hiddenFromPublishing && key)
+  const encoded = await encodeInChunks(
+    ed,
+    listed.map(({ key }) => key),
+  )
+  const items = encoded.map(({ id: guid, bytes: payload, ...asset }): DraftItem => {
+    const { pageName, frameName } = asset.containingFrame ?? {}
+    return {
+      key: asset.key,
+      versionHash: asset.versionHash,
+      kind: asset.kind,
+      name: asset.name,
+      description: asset.description,
+      guid,
+      ...(asset.styleType && { styleType: asset.styleType }),
+      ...(asset.resolvedType && { resolvedType: asset.resolvedType }),
+      dependencies: [...asset.dependencies],
+      ...(asset.dependencyOnly && { dependencyOnly: true }),
+      ...(pageName !== undefined && { containingFrame: { pageName, ...(frameName && { frameName }) } }),
+      ...(asset.collectionKey && { collectionKey: asset.collectionKey }),
+      ...(asset.componentSetKey && { componentSetKey: asset.componentSetKey }),
+      payload,
+      status: 'unchanged',
+    }
+  })
+  return { items, hidden: top.filter(({ hiddenFromPublishing }) => hiddenFromPublishing) }
+}
+
+export const withoutPayload = ({ payload: _, status: __, ...asset }: DraftItem): AssetDescription => asset
+
+export async function draftPublish(ed: EditorController): Promise<PublishDraft> {
+  const access = ed.source.libraries
+  if (!access) throw unavailable()
+  const { items, hidden } = await draftItems(ed)
+  const record = await access.record(access.libraryKey)
+  const live = record && record.status !== 'deleted' && record.latestVersion > 0
+  const previous = live ? await access.version(access.libraryKey) : null
+  const preview = await access.previewPublish(items.map(withoutPayload))
+  if (ed.engine.destroyed) throw unavailable()
+  const created = new Set(preview.created.map(({ key }) => key))
+  const modified = new Set(preview.modified.map(({ key }) => key))
+  for (const item of items) {
+    if (item.dependencyOnly) item.status = 'dependency'
+    else if (created.has(item.key)) item.status = 'created'
+    else if (modified.has(item.key)) item.status = 'modified'
+  }
+  const nameOf = async (library: string) =>
+    (await access.fileName(library).catch(() => null)) ?? t('another file')
+  const mains = new Map(
+    items.flatMap((item) => (isMainKind(item.kind) && !item.dependencyOnly ? [[item.guid, item]] : [])),
+  )
+  const nodes = ed.engine.readNodes([...mains.keys()], { fields: ['libraryMoveInfo'] })
+  const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
+  return {
+    items,
+    hidden,
+    preview,
+    previous,
+    removed: preview.removed,
+    moves: await Promise.all(
+      nodes.flatMap((node) => {
+        const from = moveInfoOf(node)
+        const item = mains.get(node.guid)
+        return from && item ? [nameOf(from.pasteFileKey).then((fromName) => ({ item, from, fromName }))] : []
+      }),
+    ),
+    movedOut: await Promise.all(
+      preview.moved.map(async ({ fromKey: key, toLibraryFileKey }) => {
+        const asset = before.get(key) ?? null
+        const { name = t('Component'), kind = 'COMPONENT' } = asset ?? {}
+        return { key, name, kind, asset, toName: await nameOf(toLibraryFileKey) }
+      }),
+    ),
+  }
+}
+
+export type LimitError = 'TOO_MANY_MODES_ERROR' | 'TOO_MANY_VARIABLES_ERROR'
+
+/** Collections that are too large to be published, by their keys. */
+export function publishLimitErrors(
+  { engine }: EditorController,
+  draft: PublishDraft,
+): Map<string, LimitError> {
+  const errors = new Map<string, LimitError>()
+  const collections = draft.items.filter(
+    ({ kind, status }) => kind === 'VARIABLE_COLLECTION' && status !== 'dependency',
+  )
+  if (collections.length === 0 || engine.destroyed) return errors
+  const modes = new Map(engine.variableCollections().map((each) => [each.id, each.modes.length]))
+  const variables = new Map<string, number>()
+  for (const { collectionId = '', kind, softDeleted } of ownAssets(engine))
+    if (kind === 'VARIABLE' && !softDeleted)
+      variables.set(collectionId, (variables.get(collectionId) ?? 0) + 1)
+  for (const { key, guid } of collections) {
+    if ((modes.get(guid) ?? 0) > LIMITS.modes) errors.set(key, 'TOO_MANY_MODES_ERROR')
+    else if ((variables.get(guid) ?? 0) > LIMITS.variables) errors.set(key, 'TOO_MANY_VARIABLES_ERROR')
+  }
+  return errors
+}

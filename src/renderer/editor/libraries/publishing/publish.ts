@@ -1,0 +1,126 @@
+import { OK } from '../../../../../engine/index.ts'
+import type { AssetMove, LibraryVersion, PublishAsset } from '../../../../shared/store/index.ts'
+import { componentsOf } from '../../components/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { sliced } from '../../session/idle.ts'
+import { isMainKind } from '../held.ts'
+import { librariesOf } from '../library-index.ts'
+import { type PublishDraft, unavailable, withoutPayload } from './draft.ts'
+import { isChange, publishPlan } from './plan.ts'
+
+/** The longer side of a published picture, in px. */
+const THUMB = 256
+const THUMB_ENCODES = 4
+
+export interface PublishChoices {
+  /** Keys of the changes that go out, removals among them. */
+  selected: ReadonlySet<string>
+  description: string
+  /** By the key that a pasted component had in its library. */
+  moveModes?: ReadonlyMap<string, 'move' | 'copy'>
+}
+
+/** `recorded`: the file's assets say already that they are published. */
+export type Published = LibraryVersion & { recorded: boolean }
+
+export async function publishLibrary(
+  ed: EditorController,
+  draft: PublishDraft,
+  { selected, description, moveModes }: PublishChoices,
+  onProgress: (done: number, total: number) => void = () => {},
+): Promise<Published> {
+  const access = ed.source.libraries
+  if (!access) throw unavailable()
+  const { items, previous, removed, moves, movedOut } = draft
+  const { chosen } = publishPlan(draft, selected)
+  const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
+  const gone = new Set(removed.map(({ key }) => key))
+  const shipped = new Set<string>()
+  const assets: PublishAsset[] = []
+  const pictures = new Set<Promise<void>>()
+  const turn = sliced()
+  for (const [i, item] of items.entries()) {
+    onProgress(i, items.length)
+    await turn()
+    if (isChange(item) && !chosen.has(item.key)) {
+      const old = before.get(item.key)
+      if (old) assets.push(old)
+      continue
+    }
+    const asset: PublishAsset = withoutPayload(item)
+    if (item.status !== 'unchanged') asset.payload = item.payload
+    // still listed, since its removal was left out
+    if (item.dependencyOnly && gone.has(item.key) && !selected.has(item.key)) asset.dependencyOnly = false
+    assets.push(asset)
+    shipped.add(item.key)
+    if (!isChange(item) || !isMainKind(item.kind)) continue
+    const pixels = thumbnailPixels(ed, item.guid)
+    if (!pixels) continue
+    if (pictures.size >= THUMB_ENCODES) await Promise.race(pictures)
+    const picture: Promise<void> = encodePng(pixels).then((png) => {
+      if (png) asset.thumbnailPng = png
+      pictures.delete(picture)
+    })
+    pictures.add(picture)
+  }
+  await Promise.all(pictures)
+  for (const asset of removed) if (!selected.has(asset.key) && !shipped.has(asset.key)) assets.push(asset)
+  onProgress(items.length, items.length)
+  const version = await access.publish({
+    description,
+    assets,
+    moves: moves.flatMap(({ item, from }): AssetMove[] =>
+      shipped.has(item.key)
+        ? [
+            {
+              key: item.key,
+              fromLibraryFileKey: from.pasteFileKey,
+              fromKey: from.oldKey,
+              mode: moveModes?.get(from.oldKey) ?? 'move',
+            },
+          ]
+        : [],
+    ),
+    baseVersion: previous?.version ?? 0,
+  })
+  const libraries = librariesOf(ed)
+  libraries.notePublished(version.version)
+  const listed = new Set(version.assets.map(({ key }) => key))
+  const marks = [
+    ...version.assets.map(({ key, versionHash }) => ({ key, versionHash })),
+    ...[...removed, ...movedOut].flatMap(({ key }) => (listed.has(key) ? [] : [{ key, versionHash: null }])),
+  ]
+  const recorded = (await ed.whenFree()) && ed.engine.markPublished(marks) === OK
+  if (!recorded) void libraries.reconcile()
+  void libraries.refresh()
+  return { ...version, recorded }
+}
+
+interface Pixels {
+  pixels: Uint8ClampedArray<ArrayBuffer>
+  width: number
+  height: number
+}
+
+/** As the file's own tiles show it: of a set, its first variant. */
+function thumbnailPixels(ed: EditorController, id: string): Pixels | null {
+  if (ed.engine.destroyed) return null
+  const node =
+    componentsOf(ed)
+      .assets()
+      .find((asset) => asset.id === id)?.target ?? id
+  try {
+    const image = ed.engine.renderNodeThumbnailPixels({ node, maxSize: THUMB })
+    return image?.width && image.height ? image : null
+  } catch (error) {
+    console.error('editor: no picture of a component', error)
+    return null
+  }
+}
+
+async function encodePng({ pixels, width, height }: Pixels): Promise<Uint8Array | null> {
+  const canvas = new OffscreenCanvas(width, height)
+  canvas.getContext('2d')?.putImageData(new ImageData(pixels, width, height), 0, 0)
+  const blob = await canvas.convertToBlob({ type: 'image/png' }).catch(() => null)
+  return blob && new Uint8Array(await blob.arrayBuffer())
+}

@@ -1,0 +1,79 @@
+import { type Engine, type NodeRecord, OK, type Status } from '../../../../engine/index.ts'
+import { type EngineMessage, MODEL } from '../../../shared/schema/index.ts'
+import type { LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
+
+import { isMainKind, ownAssets } from './held.ts'
+
+/** The file as a library: its record and latest version, null where it was never published. */
+export interface OwnLibrary {
+  record: LibraryRecord | null
+  manifest: LibraryVersion | null
+}
+
+const fieldId = (name: string) => MODEL.def('NodeChange').byName.get(name)!.value
+
+export interface MoveInfo {
+  oldKey: string
+  pasteFileKey: string
+}
+
+/** Where a component was pasted from, if its library has published it. */
+export function moveInfoOf(node: NodeRecord | null | undefined): MoveInfo | null {
+  const { oldKey, pasteFileKey } = node?.libraryMoveInfo ?? {}
+  return oldKey && pasteFileKey ? { oldKey, pasteFileKey } : null
+}
+
+/**
+ * Brings what each asset says of its publishing in line with the library's latest version: undo, an old version or a
+ * copied file bring back other times. Nobody's step: it is stored like an edit, and undo leaves it.
+ */
+export function reconcileMarks(engine: Engine, libraryKey: string, { record, manifest }: OwnLibrary): Status {
+  const listed = new Map(manifest?.assets.map(({ key, versionHash }) => [key, versionHash]))
+  const assets = ownAssets(engine)
+  const moved = new Map(
+    engine
+      .readNodes(
+        assets.flatMap(({ id, kind }) => (isMainKind(kind) ? [id] : [])),
+        { fields: ['libraryMoveInfo'] },
+      )
+      .flatMap((node) => {
+        const info = moveInfoOf(node)
+        return info ? [[node.guid, info] as const] : []
+      }),
+  )
+  const marks: { key: string; versionHash: string | null }[] = []
+  const cleared = new Map<string, number[]>()
+  const clear = (id: string, field: string) => cleared.set(id, [...(cleared.get(id) ?? []), fieldId(field)])
+  for (const { id, key, publishedVersion } of assets) {
+    const wanted = (key && listed.get(key)) || null
+    const info = moved.get(id)
+    if (key && ((publishedVersion || null) !== wanted || (info && wanted))) {
+      marks.push({ key, versionHash: wanted })
+      continue
+    }
+    if (!key && publishedVersion) clear(id, 'publishedVersion')
+    const came = record?.movedIn.some(
+      ({ fromLibraryFileKey, fromKey, toLibraryFileKey }) =>
+        fromLibraryFileKey === info?.pasteFileKey &&
+        fromKey === info.oldKey &&
+        toLibraryFileKey === libraryKey,
+    )
+    if (came) clear(id, 'libraryMoveInfo')
+  }
+  if (marks.length > 0) {
+    const status = engine.markPublished(marks)
+    if (status !== OK) return status
+  }
+  if (cleared.size === 0) return OK
+  return writeSystem(
+    engine,
+    [...cleared].map(([guid, clearedFields]) => ({ guid, clearedFields })),
+  )
+}
+
+/** Stored and sent like an edit, but no step that undo takes back. Busy while another write is open. */
+export const writeSystem = (engine: Engine, nodes: readonly object[]): Status =>
+  engine.applyChanges(
+    { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodes } as unknown as EngineMessage,
+    'system',
+  )

@@ -1,0 +1,44 @@
+import { OK } from '../../../../engine/index.ts'
+import { readC } from '../components/reads.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineDid } from '../variables/run.ts'
+import { must } from './accept.ts'
+import { librariesOf } from './library-index.ts'
+
+/**
+ * Makes a copy whose library no longer has its asset a component of the file's own, which the library's other copies turn
+ * into as well. Answers its id, or null when nothing was restored.
+ */
+export function restoreRemovedComponent(ed: EditorController, copy: string): string | null {
+  const { engine } = ed
+  const all = librariesOf(ed).copies()
+  const restored = all.find(({ id }) => id === copy)
+  if (!restored) return null
+  const { library, key } = restored
+  const others = all.filter((each) => each.id !== copy && each.library === library && each.key === key)
+  const done = ed.batch('Restore component', () => {
+    if (!engineDid(ed, 'RESTORE_COMPONENT', { refs: [copy] }) || readC(ed, copy)?.sourceLibraryKey)
+      return false
+    if (key && others.length > 0) {
+      const toKey = engine.ensureAssetKeys([copy])[0]?.key || newKey()
+      if (engine.setProps([copy], { key: toKey }) !== OK) return true
+      must(
+        engine.applyLibraryUpdate([], {
+          libraryKey: library,
+          keys: [],
+          copies: others.map(({ id }) => id),
+          redirects: [{ fromKey: key, toKey, fromLibraryKey: library }],
+        }),
+      )
+    }
+    return true
+  })
+  if (!done) return null
+  engine.setSelection([copy])
+  return copy
+}
+
+const newKey = () =>
+  Array.from(crypto.getRandomValues(new Uint8Array(20)), (byte) => byte.toString(16).padStart(2, '0')).join(
+    '',
+  )

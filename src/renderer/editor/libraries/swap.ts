@@ -1,0 +1,246 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { AssetVersion, LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
+import { compareNames } from '../../../shared/text-rules.ts'
+import { showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { engineDid } from '../variables/run.ts'
+import { must } from './accept.ts'
+import { setLibraryEnabled } from './enable.ts'
+import { instancesOn, isMainKind, type LibraryCopy } from './held.ts'
+import { type LibraryState, librariesOf, mainsOf } from './library-index.ts'
+
+export interface SwapRow {
+  /** The first of the copies of its asset; `usage` is that of all. */
+  copy: LibraryCopy
+  usage: number
+  /** What the other library has in its place. */
+  match: LibraryAsset | null
+}
+
+/** What would become of a library's assets here if another took its place. */
+export interface SwapPlan {
+  from: string
+  to: string
+  rows: SwapRow[]
+  collections: LibraryAsset[]
+  target: LibraryVersion
+}
+
+/** Case, and space around the parts of a path, say nothing. */
+const swapName = (name: string) =>
+  name
+    .split('/')
+    .map((part) => part.trim().replace(/\s+/g, ' '))
+    .join('/')
+    .toLowerCase()
+
+/** By name and kind; keys are each library's own. */
+export function swapMatch(
+  { kind, name, styleType }: Pick<LibraryCopy, 'kind' | 'name' | 'styleType'>,
+  assets: readonly LibraryAsset[],
+): LibraryAsset | null {
+  const wanted = swapName(name)
+  const named = assets.filter((asset) => !asset.dependencyOnly && swapName(asset.name) === wanted)
+  const find = (other: string) => named.find((asset) => asset.kind === other && !asset.componentSetKey)
+  if (kind === 'COMPONENT') return find('COMPONENT') ?? find('COMPONENT_SET') ?? null
+  if (kind === 'COMPONENT_SET') return find('COMPONENT_SET') ?? find('COMPONENT') ?? null
+  if (kind === 'STYLE')
+    return named.find((asset) => asset.kind === 'STYLE' && asset.styleType === styleType) ?? null
+  return kind === 'VARIABLE_COLLECTION' ? (find(kind) ?? null) : null
+}
+
+const groupOf = ({ kind }: LibraryCopy) => (isMainKind(kind) ? 0 : kind === 'STYLE' ? 1 : 2)
+
+/** Null when the other library can't be read. */
+export async function swapPlan(ed: EditorController, from: string, to: string): Promise<SwapPlan | null> {
+  const libraries = librariesOf(ed)
+  const target = await libraries.manifest(to)
+  if (!target) return null
+  const rows = new Map<string, SwapRow>()
+  for (const copy of libraries.copies()) {
+    if (copy.library !== from || copy.kind === 'VARIABLE') continue
+    const row = rows.get(copy.key)
+    if (row) row.usage += copy.usage
+    else rows.set(copy.key, { copy, usage: copy.usage, match: swapMatch(copy, target.assets) })
+  }
+  return {
+    from,
+    to,
+    target,
+    rows: [...rows.values()]
+      .filter(({ copy, usage }) => copy.kind !== 'STYLE' || usage > 0)
+      .sort((a, b) => groupOf(a.copy) - groupOf(b.copy) || compareNames(a.copy.name, b.copy.name)),
+    collections: target.assets.filter(
+      ({ kind, dependencyOnly }) => kind === 'VARIABLE_COLLECTION' && !dependencyOnly,
+    ),
+  }
+}
+
+/** The variables of a collection by the ones of the other that bear their names. */
+export function swapVariables(
+  copies: readonly LibraryCopy[],
+  collection: LibraryCopy,
+  target: LibraryAsset,
+  { assets }: LibraryVersion,
+): { copy: LibraryCopy; match: LibraryAsset }[] {
+  const named = new Map<string, LibraryAsset>()
+  for (const asset of assets)
+    if (asset.kind === 'VARIABLE' && asset.collectionKey === target.key && !named.has(swapName(asset.name)))
+      named.set(swapName(asset.name), asset)
+  return copies.flatMap((copy) => {
+    const own =
+      copy.kind === 'VARIABLE' && copy.library === collection.library && copy.collectionKey === collection.key
+    const match = own && named.get(swapName(copy.name))
+    return match ? [{ copy, match }] : []
+  })
+}
+
+export interface SwapChoices {
+  /** The keys of the copies to swap. */
+  keys: ReadonlySet<string>
+  /** By a collection's key, the key of the one that takes its place. */
+  collections?: ReadonlyMap<string, string>
+  /** Also what components that stay are built of. */
+  swapDefaults: boolean
+}
+
+/** One step of the user's, all of it or nothing. */
+export async function swapLibrary(
+  ed: EditorController,
+  { from, to, rows, collections, target }: SwapPlan,
+  choices: SwapChoices,
+): Promise<{ assets: number; variables: number }> {
+  const nothing = { assets: 0, variables: 0 }
+  const access = ed.source.libraries
+  if (!access) return nothing
+  const libraries = librariesOf(ed)
+  const chosen = rows.flatMap(({ copy, match }) => {
+    if (!choices.keys.has(copy.key)) return []
+    const named = copy.kind === 'VARIABLE_COLLECTION' && choices.collections?.get(copy.key)
+    const found = named ? collections.find(({ key }) => key === named) : match
+    return found ? [{ copy, match: found }] : []
+  })
+  const kept = new Set<string>()
+  if (!choices.swapDefaults) {
+    const moving = new Set(chosen.map(({ copy }) => copy.key))
+    for (const asset of (await libraries.manifest(from))?.assets ?? [])
+      if (isMainKind(asset.kind) && !moving.has(asset.key) && !moving.has(asset.componentSetKey ?? ''))
+        for (const key of asset.dependencies) kept.add(key)
+  }
+  const copies = libraries.copies()
+  const redirects: { fromKey: string; toKey: string; fromLibraryKey: string }[] = []
+  const crossed: { copy: LibraryCopy; match: LibraryAsset }[] = []
+  let variables = 0
+  const redirect = (copy: LibraryCopy, match: LibraryAsset) =>
+    redirects.push({ fromKey: copy.key, toKey: match.key, fromLibraryKey: from })
+  for (const { copy, match } of chosen) {
+    if (!isMainKind(copy.kind) && kept.has(copy.key)) continue
+    if (copy.kind !== match.kind) {
+      crossed.push({ copy, match })
+      continue
+    }
+    redirect(copy, match)
+    if (copy.kind !== 'VARIABLE_COLLECTION') continue
+    for (const pair of swapVariables(copies, copy, match, target)) {
+      redirect(pair.copy, pair.match)
+      variables++
+    }
+  }
+  const hashes = new Map(target.assets.map((asset) => [asset.key, asset.versionHash]))
+  const keys = new Set([...redirects.map(({ toKey }) => toKey), ...crossed.map(({ match }) => match.key)])
+  const wants: AssetVersion[] = [...keys].map((key) => ({ key, versionHash: hashes.get(key)! }))
+  if (wants.length === 0) return nothing
+  const payloads = await access.payloads(to, wants, { withDependencies: true })
+  if (!libraries.get().enabled.includes(to))
+    await setLibraryEnabled(ed, to, true, { refresh: false }).catch(() => {})
+  if (!(await ed.whenFree())) return nothing
+  const { engine } = ed
+  const placed =
+    crossed.length > 0
+      ? instancesOn(
+          engine,
+          engine.pages().map(({ guid }) => guid),
+        )
+      : []
+  const assets = ed.batch('Swap library', () => {
+    const swapped = new Set<unknown>()
+    if (redirects.length > 0) {
+      const options = { libraryKey: to, keys: redirects.map(({ toKey }) => toKey), redirects }
+      for (const { key, updated } of must(engine.updateAssets(payloads, options)).assets)
+        if (updated) swapped.add(key)
+    }
+    if (crossed.length === 0) return swapped.size
+    const { assets: imported } = must(engine.importAssets(payloads, { libraryKey: to }))
+    for (const { copy, match } of crossed) {
+      const main = imported.find(({ key }) => key === match.key)?.id
+      const mains = new Set(
+        copies.flatMap((each) => (each.library === from && each.key === copy.key ? mainsOf(ed, each) : [])),
+      )
+      for (const instance of placed)
+        if (main && mains.has(instance.main) && engineDid(ed, 'SWAP_INSTANCE', { refs: [instance.id], main }))
+          swapped.add(match.key)
+    }
+    return swapped.size
+  })
+  await libraries.refresh()
+  return { assets: assets - variables, variables }
+}
+
+export interface MissingLibrary {
+  library: string
+  name: string
+  /** How many copies here come from it. */
+  assets: number
+}
+
+/** Those that copies here come from, but that the file can neither read nor add. */
+export function missingLibraries(
+  { available, manifests, names }: Pick<LibraryState, 'available' | 'manifests' | 'names'>,
+  copies: readonly LibraryCopy[],
+  own: string,
+): MissingLibrary[] {
+  const missing = new Map<string, MissingLibrary>()
+  for (const { library } of copies) {
+    if (library === own || manifests.has(library) || available.some(({ fileKey }) => fileKey === library))
+      continue
+    const known = missing.get(library)
+    if (known) known.assets++
+    else missing.set(library, { library, name: names.get(library) ?? t('Missing library'), assets: 1 })
+  }
+  return [...missing.values()]
+}
+
+/** Libraries that a paste brought copies of and that the file may add. */
+export function unaddedLibraries(
+  { on, enabled, available }: LibraryState,
+  before: ReadonlySet<string>,
+  after: ReadonlySet<string>,
+): { library: string; name: string }[] {
+  if (!on) return []
+  return [...after].flatMap((library) => {
+    const found =
+      !before.has(library) && !enabled.includes(library) && available.find((each) => each.fileKey === library)
+    return found ? [{ library, name: found.name }] : []
+  })
+}
+
+export function unaddedLibrariesToast(
+  ed: EditorController,
+  libraries: readonly { library: string; name: string }[],
+): void {
+  const [first, ...more] = libraries
+  if (!first) return
+  const n = libraries.length
+  showToast({
+    message:
+      more.length > 0
+        ? t("Pasted from {n} libraries this file hasn't added", { n })
+        : t("Pasted from {name}, a library this file hasn't added", { name: first.name }),
+    action: {
+      label: more.length > 0 ? t('Add libraries') : t('Add library'),
+      onAction: () => {
+        for (const { library } of libraries) setLibraryEnabled(ed, library, true).catch(() => {})
+      },
+    },
+  })
+}
