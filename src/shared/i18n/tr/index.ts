@@ -12,6 +12,7 @@ import { ds } from './ds.ts'
 import { editor } from './editor.ts'
 import { files } from './files.ts'
 import { layers } from './layers.ts'
+import { libraries } from './libraries.ts'
 import { looks } from './looks.ts'
 import { panels } from './panels.ts'
 import { settings } from './settings.ts'
@@ -33,6 +34,7 @@ export const TR: Catalogue = {
   ...files,
   ...settings,
   ...admin,
+  ...libraries,
   ...assets,
   ...looks,
   ...components,

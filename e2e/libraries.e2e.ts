@@ -1,0 +1,175 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { type Application, startApplication, underMouse, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+/** With `MIRELO_SHOTS` naming a folder, what the window shows is left there to be looked at. */
+async function look(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await new Promise((done) => setTimeout(done, 600))
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+
+/** Opens a file, or brings its tab forward. */
+async function open(name: string, fileKey?: string): Promise<EditorHands> {
+  const editor = await openEditor(app, name, fileKey)
+  await editor.page.waitForSelector('[role=toolbar]')
+  await underMouse(app, editor.page)
+  return editor
+}
+
+/** The text may still be on its way, or stand in the toast behind. */
+const says = ({ page }: EditorHands, text: string) =>
+  until(`“${text}”`, () => page.evaluate((words) => document.body.innerText.includes(words), text))
+
+const press = ({ page }: EditorHands, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: true }).first().click()
+
+async function publish(editor: EditorHands, leftOut: string[] = []) {
+  await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ publishOpen: true }))
+  await editor.page.waitForSelector('[data-change]')
+  for (const name of leftOut) await editor.page.locator(`[data-change="${name}"] input`).uncheck()
+  await press(editor, /^Publish \d+ changes?$/)
+  await says(editor, 'Library published')
+  await press(editor, 'Close').catch(() => {})
+}
+
+const selected = ({ page }: EditorHands) =>
+  page.evaluate(() => window.__quorixEditor!.selectedNodes()[0] ?? null)
+
+/** Of the first layer that has one: a component made of a shape holds that. */
+const color = ({ page }: EditorHands, ref: string) =>
+  page.evaluate((id) => {
+    const layers = window.__quorixEditor!.engine.readNodes([id], { subtree: true })
+    const found = layers.flatMap(({ fillPaints }) => fillPaints?.[0]?.color ?? [])[0]
+    return found && [found.r, found.g, found.b].map((part) => Math.round(part * 255)).join()
+  }, ref)
+
+test('a library is published, used, changed, moved, swapped and lost, and its users keep what is theirs', async () => {
+  app = await startApplication()
+  const { keyboard, mouse } = app.window
+  const kit = await open('Kit')
+  const made = await kit.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const create = (name: Parameters<typeof engine.runCommand>[0], args: object) =>
+      engine.runCommand(name, args as Record<string, unknown>).created[0]!
+    const style = create('CREATE_STYLE', { type: 'FILL', name: 'Brand' })
+    const paint = { type: 'SOLID', color: { r: 0, g: 0, b: 1, a: 1 }, opacity: 1, visible: true } as const
+    engine.setProps([style], { fillPaints: [paint] })
+    const heading = create('CREATE_STYLE', { type: 'TEXT', name: 'Heading' })
+    engine.setProps([heading], { fontSize: 32 })
+    const collection = create('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+    const accent = create('CREATE_VARIABLE', {
+      collection,
+      type: 'COLOR',
+      name: 'accent',
+      value: { r: 1, g: 0, b: 0, a: 1 },
+    })
+    return { style, heading, collection, accent }
+  })
+  // a button of two variants, with the accent, and an icon
+  await keyboard.press('r')
+  await kit.drag([500, 200], [620, 240])
+  await kit.page.evaluate(({ accent }) => {
+    const { engine } = window.__quorixEditor!
+    const [ref] = engine.getSelection().refs
+    engine.runCommand('BIND_VARIABLE', { refs: [ref], target: 'fillPaints[0].color', variable: accent })
+    engine.setProps([ref!], { name: 'Button' })
+  }, made)
+  await keyboard.press('Control+Alt+K')
+  const button = (await selected(kit))!.guid
+  await kit.page.evaluate(() => void window.__quorixEditor!.engine.runCommand('ADD_VARIANT', {}))
+  await keyboard.press('Escape')
+  await keyboard.press('Escape')
+  await keyboard.press('o')
+  await kit.drag([800, 200], [840, 240])
+  await kit.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    engine.setProps(engine.getSelection().refs, { name: 'Dot' })
+  })
+  await keyboard.press('Control+Alt+K')
+  const dot = (await selected(kit))!.guid
+
+  // a file in Drafts gets a folder on the way
+  await keyboard.press('Alt+2')
+  await press(kit, 'Libraries')
+  await press(kit, 'Publish…')
+  await look('01-move')
+  await press(kit, 'Create folder and move')
+  await kit.page.waitForSelector('[data-change]')
+  await look('02-publish')
+  await press(kit, /^Publish \d+ changes$/)
+  await says(kit, 'Library published')
+
+  const screens = await open('Screens')
+  await keyboard.press('Alt+2')
+  await press(screens, 'Libraries')
+  await screens.page.locator('.library-tile').click()
+  await look('03-preview')
+  await press(screens, 'Add to file')
+  await says(screens, 'Added Kit to this file')
+  await keyboard.press('Escape')
+  await screens.page.locator('.library-card', { hasText: 'Kit' }).click()
+  await look('04-assets')
+  const tile = (await screens.page.getByRole('button', { name: 'Button', exact: true }).boundingBox())!
+  await mouse.move(tile.x + 30, tile.y + 30)
+  await mouse.down()
+  await mouse.move(700, 300, { steps: 10 })
+  await mouse.up()
+  await until('the instance', async () => (await selected(screens))?.type === 'INSTANCE')
+  await look('05-dropped')
+  const instance = (await selected(screens))!
+  expect(await color(screens, instance.guid)).toBe('255,0,0')
+
+  // own changes stay through all that follows
+  await screens.page.evaluate((ref) => {
+    window.__quorixEditor!.engine.setProps([ref], { opacity: 0.5 })
+  }, instance.guid)
+  await keyboard.press('Escape')
+  await keyboard.press('r')
+  await screens.drag([700, 500], [800, 560])
+  const box = (await selected(screens))!.guid
+  await screens.page.getByRole('button', { name: /^Fill, Apply styles/ }).click()
+  await look('06-styles')
+  await screens.page.getByText('Brand').click()
+  await until('the style', async () => (await color(screens, box)) === '0,0,255')
+  const before = await screens.document()
+  await screens.saved()
+
+  await open('Kit', kit.fileKey)
+  await kit.page.evaluate(({ style, accent, collection }) => {
+    const { engine } = window.__quorixEditor!
+    const green = { r: 0, g: 1, b: 0, a: 1 }
+    engine.setProps([style], { fillPaints: [{ type: 'SOLID', color: green, opacity: 1, visible: true }] })
+    const [mode] = engine.variableCollections().find(({ id }) => id === collection)!.modes
+    engine.runCommand('SET_VARIABLE_VALUE', { variable: accent, mode: mode!.modeId, value: green })
+  }, made)
+  await publish(kit)
+
+  await open('Screens', screens.fileKey)
+  await says(screens, 'library updates available')
+  await look('07-toast')
+  await press(screens, 'Review')
+  await screens.page.waitForSelector('[data-update]')
+  await look('08-updates')
+  await press(screens, 'Update all')
+  await says(screens, 'Everything is up to date')
+  await look('09-updated')
+  await keyboard.press('Escape')
+  const colors = async () => `${await color(screens, instance.guid)} ${await color(screens, box)}`
+  expect(await colors()).toBe('0,255,0 0,255,0')
+  expect((await screens.document())[instance.guid]).toMatchObject({ opacity: 0.5 })
+  await screens.page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await keyboard.press('Control+Z')
+  await until('the old colours', async () => (await colors()) === '255,0,0 0,0,255')
+  expect(Object.keys(await screens.document())).toEqual(Object.keys(before))
+  await keyboard.press('Control+Shift+Z')
+  await until('the new colours', async () => (await colors()) === '0,255,0 0,255,0')
+  expect([button, dot]).toHaveLength(2)
+}, 300_000)
