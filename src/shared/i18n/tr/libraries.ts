@@ -75,8 +75,7 @@ export const libraries = {
   "The library couldn't be removed": 'Kitaplık kaldırılamadı',
   "Pasted from {name}, a library this file hasn't added":
     'Bu dosyanın eklemediği {name} kitaplığından yapıştırıldı',
-  "Pasted from {n} libraries this file hasn't added":
-    'Bu dosyanın eklemediği {n} kitaplıktan yapıştırıldı',
+  "Pasted from {n} libraries this file hasn't added": 'Bu dosyanın eklemediği {n} kitaplıktan yapıştırıldı',
 
   // updates
   '{n} library update available': '{n} kitaplık güncellemesi var',
@@ -150,8 +149,7 @@ export const libraries = {
   'Nothing to publish': 'Yayımlanacak bir şey yok',
   'Components, styles and variables that you add or change show up here.':
     'Eklediğiniz veya değiştirdiğiniz bileşenler, stiller ve değişkenler burada görünür.',
-  'What changed? People who use this library read it.':
-    'Ne değişti? Bu kitaplığı kullananlar bunu okur.',
+  'What changed? People who use this library read it.': 'Ne değişti? Bu kitaplığı kullananlar bunu okur.',
   'Variable collections': 'Değişken koleksiyonları',
   'Used by {names}': 'Kullanan: {names}',
   'From {name}': 'Geldiği yer: {name}',
@@ -168,7 +166,8 @@ export const libraries = {
     'Bu koleksiyonda yayımlanamayacak kadar çok değişken var',
   'Unused property: {name}': 'Kullanılmayan özellik: {name}',
   'Conflicting property names: {name}': 'Çakışan özellik adları: {name}',
-  'Property has the name of a variant property: {name}': 'Özellik, bir varyant özelliğinin adını taşıyor: {name}',
+  'Property has the name of a variant property: {name}':
+    'Özellik, bir varyant özelliğinin adını taşıyor: {name}',
   'Move this file to a folder to publish it': 'Yayımlamak için bu dosyayı bir klasöre taşıyın',
   "The file couldn't be moved": 'Dosya taşınamadı',
   'Move file': 'Dosyayı taşı',
