@@ -25,7 +25,8 @@ test('changes that wait are told, and so is their end; a lost document comes bac
   process.kill(store, 'SIGSTOP')
   try {
     await keyboard.press('5')
-    await page.getByRole('img', { name: /taking long to save/ }).waitFor()
+    // a busy machine's seconds are no reason to warn
+    await page.getByRole('img', { name: /taking long to save/ }).waitFor({ timeout: 60_000 })
     await page.getByText('You have unsaved changes').waitFor()
     await page.getByRole('button', { name: 'Learn more' }).click()
     await page.getByRole('dialog', { name: 'Your changes are safe' }).waitFor()

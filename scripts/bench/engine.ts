@@ -1,60 +1,54 @@
-// The engine's canvas beside two libraries for many objects on a canvas: the same 50,000 rectangles in one browser.
+// The engine's canvas beside two libraries for many objects on a canvas, each at its best: the same 50,000 mixed layers.
 // Before that, what a page of 50,000 mixed layers costs, beside the limits that the engine is built for.
+import { readFileSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { build } from 'vite'
 import type { LargePageCosts, playTenPages } from '../../e2e/large-page.ts'
-import { encodeMessage, keysBetween, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
+import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
 import { packagePatches } from '../package-patches.ts'
 import { serve } from '../serve.mjs'
 import { root } from '../setup.mjs'
-import type { Times } from './_engine-page.ts'
+import { STEPS, type Times } from './_engine-steps.ts'
+import { documentOf } from './_mixed-page.ts'
 
 const COUNT = 50_000
-const COLUMNS = 250
 
-const rects = Array.from({ length: COUNT }, (_, i) => ({
-  x: (i % COLUMNS) * 44,
-  y: Math.floor(i / COLUMNS) * 34,
-  w: 36,
-  h: 26,
-  color: ((i * 2654435761) >>> 8) & 0xffffff,
-}))
+const NAMES = ['engine', 'konva', 'pixi'] as const
+type Name = (typeof NAMES)[number]
+const ROUNDS = 3
 
-/** The same rectangles as a stored document. */
-function documentOf(): Message {
-  const page = { sessionID: 0, localID: 1 }
-  const keys = keysBetween('!', '~', COUNT)
-  const nodeChanges: NodeChange[] = [
-    { guid: { sessionID: 0, localID: 0 }, phase: 'CREATED', type: 'DOCUMENT', name: 'Document' },
-    {
-      guid: page,
-      phase: 'CREATED',
-      type: 'CANVAS',
-      name: 'Page 1',
-      parentIndex: { guid: { sessionID: 0, localID: 0 }, position: '!' },
-    },
-  ]
-  for (const [i, { x, y, w, h, color }] of rects.entries())
-    nodeChanges.push({
-      guid: { sessionID: 2 ** 20 + 1, localID: i + 1 },
-      phase: 'CREATED',
-      type: 'ROUNDED_RECTANGLE',
-      name: `Rectangle ${i + 1}`,
-      parentIndex: { guid: page, position: keys[i]! },
-      size: { x: w, y: h },
-      transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
-      fillPaints: [
-        {
-          type: 'SOLID',
-          color: { r: (color >> 16) / 255, g: ((color >> 8) & 255) / 255, b: (color & 255) / 255, a: 1 },
-        },
-      ],
-    })
-  return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: [] }
+/** A browser of its own for each: what one leaves behind would be weighed with the next. */
+async function play(address: string, name: Name): Promise<Times & { memory: number }> {
+  const own = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
+  try {
+    const page = await own.newPage({ viewport: { width: 1400, height: 900 } })
+    page.on('pageerror', (error) => console.error(error))
+    const session = await page.context().newCDPSession(page)
+    const system = await own.newBrowserCDPSession()
+    const weigh = async () => {
+      await session.send('HeapProfiler.collectGarbage')
+      const { processInfo } = await system.send('SystemInfo.getProcessInfo')
+      return processInfo.reduce((sum, { id }) => sum + privateMB(id), 0)
+    }
+    await page.goto(address)
+    await page.waitForFunction('window.begin')
+    const before = await weigh()
+    await page.evaluate(`window.begin('${name}')`)
+    const memory = (await weigh()) - before
+    return { ...((await page.evaluate('window.use()')) as Times), memory }
+  } finally {
+    await own.close()
+  }
+}
+
+/** What a process has for itself alone. */
+function privateMB(id: number): number {
+  const rollup = readFileSync(`/proc/${id}/smaps_rollup`, 'utf8')
+  return [...rollup.matchAll(/^Private_\w+: +(\d+)/gm)].reduce((sum, [, kB]) => sum + Number(kB), 0) / 1024
 }
 
 const folder = await mkdtemp(join(tmpdir(), 'mirelo-bench-'))
@@ -83,25 +77,31 @@ try {
     '<!doctype html><body><script type="module" src="page.js"></script>',
   )
   await writeFile(join(source, 'document.bin'), encodeMessage(documentOf()))
-  await writeFile(join(source, 'rects.json'), JSON.stringify(rects))
   await writeFile(join(source, 'screens.bin'), encodeMessage(generateDocument({ layers: COUNT })))
   await writeFile(join(source, 'pages.bin'), encodeMessage(generateDocument({ layers: 8800, pages: 11 })))
   const server = await serve(source)
   const page = await browser.newPage({ viewport: { width: 1400, height: 900 } })
   page.on('pageerror', (error) => console.error(error))
   await page.goto(server.address)
-  await page.waitForFunction('window.run')
+  await page.waitForFunction('window.targets')
   printTargets(await page.evaluate('window.targets()'))
-  await page.reload()
-  await page.waitForFunction('window.run')
-  const times = (await page.evaluate('window.run()')) as Record<'engine' | 'konva' | 'pixi', Times>
+  await page.close()
+  const rounds = new Map<Name, (Times & { memory: number })[]>(NAMES.map((name) => [name, []]))
+  for (let round = 0; round < ROUNDS; round++)
+    for (const name of NAMES) rounds.get(name)!.push(await play(server.address, name))
   await server.stop()
-  for (const step of ['open', 'pan', 'zoom', 'drag'] as const) {
-    const { engine, konva, pixi } = times
-    print(`engine.${step}`, engine[step] / Math.min(konva[step], pixi[step]), 'ratio')
-    print(`engine.${step}.time`, engine[step], 'ms')
-    print(`engine.${step}.konva`, konva[step], 'ms')
-    print(`engine.${step}.pixi`, pixi[step], 'ms')
+  const middle = (name: Name, step: keyof Times | 'memory') =>
+    rounds
+      .get(name)!
+      .map((times) => times[step])
+      .sort((a, b) => a - b)[ROUNDS >> 1]!
+  for (const step of [...STEPS, 'memory'] as const) {
+    const [engine, konva, pixi] = NAMES.map((name) => middle(name, step))
+    const unit = step === 'memory' ? 'MB' : 'ms'
+    print(`engine.${step}`, engine! / Math.min(konva!, pixi!), 'ratio')
+    print(`engine.${step}.own`, engine!, unit)
+    print(`engine.${step}.konva`, konva!, unit)
+    print(`engine.${step}.pixi`, pixi!, unit)
   }
 } finally {
   await browser.close()

@@ -20,6 +20,8 @@ export function SaveStatusIcon() {
   )
   const toast = useRef(0)
   const [explaining, setExplaining] = useState(false)
+  // while somebody works there is always a change on its way: only one that gets no further is worth a word
+  const stuck = icon !== null
 
   useEffect(() => {
     if (refused) {
@@ -35,6 +37,7 @@ export function SaveStatusIcon() {
       if (online) showToast({ message: t('Changes saved') })
       return
     }
+    if (!stuck) return
     const timer = setTimeout(() => {
       if (toast.current) return
       toast.current = showToast({
@@ -45,7 +48,7 @@ export function SaveStatusIcon() {
       })
     }, SAVE_STATUS.toastMs)
     return () => clearTimeout(timer)
-  }, [unsaved, online, refused])
+  }, [unsaved, stuck, online, refused])
   useEffect(() => () => dismissToast(toast.current), [])
 
   return (
