@@ -2,25 +2,10 @@
 import type { StoreClient } from '../../shared/store/index.ts'
 import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
+import { loadExportAllowed } from './export-access.ts'
 import { openSharedFile } from './shared.ts'
 
 type Multiplayer = StoreClient['multiplayer']
-
-/** Whether this person may copy, duplicate or save a copy of the file. */
-async function exportAllowedFor(store: StoreClient, fileKey: string): Promise<boolean> {
-  const file = await store.workspace.getFile(fileKey)
-  if (!file.space) return true
-  try {
-    const state = (await store.multiplayer.fileState(fileKey)) as {
-      role?: string
-      viewersCanCopy?: boolean
-    } | null
-    return state?.role === 'owner' || state?.role === 'editor' || state?.viewersCanCopy === true
-  } catch {
-    // somebody else's file stays closed until its rules are known
-    return false
-  }
-}
 
 /** The whole document with every journaled change, and the number of the last one. */
 async function localSnapshot(store: StoreClient, fileKey: string) {
@@ -89,7 +74,7 @@ function assemble(store: StoreClient) {
     /** The editor that opens the file next starts its dialog for Social files. */
     convertOnOpen: (fileKey: string, on: boolean) => files.setUiState(fileKey, { socialConvertOpen: on }),
     watchSession: multiplayer.watchSession as Multiplayer['watchSession'],
-    exportAccess: (fileKey: string) => exportAllowedFor(store, fileKey),
+    exportAccess: (fileKey: string) => loadExportAllowed(store, fileKey),
     notifications: store.notifications,
     uploads: multiplayer,
     cloud: store.cloud,

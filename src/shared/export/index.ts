@@ -1,4 +1,6 @@
+export * from './describe.ts'
 export * from './images.ts'
+export * from './paths.ts'
 export * from './pipeline.ts'
 export * from './reading-order.ts'
 export * from './settings.ts'

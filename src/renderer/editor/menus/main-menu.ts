@@ -49,6 +49,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'file.version-history',
       'file.save-local-copy',
       'file.export',
+      'file.export-frames-to-pdf',
       '-',
       'file.duplicate',
       'file.rename',

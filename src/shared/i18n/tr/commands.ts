@@ -2,6 +2,7 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for the editor's commands, menus, shortcuts and tool bars. */
 export const commands: Catalogue = {
+  'Export frames to PDF…': 'Çerçeveleri PDF olarak dışa aktar…',
   // edit
   'Same properties': 'Aynı özellikler',
   'Same fill': 'Aynı dolgu',

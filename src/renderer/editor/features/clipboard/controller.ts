@@ -7,6 +7,7 @@ import {
 import { clipboardOf, type PasteMode } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
+import { mayExport } from '../../export/access.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
 import { foreignOf, isEmpty, pasteForeign } from './foreign.ts'
 import { pastePayload } from './payload.ts'
@@ -93,6 +94,7 @@ function lastPayload(ed: EditorController): ClipboardPayload | null {
 
 /** Copy and cut for menus: through the page's own event where it raises one. */
 export function copyFromMenu(ed: EditorController, cut: boolean): void {
+  if (!mayExport(ed)) return
   ed.focusCanvas()
   if (document.execCommand(cut ? 'cut' : 'copy')) return
   const formats = copyFormats(ed, cut)

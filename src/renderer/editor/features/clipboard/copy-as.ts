@@ -3,7 +3,8 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellLacking } from '../../controller/lacking.ts'
-import { exportAllowed } from '../../controller/permissions.ts'
+import { mayExport } from '../../export/access.ts'
+import { renderExport } from '../../export/render.ts'
 import { copyFormats } from './controller.ts'
 
 /** The selection for programs that take no layers: as a picture, as markup, as its words. */
@@ -23,13 +24,11 @@ const SVG: Setting = {
 
 /** Null when there is nothing to draw, or it can't be drawn. */
 async function rendered(ed: EditorController, setting: Setting) {
-  const refs = [...ed.selection]
-  const { renderEngineExport } = await import('../../../../shared/export/pipeline.ts')
-  const file = await renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
+  const file = await renderExport(ed, [...ed.selection], setting)
   return file.bytes ? { bytes: file.bytes as Uint8Array<ArrayBuffer>, lacking: file.lacking } : null
 }
 
-const mayCopy = (ed: EditorController) => exportAllowed(ed) && ed.selection.length > 0
+const mayCopy = (ed: EditorController) => ed.selection.length > 0 && mayExport(ed)
 
 export async function copyAsPng(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
@@ -84,6 +83,7 @@ export async function copyAsSvg(ed: EditorController): Promise<void> {
 }
 
 export async function copyAsText(ed: EditorController): Promise<void> {
+  if (!mayCopy(ed)) return
   const words = copyFormats(ed)?.['text/plain']
   if (words) tell(await writeText(words), t('Copied to clipboard'), t("Couldn't copy"))
 }

@@ -10,6 +10,7 @@ const FILE_MENU: readonly MenuSpec[] = [
   'file.publish-library',
   'file.library-analytics',
   'file.export',
+  'file.export-frames-to-pdf',
   '-',
   'file.color-profile',
   '-',

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { planExportPaths } from './export-paths.ts'
+import { planExportPaths } from './paths.ts'
 
 test.each([
   [['icon.png', 'icon.png', 'ICON.PNG'], [], ['icon.png', 'icon1.png', 'ICON2.PNG']],

@@ -1,0 +1,154 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Frame } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { openEditor } from './editor.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+const TYPES: Record<string, string> = { png: 'image/png', jpg: 'image/jpeg', svg: 'image/svg+xml' }
+
+/** A picture file as the browser's own decoders read it: its size, and the colour in its middle. */
+const decoded = (page: Frame, path: string) => {
+  const type = TYPES[path.split('.').pop()!]!
+  const address = `data:${type};base64,${readFileSync(path).toString('base64')}`
+  return page.evaluate(async (src) => {
+    const image = Object.assign(new Image(), { src })
+    await image.decode()
+    const { naturalWidth: width, naturalHeight: height } = image
+    const context = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d')!
+    context.drawImage(image, 0, 0)
+    return { width, height, color: [...context.getImageData(width / 2, height / 2, 1, 1).data].join() }
+  }, address)
+}
+
+test('layers leave as the files their settings name, by panel, dialog and menu, unless the owner forbids it', async () => {
+  app = await startApplication()
+  const editor = await openEditor(app, 'Poster')
+  const { page } = editor
+  const { keyboard } = app.window
+  await page.waitForSelector('[role=toolbar]')
+  await page.waitForFunction(() => document.hasFocus())
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const type = async (label: string, value: string) => {
+    await page.getByRole('textbox', { name: label, exact: true }).last().click()
+    await keyboard.press('Control+A')
+    await keyboard.type(value)
+    await keyboard.press('Enter')
+  }
+  const choose = async (label: string, value: string) => {
+    await page.getByRole('combobox', { name: label, exact: true }).last().click()
+    await page.getByRole('option', { name: value, exact: true }).click()
+  }
+  const toast = (text: string | RegExp) => page.getByText(text).waitFor()
+  const rename = async (name: string) => {
+    await keyboard.press('Control+R')
+    await keyboard.type(name)
+    await keyboard.press('Enter')
+  }
+  const folder = (name: string) => {
+    const path = join(app.userData, name)
+    mkdirSync(path)
+    return path
+  }
+  const filesIn = (path: string, count: number) =>
+    until(`${count} files`, () => {
+      const names = readdirSync(path).sort()
+      return names.length === count && names
+    })
+
+  // three layers with four settings, two of them of one name
+  await keyboard.press('r')
+  await editor.drag([400, 200], [600, 300])
+  await rename('Icon')
+  await type('Fill', 'FF0000')
+  await button('Add export settings').click()
+  await button('Add export settings').click()
+  await type('Export size', '300w')
+  await choose('Export format', 'JPG')
+  await button('Preview').click()
+  const preview = page.getByAltText('Export preview')
+  await preview.waitFor()
+  const before = await preview.getAttribute('src')
+  await type('Fill', '0000FF')
+  await until('the next preview', async () => (await preview.getAttribute('src')) !== before)
+
+  await keyboard.press('r')
+  await editor.drag([650, 200], [750, 300])
+  await rename('Icon')
+  await button('Add export settings').click()
+  await keyboard.press('f')
+  await editor.drag([400, 400], [700, 600])
+  await rename('art/Card')
+  await button('Add export settings').click()
+  await choose('Export format', 'SVG')
+  expect(
+    await preview.evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth)),
+  ).toBe(300)
+
+  const all = folder('all')
+  writeFileSync(join(all, 'Icon.png'), 'mine')
+  await app.chooseFiles([all])
+  await editor.click(900, 700)
+  await keyboard.press('Control+A')
+  await button('Export 3 layers').click()
+  expect(await filesIn(all, 5)).toEqual(['Icon.jpg', 'Icon.png', 'Icon1.png', 'Icon2.png', 'art'])
+  const shape = (name: string) => decoded(page, join(all, name))
+  expect(await shape('Icon.jpg')).toMatchObject({ width: 300, height: 150 })
+  const pngs = [await shape('Icon1.png'), await shape('Icon2.png')].sort((a, b) => b.width - a.width)
+  expect(pngs).toEqual([
+    { width: 200, height: 100, color: '0,0,255,255' },
+    { width: 100, height: 100, color: '217,217,217,255' },
+  ])
+  expect(await shape('art/Card.svg')).toEqual({ width: 300, height: 200, color: '255,255,255,255' })
+  expect(readFileSync(join(all, 'Icon.png'), 'utf8')).toBe('mine')
+
+  // the dialog lists them; without a place to go to it stays open
+  await keyboard.press('Control+Shift+E')
+  const dialog = page.getByRole('dialog', { name: 'Export' })
+  await dialog.getByText('JPG 300w').waitFor()
+  await dialog.getByRole('checkbox', { name: 'Export art/Card' }).click()
+  const one = folder('one')
+  await app.chooseFiles([], [one])
+  const go = dialog.getByRole('button', { name: 'Export', exact: true })
+  await go.click()
+  await until('the cancelled export', () => go.isEnabled())
+  await go.click()
+  await dialog.waitFor({ state: 'detached' })
+  expect(await filesIn(one, 3)).toEqual(['Icon.jpg', 'Icon.png', 'Icon1.png'])
+
+  // frames as pages of one PDF, in reading order
+  await keyboard.press('f')
+  await editor.drag([750, 420], [850, 520])
+  const pdf = join(app.userData, 'frames.pdf')
+  await app.chooseFiles([pdf])
+  await app.command('file.export-frames-to-pdf')
+  await until('the PDF', () => readdirSync(app.userData).includes('frames.pdf'))
+  const info = execFileSync('pdfinfo', ['-l', '9', pdf], { encoding: 'utf8' })
+  expect(info).toMatch(/Page +1 size: +300 x 200/)
+  expect(info).toMatch(/Page +2 size: +100 x 100/)
+
+  // every road is closed, and says so
+  await page.evaluate(() => window.__quorixEditor!.ui.set({ exportBlocked: true }))
+  const refusal = 'The owner of this file doesn’t allow viewers to copy or export it.'
+  const refused = async (act: () => Promise<unknown>) => {
+    await act()
+    await toast(refusal)
+    await page.getByRole('button', { name: 'Dismiss' }).click()
+    await page.getByText(refusal).waitFor({ state: 'detached' })
+  }
+  await refused(() => keyboard.press('Control+C'))
+  await refused(() => keyboard.press('Control+X'))
+  await refused(() => keyboard.press('Control+Shift+C'))
+  await refused(() => app.command('file.export-frames-to-pdf'))
+  await button('Add export settings').click()
+  await refused(() => button('Export Frame 1').click())
+  const left = await page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return engine.readNode(store.page, { childIds: true })!.childIds
+  })
+  expect(left).toHaveLength(4)
+})

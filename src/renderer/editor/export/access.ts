@@ -1,0 +1,65 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import { showToast } from '../../design/index.ts'
+import { loadExportAllowed } from '../../files/export-access.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { exportAllowed } from '../controller/permissions.ts'
+import { isEditable } from '../input/targets.ts'
+
+/** Windows come to the front often; the owner changes his mind rarely. */
+export const FOCUS_RELOAD_MS = 30_000
+
+/** Asked before anything leaves the file; says so when its owner doesn't want that. */
+export function mayExport(ed: Pick<EditorController, 'ui'>): boolean {
+  if (exportAllowed(ed)) return true
+  const message = t('The owner of this file doesn’t allow viewers to copy or export it.')
+  showToast({ kind: 'error', message })
+  return false
+}
+
+/** Keeps up with whether the file's owner lets this person copy and export, and holds copies back while not. */
+export function attachExportAccess(ed: EditorController): (() => void) | undefined {
+  const { fileKey } = ed.source
+  if (!fileKey) return
+  const store = getStoreClient()
+  const end = new AbortController()
+  let latest = 0
+  let loaded = 0
+  let known = false
+  const load = () => {
+    const own = ++latest
+    loaded = Date.now()
+    const take = (allowed: boolean) => {
+      if (own !== latest || end.signal.aborted || ed.engine.destroyed) return
+      known = true
+      if (exportAllowed(ed) !== allowed) ed.ui.set({ exportBlocked: !allowed })
+    }
+    // while the answer is on its way, somebody else's file stays closed
+    loadExportAllowed(store, fileKey, () => known || take(false)).then(take, () => {})
+  }
+  load()
+  const onFocus = () => {
+    if (Date.now() - loaded >= FOCUS_RELOAD_MS) load()
+  }
+  window.addEventListener('focus', onFocus, { signal: end.signal })
+  let rules = ''
+  const offEvents = store.multiplayer.watch((event) => {
+    const { fileKey: key, state } = event as { fileKey?: string; state?: Record<string, unknown> }
+    const next = JSON.stringify([state?.role, state?.viewersCanCopy])
+    if (key !== fileKey || !state || next === rules) return
+    rules = next
+    load()
+  })
+  const hold = (event: Event) => {
+    if (ed.selection.length === 0 || isEditable(event.target) || mayExport(ed)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const type of ['copy', 'cut']) {
+    window.addEventListener(type, hold, { capture: true, signal: end.signal })
+  }
+  return () => {
+    end.abort()
+    offEvents()
+  }
+}

@@ -1,0 +1,119 @@
+import { unzipSync } from 'fflate'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { NodeRecord } from '../../../../engine/index.ts'
+import type { Setting } from '../../../shared/export/settings.ts'
+import { currentToast, dismissToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { writeKeepingAnimated } from '../panel/export/settings.ts'
+import { exportFramesToPdf, exportItems, pageFrames } from './run.ts'
+
+const downloads = vi.hoisted(() => [] as { name: string; type: string; bytes: Uint8Array }[])
+vi.mock('../../boot/download.ts', async (original) => ({
+  ...(await original<object>()),
+  downloadBytes: (bytes: Uint8Array, name: string, type: string) => downloads.push({ name, type, bytes }),
+}))
+vi.mock('../route/adoption.ts', () => ({ editorBridge: () => null }))
+beforeEach(() => {
+  downloads.length = 0
+  const toast = currentToast()
+  if (toast) dismissToast(toast.id)
+})
+
+const SVG: Setting = { imageType: 'SVG' }
+const PNG: Setting = { imageType: 'PNG' }
+
+/** An editor without the application, whose engine writes each layer's name and fails on "broken". */
+function editor(layers: object[] = [], ui: object = {}) {
+  const nodes = layers.map((layer, at) => ({ guid: `1:${at}`, ...layer })) as unknown as NodeRecord[]
+  const find = (ref: string) => nodes.find(({ guid }) => guid === ref) ?? null
+  const steps: string[] = []
+  const engine = {
+    destroyed: false,
+    colorProfile: 'SRGB',
+    exportInfo: () => null,
+    clearExportImages() {},
+    exportNodes: (refs: string[], { imageType }: Setting) =>
+      refs.includes('broken')
+        ? { status: 'error', code: 1, message: 'no memory' }
+        : { status: 'ok', format: imageType, bytes: new TextEncoder().encode(refs.join()) },
+    readNode: () => ({ childIds: nodes.map(({ guid }) => guid) }),
+    readNodes: (refs: string[]) => refs.map(find),
+    setEach: (writes: { refs: string[]; fields: object }[]) => {
+      for (const { refs, fields } of writes) for (const ref of refs) Object.assign(find(ref)!, fields)
+    },
+  }
+  const ed = {
+    engine,
+    images: { bytes: async () => null },
+    store: { page: '0:1', readNode: () => null, readNodes: (refs: string[]) => refs.map(find) },
+    ui: { get: () => ({ fileName: 'Poster', ...ui }) },
+    batch: (label: string, write: () => void) => {
+      steps.push(label)
+      write()
+    },
+  }
+  return { ed: ed as unknown as EditorController, nodes, steps }
+}
+
+test('in a browser one file is a download, several are an archive, and one that fails takes none along', async () => {
+  const { ed } = editor()
+  const item = (ref: string, ...settings: Setting[]) => ({ ref, name: 'icons/a', settings })
+  expect(await exportItems(ed, [item('x', SVG)])).toBe(true)
+  expect(downloads.pop()).toMatchObject({ name: 'a.svg', type: 'image/svg+xml' })
+  expect(currentToast()).toBeNull()
+
+  expect(
+    await exportItems(ed, [item('x', SVG), item('broken', SVG), item('y', { ...SVG, suffix: '-b' }, SVG)]),
+  ).toBe(true)
+  expect(currentToast()?.message).toBe("Couldn't export icons/a: no memory")
+  const [archive] = downloads
+  expect(archive).toMatchObject({ name: 'Poster.zip', type: 'application/zip' })
+  const files = Object.entries(unzipSync(archive!.bytes)).map(([name, bytes]) => [
+    name,
+    String.fromCharCode(...bytes),
+  ])
+  expect(files).toEqual([
+    ['icons/a.svg', 'x'],
+    ['icons/a-b.svg', 'y'],
+    ['icons/a1.svg', 'y'],
+  ])
+})
+
+test('what the owner forbids is refused with a word', async () => {
+  const { ed } = editor([], { exportBlocked: true })
+  expect(await exportItems(ed, [{ name: 'a', settings: [SVG] }])).toBe(false)
+  await exportFramesToPdf(ed)
+  expect(currentToast()?.message).toContain('doesn’t allow viewers')
+  expect(downloads).toEqual([])
+})
+
+test('frames become pages in the order in which they are read', async () => {
+  const at = (x: number, y: number, more: object = {}) => ({
+    type: 'FRAME',
+    transform: { m02: x, m12: y },
+    size: { x: 100, y: 100 },
+    ...more,
+  })
+  const { ed } = editor([
+    at(0, 300),
+    at(200, 20, { type: 'INSTANCE' }),
+    at(0, 0, { type: 'SYMBOL' }),
+    at(0, 0, { resizeToFit: true }),
+    at(0, 0, { visible: false }),
+    at(0, 0, { type: 'RECTANGLE' }),
+  ])
+  expect(pageFrames(ed).map(({ ref }) => ref)).toEqual(['1:2', '1:1', '1:0'])
+  await exportFramesToPdf(ed)
+  expect(downloads).toMatchObject([{ name: 'Poster.pdf' }])
+  expect(String.fromCharCode(...downloads[0]!.bytes)).toBe('1:2,1:1,1:0')
+  await exportFramesToPdf(editor().ed)
+  expect(currentToast()?.message).toBe('There are no frames on this page to export')
+})
+
+test('still exports are written beside the one of motion that each layer has', () => {
+  const [film, loop]: Setting[] = [{ imageType: 'MP4' }, { imageType: 'SVG', svgAnimated: true }]
+  const { ed, nodes, steps } = editor([{ exportSettings: [PNG, film] }, { exportSettings: [loop, PNG] }, {}])
+  writeKeepingAnimated(ed, ['1:0', '1:1', '1:2'], [SVG], 'Export settings')
+  expect(nodes.map(({ exportSettings }) => exportSettings)).toEqual([[SVG, film], [SVG, loop], [SVG]])
+  expect(steps).toEqual(['Export settings'])
+})

@@ -1,0 +1,62 @@
+import { exportFileName } from '../../../shared/export/describe.ts'
+import type { ExportFile, Lacking } from '../../../shared/export/pipeline.ts'
+import type { Setting } from '../../../shared/export/settings.ts'
+import type { EditorController } from '../controller/controller.ts'
+
+export interface ExportItem {
+  /** The layer; without one, the shown page. */
+  ref?: string
+  name: string
+  settings: readonly Setting[]
+}
+export interface ExportedFile {
+  /** A "/" in it stands for folders. */
+  name: string
+  bytes: Uint8Array
+}
+
+/** Draws layers with one setting, as one file. Never throws. */
+export async function renderExport(
+  ed: EditorController,
+  refs: readonly string[],
+  setting: Setting,
+): Promise<ExportFile> {
+  const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
+  return renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
+}
+
+interface Watching {
+  onProgress?: (done: number, total: number) => void
+  signal?: AbortSignal
+}
+
+/** Every layer with every setting of its own, one after another. `failed` names each that couldn't be drawn. */
+export async function renderItems(
+  ed: EditorController,
+  items: readonly ExportItem[],
+  { onProgress, signal }: Watching = {},
+): Promise<{ files: ExportedFile[]; failed: string[]; lacking?: Lacking }> {
+  const total = items.reduce((sum, item) => sum + item.settings.length, 0)
+  const files: ExportedFile[] = []
+  const failed: string[] = []
+  const lacks = { images: 0, texts: 0 }
+  let done = 0
+  for (const { ref, name, settings } of items) {
+    // the same picture or font lacks in each file of a layer
+    const own = { images: 0, texts: 0 }
+    for (const setting of settings) {
+      if (signal?.aborted || ed.engine.destroyed) break
+      const { bytes, error, lacking } = await renderExport(ed, ref ? [ref] : [], setting)
+      if (bytes) files.push({ name: exportFileName(name, setting), bytes })
+      else failed.push(`${name}: ${error}`)
+      own.images = Math.max(own.images, lacking?.images ?? 0)
+      own.texts = Math.max(own.texts, lacking?.texts ?? 0)
+      onProgress?.(++done, total)
+      // the page stays awake between two large ones
+      await new Promise((next) => setTimeout(next))
+    }
+    lacks.images += own.images
+    lacks.texts += own.texts
+  }
+  return { files, failed, ...(lacks.images + lacks.texts > 0 && { lacking: lacks }) }
+}

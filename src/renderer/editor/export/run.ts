@@ -1,0 +1,86 @@
+import { readingOrder } from '../../../shared/export/reading-order.ts'
+import type { Setting } from '../../../shared/export/settings.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { dismissToast, showToast, updateToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { tellLacking } from '../controller/lacking.ts'
+import { mayExport } from './access.ts'
+import { type ExportItem, renderExport, renderItems } from './render.ts'
+import { saveFiles } from './save.ts'
+
+/** Quicker ones need no word. */
+const SLOW_MS = 600
+
+const tellError = (message: string) => showToast({ kind: 'error', message })
+
+/** Says that an export goes on, and offers to end it. */
+function watched() {
+  const end = new AbortController()
+  let message = t('Exporting…')
+  let toast = 0
+  const cancel = { label: t('Cancel'), onAction: () => end.abort() }
+  const timer = setTimeout(() => {
+    toast = showToast({ message, duration: 0, action: cancel })
+  }, SLOW_MS)
+  return {
+    signal: end.signal,
+    onProgress(done: number, total: number) {
+      message = t('Exporting {n} of {total}…', { n: Math.min(total, done + 1), total })
+      if (toast) updateToast(toast, { message })
+    },
+    stop() {
+      clearTimeout(timer)
+      if (toast) dismissToast(toast)
+    },
+  }
+}
+
+/** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again. */
+export async function exportItems(ed: EditorController, items: readonly ExportItem[]): Promise<boolean> {
+  if (!mayExport(ed)) return false
+  const watch = watched()
+  const { files, failed, lacking } = await renderItems(ed, items, watch).finally(watch.stop)
+  if (watch.signal.aborted) return false
+  if (failed.length > 0) {
+    tellError(
+      failed.length === 1
+        ? t("Couldn't export {name}", { name: failed[0]! })
+        : t("Couldn't export {n} files", { n: failed.length }),
+    )
+  }
+  const saved = await saveFiles(ed, files)
+  if (saved && failed.length === 0) tellLacking(lacking)
+  return saved
+}
+
+/** The page's frames as they are read: rows from the top, each from the left. */
+export function pageFrames(ed: EditorController): { ref: string; name: string }[] {
+  const { engine, store } = ed
+  const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
+  const fields = ['name', 'visible', 'resizeToFit', 'transform', 'size']
+  const frames = engine.readNodes(ids, { fields }).flatMap((node) => {
+    if (!node || node.visible === false || node.resizeToFit) return []
+    if (!['FRAME', 'SYMBOL', 'INSTANCE'].includes(node.type)) return []
+    const { m02: x = 0, m12: y = 0 } = node.transform ?? {}
+    return { ref: node.guid, name: node.name ?? '', x, y, w: node.size?.x ?? 0, h: node.size?.y ?? 0 }
+  })
+  return readingOrder(frames).map(({ ref, name }) => ({ ref, name }))
+}
+
+const PDF: Setting = {
+  imageType: 'PDF',
+  constraint: { type: 'CONTENT_SCALE', value: 1 },
+  contentsOnly: true,
+}
+
+export async function exportFramesToPdf(ed: EditorController): Promise<void> {
+  if (!mayExport(ed)) return
+  const refs = pageFrames(ed).map(({ ref }) => ref)
+  if (refs.length === 0) return void showToast({ message: t('There are no frames on this page to export') })
+  const watch = watched()
+  const { bytes, lacking } = await renderExport(ed, refs, PDF).finally(watch.stop)
+  if (watch.signal.aborted) return
+  if (!bytes) return void tellError(t("Couldn't export frames to PDF"))
+  const name = ed.ui.get().fileName || ed.store.readNode(ed.store.page)?.name || t('Page')
+  if (await saveFiles(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }])) tellLacking(lacking)
+}

@@ -1,0 +1,142 @@
+import { useMemo, useState } from 'react'
+import { describeSetting, exportFileName, isAnimatedSetting } from '../../../../shared/export/describe.ts'
+import type { Setting } from '../../../../shared/export/settings.ts'
+import { Button, Checkbox, Dialog, tooltipProps, useT } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useCurrentPage, useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
+import { exportItems } from '../../export/run.ts'
+import { LayerThumb } from '../../layers/LayerThumb.tsx'
+import { layerThumbnailsOf } from '../../layers/thumbnails.ts'
+import './export-dialog.css'
+
+export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed
+
+interface Entry {
+  guid: string
+  name: string
+  exportSettings: readonly Setting[]
+}
+
+/** Sizes and places don't matter to the list. */
+const BUT_GEOMETRY = -4
+
+/** The page's layers with still exports. */
+function useEntries(): Entry[] {
+  const ed = useEditor()
+  const page = useCurrentPage(ed.store)
+  const version = useDocumentVersion(BUT_GEOMETRY)
+  return useMemo(() => {
+    if (!canExport(ed) || version < 0) return []
+    return (ed.engine.exportList(page) as unknown as Entry[]).flatMap((entry) => {
+      const exportSettings = entry.exportSettings.filter((setting) => !isAnimatedSetting(setting))
+      return exportSettings.length > 0 ? { ...entry, exportSettings } : []
+    })
+  }, [ed, page, version])
+}
+
+export const ExportDialog = () => useUi((ui) => Boolean(ui.exportDialog)) && <ExportDialogBody />
+
+/** All that the page's layers are exported as, in one go. */
+function ExportDialogBody() {
+  const t = useT()
+  const ed = useEditor()
+  const entries = useEntries()
+  const [unticked, setUnticked] = useState<ReadonlySet<string>>(new Set())
+  const [busy, setBusy] = useState(false)
+  const ticked = entries.filter(({ guid }) => !unticked.has(guid))
+  const files = ticked.reduce((sum, { exportSettings }) => sum + exportSettings.length, 0)
+
+  const close = () => {
+    ed.ui.set({ exportDialog: false })
+    ed.focusCanvas()
+  }
+  const run = async () => {
+    setBusy(true)
+    const items = ticked.map(({ guid, name, exportSettings }) => ({
+      ref: guid,
+      name,
+      settings: exportSettings,
+    }))
+    try {
+      // what wasn't saved can be tried again
+      if (await exportItems(ed, items)) close()
+    } finally {
+      setBusy(false)
+    }
+  }
+  const check = (guid: string, on: boolean) => {
+    const next = new Set(unticked)
+    if (on) next.delete(guid)
+    else next.add(guid)
+    setUnticked(next)
+  }
+  const locate = (guid: string) => {
+    ed.engine.setSelection([guid])
+    ed.engine.command('ZOOM_TO_SELECTION')
+  }
+  const footer = (
+    <>
+      <Button onClick={close}>{t('Cancel')}</Button>
+      <Button variant="primary" loading={busy} disabled={files === 0} onClick={() => void run()}>
+        {t('Export')}
+      </Button>
+    </>
+  )
+  return (
+    <Dialog open draggable size="medium" title={t('Export')} onClose={close} footer={footer}>
+      {entries.length === 0 ? (
+        <div className="export-nothing">
+          <p>{t("There's nothing to export on this page.")}</p>
+          <p>{t('Add export settings to layers in the Design panel to export them from here.')}</p>
+        </div>
+      ) : (
+        <ul className="export-list">
+          {entries.map((entry) => (
+            <ExportRow
+              key={entry.guid}
+              entry={entry}
+              checked={!unticked.has(entry.guid)}
+              onCheck={(on) => check(entry.guid, on)}
+              onLocate={() => locate(entry.guid)}
+            />
+          ))}
+        </ul>
+      )}
+    </Dialog>
+  )
+}
+
+interface ExportRowProps {
+  entry: Entry
+  checked: boolean
+  onCheck: (on: boolean) => void
+  onLocate: () => void
+}
+
+function ExportRow({ entry, checked, onCheck, onLocate }: ExportRowProps) {
+  const t = useT()
+  const ed = useEditor()
+  const { guid, name, exportSettings } = entry
+  const size = ed.engine.exportInfo([guid], exportSettings[0]!)?.targets[0]
+  const settings = exportSettings.map(describeSetting).join(', ')
+  const detail = size ? `${settings} · ${Math.round(size.width)} × ${Math.round(size.height)}` : settings
+  const names = exportSettings.map((setting) => exportFileName(name, setting)).join('\n')
+  return (
+    <li>
+      <Checkbox hideLabel label={t('Export {name}', { name })} checked={checked} onChange={onCheck} />
+      <button
+        type="button"
+        className="export-thumb"
+        aria-label={t('Find on canvas')}
+        {...tooltipProps(t('Find on canvas'))}
+        onClick={onLocate}
+      >
+        <LayerThumb thumbs={layerThumbnailsOf(ed)} node={guid} icon="24.frame" />
+      </button>
+      <span className="export-entry" {...tooltipProps(names)}>
+        <span>{name}</span>
+        <small>{detail}</small>
+      </span>
+    </li>
+  )
+}

@@ -1,0 +1,26 @@
+import { attachExportAccess } from '../../export/access.ts'
+import { exportFramesToPdf } from '../../export/run.ts'
+import { ExportSection, PageExportSection } from '../../panel/export/ExportSection.tsx'
+import type { Feature } from '../../registry.ts'
+import { canExport, ExportDialog } from './ExportDialog.tsx'
+
+/** Layers as files: their settings in the panel, the dialog for all of a page, frames as one PDF. */
+export const feature: Feature = {
+  places: { 'over.export': ExportDialog },
+  panel: { export: ExportSection, 'page.export': PageExportSection },
+  attach: attachExportAccess,
+  commands: [
+    {
+      id: 'file.export',
+      label: 'Export…',
+      enabled: canExport,
+      run: (ed) => ed.ui.set({ exportDialog: true }),
+    },
+    {
+      id: 'file.export-frames-to-pdf',
+      label: 'Export frames to PDF…',
+      enabled: canExport,
+      run: (ed) => void exportFramesToPdf(ed),
+    },
+  ],
+}

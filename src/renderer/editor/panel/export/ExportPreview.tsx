@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react'
+import { exportFileName, exportMime, formatOf, hasSize } from '../../../../shared/export/describe.ts'
+import type { Setting } from '../../../../shared/export/settings.ts'
+import { useT } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { renderExport } from '../../export/render.ts'
+
+const QUIET_MS = 150
+/** In pixels: more than the panel can show. */
+const LARGEST_SIDE = 960
+
+/** PDF pages are shown as a picture, and what is larger than the panel at a size that it can show. */
+function previewed(ed: EditorController, refs: readonly string[], setting: Setting): Setting {
+  const shown: Setting =
+    formatOf(setting) === 'PDF'
+      ? { ...setting, imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 1 } }
+      : setting
+  if (!hasSize(shown)) return shown
+  const size = ed.engine.exportInfo(refs, shown)?.targets[0]
+  if (!size || Math.max(size.width, size.height) <= LARGEST_SIDE) return shown
+  const type = size.width > size.height ? 'CONTENT_WIDTH' : 'CONTENT_HEIGHT'
+  return { ...shown, constraint: { type, value: LARGEST_SIDE } }
+}
+
+/** The file as it would come out now. Without layers: the page. */
+export function ExportPreview({ refs, setting }: { refs: readonly string[]; setting: Setting }) {
+  const t = useT()
+  const ed = useEditor()
+  const version = useDocumentVersion()
+  const [address, setAddress] = useState<string | null>(null)
+  useEffect(() => {
+    let current = version >= 0
+    const timer = setTimeout(async () => {
+      if (ed.engine.destroyed) return
+      const shown = previewed(ed, refs, setting)
+      const { bytes } = await renderExport(ed, refs, shown)
+      if (!current || !bytes) return
+      const type = exportMime(exportFileName('preview', shown))
+      setAddress(URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })))
+    }, QUIET_MS)
+    return () => {
+      current = false
+      clearTimeout(timer)
+    }
+  }, [ed, refs, setting, version])
+  useEffect(() => () => (address ? URL.revokeObjectURL(address) : undefined), [address])
+  return address && <img src={address} alt={t('Export preview')} draggable={false} />
+}

@@ -1,0 +1,214 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  formatLabel,
+  formatOf,
+  hasSize,
+  STILL_FORMATS,
+  sizeText,
+} from '../../../../shared/export/describe.ts'
+import {
+  autoSuffix,
+  hasAutoSuffix,
+  nextExportSetting,
+  parseScale,
+  type Setting,
+  withFormat,
+} from '../../../../shared/export/settings.ts'
+import {
+  Button,
+  Icon,
+  IconButton,
+  isMixed,
+  MenuButton,
+  PanelSection,
+  Select,
+  TextInput,
+  useT,
+} from '../../../design/index.ts'
+import { sameData } from '../../controller/canvas-facades.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { exportItems } from '../../export/run.ts'
+import { exitToCanvas } from '../handlers.ts'
+import { useOpenItem } from '../ItemList.tsx'
+import type { Shows } from '../looks.ts'
+import { common, refsOf } from '../mixed.ts'
+import type { PageSectionProps, SectionProps } from '../places.ts'
+import { ExportPreview } from './ExportPreview.tsx'
+import { ExportSettingsPopover } from './ExportSettingsPopover.tsx'
+import './export.css'
+import { stillsOf, writeKeepingAnimated } from './settings.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    exportPreview?: boolean
+  }
+}
+
+const SIZES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
+
+export const ExportSection = ({ nodes }: SectionProps) => <Settings nodes={nodes} />
+ExportSection.shows = {} satisfies Shows
+
+export const PageExportSection = ({ node }: PageSectionProps) =>
+  node && <Settings key={node.guid} nodes={[node]} page />
+
+/** The files that layers are exported as, or the whole page. */
+function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?: boolean }) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const [open, setOpen] = useOpenItem(refs)
+  const [busy, setBusy] = useState(false)
+  const previewed = useUi((ui) => ui.exportPreview === true)
+  const found = common(nodes, stillsOf, sameData)
+  const differ = isMixed(found)
+  const list = differ || !found ? [] : found
+  const write = (next: readonly Setting[], label = 'Export settings') =>
+    writeKeepingAnimated(ed, refs, next, label)
+  const change = (index: number, setting: Setting) => write(list.with(index, setting))
+  const remove = (index: number) => {
+    setOpen(null)
+    write(list.toSpliced(index, 1), 'Remove export settings')
+  }
+  const run = async () => {
+    setBusy(true)
+    const items = nodes.map((node) => ({
+      ref: page ? undefined : node.guid,
+      name: node.name ?? '',
+      settings: stillsOf(node),
+    }))
+    await exportItems(ed, items).finally(() => setBusy(false))
+  }
+  const opened = open && list[open.index]
+  const [only] = nodes
+  return (
+    <>
+      <PanelSection
+        title={t('Export')}
+        empty={!differ && list.length === 0}
+        actions={
+          <IconButton
+            icon="24.plus.small"
+            label={t('Add export settings')}
+            onClick={() => write([...list, nextExportSetting(list)], 'Add export settings')}
+          />
+        }
+      >
+        {differ && <p className="panel-list-note">{t('Click + to replace mixed content')}</p>}
+        {list.length > 0 && (
+          <div className="panel-list" data-export-settings="">
+            {list.map((setting, index) => (
+              <Row
+                // rows have no names of their own, and keep their places
+                key={index}
+                setting={setting}
+                open={open?.index === index}
+                onChange={(next) => change(index, next)}
+                onRemove={() => remove(index)}
+                onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
+              />
+            ))}
+          </div>
+        )}
+        {(differ || list.length > 0) && (
+          <div className="export-run">
+            <Button fullWidth loading={busy} onClick={() => void run()}>
+              <span className="export-name">
+                {nodes.length === 1
+                  ? t('Export {name}', { name: only?.name ?? '' })
+                  : t('Export {n} layers', { n: nodes.length })}
+              </span>
+            </Button>
+          </div>
+        )}
+        {list.length > 0 && (
+          <div className="export-preview">
+            <button
+              type="button"
+              aria-expanded={previewed}
+              onClick={() => ed.ui.set({ exportPreview: !previewed })}
+            >
+              <Icon name={previewed ? '16.chevron.down' : '16.chevron.right'} />
+              {t('Preview')}
+            </button>
+            {previewed && <ExportPreview refs={page ? NO_REFS : refs} setting={opened || list[0]!} />}
+          </div>
+        )}
+      </PanelSection>
+      {open && opened && (
+        <ExportSettingsPopover
+          setting={opened}
+          refs={refs}
+          anchor={open.anchor}
+          onChange={(next) => change(open.index, next)}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </>
+  )
+}
+
+const NO_REFS: readonly string[] = []
+
+interface RowProps {
+  setting: Setting
+  open: boolean
+  onChange: (setting: Setting) => void
+  onRemove: () => void
+  onToggle: (anchor: Element) => void
+}
+
+function Row({ setting, open, onChange, onRemove, onToggle }: RowProps) {
+  const t = useT()
+  const ed = useEditor()
+  const size = sizeText(setting)
+  const sized = hasSize(setting)
+  const resize = (text: string) => {
+    const constraint = parseScale(text)
+    if (!constraint) return
+    // a suffix that only tells the scale follows it
+    const scale = constraint.type === 'CONTENT_SCALE' ? constraint.value : 1
+    onChange({ ...setting, constraint, ...(hasAutoSuffix(setting) && { suffix: autoSuffix(scale) }) })
+  }
+  return (
+    <div className="panel-item">
+      <span className="export-row">
+        <span className="export-size">
+          <TextInput
+            label={t('Export size')}
+            value={sized ? size : '1x'}
+            disabled={!sized}
+            onCommit={resize}
+            onExit={exitToCanvas(ed)}
+          />
+          {sized && (
+            <MenuButton
+              label={t('Export sizes')}
+              overField=".export-size"
+              entries={SIZES.map((id) => ({ id, label: id, checked: id === size }))}
+              onSelect={resize}
+            >
+              <Icon name="16.chevron.down.small" />
+            </MenuButton>
+          )}
+        </span>
+        <Select
+          label={t('Export format')}
+          value={formatOf(setting)}
+          options={STILL_FORMATS.map((value) => ({ value, label: formatLabel(value) }))}
+          onChange={(format) => onChange(withFormat(setting, format))}
+        />
+      </span>
+      <span className="panel-item-actions">
+        <IconButton
+          icon="24.adjust.small"
+          label={t('Export settings')}
+          aria-expanded={open}
+          onClick={(event) => onToggle(event.currentTarget)}
+        />
+        <IconButton icon="24.minus.small" label={t('Remove export settings')} onClick={onRemove} />
+      </span>
+    </div>
+  )
+}

@@ -1,0 +1,125 @@
+import {
+  formatOf,
+  QUALITY_LEVELS,
+  type QualityLevel,
+  qualityFor,
+  qualityLevel,
+} from '../../../../shared/export/describe.ts'
+import type { Setting } from '../../../../shared/export/settings.ts'
+import { Checkbox, Popover, Select, TextInput, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { FormRow, FormRows } from '../Form.tsx'
+import { useExportContent } from './settings.ts'
+
+interface ExportSettingsPopoverProps {
+  setting: Setting
+  refs: readonly string[]
+  anchor: Element
+  onChange: (setting: Setting) => void
+  onClose: () => void
+}
+
+/** Everything about one file of a layer but its size and format. */
+export function ExportSettingsPopover({
+  setting,
+  refs,
+  anchor,
+  onChange,
+  onClose,
+}: ExportSettingsPopoverProps) {
+  const t = useT()
+  const ed = useEditor()
+  const content = useExportContent(refs)
+  const format = formatOf(setting)
+  const set = (fields: Setting) => onChange({ ...setting, ...fields })
+  const check = (label: string, checked: boolean, fields: (on: boolean) => Setting) => (
+    <FormRow>
+      <Checkbox tone="panel" label={t(label)} checked={checked} onChange={(on) => set(fields(on))} />
+    </FormRow>
+  )
+  return (
+    <Popover
+      anchor={anchor}
+      placement="left-of-panel"
+      width={240}
+      title={t('Export')}
+      label={t('Export settings')}
+      onClose={onClose}
+    >
+      <FormRows data-labels="long">
+        <FormRow label={t('Suffix')}>
+          <TextInput
+            label={t('Suffix')}
+            placeholder={t('None')}
+            value={setting.suffix ?? ''}
+            onCommit={(suffix) => set({ suffix })}
+          />
+        </FormRow>
+        <FormRow label={t('Color profile')}>
+          <Select<string>
+            label={t('Color profile')}
+            value={setting.colorProfile ?? 'DOCUMENT'}
+            options={[
+              {
+                value: 'DOCUMENT',
+                label:
+                  ed.engine.colorProfile === 'DISPLAY_P3'
+                    ? t('Display P3 (same as file)')
+                    : t('sRGB (same as file)'),
+              },
+              { value: 'SRGB', label: 'sRGB' },
+              { value: 'DISPLAY_P3_V4', label: 'Display P3' },
+            ]}
+            onChange={(profile) => set({ colorProfile: profile as Setting['colorProfile'] })}
+          />
+        </FormRow>
+        {(format === 'JPEG' || format === 'PDF') && (
+          <FormRow label={t('Image quality')}>
+            <Select<QualityLevel>
+              label={t('Image quality')}
+              value={qualityLevel(setting)}
+              options={QUALITY_LEVELS.map(({ value, label }) => ({ value, label: t(label) }))}
+              onChange={(level) => set({ quality: qualityFor(level) })}
+            />
+          </FormRow>
+        )}
+        {format !== 'SVG' && (
+          <FormRow label={t('Image resampling')}>
+            <Select<string>
+              label={t('Image resampling')}
+              value={setting.useBicubicSampler === false ? 'standard' : 'detailed'}
+              options={[
+                { value: 'detailed', label: t('Detailed') },
+                { value: 'standard', label: t('Standard') },
+              ]}
+              onChange={(choice) => set({ useBicubicSampler: choice !== 'standard' })}
+            />
+          </FormRow>
+        )}
+        {format !== 'PDF' &&
+          check('Ignore overlapping layers', setting.contentsOnly !== false, (contentsOnly) => ({
+            contentsOnly,
+          }))}
+        {content.text &&
+          check('Include bounding box', setting.useAbsoluteBounds === true, (useAbsoluteBounds) => ({
+            useAbsoluteBounds,
+          }))}
+        {format === 'SVG' && (
+          <>
+            {check('Include "id" attribute', setting.svgIDMode === 'ALWAYS', (on) => ({
+              svgIDMode: on ? 'ALWAYS' : 'IF_NEEDED',
+            }))}
+            {content.text &&
+              check('Outline text', setting.svgOutlineText !== false, (svgOutlineText) => ({
+                svgOutlineText,
+              }))}
+            {content.maskableStroke &&
+              check('Simplify stroke', setting.svgForceStrokeMasks !== true, (on) => ({
+                svgForceStrokeMasks: !on,
+              }))}
+          </>
+        )}
+      </FormRows>
+    </Popover>
+  )
+}

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import {
+  describeSetting,
+  exportFileName,
+  exportMime,
+  isAnimatedSetting,
+  QUALITY_LEVELS,
+  qualityFor,
+  qualityLevel,
+  sizeText,
+} from './describe.ts'
+import { nextExportSetting, parseScale, type Setting, withFormat } from './settings.ts'
+
+test.each<[Setting, string, string, string]>([
+  [nextExportSetting([]), 'PNG 1x', 'icons/a.png', 'image/png'],
+  [nextExportSetting([nextExportSetting([])]), 'PNG 2x', 'icons/a@2x.png', 'image/png'],
+  [
+    { imageType: 'JPEG', suffix: '.wide', constraint: { type: 'CONTENT_WIDTH', value: 512 } },
+    'JPG 512w',
+    'icons/a.wide.jpg',
+    'image/jpeg',
+  ],
+  [withFormat(nextExportSetting([]), 'SVG'), 'SVG', 'icons/a.svg', 'image/svg+xml'],
+  [
+    { imageType: 'PDF', constraint: { type: 'CONTENT_SCALE', value: 3 } },
+    'PDF',
+    'icons/a.pdf',
+    'application/pdf',
+  ],
+])('%j is "%s"', (setting, words, name, mime) => {
+  expect(describeSetting(setting)).toBe(words)
+  expect(exportFileName('icons/a', setting)).toBe(name)
+  expect(exportMime(name)).toBe(mime)
+  // a size reads back as it is shown
+  expect(parseScale(sizeText(setting))).toEqual(setting.constraint)
+})
+
+test('motion is told from stills, and every quality level keeps its name', () => {
+  const animated = (setting: Setting) => isAnimatedSetting(setting)
+  expect(
+    [{ imageType: 'GIF' }, { imageType: 'SVG', svgAnimated: true }].every((one) => animated(one as Setting)),
+  ).toBe(true)
+  expect([{}, { imageType: 'SVG' }, { imageType: 'PDF' }].some((one) => animated(one as Setting))).toBe(false)
+  for (const { value } of QUALITY_LEVELS) expect(qualityLevel({ quality: qualityFor(value) })).toBe(value)
+  expect([qualityLevel({}), qualityLevel({ quality: 0 })]).toEqual(['HIGH', 'LOW'])
+})

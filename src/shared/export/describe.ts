@@ -1,0 +1,65 @@
+import type { ExportSettings } from '../schema/index.ts'
+import { splitExt } from './paths.ts'
+import type { Constraint, Setting, StillFormat } from './settings.ts'
+
+/** What people read of export settings, and the names that files get by them. */
+
+const FORMATS: Record<string, { extension: string; label: string; mime: string }> = {
+  PNG: { extension: '.png', label: 'PNG', mime: 'image/png' },
+  JPEG: { extension: '.jpg', label: 'JPG', mime: 'image/jpeg' },
+  SVG: { extension: '.svg', label: 'SVG', mime: 'image/svg+xml' },
+  PDF: { extension: '.pdf', label: 'PDF', mime: 'application/pdf' },
+}
+export const STILL_FORMATS = Object.keys(FORMATS) as StillFormat[]
+export const formatLabel = (format: StillFormat): string => FORMATS[format]!.label
+
+const MOVING = new Set<ExportSettings['imageType'] | undefined>(['MP4', 'WEBM', 'GIF', 'LOTTIE', 'DOTLOTTIE'])
+
+/** Exports of motion share a layer's list with the still ones, and come last in it. */
+export const isAnimatedSetting = (setting: Setting): boolean =>
+  MOVING.has(setting.imageType) || (setting.imageType === 'SVG' && setting.svgAnimated === true)
+
+export const formatOf = ({ imageType }: Setting): StillFormat =>
+  STILL_FORMATS.includes(imageType as StillFormat) ? (imageType as StillFormat) : 'PNG'
+
+const UNITS: Record<Constraint['type'], string> = {
+  CONTENT_SCALE: 'x',
+  CONTENT_WIDTH: 'w',
+  CONTENT_HEIGHT: 'h',
+}
+
+/** As `parseScale` reads it: "2x", "512w", "300h". */
+export function sizeText({ constraint }: Setting): string {
+  const { type = 'CONTENT_SCALE', value = 1 } = constraint ?? {}
+  return `${Math.round(value * 100) / 100}${UNITS[type]}`
+}
+
+/** Vector files have no pixels to count. */
+export const hasSize = (setting: Setting): boolean => !['SVG', 'PDF'].includes(formatOf(setting))
+
+export const describeSetting = (setting: Setting): string => {
+  const label = formatLabel(formatOf(setting))
+  return hasSize(setting) ? `${label} ${sizeText(setting)}` : label
+}
+
+/** A "/" in it stands for folders. */
+export const exportFileName = (name: string, setting: Setting): string =>
+  `${name}${setting.suffix ?? ''}${FORMATS[formatOf(setting)]!.extension}`
+
+export function exportMime(fileName: string): string {
+  const extension = splitExt(fileName)[1].toLowerCase()
+  const format = Object.values(FORMATS).find((one) => one.extension === extension)
+  return format?.mime ?? 'application/octet-stream'
+}
+
+export type QualityLevel = 'LOW' | 'MEDIUM' | 'HIGH'
+/** A layer's own value counts as the nearest level below. */
+const QUALITIES: readonly [level: QualityLevel, label: string, quality: number][] = [
+  ['HIGH', 'High', 0.9],
+  ['MEDIUM', 'Medium', 0.7],
+  ['LOW', 'Low', 0.4],
+]
+export const QUALITY_LEVELS = QUALITIES.map(([value, label]) => ({ value, label }))
+export const qualityLevel = ({ quality = 1 }: Setting): QualityLevel =>
+  QUALITIES.find(([, , least]) => quality >= least - 0.005)?.[0] ?? 'LOW'
+export const qualityFor = (level: QualityLevel): number => QUALITIES.find(([one]) => one === level)![2]
