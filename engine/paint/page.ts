@@ -10,6 +10,7 @@ import { copyShortages } from '../look/copies.ts'
 import { drawBounds } from '../look/outlines.ts'
 import type { PageScene } from '../scene/scene.ts'
 import { sceneOf } from '../scene/scenes.ts'
+import { Descent } from './descent.ts'
 import { MediaFrames } from './media.ts'
 import { MINIATURE_SCALE, Miniature, shownAs } from './miniature.ts'
 import { fillingMemory, type PixelRoom } from './pixels.ts'
@@ -221,6 +222,7 @@ export class PagePainter {
     plain.space = colorSpaceOf(scene.page)
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
     const lines = it.view.outlines || it.view.frameOutlines
+    const descent = new Descent()
     const look: Look = {
       kit: it.kit,
       instance: it,
@@ -241,10 +243,17 @@ export class PagePainter {
           this.drawn++
           return
         }
+        if (!descent.enter(layer)) return
         into.save()
         into.concat(native(layer.laid.transform))
         this.#layer(into, layer, at, scene, look)
         into.restore()
+        for (const late of descent.leave()) {
+          into.save()
+          into.concat(native(late.matrix))
+          look.child(into, late.layer)
+          into.restore()
+        }
       },
     }
     return look

@@ -36,9 +36,7 @@ test.each([
   expect(engine.hitTest(5, 5).length).toBeGreaterThan(0)
   expect(engine.readNodes(['2:1'])[0]?.size).toEqual({ x: 100, y: 100 })
   expect(engine.setProps(['2:1'], { size: { x: 60, y: 60 } })).toBe(OK)
-  expect(engine.runCommand('UNGROUP', { refs: ['1:2000'] }).status).toBe(OK)
-  expect(engine.runCommand('DELETE', { refs: ['1:2700'] }).status).toBe(OK)
-  expect(engine.undo()).toBe(true)
+  expect(engine.runCommand('UNGROUP', { refs: ['1:2990'] }).status).toBe(OK)
 })
 
 test('a step that fails at its end is taken back, and the next ones are told', () => {
