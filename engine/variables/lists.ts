@@ -3,7 +3,10 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_READONLY } from '../engine.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
+import { byPlace } from './in-order.ts'
 import { type Collection, type Shelf, shelfOf } from './shelf.ts'
+
+export { byPlace }
 
 /** What commands on variables and styles share: finding them, their order, and room for new ones. */
 
@@ -30,12 +33,6 @@ export function ensureInternal(it: EngineInstance): DocNode {
 }
 
 const place = (node: DocNode) => node.rec.sortPosition ?? ''
-export const byPlace = (a: DocNode, b: DocNode) =>
-  place(a) < place(b)
-    ? -1
-    : place(a) > place(b)
-      ? 1
-      : a.guid.sessionID - b.guid.sessionID || a.guid.localID - b.guid.localID
 
 /** The document's own collections in order. */
 export function collectionsOf(doc: Doc, copies = false): DocNode[] {
@@ -47,12 +44,13 @@ export function collectionsOf(doc: Doc, copies = false): DocNode[] {
 }
 
 /** A collection's variables in order. */
-export function variablesOf(shelf: Shelf, collection: string, deleted = false): DocNode[] {
+export function variablesOf(shelf: Shelf, collection: string, deleted = false): readonly DocNode[] {
+  if (!deleted) return shelf.order.of(collection, () => shelf.users(collection))
   return shelf
     .users(collection)
     .filter(({ rec }) => {
       const set = rec.type === 'VARIABLE' && rec.variableSetID?.guid
-      return set && `${set.sessionID}:${set.localID}` === collection && (deleted || !rec.isSoftDeleted)
+      return set && `${set.sessionID}:${set.localID}` === collection
     })
     .sort(byPlace)
 }

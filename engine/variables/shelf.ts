@@ -16,6 +16,7 @@ import { idText, type Lookup, MAX_EXTENSIONS } from '../../src/shared/variables/
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
+import { VariableOrder } from './in-order.ts'
 import { assetRefs, touchesRefs } from './refs.ts'
 import { Users } from './users.ts'
 
@@ -32,6 +33,7 @@ const SEARCHED_AT_ONCE = 256
  */
 export class Shelf implements Lookup<Variable, Collection> {
   readonly #users = new Users()
+  readonly order = new VariableOrder()
   readonly #variables = new Map<string, Variable | undefined>()
   readonly #collections = new Map<string, Collection | undefined>()
   /** Layers by the key they have in a component, where that isn't their own id. */
@@ -153,7 +155,10 @@ export class Shelf implements Lookup<Variable, Collection> {
     }
     if (fields ? 'key' in fields : node.rec.key) this.keyVersion++
     const { type } = node.rec
-    if (type === 'VARIABLE') this.#variables.delete(node.key)
+    if (type === 'VARIABLE') {
+      this.#variables.delete(node.key)
+      this.order.follow(node, fields, removed)
+    }
     if (type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') this.#collections.clear()
   }
 

@@ -84,8 +84,7 @@ function create(it: EngineInstance, { collection: id, type, name, value }: Given
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
   const siblings = variablesOf(shelfOf(it.doc), node.key)
   if (siblings.length >= LIMITS.variables) it.refuse({ code: 'limit', n: LIMITS.variables })
-  const leaves = siblings.map(nameOf).filter((each) => !each.includes('/'))
-  const label = name ? freeName(it, name, siblings) : nextName(VAR_TYPE_LABEL[type], leaves)
+  const label = name ? freeName(it, name, siblings) : nextName(VAR_TYPE_LABEL[type], siblings.map(nameOf))
   const first: VariableValue =
     value === undefined ? { kind: 'literal', value: defaultLiteral(type) } : givenValue(it, type, value)
   const variable = it.steps.write!.create(ensureInternal(it), {

@@ -59,7 +59,10 @@ export function groupTree(names: Iterable<string>): NameGroup[] {
 }
 
 /** As the variables table lists them: a group's own variables first, then the groups in it. */
-export function tableOrder<V extends { name: string }>(variables: readonly V[]): V[] {
+export function tableOrder<V extends { name: string }>(
+  variables: readonly V[],
+  pathOf = ({ name }: V) => splitName(name).group,
+): V[] {
   interface Group {
     own: V[]
     groups: Group[]
@@ -75,7 +78,7 @@ export function tableOrder<V extends { name: string }>(variables: readonly V[]):
     }
     return group
   }
-  for (const variable of variables) groupOf(splitName(variable.name).group).own.push(variable)
+  for (const variable of variables) groupOf(pathOf(variable)).own.push(variable)
   const listed = ({ own, groups: inner }: Group): V[] => [...own, ...inner.flatMap(listed)]
   return listed(groups.get('')!)
 }

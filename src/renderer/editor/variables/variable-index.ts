@@ -124,6 +124,14 @@ export class VariableIndex {
 
 export const variablesOf = perFile((ed: WithEngine) => new VariableIndex(ed))
 
+/** A node that didn't change is the same object: of thousands, one is read anew. */
+const read = new WeakMap<NodeRecord, EditorVariable>()
+function variableOf(node: NodeRecord): EditorVariable {
+  let variable = read.get(node)
+  if (!variable) read.set(node, (variable = readVariable(node)))
+  return variable
+}
+
 function readAssets(ed: WithEngine): LocalAssets {
   const { engine } = ed
   const internal = engine.destroyed ? null : internalCanvasOf(ed)
@@ -134,12 +142,12 @@ function readAssets(ed: WithEngine): LocalAssets {
   collections.sort(byPosition)
   const byId = new Map(collections.map((each) => [each.id, each]))
   linkExtensions(engine, collections, byId)
-  const order = new Map(collections.map(({ id }, i) => [id, i]))
-  const variables = nodes
-    .filter(({ type }) => type === 'VARIABLE')
-    .map(readVariable)
-    .filter(({ collection }) => byId.has(collection))
-    .sort((a, b) => order.get(a.collection)! - order.get(b.collection)! || byPosition(a, b))
+  const inCollection = new Map(collections.map(({ id }) => [id, [] as EditorVariable[]]))
+  for (const node of nodes) {
+    const variable = node.type === 'VARIABLE' && variableOf(node)
+    if (variable) inCollection.get(variable.collection)?.push(variable)
+  }
+  const variables = [...inCollection.values()].flatMap((list) => list.sort(byPosition))
   const styles = nodes.filter(isStyleNode).map(readStyle).sort(byPosition)
   const variablesById = new Map(variables.map((each) => [each.id, each]))
   const stylesById = new Map(styles.map((each) => [each.id, each]))

@@ -206,13 +206,13 @@ function Content() {
 /** Below the table: what adds to it. */
 function Actions() {
   const t = useT()
-  const { ed, collection, group, locked, selection, set } = useWindow()
+  const { ed, collection, group, locked, choose, set } = useWindow()
   if (!collection || locked) return null
   const create = (type: VarType) => {
     const made = createVariable(ed, collection.id, type, group)
     if (!made) return
     set({ query: '', renaming: { kind: 'variable', id: made } })
-    selection.set([made], made)
+    choose([made])
   }
   const load = async () => {
     const files = await pickJsonFiles(true)

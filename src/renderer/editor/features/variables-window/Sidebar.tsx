@@ -1,5 +1,5 @@
-import { type PointerEvent, type ReactNode, useState } from 'react'
-import { groupTree, type NameGroup } from '../../../../shared/variables/names.ts'
+import { memo, type PointerEvent, type ReactNode, type RefObject, useMemo, useRef, useState } from 'react'
+import type { NameGroup } from '../../../../shared/variables/names.ts'
 import { Icon, IconButton, InlineEdit, ScrollArea, useT } from '../../../design/index.ts'
 import {
   createCollection,
@@ -11,19 +11,42 @@ import {
 import { Count } from './Count.tsx'
 import { followDrag } from './drag.ts'
 import { collectionChoices, groupChoices } from './menus.ts'
-import { type Renaming, useWindow } from './window-model.ts'
+import { groupsIn } from './table-lines.ts'
+import { useWindow, type WindowModel } from './window-model.ts'
 
 /** The collections, and the groups of the one shown. */
 export function Sidebar() {
   const t = useT()
-  const { ed, assets, collection, variables, group, readOnly, set, show } = useWindow()
+  const model = useWindow()
+  const { ed, assets, collection, rows, group, renaming, locked, set, show } = model
   const [drop, setDrop] = useState<GroupDrop | null>(null)
+  const groups = useMemo(() => groupsIn(rows), [rows])
+  // entries are drawn again only when they show something else
+  const latest = useRef(model)
+  latest.current = model
   const create = () => {
     const made = createCollection(ed)
     if (!made) return
     show(made)
     set({ renaming: { kind: 'collection', id: made } })
   }
+  const renamed = (kind: string) => (renaming?.kind === kind ? renaming.id : null)
+  const entry = (path: string, label: string, count: number, depth: number) => (
+    <GroupEntry
+      {...{ path, label, count, depth, locked, latest }}
+      shown={group === path}
+      renaming={renamed('group') === path}
+      drop={drop?.path === path ? drop.where : undefined}
+      onDrop={setDrop}
+    />
+  )
+  const tree = (list: readonly NameGroup[], depth: number): ReactNode =>
+    list.map(({ path, name, count, children }) => (
+      <div key={path}>
+        {entry(path, name, count, depth)}
+        {tree(children, depth + 1)}
+      </div>
+    ))
   return (
     <nav className="variables-side" aria-label={t('Collections')}>
       <ScrollArea>
@@ -32,27 +55,21 @@ export function Sidebar() {
           <IconButton icon="24.plus.small" label={t('Create collection')} onClick={create} />
         </header>
         {[...assets.collections, ...assets.library.collections].map((each) => (
-          <CollectionEntry key={each.id} collection={each} shown={each === collection} />
+          <CollectionEntry
+            key={each.id}
+            collection={each}
+            shown={each === collection}
+            renaming={renamed('collection') === each.id}
+            latest={latest}
+          />
         ))}
         {collection && (
           <>
             <header>
               <h3>{t('Groups')}</h3>
             </header>
-            <GroupEntry
-              path=""
-              label={t('All')}
-              count={variables.length}
-              shown={group === ''}
-              drop={drop}
-              onDrop={setDrop}
-            />
-            <Groups
-              groups={groupTree(variables.map(({ name }) => name))}
-              depth={0}
-              drop={drop}
-              onDrop={readOnly ? () => {} : setDrop}
-            />
+            {entry('', t('All'), rows.length, 0)}
+            {tree(groups, 0)}
           </>
         )}
       </ScrollArea>
@@ -61,40 +78,52 @@ export function Sidebar() {
 }
 
 interface EntryProps {
-  label: string
   shown: boolean
-  renaming: Renaming | null
-  onRename: (name: string) => void
-  icon?: ReactNode
-  children?: ReactNode
+  renaming: boolean
+  latest: RefObject<WindowModel>
 }
 
-/** Both lists are of these: one press shows, two rename. */
-function EntryLabel({ label, renaming, onRename, icon, children }: Omit<EntryProps, 'shown'>) {
-  const { set, focus } = useWindow()
+interface NameProps extends EntryProps {
+  name: string
+  onShow: () => void
+  /** Without it the name stays. */
+  onEdit?: () => void
+  onRename: (name: string) => void
+  before?: ReactNode
+  after?: ReactNode
+}
+
+/** One press shows, two rename. */
+function EntryName({ name, shown, renaming, latest, onShow, onEdit, onRename, before, after }: NameProps) {
+  if (renaming)
+    return (
+      <>
+        {before}
+        <InlineEdit
+          className="variables-entry-name"
+          label={name}
+          value={name}
+          editing
+          onCommit={onRename}
+          onEditingChange={() => latest.current.set({ renaming: null })}
+          onExit={(reason) => reason !== 'blur' && latest.current.focus()}
+        />
+        {after}
+      </>
+    )
   return (
-    <>
-      {icon}
-      <InlineEdit
-        className="variables-entry-name"
-        label={label}
-        value={label}
-        editing={renaming !== null}
-        onCommit={onRename}
-        onEditingChange={(editing) => !editing && set({ renaming: null })}
-        onExit={(reason) => reason !== 'blur' && focus()}
-      />
-      {children}
-    </>
+    <button type="button" aria-current={shown || undefined} onClick={onShow} onDoubleClick={onEdit}>
+      {before}
+      <span className="variables-entry-name">{name}</span>
+      {after}
+    </button>
   )
 }
 
-function CollectionEntry({ collection, shown }: { collection: EditorCollection; shown: boolean }) {
-  const model = useWindow()
-  const { ed, renaming, set, show } = model
-  const { id, name } = collection
-  const library = !!collection.node.sourceLibraryKey
-  const own = renaming?.kind === 'collection' && renaming.id === id ? renaming : null
+const CollectionEntry = memo((props: EntryProps & { collection: EditorCollection }) => {
+  const { collection, latest, shown } = props
+  const { id, name, parent, node } = collection
+  const library = !!node.sourceLibraryKey
   return (
     <div
       className="variables-entry"
@@ -103,38 +132,21 @@ function CollectionEntry({ collection, shown }: { collection: EditorCollection; 
       onContextMenu={(event) => {
         event.preventDefault()
         const anchor = event.currentTarget.getBoundingClientRect()
-        set({
-          menu: { x: event.clientX, y: event.clientY, choices: collectionChoices(model, collection, anchor) },
-        })
+        const choices = collectionChoices(latest.current, collection, anchor)
+        latest.current.set({ menu: { x: event.clientX, y: event.clientY, choices } })
       }}
     >
-      {own ? (
-        <EntryLabel
-          label={name}
-          icon={<CollectionIcon collection={collection} />}
-          renaming={own}
-          onRename={(text) => renameCollection(ed, id, text)}
-        />
-      ) : (
-        <button
-          type="button"
-          aria-current={shown || undefined}
-          onClick={() => show(id)}
-          onDoubleClick={() => !library && set({ renaming: { kind: 'collection', id } })}
-        >
-          <CollectionIcon collection={collection} />
-          <span className="variables-entry-name">{name}</span>
-        </button>
-      )}
+      <EntryName
+        {...props}
+        name={name}
+        before={<Icon name={library ? '16.library' : parent ? '16.variant' : '16.variable'} />}
+        onShow={() => latest.current.show(id)}
+        onEdit={library ? undefined : () => latest.current.set({ renaming: { kind: 'collection', id } })}
+        onRename={(text) => renameCollection(latest.current.ed, id, text)}
+      />
     </div>
   )
-}
-
-const CollectionIcon = ({ collection }: { collection: EditorCollection }) => (
-  <Icon
-    name={collection.node.sourceLibraryKey ? '16.library' : collection.parent ? '16.variant' : '16.variable'}
-  />
-)
+})
 
 // ---------------------------------------------------------------- groups
 
@@ -142,78 +154,60 @@ interface GroupDrop {
   path: string
   where: 'before' | 'after' | 'into'
 }
-interface DropProps {
-  drop: GroupDrop | null
-  onDrop: (drop: GroupDrop | null) => void
-}
 
-function Groups({ groups, depth, ...rest }: DropProps & { groups: readonly NameGroup[]; depth: number }) {
-  const { group } = useWindow()
-  return groups.map(({ path, name, count, children }) => (
-    <div key={path}>
-      <GroupEntry {...{ path, count }} label={name} depth={depth} shown={group === path} {...rest} />
-      <Groups groups={children} depth={depth + 1} {...rest} />
-    </div>
-  ))
-}
-
-interface GroupEntryProps extends DropProps {
+interface GroupEntryProps extends EntryProps {
   /** Empty for the whole collection. */
   path: string
   label: string
   count: number
-  depth?: number
-  shown: boolean
+  depth: number
+  locked: boolean
+  drop: GroupDrop['where'] | undefined
+  onDrop: (drop: GroupDrop | null) => void
 }
 
-function GroupEntry({ path, label, count, depth = 0, shown, drop, onDrop }: GroupEntryProps) {
-  const model = useWindow()
-  const { ed, collection, group, renaming, locked, set, show } = model
-  const id = collection?.id ?? null
-  const own = path && renaming?.kind === 'group' && renaming.id === path ? renaming : null
-  const rename = (text: string) => {
-    const slash = path.lastIndexOf('/') + 1
-    const to = path.slice(0, slash) + text.replaceAll('/', ' ').trim()
-    if (id && renameGroup(ed, id, path, to) && (group === path || group.startsWith(`${path}/`)))
-      set({ group: to + group.slice(path.length) })
+const GroupEntry = memo((props: GroupEntryProps) => {
+  const { path, label, count, depth, shown, renaming, locked, drop, onDrop, latest } = props
+  const changeable = path !== '' && !locked
+  const moveTo = ({ path: target, where }: GroupDrop) => {
+    const { ed, collection, show } = latest.current
+    if (collection && moveGroup(ed, collection.id, path, target, where)) show(collection.id)
   }
   return (
     <div
       className="variables-entry"
       data-group={path}
       data-shown={shown ? '' : undefined}
-      data-drop={drop?.path === path ? drop.where : undefined}
+      data-drop={drop}
       style={{ paddingInlineStart: depth * 12 }}
       onPointerDown={(event) => {
-        if (path && id && !locked && !own) startGroupDrag(event, path, onDrop, drag)
+        if (changeable && !renaming) startGroupDrag(event, path, onDrop, moveTo)
       }}
       onContextMenu={(event) => {
         event.preventDefault()
-        if (path && !locked)
-          set({ menu: { x: event.clientX, y: event.clientY, choices: groupChoices(model, path) } })
+        const { set } = latest.current
+        const choices = groupChoices(latest.current, path)
+        if (changeable) set({ menu: { x: event.clientX, y: event.clientY, choices } })
       }}
     >
-      {own ? (
-        <EntryLabel label={label} renaming={own} onRename={rename}>
-          <Count n={count} />
-        </EntryLabel>
-      ) : (
-        <button
-          type="button"
-          aria-current={shown || undefined}
-          onClick={() => show(id, path)}
-          onDoubleClick={() => path && !locked && set({ renaming: { kind: 'group', id: path } })}
-        >
-          <span className="variables-entry-name">{label}</span>
-          <Count n={count} />
-        </button>
-      )}
+      <EntryName
+        {...props}
+        name={label}
+        after={<Count n={count} />}
+        onShow={() => latest.current.show(latest.current.collection?.id ?? null, path)}
+        onEdit={changeable ? () => latest.current.set({ renaming: { kind: 'group', id: path } }) : undefined}
+        onRename={(text) => commitGroupName(latest.current, path, text)}
+      />
     </div>
   )
+})
 
-  function drag({ path: target, where }: GroupDrop) {
-    if (id && moveGroup(ed, id, path, target, where)) show(id)
-  }
+/** A group keeps its parent, and stays shown under its new name. */
+function commitGroupName({ ed, collection, group, set }: WindowModel, path: string, text: string) {
+  const to = path.slice(0, path.lastIndexOf('/') + 1) + text.replaceAll('/', ' ').trim()
+  const isShown = group === path || group.startsWith(`${path}/`)
+  if (collection && renameGroup(ed, collection.id, path, to) && isShown)
+    set({ group: to + group.slice(path.length) })
 }
 
 /** The top quarter of an entry is before it, the bottom quarter after it, and between lies its inside. */

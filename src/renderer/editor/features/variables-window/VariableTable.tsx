@@ -13,6 +13,7 @@ import {
 import { followDrag } from './drag.ts'
 import { modeChoices, variableChoices } from './menus.ts'
 import { follower } from './moves.ts'
+import { lineOf } from './table-lines.ts'
 import { ValueCell } from './ValueCell.tsx'
 import { useWindow, type WindowModel } from './window-model.ts'
 
@@ -79,8 +80,19 @@ export function VariableTable() {
     },
     [lines, collection, isSelected, renamed, editing, readOnly, drop],
   )
-  const shown = model.focused && table.at.get(model.focused)
-  const scrollTo = useMemo(() => (typeof shown === 'number' ? { index: shown } : undefined), [shown])
+  const { reveal } = model
+  const isThere = lineOf(table, reveal) >= 0
+  const scrollTo = useMemo(
+    () => (isThere ? { index: lineOf(latest.current.table, reveal) } : undefined),
+    [reveal, isThere],
+  )
+  const rowId = useCallback(
+    (at: number) => {
+      const line = lines[at]
+      return !line ? at : 'heading' in line ? `/${line.heading}` : line.variable.id
+    },
+    [lines],
+  )
   return (
     <div
       className="variables-table"
@@ -117,6 +129,7 @@ export function VariableTable() {
           count={lines.length}
           rowHeight={ROW_HEIGHT}
           renderRow={renderRow}
+          rowId={rowId}
           axis="both"
           contentWidth={width}
           scrollToIndex={scrollTo}

@@ -15,7 +15,7 @@ import {
   readClipboardText,
   variablesIn,
 } from '../../variables/index.ts'
-import { type TableLines, tableLines } from './table-lines.ts'
+import { inTable, type TableLines, type TableRow, tableLines } from './table-lines.ts'
 
 /** What the window shows and what can be done in it; its parts share one. */
 
@@ -72,10 +72,13 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   collection: EditorCollection | null
   /** The collection's variables as they are stored. */
   variables: readonly EditorVariable[]
+  rows: readonly TableRow[]
   table: TableLines
   selection: ReturnType<typeof useSelection>
-  /** The row that arrow keys go on from, brought into view. */
+  /** The row that arrow keys go on from. */
   focused: string | null
+  /** A variable to bring into view, once it is there. */
+  reveal: { id: string } | null
   readOnly: boolean
   /** The collection extends another one. */
   extended: boolean
@@ -89,6 +92,8 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   pick: (id: string, event: MouseEvent) => void
   /** An arrow key reached a row. */
   step: (id: string, extend: boolean) => void
+  /** Selects what was just made. */
+  choose: (ids: readonly string[]) => void
   copy: (ids: readonly string[]) => void
   paste: () => Promise<void>
   remove: (ids: readonly string[]) => void
@@ -122,9 +127,18 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   const variables = useMemo(() => (collection ? variablesIn(assets, collection) : []), [assets, collection])
   // a group that is gone shows all
   const group = variables.some(({ name }) => name.startsWith(`${state.group}/`)) ? state.group : ''
-  const table = useMemo(() => tableLines(variables, group, state.query), [variables, group, state.query])
+  const rows = useMemo(() => inTable(variables), [variables])
+  const table = useMemo(() => tableLines(rows, group, state.query), [rows, group, state.query])
   const selection = useSelection(table.order)
   const [focused, setFocused] = useState<string | null>(null)
+  const [reveal, setReveal] = useState<WindowModel['reveal']>(null)
+  const choose = (ids: readonly string[]) => {
+    const last = ids.at(-1)
+    if (last === undefined) return
+    selection.set(ids, last)
+    setFocused(last)
+    setReveal({ id: last })
+  }
   const lastCopy = useRef<{ ids: readonly string[]; text: string } | null>(null)
 
   const readOnly = isDev || !!collection?.node.sourceLibraryKey
@@ -137,9 +151,11 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     collection,
     variables,
     group,
+    rows,
     table,
     selection,
     focused,
+    reveal,
     readOnly,
     extended,
     locked,
@@ -161,7 +177,9 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     step(id, extend) {
       selection.extendTo(id, extend)
       setFocused(id)
+      setReveal({ id })
     },
+    choose,
     copy(ids) {
       const text = clipboardText(ed, ids)
       lastCopy.current = { ids, text }
@@ -179,15 +197,14 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
         : last
           ? pasteVariables(ed, last.ids, collection.id, group)
           : []
-      if (made.length) selection.set(made, made.at(-1))
+      choose(made)
     },
     remove(ids) {
       deleteVariables(ed, ids)
       selection.clear()
     },
     duplicate(ids) {
-      const made = duplicateVariables(ed, ids)
-      if (made.length) selection.set(made, made.at(-1))
+      choose(duplicateVariables(ed, ids))
     },
   }
 }
