@@ -14,7 +14,7 @@ interface View {
 /** The window's least distance from the page's edges. */
 const MODAL_MARGIN = 16
 export const MODAL_MIN = { w: 560, h: 320 }
-const USUAL = { w: 960, h: 600 }
+const USUAL = { w: 880, h: 560 }
 
 const hold = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
 
