@@ -66,6 +66,9 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   await window.context().route(/newtab/, (route) => held.then(() => route.continue()))
   await window.keyboard.press('Control+t')
   await until('a new tab', async () => (await tabs()) === 2)
+  await until('the window with the keyboard', () =>
+    window.evaluate(() => document.activeElement === document.body),
+  )
   await window.keyboard.press('Control+w')
   await until('its end', async () => (await tabs()) === 1)
   goOn()
