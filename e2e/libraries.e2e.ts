@@ -37,7 +37,6 @@ async function publish(editor: EditorHands, leftOut: string[] = []) {
   for (const name of leftOut) await editor.page.locator(`[data-change="${name}"] input`).uncheck()
   await press(editor, /^Publish \d+ changes?$/)
   await says(editor, 'Library published')
-  await press(editor, 'Close').catch(() => {})
 }
 
 const selected = ({ page }: EditorHands) =>
@@ -83,7 +82,6 @@ test('a library is published, used, changed, moved, swapped and lost, and its us
     engine.setProps([ref!], { name: 'Button' })
   }, made)
   await keyboard.press('Control+Alt+K')
-  const button = (await selected(kit))!.guid
   await kit.page.evaluate(() => void window.__quorixEditor!.engine.runCommand('ADD_VARIANT', {}))
   await keyboard.press('Escape')
   await keyboard.press('Escape')
@@ -94,7 +92,6 @@ test('a library is published, used, changed, moved, swapped and lost, and its us
     engine.setProps(engine.getSelection().refs, { name: 'Dot' })
   })
   await keyboard.press('Control+Alt+K')
-  const dot = (await selected(kit))!.guid
 
   // a file in Drafts gets a folder on the way
   await keyboard.press('Alt+2')
@@ -171,5 +168,12 @@ test('a library is published, used, changed, moved, swapped and lost, and its us
   expect(Object.keys(await screens.document())).toEqual(Object.keys(before))
   await keyboard.press('Control+Shift+Z')
   await until('the new colours', async () => (await colors()) === '0,255,0 0,255,0')
-  expect([button, dot]).toHaveLength(2)
+
+  // everything starts anew, and nothing changes
+  const documents = [await kit.document(), await screens.document()]
+  await Promise.all([kit.saved(), screens.saved()])
+  await app.end()
+  app = await app.restart()
+  const again = { kit: await open('Kit', kit.fileKey), screens: await open('Screens', screens.fileKey) }
+  expect([await again.kit.document(), await again.screens.document()]).toEqual(documents)
 }, 300_000)

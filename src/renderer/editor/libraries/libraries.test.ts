@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { run } from '../../../../engine/components/fixture.ts'
 import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
@@ -8,6 +8,9 @@ import { variablesOf } from '../variables/variable-index.ts'
 import { ensureCopy } from './copies.ts'
 import { librariesOf } from './library-index.ts'
 import { remoteAssetsOf, remoteDefaultValue } from './remote-assets.ts'
+
+vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run))
+vi.stubGlobal('cancelAnimationFrame', clearTimeout)
 
 const blue = { r: 0, g: 0, b: 1, a: 1 }
 

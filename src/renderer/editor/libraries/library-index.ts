@@ -73,6 +73,7 @@ export class LibraryIndex {
   #seenCopies = ''
   #cancelLook: (() => void) | null = null
   #announced = false
+  #toTell = 0
 
   /** The highest version that was published from here: an answer from before it is old. */
   #published = 0
@@ -103,6 +104,7 @@ export class LibraryIndex {
       () => clearTimeout(timer),
       () => clearTimeout(this.#retry),
       () => this.#cancelLook?.(),
+      () => cancelAnimationFrame(this.#toTell),
     )
   }
 
@@ -179,7 +181,9 @@ export class LibraryIndex {
       }
     } finally {
       this.#running = null
-      this.#announceUpdates()
+      // behind another tab nobody would see it: that draws no frames
+      cancelAnimationFrame(this.#toTell)
+      this.#toTell = requestAnimationFrame(() => this.#announceUpdates())
     }
   }
 
