@@ -6,7 +6,7 @@ import {
   sortedDefs,
 } from '../../../shared/components/properties.ts'
 import type { DefLike } from '../../../shared/components/variants.ts'
-import { isComponent, isComponentSet, isMain } from '../../../shared/document/kinds.ts'
+import { isComponent, isComponentSet, isInstance, isMain } from '../../../shared/document/kinds.ts'
 import {
   type ComponentPropType,
   type ComponentPropValue,
@@ -17,7 +17,7 @@ import type { EditorController } from '../controller/controller.ts'
 import { tellRefusal } from '../controller/refusals.ts'
 import { engineDidOrTold, engineRun } from '../variables/run.ts'
 import { effectiveKey, type PropertyDef, type PropertyValue } from './instance-model.ts'
-import { definer, engineInfo, readC, subtree, variantsOf } from './reads.ts'
+import { definer, engineInfo, readC, variantsOf } from './reads.ts'
 
 const plain = (type: PropertyDef['type'], value: PropertyValue | undefined) =>
   fromPropValue(type ?? 'TEXT', value as ComponentPropValue | undefined)
@@ -217,36 +217,29 @@ const rootsOf = (ed: EditorController, owner: string): string[] => {
   return node && isComponentSet(node) ? variantsOf(ed, node).map(({ guid }) => guid) : [owner]
 }
 
-export function boundLayerIds(ed: EditorController, owner: string, def: string): string[] {
-  return rootsOf(ed, owner)
-    .flatMap((root) => subtree(ed, root))
-    .filter((node) => node.parameterConsumptionMap?.entries?.some((each) => propertyOf(each) === def))
-    .map(({ guid }) => guid)
-}
+export const boundLayerIds = (ed: EditorController, owner: string, def: string): string[] =>
+  engineInfo(ed, owner)?.properties.find(({ id }) => id === def)?.boundLayers ?? []
 
 /** Those that show somewhere; variant properties always do. */
-export function usedPropertyIds(ed: EditorController, owner: string): Set<string> {
-  const defs = readC(ed, owner)?.componentPropDefs ?? []
-  const used = new Set(defs.flatMap(({ id, type }) => (id && type === 'VARIANT' ? [id] : [])))
-  for (const root of rootsOf(ed, owner))
-    for (const { parameterConsumptionMap } of subtree(ed, root))
-      for (const entry of parameterConsumptionMap?.entries ?? []) {
-        const id = propertyOf(entry)
-        if (id) used.add(id)
-      }
-  return used
-}
+export const usedPropertyIds = (ed: EditorController, owner: string): Set<string> =>
+  new Set(
+    (engineInfo(ed, owner)?.properties ?? []).flatMap(({ id, type, boundLayers }) =>
+      type === 'VARIANT' || boundLayers?.length ? [id] : [],
+    ),
+  )
 
 /** The outermost ones: what fills a slot of one belongs to that. */
-export function allNestedInstances(ed: EditorController, owner: string): NodeRecord[] {
-  const covered = new Set<string | undefined>()
-  return rootsOf(ed, owner)
-    .flatMap((root) => subtree(ed, root).slice(1))
-    .filter(({ guid, type, parentIndex }) => {
-      const isInner = covered.has(parentIndex?.guid)
-      if (isInner || type === 'INSTANCE') covered.add(guid)
-      return type === 'INSTANCE' && !isInner
+function allNestedInstances(ed: EditorController, owner: string): NodeRecord[] {
+  const found: NodeRecord[] = []
+  for (let level = rootsOf(ed, owner); level.length > 0; ) {
+    const rows = ed.engine.readNodes(level, {
+      fields: ['name', 'layerKey', 'propsAreBubbled'],
+      childIds: true,
     })
+    found.push(...rows.filter(isInstance))
+    level = rows.flatMap((row) => (isInstance(row) ? [] : (row.childIds ?? [])))
+  }
+  return found
 }
 
 /** Those inside a component, each once however many variants hold it. */

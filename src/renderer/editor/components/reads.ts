@@ -1,6 +1,6 @@
 import type { ComponentInfo, NodeRecord } from '../../../../engine/index.ts'
 import { VARIANT_ERRORS, type VariantError } from '../../../shared/components/variants.ts'
-import { isComponent, isComponentSet, isInner, isLayer } from '../../../shared/document/kinds.ts'
+import { isComponent, isComponentSet, isLayer } from '../../../shared/document/kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { componentsOf } from './component-index.ts'
 
@@ -48,18 +48,6 @@ export function pageOf(ed: EditorController, id: string): NodeRecord | null {
   let node = readC(ed, id)
   for (let i = 0; node && node.type !== 'CANVAS' && i < HIGHEST; i++) node = parentOf(ed, node)
   return node?.type === 'CANVAS' ? node : null
-}
-
-/** A layer and all below it, what instances show left out. */
-export function subtree(ed: EditorController, root: string, limit = 5000): NodeRecord[] {
-  const found: NodeRecord[] = []
-  let level = [root]
-  while (level.length && found.length < limit) {
-    const rows = ed.engine.readNodes(level, { childIds: true })
-    found.push(...rows)
-    level = rows.flatMap(({ childIds = [] }) => childIds.filter((id) => !isInner(id)))
-  }
-  return found
 }
 
 /** The component or set whose properties a layer can be bound to. */

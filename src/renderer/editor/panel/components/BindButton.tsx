@@ -43,6 +43,7 @@ function useBinding(target: BindTarget, data: BindData | null) {
           anchor={picking}
           definer={data.definer}
           type={target.type}
+          defs={data.defs}
           current={data.bound}
           onPick={bind}
           onCreate={(from) => {
@@ -104,7 +105,7 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
           ...defs.map((def) => ({
             id: def.id ?? '',
             label: def.name ?? '',
-            icon: PROPERTY_ICON[type],
+            icon: PROPERTY_ICON[def.type ?? type],
             checked: def.id === bound?.id,
           })),
           ...(defs.length > 0 ? ['-' as const] : []),
@@ -124,8 +125,12 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
 }
 
 /** Offers a property for a field that goes by none yet; `BoundPropertyRow` shows the others. */
-export const BindOffer = (target: BindTarget) =>
-  useBindData(target)?.bound ? null : <BindButton inline={false} {...target} />
+export function BindOffer(target: BindTarget) {
+  const data = useBindData(target)
+  // a frame becomes a slot of its own by the button in the panel's head
+  const isOffered = data && !data.bound && (target.type !== 'SLOT' || data.defs.length > 0)
+  return isOffered ? <BindButton inline={false} {...target} /> : null
+}
 
 function Pill({ def }: { def: PropertyDef }) {
   const t = useT()

@@ -19,6 +19,8 @@ const PROPERTY_PICKER_WIDTH = 240
 interface Props extends Pick<PopoverProps, 'anchor' | 'ignore'> {
   definer: NodeRecord
   type: ComponentPropType
+  /** Those to choose from. */
+  defs: readonly PropertyDef[]
   current: PropertyDef | null
   onPick: (def: PropertyDef) => void
   /** Gets the anchor for the editor of a new property. */
@@ -36,13 +38,11 @@ function summary(t: (text: string) => string, { type, initialValue }: PropertyDe
 }
 
 /** The properties of a component that a layer's field can go by. */
-export function PropertyPicker({ definer, type, current, onPick, onCreate, onClose, ...place }: Props) {
+export function PropertyPicker({ definer, type, defs, current, onPick, onCreate, onClose, ...place }: Props) {
   const t = useT()
   const [query, setQuery] = useState('')
   const wanted = query.trim().toLocaleLowerCase()
-  const defs = (definer.componentPropDefs ?? []).filter(
-    (def) => def.type === type && (def.name ?? '').toLocaleLowerCase().includes(wanted),
-  )
+  const found = defs.filter(({ name = '' }) => name.toLocaleLowerCase().includes(wanted))
   const word = typeWord(t, type)
   return (
     <Popover
@@ -76,7 +76,7 @@ export function PropertyPicker({ definer, type, current, onPick, onCreate, onClo
         </div>
         <div role="menu" aria-label={t('Apply {type} property', { type: word })}>
           <h3>{t('Properties in {name}', { name: definer.name ?? '' })}</h3>
-          {defs.map((def) => (
+          {found.map((def) => (
             <button
               key={def.id}
               type="button"
@@ -90,7 +90,7 @@ export function PropertyPicker({ definer, type, current, onPick, onCreate, onClo
               <span className="property-picker-check">
                 {def.id === current?.id && <Icon name="16.check" />}
               </span>
-              <Icon name={PROPERTY_ICON[type]} />
+              <Icon name={PROPERTY_ICON[def.type ?? type]} />
               <span>{def.name}</span>
               <small>{summary(t, def)}</small>
             </button>

@@ -42,7 +42,9 @@ export function bindData(ed: EditorController, { layer, field, type }: BindTarge
   }
   // whoever hides a component hides it, not a layer of its instances
   if (!canBind({ type }, node.type) || (field === 'VISIBLE' && isComponent(node) && !bound)) return null
-  return { node, definer, defs: all.filter((def) => def.type === type), bound, instance: null }
+  // a number can write a text as well
+  const fits = (def: PropertyDef) => def.type === type || (type === 'TEXT' && def.type === 'NUMBER')
+  return { node, definer, defs: all.filter(fits), bound, instance: null }
 }
 
 export function useBindData(target: BindTarget): BindData | null {

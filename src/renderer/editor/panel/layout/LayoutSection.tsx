@@ -3,6 +3,7 @@ import { isFrame } from '../../../../shared/document/kinds.ts'
 import { Checkbox, isMixed, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../design/index.ts'
 import { runEngine } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { BindOffer, BoundPropertyRow } from '../components/BindButton.tsx'
 import { useParents, usePropertyLabels } from '../hooks.ts'
 import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
@@ -22,6 +23,8 @@ const canFlow = (node: NodeRecord) => isFrame(node) && !node.isStateGroup
 const allFlow = (nodes: readonly NodeRecord[]): boolean =>
   nodes.every((node) => canFlow(node) && flowOf(node) !== 'NONE')
 
+const contentOf = (layer: string) => ({ layer, field: 'SLOT_CONTENT_ID', type: 'SLOT' }) as const
+
 /** How layers take their size and arrange what is in them. */
 export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
@@ -32,6 +35,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const limits = useLimitAxes(nodes)
 
   const frames = nodes.every(canFlow)
+  const only = nodes.length === 1 && nodes[0]?.type === 'FRAME' ? nodes[0].guid : undefined
   const flow = common(nodes, flowOf)
   const grid = flow === 'GRID'
   const laid = allFlow(nodes)
@@ -42,7 +46,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
       flowOf(parents[at] ?? node) !== 'NONE' && parents[at] && node.stackPositioning !== 'ABSOLUTE',
   )
   return (
-    <PanelSection title={t('Layout')} {...NUMBERS}>
+    <PanelSection title={t('Layout')} actions={only && <BindOffer {...contentOf(only)} />} {...NUMBERS}>
       <PropertyGrid labels={labels}>
         {frames && (
           <FlowRow
@@ -77,6 +81,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           <Rows shows={SpacingRow.shows}>{(nodes) => <SpacingRow nodes={nodes} />}</Rows>
         )}
         {frames && <ClipRow nodes={nodes} />}
+        {only && <BoundPropertyRow {...contentOf(only)} />}
       </PropertyGrid>
     </PanelSection>
   )
