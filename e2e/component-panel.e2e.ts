@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorHands, openEditor, publishTo } from './editor.ts'
 import { panelOf } from './panel.ts'
 
 let app: Application | undefined
@@ -88,7 +88,7 @@ async function designer(editor: EditorHands) {
 }
 
 test('a set of buttons is built, used, changed, lost and found again by hand', {
-  timeout: 400_000,
+  timeout: 600_000,
 }, async () => {
   app = await startApplication()
   const editor = await openEditor(app, 'Buttons')
@@ -302,4 +302,22 @@ test('a set of buttons is built, used, changed, lost and found again by hand', {
   expect(await again.document()).toEqual(before)
   await again.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), sent)
   await expect.poll(() => again.page.getByRole('textbox', { name: 'Words' }).inputValue()).toBe('Send')
+
+  // another file takes it from its library the moment it is picked
+  const screen = await openEditor(app, 'Screen')
+  await publishTo(again, screen)
+  const user = await designer(screen)
+  await user.click(400, 500)
+  await user.draw('r', [0, 0], [40, 40])
+  await app.window.keyboard.press('Control+Alt+k')
+  await user.settled()
+  await app.window.keyboard.press('Control+c')
+  await user.click(200, 200)
+  await app.window.keyboard.press('Control+v')
+  await user.button(/^Swap instance/).click()
+  await screen.page.getByRole('searchbox', { name: 'Search' }).last().fill('button')
+  await screen.page.getByRole('menuitemradio', { name: 'Button' }).click()
+  await expect.poll(async () => user.shows((await user.selection())[0]!)).toBe(untouched)
+  await user.shot('library')
+  expect(await user.panel.getByRole('button', { name: 'Go to main component' }).innerText()).toBe('Buttons')
 })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
+import type { PublishAsset, StoreClient } from '../src/shared/store/index.ts'
 import { type Application, underMouse, until } from './application.ts'
 
 export interface EditorHands {
@@ -80,6 +81,24 @@ export async function editorOf(app: Application, fileKey: string): Promise<Edito
     saved: () => page.evaluate(() => window.__quorixEditor!.source.flush()),
   }
 }
+
+/** Puts a file into a folder, publishes all that it offers, and adds the library to another file. */
+export const publishTo = (library: EditorHands, user: EditorHands) =>
+  library.page.evaluate(async (userKey) => {
+    const { engine, source } = window.__quorixEditor!
+    const { workspace, libraries } = (source as unknown as { store: StoreClient }).store
+    const libraryFileKey = source.fileKey!
+    const folder = await workspace.createFolder({ name: 'Systems' })
+    await workspace.moveFiles([libraryFileKey], folder.id)
+    const keys = engine.ensureAssetKeys().map(({ key }) => key)
+    const assets = engine.encodeAssetsKiwi(keys).assets.map(({ bytes, id, ...info }) => ({
+      ...info,
+      guid: id,
+      payload: bytes,
+    }))
+    await libraries.publish({ libraryFileKey, assets: assets as unknown as PublishAsset[] })
+    await libraries.setEnabled(userKey, libraryFileKey, true)
+  }, user.fileKey)
 
 let sent = 0
 /** Has the store journal a change that a colleague made elsewhere. */

@@ -1,7 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { PublishAsset, StoreClient } from '../src/shared/store/index.ts'
 import { type Application, startApplication } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type EditorHands, openEditor, publishTo } from './editor.ts'
 import { at, colorsAt, draw, hex, read, showDark, undo } from './paints.ts'
 
 let app: Application
@@ -220,24 +219,6 @@ test('a shadow’s colour and a colour of the selection take a variable, and a c
   await undo(page)
   expect(await fills()).toEqual([255, 0, 0, 255, 0, 0])
 })
-
-/** Puts a file into a folder, publishes its styles and variables, and adds the library to another file. */
-const publishTo = (library: EditorHands, user: EditorHands) =>
-  library.page.evaluate(async (userKey) => {
-    const { engine, source } = window.__quorixEditor!
-    const { workspace, libraries } = (source as unknown as { store: StoreClient }).store
-    const libraryFileKey = source.fileKey!
-    const folder = await workspace.createFolder({ name: 'Systems' })
-    await workspace.moveFiles([libraryFileKey], folder.id)
-    const keys = engine.ensureAssetKeys().map(({ key }) => key)
-    const assets = engine.encodeAssetsKiwi(keys).assets.map(({ bytes, id, ...info }) => ({
-      ...info,
-      guid: id,
-      payload: bytes,
-    }))
-    await libraries.publish({ libraryFileKey, assets: assets as unknown as PublishAsset[] })
-    await libraries.setEnabled(userKey, libraryFileKey, true)
-  }, user.fileKey)
 
 test('a variable and a style of a library are picked without a copy of them in the file', async () => {
   const library = await openEditor(app, 'Kit')
