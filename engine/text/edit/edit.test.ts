@@ -399,7 +399,7 @@ test.each([
 })
 
 test('a new text begins on the side of its writing, and the direction turns it round', () => {
-  const engine = editing('')
+  const engine = testEngine(documentOf(layer('1:2', '0:1', '!', { type: 'TEXT', size: { x: 300, y: 20 } })))
   const { it } = engine
   it.setMode(new TextEdit(it, it.doc.node('1:2')!, { x: 0, y: 0 }, true))
   const side = () => engine.readNode('1:2')?.textAlignHorizontal ?? 'LEFT'
