@@ -47,11 +47,17 @@ function isPainted(piece: StrokePiece, x: number, y: number): boolean {
   const style = kept?.style ?? line
   if (!style) return insidePath(path, x, y)
   const way = kept?.line ?? path
-  // where corners and ends reach no further than the line's half width, its area needn't be made
+  // corners and ends may reach further than half the width, or less far: only the area tells, and it takes long to make
   const round = style.join === 'ROUND' && style.cap === 'ROUND'
-  let area = areas.get(piece)
-  if (!round && !area) areas.set(piece, (area = lineArea(kit(), way, { ...style, dash: undefined }, 4)))
-  if (!(area ? insidePath(area, x, y) : nearPath(way, x, y, style.width / 2))) return false
+  const furthest = round
+    ? 1
+    : Math.max(Math.SQRT2, (style.join ?? 'MITER') === 'MITER' ? (style.miterLimit ?? 4) : 1)
+  if (!nearPath(way, x, y, (style.width / 2) * furthest)) return false
+  if (!round) {
+    let area = areas.get(piece)
+    if (!area) areas.set(piece, (area = lineArea(kit(), way, { ...style, dash: undefined }, 4)))
+    if (!insidePath(area, x, y)) return false
+  }
   return !kept || insidePath(kept.shape, x, y) === kept.inside
 }
 
