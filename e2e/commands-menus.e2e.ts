@@ -111,6 +111,11 @@ test('the main menu’s entries say what applies, and a properties copy changes 
   // its own button closes it
   await main.click()
   expect(await page.getByRole('menu').count()).toBe(0)
+  // and so does Escape, which leaves the keyboard on it
+  await main.click()
+  await page.getByRole('menu').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await main.evaluate((button) => button === document.activeElement)).toBe(true)
 
   const [first, triangle] = [await at('First'), await at('Triangle')]
   await page.mouse.click(first.x, first.y)

@@ -105,10 +105,12 @@ it('carries a change of theme, contrast and language to every open page', async 
       document.documentElement.dataset.theme === 'dark' &&
       document.documentElement.dataset.contrast === 'more',
   )
-  const quiet = await other.evaluate(() =>
-    getComputedStyle(document.documentElement).getPropertyValue('--vuzir-color-text-secondary'),
+  const values = await other.evaluate(() =>
+    ['--vuzir-color-text-secondary', '--ds-edge'].map((name) =>
+      getComputedStyle(document.documentElement).getPropertyValue(name),
+    ),
   )
-  expect(quiet).toBe('#ffffffdb')
+  expect(values).toEqual(['#ffffffdb', '#7a7a7a'])
 
   await one.getByRole('radio', { name: 'Türkçe' }).click()
   await other.getByRole('button', { name: 'Değişiklikleri kaydet' }).first().waitFor()

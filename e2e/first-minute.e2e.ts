@@ -73,6 +73,9 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   await until('its end', async () => (await tabs()) === 1)
   goOn()
 
+  // nobody is sent to the settings of a browser that they never chose
+  const editor = await app.frame('?editor')
+  expect(await editor.getByText('Hardware acceleration').count()).toBe(0)
   await app.command('window.tab-1')
   await app.command('file.close-tab')
   await until('no tab', async () => (await tabs()) === 0)
