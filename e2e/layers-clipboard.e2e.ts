@@ -62,6 +62,11 @@ test('words and pictures from other programs become layers, and menus paste wher
   const text = await until('the text', selected)
   expect(text).toMatchObject({ type: 'TEXT', name: 'One two', textData: { characters: 'One\ntwo' } })
 
+  await page.evaluate(() => navigator.clipboard.writeText('words '.repeat(200_000)))
+  await keyboard.press('Control+v')
+  await page.getByText('This text is too long to paste.').waitFor()
+  expect(await names(editor)).toEqual(['One two'])
+
   await editor.click(900, 600)
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(30, 20)
