@@ -25,6 +25,9 @@ export async function renderExport(
   return renderEngineExport(ed.engine, (hash) => ed.images.bytes(hash), refs, setting)
 }
 
+/** Two frames. */
+const FRAMES_MS = 35
+
 interface Watching {
   onProgress?: (done: number, total: number) => void
   signal?: AbortSignal
@@ -45,6 +48,8 @@ export async function renderItems(
     // the same picture or font lacks in each file of a layer
     const own = { images: 0, texts: 0 }
     for (const setting of settings) {
+      // a large one holds up the page: first it shows that it works, or how far it is
+      await new Promise((next) => setTimeout(next, done === 0 ? FRAMES_MS : 0))
       if (signal?.aborted || ed.engine.destroyed) break
       const { bytes, error, lacking } = await renderExport(ed, ref ? [ref] : [], setting)
       if (bytes) files.push({ name: exportFileName(name, setting), bytes })
@@ -52,8 +57,6 @@ export async function renderItems(
       own.images = Math.max(own.images, lacking?.images ?? 0)
       own.texts = Math.max(own.texts, lacking?.texts ?? 0)
       onProgress?.(++done, total)
-      // the page stays awake between two large ones
-      await new Promise((next) => setTimeout(next))
     }
     lacks.images += own.images
     lacks.texts += own.texts

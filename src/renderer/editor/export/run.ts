@@ -5,7 +5,7 @@ import { dismissToast, showToast, updateToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { tellLacking } from '../controller/lacking.ts'
 import { mayExport } from './access.ts'
-import { type ExportItem, renderExport, renderItems } from './render.ts'
+import { type ExportedFile, type ExportItem, renderExport, renderItems } from './render.ts'
 import { saveFiles } from './save.ts'
 
 /** Quicker ones need no word. */
@@ -35,6 +35,12 @@ function watched() {
   }
 }
 
+const save = (ed: EditorController, files: readonly ExportedFile[]): Promise<boolean> =>
+  saveFiles(ed, files).catch((error: Error) => {
+    tellError(t('Couldn’t save the exported files: {error}', { error: error.message }))
+    return false
+  })
+
 /** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again. */
 export async function exportItems(ed: EditorController, items: readonly ExportItem[]): Promise<boolean> {
   if (!mayExport(ed)) return false
@@ -48,7 +54,7 @@ export async function exportItems(ed: EditorController, items: readonly ExportIt
         : t("Couldn't export {n} files", { n: failed.length }),
     )
   }
-  const saved = await saveFiles(ed, files)
+  const saved = await save(ed, files)
   if (saved && failed.length === 0) tellLacking(lacking)
   return saved
 }
@@ -82,5 +88,5 @@ export async function exportFramesToPdf(ed: EditorController): Promise<void> {
   if (watch.signal.aborted) return
   if (!bytes) return void tellError(t("Couldn't export frames to PDF"))
   const name = ed.ui.get().fileName || ed.store.readNode(ed.store.page)?.name || t('Page')
-  if (await saveFiles(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }])) tellLacking(lacking)
+  if (await save(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }])) tellLacking(lacking)
 }

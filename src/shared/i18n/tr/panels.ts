@@ -220,6 +220,7 @@ export const panels: Catalogue = {
   'Exporting {n} of {total}…': 'Dışa aktarılıyor: {n}/{total}…',
   "Couldn't export {name}": 'Dışa aktarılamadı: {name}',
   "Couldn't export {n} files": '{n} dosya dışa aktarılamadı',
+  'Couldn’t save the exported files: {error}': 'Dışa aktarılan dosyalar kaydedilemedi: {error}',
   'There are no frames on this page to export': 'Bu sayfada dışa aktarılacak çerçeve yok',
   "Couldn't export frames to PDF": 'Çerçeveler PDF olarak dışa aktarılamadı',
   "There's nothing to export on this page.": 'Bu sayfada dışa aktarılacak bir şey yok.',

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { describeSetting, exportFileName, isAnimatedSetting } from '../../../../shared/export/describe.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
-import { Button, Checkbox, Dialog, tooltipProps, useT } from '../../../design/index.ts'
+import { Button, Checkbox, Dialog, tooltipProps, useT, VirtualList } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useCurrentPage, useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { exportItems } from '../../export/run.ts'
@@ -10,6 +10,11 @@ import { layerThumbnailsOf } from '../../layers/thumbnails.ts'
 import './export-dialog.css'
 
 export const canExport = (ed: EditorController): boolean => !ed.engine.destroyed
+
+/** In px. */
+const ROW = 48
+/** More are scrolled. */
+const MOST_ROWS = 7
 
 interface Entry {
   guid: string
@@ -74,6 +79,20 @@ function ExportDialogBody() {
     ed.engine.setSelection([guid])
     ed.engine.command('ZOOM_TO_SELECTION')
   }
+  const row = (index: number) => {
+    const entry = entries[index]
+    return (
+      entry && (
+        <ExportRow
+          key={entry.guid}
+          entry={entry}
+          checked={!unticked.has(entry.guid)}
+          onCheck={(on) => check(entry.guid, on)}
+          onLocate={() => locate(entry.guid)}
+        />
+      )
+    )
+  }
   const footer = (
     <>
       <Button onClick={close}>{t('Cancel')}</Button>
@@ -90,17 +109,9 @@ function ExportDialogBody() {
           <p>{t('Add export settings to layers in the Design panel to export them from here.')}</p>
         </div>
       ) : (
-        <ul className="export-list">
-          {entries.map((entry) => (
-            <ExportRow
-              key={entry.guid}
-              entry={entry}
-              checked={!unticked.has(entry.guid)}
-              onCheck={(on) => check(entry.guid, on)}
-              onLocate={() => locate(entry.guid)}
-            />
-          ))}
-        </ul>
+        <div className="export-list" style={{ height: Math.min(entries.length, MOST_ROWS) * ROW }}>
+          <VirtualList count={entries.length} rowHeight={ROW} renderRow={row} />
+        </div>
       )}
     </Dialog>
   )
@@ -117,12 +128,12 @@ function ExportRow({ entry, checked, onCheck, onLocate }: ExportRowProps) {
   const t = useT()
   const ed = useEditor()
   const { guid, name, exportSettings } = entry
-  const size = ed.engine.exportInfo([guid], exportSettings[0]!)?.targets[0]
+  const size = useMemo(() => ed.engine.exportInfo([guid], exportSettings[0]!)?.targets[0], [ed, entry])
   const settings = exportSettings.map(describeSetting).join(', ')
   const detail = size ? `${settings} · ${Math.round(size.width)} × ${Math.round(size.height)}` : settings
   const names = exportSettings.map((setting) => exportFileName(name, setting)).join('\n')
   return (
-    <li>
+    <div className="export-layer">
       <Checkbox hideLabel label={t('Export {name}', { name })} checked={checked} onChange={onCheck} />
       <button
         type="button"
@@ -137,6 +148,6 @@ function ExportRow({ entry, checked, onCheck, onLocate }: ExportRowProps) {
         <span>{name}</span>
         <small>{detail}</small>
       </span>
-    </li>
+    </div>
   )
 }

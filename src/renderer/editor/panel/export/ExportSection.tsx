@@ -27,9 +27,9 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { sameData } from '../../controller/canvas-facades.ts'
-import { useEditor, useUi } from '../../controller/hooks.ts'
+import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { exportItems } from '../../export/run.ts'
-import { exitToCanvas } from '../handlers.ts'
+import { exitToCanvas, readLayers } from '../handlers.ts'
 import { useOpenItem } from '../ItemList.tsx'
 import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
@@ -73,7 +73,7 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
   }
   const run = async () => {
     setBusy(true)
-    const items = nodes.map((node) => ({
+    const items = readLayers(ed, refs).map((node) => ({
       ref: page ? undefined : node.guid,
       name: node.name ?? '',
       settings: stillsOf(node),
@@ -81,7 +81,7 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
     await exportItems(ed, items).finally(() => setBusy(false))
   }
   const opened = open && list[open.index]
-  const [only] = nodes
+  const only = refs.length === 1 && refs[0]
   return (
     <>
       <PanelSection
@@ -115,9 +115,7 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
           <div className="export-run">
             <Button fullWidth loading={busy} onClick={() => void run()}>
               <span className="export-name">
-                {nodes.length === 1
-                  ? t('Export {name}', { name: only?.name ?? '' })
-                  : t('Export {n} layers', { n: nodes.length })}
+                {only ? <ExportOne layer={only} /> : t('Export {n} layers', { n: nodes.length })}
               </span>
             </Button>
           </div>
@@ -150,6 +148,13 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
 }
 
 const NO_REFS: readonly string[] = []
+
+/** Sections aren't drawn again for a new name. */
+function ExportOne({ layer }: { layer: string }) {
+  const t = useT()
+  const [node] = useNodes([layer])
+  return t('Export {name}', { name: node?.name ?? '' })
+}
 
 interface RowProps {
   setting: Setting
