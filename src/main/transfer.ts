@@ -4,6 +4,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import { planExportPaths, splitExt } from '../shared/export/paths.ts'
 import { t, tp } from '../shared/i18n/index.ts'
+import { loadExportAllowed } from '../shared/store/export-access.ts'
 import { failureText } from '../shared/store/index.ts'
 import type { AppWindow, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
@@ -70,18 +71,6 @@ function partialCopyName(name: string): string {
   return `${name} (${t('partial')}) ${date} ${time.slice(0, 5).replace(':', '.')}`
 }
 
-async function mayExport(shell: Shell, fileKey: string): Promise<boolean> {
-  const { client } = shell.store
-  const file = await client.workspace.getFile(fileKey)
-  // only a file in somebody else's space can forbid its copies
-  if (!file.space) return true
-  const state = (await client.multiplayer.fileState(fileKey)) as {
-    role?: string
-    viewersCanCopy?: boolean
-  } | null
-  return state?.role === 'editor' || state?.role === 'owner' || state?.viewersCanCopy === true
-}
-
 export async function saveLocalCopy(
   tabs: TabManager,
   fileKey: string,
@@ -94,7 +83,7 @@ export async function saveLocalCopy(
   if (view) await askFlush(view, 'hide')
   try {
     const { client } = shell.store
-    if (!(await mayExport(shell, fileKey))) {
+    if (!(await loadExportAllowed(client, fileKey))) {
       throw new Error(t('The owner of this file doesn’t allow viewers to copy or export it.'))
     }
     const name = safeName((await client.workspace.getFile(fileKey)).name)

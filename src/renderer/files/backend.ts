@@ -1,8 +1,8 @@
 /** All that the file browser and the new-tab page use of the store, the main process and the cloud. */
+import { loadExportAllowed } from '../../shared/store/export-access.ts'
 import type { StoreClient } from '../../shared/store/index.ts'
 import { getStoreClient, storeMode, thumbnailUrl } from '../../store/page/index.ts'
 import { bridge } from './desktop.ts'
-import { loadExportAllowed } from './export-access.ts'
 import { openSharedFile } from './shared.ts'
 
 type Multiplayer = StoreClient['multiplayer']
@@ -74,7 +74,8 @@ function assemble(store: StoreClient) {
     /** The editor that opens the file next starts its dialog for Social files. */
     convertOnOpen: (fileKey: string, on: boolean) => files.setUiState(fileKey, { socialConvertOpen: on }),
     watchSession: multiplayer.watchSession as Multiplayer['watchSession'],
-    exportAccess: (fileKey: string) => loadExportAllowed(store, fileKey),
+    // somebody else's file stays closed until its rules are known
+    exportAccess: (fileKey: string) => loadExportAllowed(store, fileKey).catch(() => false),
     notifications: store.notifications,
     uploads: multiplayer,
     cloud: store.cloud,

@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
+import { loadExportAllowed } from '../../../shared/store/export-access.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { showToast } from '../../design/index.ts'
-import { loadExportAllowed } from '../../files/export-access.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { exportAllowed } from '../controller/permissions.ts'
 import { isEditable } from '../input/targets.ts'
@@ -34,7 +34,7 @@ export function attachExportAccess(ed: EditorController): (() => void) | undefin
       known = true
       if (exportAllowed(ed) !== allowed) ed.ui.set({ exportBlocked: !allowed })
     }
-    // while the answer is on its way, somebody else's file stays closed
+    // somebody else's file stays closed until its rules are known
     loadExportAllowed(store, fileKey, () => known || take(false)).then(take, () => {})
   }
   load()

@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { currentToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { exportAllowed } from '../controller/permissions.ts'
+import { attachExportAccess, FOCUS_RELOAD_MS } from './access.ts'
+
+interface State {
+  role: string
+  viewersCanCopy?: boolean
+}
+
+const store = vi.hoisted(() => ({
+  space: null as string | null,
+  answers: [] as ((state: unknown) => void)[],
+  listeners: new Set<(event: unknown) => void>(),
+}))
+vi.mock('../../../store/page/index.ts', () => ({
+  getStoreClient: () => ({
+    workspace: { getFile: async () => ({ space: store.space }) },
+    multiplayer: {
+      fileState: () => new Promise((answer) => store.answers.push(answer)),
+      watch: (listener: (event: unknown) => void) => {
+        store.listeners.add(listener)
+        return () => store.listeners.delete(listener)
+      },
+    },
+  }),
+}))
+
+const soon = () => vi.advanceTimersByTimeAsync(1)
+const answer = async (state: State) => {
+  store.answers.shift()!(state)
+  await soon()
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.stubGlobal('window', new EventTarget())
+  vi.stubGlobal('Element', class {})
+  store.answers.length = 0
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+async function open(space: string | null) {
+  store.space = space
+  let ui: object = {}
+  const ed = {
+    source: { fileKey: 'key' },
+    engine: { destroyed: false },
+    selection: ['1:1'],
+    ui: { get: () => ui, set: (next: object) => void (ui = { ...ui, ...next }) },
+  } as unknown as EditorController
+  const detach = attachExportAccess(ed)!
+  await soon()
+  return { ed, detach }
+}
+
+/** Whether an event of the clipboard gets through to the editor. */
+function copies(type = 'copy') {
+  let reached = false
+  const listen = () => (reached = true)
+  window.addEventListener(type, listen)
+  window.dispatchEvent(new Event(type, { cancelable: true }))
+  window.removeEventListener(type, listen)
+  return reached
+}
+
+test('one’s own file is free; a shared one stays closed until its owner’s word is known', async () => {
+  const own = await open(null)
+  expect([exportAllowed(own.ed), copies()]).toEqual([true, true])
+  own.detach()
+
+  const { ed, detach } = await open('team')
+  expect([exportAllowed(ed), copies(), copies('cut')]).toEqual([false, false, false])
+  expect(currentToast()?.message).toContain('doesn’t allow viewers')
+  await answer({ role: 'viewer', viewersCanCopy: true })
+  expect([exportAllowed(ed), copies()]).toEqual([true, true])
+
+  // the owner changes his mind: the old answer holds until the new one comes
+  const tell = (state: State) => store.listeners.forEach((listen) => listen({ fileKey: 'key', state }))
+  tell({ role: 'viewer', viewersCanCopy: false })
+  tell({ role: 'viewer', viewersCanCopy: false })
+  await soon()
+  expect([store.answers.length, exportAllowed(ed)]).toEqual([1, true])
+  await answer({ role: 'viewer', viewersCanCopy: false })
+  expect(exportAllowed(ed)).toBe(false)
+
+  // a window that comes back asks again, though not each time; a late answer to an older question counts for nothing
+  window.dispatchEvent(new Event('focus'))
+  await vi.advanceTimersByTimeAsync(FOCUS_RELOAD_MS)
+  window.dispatchEvent(new Event('focus'))
+  tell({ role: 'editor' })
+  await soon()
+  expect(store.answers).toHaveLength(2)
+  store.answers.pop()!({ role: 'editor' })
+  await soon()
+  await answer({ role: 'viewer' })
+  expect(exportAllowed(ed)).toBe(true)
+
+  detach()
+  expect(store.listeners.size).toBe(0)
+})
