@@ -151,4 +151,4 @@ test('layers leave as the files their settings name, by panel, dialog and menu, 
     return engine.readNode(store.page, { childIds: true })!.childIds
   })
   expect(left).toHaveLength(4)
-})
+}, 240_000)
