@@ -8,7 +8,7 @@ export const SAVE_STATUS = {
   /** A shared file without its server this long shows as offline. */
   disconnectedMs: 10_000,
   /** Changes that wait longer than this for their place are worth a word: a busy machine takes some seconds. */
-  lateMs: 20_000,
+  lateMs: 15_000,
   reminderEveryMs: 10 * 60_000,
   toastMs: 5000,
 } as const
