@@ -52,7 +52,12 @@ test('looks again only while changes wait', () => {
   let edit = () => {}
   const tracker = new SaveStatusTracker({
     source: { saveState: () => saved },
-    engine: { on: (_: string, told: (change: object) => void) => (edit = () => told({ kind: 'USER' })) },
+    engine: {
+      on(_: string, told: (change: object) => void) {
+        edit = () => told({ kind: 'USER' })
+        return () => {}
+      },
+    },
   } as unknown as EditorController)
   const seen: boolean[] = []
   const off = tracker.subscribe(() => seen.push(tracker.state.unsaved))
