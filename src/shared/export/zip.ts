@@ -2,6 +2,8 @@ import { crc32 } from '../container/crc32.ts'
 
 const MOST_FILES = 65_535
 const MOST_BYTES = 0xffffffff
+/** The first of January 1980: some programs refuse a month of 0. */
+const FIRST_DAY = 0x21
 
 /** An archive of files as they are: pictures and PDFs are packed already. Throws past the format's limits. */
 export function zipStored(files: readonly { name: string; bytes: Uint8Array }[]): Uint8Array {
@@ -20,6 +22,7 @@ export function zipStored(files: readonly { name: string; bytes: Uint8Array }[])
     const fields = (start: number) => {
       view.setUint16(start, 20, true)
       view.setUint16(start + 2, 0x0800, true)
+      view.setUint16(start + 8, FIRST_DAY, true)
       view.setUint32(start + 10, crc, true)
       view.setUint32(start + 14, bytes.length, true)
       view.setUint32(start + 18, bytes.length, true)

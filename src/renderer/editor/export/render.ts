@@ -1,6 +1,7 @@
 import { exportFileName } from '../../../shared/export/describe.ts'
 import type { ExportFile, Lacking } from '../../../shared/export/pipeline.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
+import { t } from '../../../shared/i18n/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 export interface ExportItem {
@@ -53,7 +54,7 @@ export async function renderItems(
       if (signal?.aborted || ed.engine.destroyed) break
       const { bytes, error, lacking } = await renderExport(ed, ref ? [ref] : [], setting)
       if (bytes) files.push({ name: exportFileName(name, setting), bytes })
-      else failed.push(`${name}: ${error}`)
+      else failed.push(`${name}: ${t(error ?? '')}`)
       own.images = Math.max(own.images, lacking?.images ?? 0)
       own.texts = Math.max(own.texts, lacking?.texts ?? 0)
       onProgress?.(++done, total)

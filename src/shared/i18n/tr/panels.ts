@@ -221,6 +221,10 @@ export const panels: Catalogue = {
   "Couldn't export {name}": 'Dışa aktarılamadı: {name}',
   "Couldn't export {n} files": '{n} dosya dışa aktarılamadı',
   'Couldn’t save the exported files: {error}': 'Dışa aktarılan dosyalar kaydedilemedi: {error}',
+  'Nothing to export': 'Dışa aktarılacak bir şey yok',
+  'Export failed': 'Dışa aktarılamadı',
+  'The export is too large. Choose a smaller scale.':
+    'Dışa aktarılacak görsel çok büyük. Daha küçük bir ölçek seç.',
   'There are no frames on this page to export': 'Bu sayfada dışa aktarılacak çerçeve yok',
   "Couldn't export frames to PDF": 'Çerçeveler PDF olarak dışa aktarılamadı',
   "There's nothing to export on this page.": 'Bu sayfada dışa aktarılacak bir şey yok.',
