@@ -18,7 +18,7 @@ import { ValueCell } from './ValueCell.tsx'
 import { useWindow, type WindowModel } from './window-model.ts'
 
 export const ROW_HEIGHT = 32
-const NAME_WIDTH = 240
+const NAME_WIDTH = 200
 const MODE_WIDTH = 180
 const END_WIDTH = 40
 
@@ -40,7 +40,7 @@ export function VariableTable() {
   const modes = collection?.modes ?? []
   const width = NAME_WIDTH + modes.length * MODE_WIDTH + END_WIDTH
   const columns = {
-    '--columns': `${NAME_WIDTH}px repeat(${modes.length}, minmax(${MODE_WIDTH}px, 1fr)) ${END_WIDTH}px`,
+    '--columns': `minmax(${NAME_WIDTH}px, 1fr) repeat(${modes.length}, minmax(${MODE_WIDTH}px, 1fr)) ${END_WIDTH}px`,
   } as CSSProperties
 
   const { lines } = table
@@ -136,7 +136,7 @@ export function VariableTable() {
           role="rowgroup"
           onScroll={({ currentTarget }) => {
             // beside the rows, so that they are drawn alone
-            if (head.current) head.current.style.translate = `${-currentTarget.scrollLeft}px`
+            head.current?.style.setProperty('--scrolled', `${currentTarget.scrollLeft}px`)
           }}
         />
       </div>

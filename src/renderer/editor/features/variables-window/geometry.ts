@@ -59,5 +59,8 @@ export function resizeRect(
   return fitRect({ x, y, w, h }, view, minH)
 }
 
-/** Outlives the window, so that it opens again where it was. */
-export const modalSession: { rect: WindowRect | null } = { rect: null }
+/** Outlives the window, so that it opens again where it was, and with what it showed. */
+export const modalSession: { rect: WindowRect | null; collection: string | null } = {
+  rect: null,
+  collection: null,
+}

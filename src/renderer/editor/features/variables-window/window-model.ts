@@ -15,6 +15,7 @@ import {
   readClipboardText,
   variablesIn,
 } from '../../variables/index.ts'
+import { modalSession } from './geometry.ts'
 import { inTable, type TableLines, type TableRow, tableLines } from './table-lines.ts'
 
 /** What the window shows and what can be done in it; its parts share one. */
@@ -119,7 +120,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   const ed = useEditor()
   const assets = useAssets()
   const isDev = useUi((ui) => ui.mode === 'dev')
-  const [state, setState] = useState(CLOSED)
+  const [state, setState] = useState(() => ({ ...CLOSED, collection: modalSession.collection }))
   const set = (patch: Partial<WindowState>) => setState((now) => ({ ...now, ...patch }))
 
   const listed = [...assets.collections, ...assets.library.collections]
@@ -161,6 +162,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     locked,
     set,
     show(id, path = '') {
+      modalSession.collection = id
       set({ collection: id, group: path, editing: null })
       // an extension lists the same variables
       if (id !== collection?.id) selection.clear()
