@@ -1,0 +1,157 @@
+import { clamp01, fromLinear, type Triple } from '../../../shared/design/color.ts'
+import type { PdfFile } from './file.ts'
+import { makeFunction } from './functions.ts'
+import { type Entries, isDict, isStream, nameOf, type PdfValue, textOf } from './lexer.ts'
+
+export interface PdfColorSpace {
+  /** Number of components */
+  n: number
+  initial: readonly number[]
+  toRgb(components: readonly number[]): Triple
+  pattern?: true
+}
+
+const MAX_DEPTH = 8
+/** What a pattern that can't be drawn is painted with. */
+export const MID_GREY: Triple = [0.5, 0.5, 0.5]
+
+const grey = (level: number): Triple => [level, level, level]
+
+export const GRAY: PdfColorSpace = { n: 1, initial: [0], toRgb: ([level = 0]) => grey(clamp01(level)) }
+export const RGB: PdfColorSpace = {
+  n: 3,
+  initial: [0, 0, 0],
+  toRgb: ([r = 0, g = 0, b = 0]) => [clamp01(r), clamp01(g), clamp01(b)],
+}
+
+/** How coated paper looks with each mix of full cyan, magenta and yellow: bit 1, 2 and 4. */
+const INKS: readonly Triple[] = [
+  [1, 1, 1],
+  [0, 0.68, 0.94],
+  [0.93, 0, 0.55],
+  [0.18, 0.19, 0.57],
+  [1, 0.95, 0],
+  [0, 0.65, 0.32],
+  [0.93, 0.11, 0.14],
+  [0.21, 0.21, 0.22],
+]
+const BLACK_INK: Triple = [0.14, 0.12, 0.13]
+
+/** Between the inks as they are printed; the pure colours of a screen would glare. */
+function printed(components: readonly number[]): Triple {
+  const [c, m, y, k] = [0, 1, 2, 3].map((i) => clamp01(components[i] ?? 0))
+  const channel = (i: number) => {
+    const mixed = INKS.reduce((sum, ink, mix) => {
+      const share = (mix & 1 ? c : 1 - c) * (mix & 2 ? m : 1 - m) * (mix & 4 ? y : 1 - y)
+      return sum + share * ink[i]
+    }, 0)
+    return mixed * (1 - k + k * BLACK_INK[i])
+  }
+  return [channel(0), channel(1), channel(2)]
+}
+export const CMYK: PdfColorSpace = { n: 4, initial: [0, 0, 0, 1], toRgb: printed }
+
+const patternSpace = (n = 0): PdfColorSpace => ({ n, initial: [], toRgb: () => MID_GREY, pattern: true })
+
+export function deviceByName(name: string | null): PdfColorSpace | null {
+  if (name === 'DeviceGray' || name === 'G' || name === 'CalGray') return GRAY
+  if (name === 'DeviceRGB' || name === 'RGB' || name === 'CalRGB') return RGB
+  if (name === 'DeviceCMYK' || name === 'CMYK') return CMYK
+  return name === 'Pattern' ? patternSpace() : null
+}
+
+/** A space that isn't known counts as RGB. */
+export function resolveColorSpace(
+  file: PdfFile,
+  value: PdfValue | undefined,
+  resources: Entries | null,
+  depth = 0,
+): PdfColorSpace {
+  if (depth > MAX_DEPTH) return RGB
+  const found = file.get(value)
+  const name = nameOf(found)
+  if (name !== null) {
+    const named = file.dict(resources?.get('ColorSpace'))?.get(name)
+    return deviceByName(name) ?? (named === undefined ? RGB : resolveColorSpace(file, named, null, depth + 1))
+  }
+  if (!Array.isArray(found)) return RGB
+  const inner = (base: PdfValue | undefined, from = resources) =>
+    resolveColorSpace(file, base, from, depth + 1)
+  const [, second, third, fourth] = found
+  const family = nameOf(file.get(found[0]))
+  switch (family) {
+    case 'Lab':
+      return labSpace(file.numbers(file.dict(second)?.get('WhitePoint')))
+    case 'ICCBased': {
+      const profile = file.dict(second)
+      if (profile?.has('Alternate')) return inner(profile.get('Alternate'), null)
+      const n = file.num(profile?.get('N'), 3)
+      return n === 1 ? GRAY : n === 4 ? CMYK : RGB
+    }
+    case 'Indexed':
+    case 'I':
+      return indexed(inner(second), file.num(third), tableOf(file, fourth))
+    case 'Separation':
+    case 'DeviceN':
+      return tinted(file, family, second, inner(third), fourth)
+    case 'Pattern':
+      return patternSpace(second === undefined ? 0 : inner(second).n)
+  }
+  return deviceByName(family) ?? RGB
+}
+
+function tableOf(file: PdfFile, value: PdfValue | undefined): Uint8Array {
+  const found = file.get(value)
+  if (isDict(found)) return (isStream(found) && file.decode(found)) || new Uint8Array()
+  return Buffer.from(textOf(found) ?? '', 'latin1')
+}
+
+const indexed = (base: PdfColorSpace, last: number, table: Uint8Array): PdfColorSpace => ({
+  n: 1,
+  initial: [0],
+  toRgb([i = 0]) {
+    const k = Math.max(0, Math.min(last, Math.round(i)))
+    return base.toRgb(Array.from({ length: base.n }, (_, j) => (table[k * base.n + j] ?? 0) / 255))
+  },
+})
+
+/** Inks by name, each with its recipe in another space. */
+function tinted(
+  file: PdfFile,
+  family: 'Separation' | 'DeviceN',
+  inks: PdfValue | undefined,
+  alternate: PdfColorSpace,
+  recipe: PdfValue | undefined,
+): PdfColorSpace {
+  const names =
+    family === 'Separation' ? [nameOf(file.get(inks))] : file.array(inks).map((one) => nameOf(file.get(one)))
+  const mix = makeFunction(file, recipe)
+  return {
+    n: names.length,
+    initial: names.map(() => 1),
+    toRgb(tints) {
+      if (names.every((name) => name === 'None')) return [1, 1, 1]
+      if (!mix || (family === 'Separation' && names[0] === 'All')) return grey(1 - clamp01(tints[0] ?? 0))
+      return alternate.toRgb(mix(tints))
+    },
+  }
+}
+
+export function labSpace(white: readonly number[]): PdfColorSpace {
+  const [xw = 0.9642, yw = 1, zw = 0.8249] = white
+  const g = (t: number) => (t > 6 / 29 ? t ** 3 : 3 * (6 / 29) ** 2 * (t - 4 / 29))
+  return {
+    n: 3,
+    initial: [0, 0, 0],
+    toRgb([L = 0, a = 0, b = 0]) {
+      const fy = (L + 16) / 116
+      const [x, y, z] = [xw * g(fy + a / 500), yw * g(fy), zw * g(fy - b / 200)]
+      const encoded = (linear: number) => clamp01(fromLinear(linear))
+      return [
+        encoded(3.1338561 * x - 1.6168667 * y - 0.4906146 * z),
+        encoded(-0.9787684 * x + 1.9161415 * y + 0.033454 * z),
+        encoded(0.0719453 * x - 0.2289914 * y + 1.4052427 * z),
+      ]
+    },
+  }
+}

@@ -1,0 +1,202 @@
+import { Budget, TooLarge } from '../../../shared/svg/budget.ts'
+import { ascii85, asciiHex } from './filters.ts'
+import {
+  type Entries,
+  endsWord,
+  isDict,
+  isStream,
+  Lexer,
+  nameOf,
+  type PdfStream,
+  type PdfValue,
+  referenceOf,
+} from './lexer.ts'
+
+/** Bytes in, bytes out; throws on data that it can't read. */
+export type Inflate = (bytes: Uint8Array) => Uint8Array
+
+/** The start of an object, up to its word "obj": its number, its generation. */
+const OBJECT = /(^|[\0\t\n\f\r ])(\d+)[\0\t\n\f\r ]+\d+[\0\t\n\f\r ]+$/
+const LOOK_BACK = 40
+
+/** What pages take over from the branches above them; without the turn, artwork would arrive lying down. */
+const INHERITED = ['MediaBox', 'CropBox', 'Resources', 'Rotate']
+
+const CR = 13
+const LF = 10
+
+/** Finds objects by their own marks, so that files with wrong tables of contents or cut tails still read. */
+export class PdfFile {
+  readonly objects = new Map<number, PdfValue>()
+  /** What reading and drawing this file may cost in all */
+  readonly budget = new Budget()
+  readonly #bytes: Buffer
+  readonly #inflate: Inflate
+
+  constructor(bytes: Uint8Array, inflate: Inflate) {
+    this.#bytes = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+    this.#inflate = inflate
+    this.#scan()
+    const packed = [...this.objects.values()].filter(isStream).filter((one) => this.#isA(one, 'ObjStm'))
+    for (const stream of packed) this.#unpack(stream)
+  }
+
+  get(value: PdfValue | undefined): PdfValue | undefined {
+    let found = value
+    for (let step = 0; step < 32; step++) {
+      const number = referenceOf(found)
+      if (number === null) break
+      found = this.objects.get(number)
+    }
+    return found
+  }
+
+  dict(value: PdfValue | undefined): Entries | null {
+    const found = this.get(value)
+    return isDict(found) ? found.dict : null
+  }
+
+  array(value: PdfValue | undefined): PdfValue[] {
+    const found = this.get(value)
+    return Array.isArray(found) ? found : []
+  }
+
+  num(value: PdfValue | undefined, fallback = 0): number {
+    const found = this.get(value)
+    return typeof found === 'number' ? found : fallback
+  }
+
+  numbers(value: PdfValue | undefined): number[] {
+    return this.array(value).map((one) => this.num(one))
+  }
+
+  /** The stream's bytes with its filters undone; null when one of them isn't known or fails. */
+  decode(stream: PdfStream): Uint8Array | null {
+    const filter = this.get(stream.dict.get('Filter'))
+    const names = (Array.isArray(filter) ? filter : filter == null ? [] : [filter]).map((one) =>
+      nameOf(this.get(one)),
+    )
+    let data: Uint8Array = stream.data
+    try {
+      for (const name of names) {
+        if (name === 'FlateDecode' || name === 'Fl') data = this.#inflate(data)
+        else if (name === 'ASCIIHexDecode' || name === 'AHx') data = asciiHex(data)
+        else if (name === 'ASCII85Decode' || name === 'A85') data = ascii85(data)
+        else return null
+      }
+      return data
+    } catch (error) {
+      if (error instanceof TooLarge) throw error
+      return null
+    }
+  }
+
+  firstPage(): Entries | null {
+    const all = [...this.objects.values()].filter(isDict)
+    const catalog = all.findLast((one) => this.#isA(one, 'Catalog'))
+    let node = this.dict(catalog?.dict.get('Pages'))
+    if (!node) {
+      const page = all.find((one) => this.#isA(one, 'Page'))
+      return page ? this.inherit(page.dict) : null
+    }
+    const above: Entries[] = []
+    for (let level = 0; node && level < 64; level++) {
+      if (nameOf(this.get(node.get('Type'))) === 'Page' || !node.has('Kids')) return merged(above, node)
+      above.push(node)
+      node = this.dict(this.array(node.get('Kids'))[0])
+    }
+    return null
+  }
+
+  /** For a page that was found without its tree. */
+  inherit(page: Entries): Entries {
+    const above: Entries[] = []
+    let parent = this.dict(page.get('Parent'))
+    while (parent && above.length < 64) {
+      above.unshift(parent)
+      parent = this.dict(parent.get('Parent'))
+    }
+    return merged(above, page)
+  }
+
+  #isA = (value: { dict: Entries }, type: string) => nameOf(this.get(value.dict.get('Type'))) === type
+
+  #scan(): void {
+    const bytes = this.#bytes
+    let at = bytes.indexOf('obj')
+    while (at >= 0) {
+      const number = endsWord(bytes[at + 3]) ? this.#numberBefore(at) : null
+      let next = at + 3
+      if (number !== null) {
+        const lexer = new Lexer(bytes, next)
+        const value = lexer.next()
+        if (value === undefined) return
+        lexer.skipWs()
+        next = lexer.pos
+        if (isDict(value) && bytes.subarray(next, next + 6).equals(STREAM)) {
+          const { data, end } = this.#streamAt(next + 6, value.dict)
+          this.objects.set(number, { dict: value.dict, data, stream: true })
+          next = end
+        } else this.objects.set(number, value)
+      }
+      at = bytes.indexOf('obj', next)
+    }
+  }
+
+  #numberBefore(at: number): number | null {
+    const from = Math.max(0, at - LOOK_BACK)
+    const match = OBJECT.exec(this.#bytes.toString('latin1', from, at))
+    if (!match) return null
+    // the window may have cut a longer number
+    const cut = match.index === 0 && match[1] === '' && from > 0 && !endsWord(this.#bytes[from - 1])
+    return cut ? null : Number(match[2])
+  }
+
+  #streamAt(after: number, dict: Entries): { data: Uint8Array; end: number } {
+    const bytes = this.#bytes
+    let start = after
+    if (bytes[start] === CR) start++
+    if (bytes[start] === LF) start++
+    const length = dict.get('Length')
+    if (typeof length === 'number' && length >= 0 && start + length <= bytes.length) {
+      const behind = bytes.subarray(start + length, start + length + 12).indexOf(END)
+      if (behind >= 0)
+        return { data: bytes.subarray(start, start + length), end: start + length + behind + END.length }
+    }
+    const mark = bytes.indexOf(END, start)
+    let end = mark < 0 ? bytes.length : mark
+    if (end > start && bytes[end - 1] === LF) end--
+    if (end > start && bytes[end - 1] === CR) end--
+    return { data: bytes.subarray(start, end), end: mark < 0 ? bytes.length : mark + END.length }
+  }
+
+  #unpack(stream: PdfStream): void {
+    const data = this.decode(stream)
+    const count = stream.dict.get('N')
+    const first = stream.dict.get('First')
+    if (!data || typeof count !== 'number' || typeof first !== 'number') return
+    const index = new Lexer(data)
+    for (let i = 0; i < count; i++) {
+      const number = index.next(false)
+      const offset = index.next(false)
+      if (typeof number !== 'number' || typeof offset !== 'number') return
+      if (this.objects.has(number)) continue
+      const lexer = new Lexer(data, Math.max(0, first + offset))
+      const value = lexer.next()
+      // many entries may name one long value
+      this.budget.spend('work', Math.max(1, lexer.pos - first - offset))
+      if (value !== undefined) this.objects.set(number, value)
+    }
+  }
+}
+
+const STREAM = Buffer.from('stream')
+const END = Buffer.from('endstream')
+
+/** The page's own entries, over those of the branches above it, the nearest last. */
+function merged(above: readonly Entries[], page: Entries): Entries {
+  const taken: Entries = new Map()
+  for (const node of above)
+    for (const key of INHERITED) if (node.has(key)) taken.set(key, node.get(key) as PdfValue)
+  return new Map([...taken, ...page])
+}

@@ -1,0 +1,134 @@
+import { parsePostScript, runPostScript } from './calculator.ts'
+import type { PdfFile } from './file.ts'
+import { type Entries, isDict, isStream, type PdfStream, type PdfValue } from './lexer.ts'
+
+export type PdfFunction = (inputs: readonly number[]) => number[]
+
+const MAX_DEPTH = 8
+/** A few bytes can name each other until they stand for billions of functions. */
+const COST = 1000
+
+const within = (value: number, low = -Infinity, high = Infinity) =>
+  Number.isFinite(value) ? Math.min(high, Math.max(low, value)) : 0
+
+/** Each value within its own pair of limits. */
+const clamped = (values: readonly number[], limits: readonly number[]) =>
+  values.map((value, i) => within(value, limits[2 * i], limits[2 * i + 1]))
+
+/** Null for a function that isn't known or can't be read. */
+export function makeFunction(file: PdfFile, value: PdfValue | undefined, depth = 0): PdfFunction | null {
+  if (depth > MAX_DEPTH) return null
+  file.budget.spend('work', COST)
+  const found = file.get(value)
+  if (Array.isArray(found)) {
+    const each = allOf(file, found, depth)
+    return each && ((inputs) => each.map((one) => one(inputs)[0] ?? 0))
+  }
+  if (!isDict(found)) return null
+  const { dict } = found
+  const domain = file.numbers(dict.get('Domain'))
+  const range = file.numbers(dict.get('Range'))
+  const type = file.num(dict.get('FunctionType'), -1)
+  const raw =
+    type === 2
+      ? exponential(file, dict)
+      : type === 3
+        ? stitching(file, dict, domain, depth)
+        : type === 0 && isStream(found)
+          ? sampled(file, found, domain, range)
+          : type === 4 && isStream(found)
+            ? calculator(file, found, range)
+            : null
+  return raw && ((inputs) => clamped(raw(clamped(inputs, domain)), range))
+}
+
+function allOf(file: PdfFile, values: readonly PdfValue[], depth: number): PdfFunction[] | null {
+  const made: PdfFunction[] = []
+  for (const value of values) {
+    const one = makeFunction(file, value, depth + 1)
+    if (!one) return null
+    made.push(one)
+  }
+  return made
+}
+
+function exponential(file: PdfFile, dict: Entries): PdfFunction {
+  const from = dict.has('C0') ? file.numbers(dict.get('C0')) : [0]
+  const to = dict.has('C1') ? file.numbers(dict.get('C1')) : [1]
+  const power = file.num(dict.get('N'), 1)
+  return ([x = 0]) => {
+    const t = x ** power
+    return from.map((start, i) => start + t * ((to[i] ?? 0) - start))
+  }
+}
+
+function stitching(
+  file: PdfFile,
+  dict: Entries,
+  domain: readonly number[],
+  depth: number,
+): PdfFunction | null {
+  const parts = allOf(file, file.array(dict.get('Functions')), depth)
+  if (!parts?.length) return null
+  const bounds = file.numbers(dict.get('Bounds'))
+  const encode = file.numbers(dict.get('Encode'))
+  const [first = 0, last = 1] = domain
+  return ([x = 0]) => {
+    const k = Math.min(bounds.filter((bound) => x >= bound).length, parts.length - 1)
+    const low = k === 0 ? first : bounds[k - 1]
+    const high = k >= bounds.length ? last : bounds[k]
+    const [from, to] = [encode[2 * k] ?? 0, encode[2 * k + 1] ?? 1]
+    return parts[k]([high === low ? from : from + ((x - low) / (high - low)) * (to - from)])
+  }
+}
+
+/** Of one input only. */
+function sampled(
+  file: PdfFile,
+  stream: PdfStream,
+  domain: readonly number[],
+  range: readonly number[],
+): PdfFunction | null {
+  const { dict } = stream
+  const sizes = file.numbers(dict.get('Size'))
+  const bits = file.num(dict.get('BitsPerSample'), 8)
+  const data = file.decode(stream)
+  if (!data || sizes.length !== 1 || sizes[0] < 1 || !Number.isInteger(bits) || bits < 1 || bits > 32)
+    return null
+  const last = sizes[0] - 1
+  const outputs = range.length >> 1
+  const encode = dict.has('Encode') ? file.numbers(dict.get('Encode')) : [0, last]
+  const decode = dict.has('Decode') ? file.numbers(dict.get('Decode')) : range
+  const [low = 0, high = 1] = domain
+  const sample = (point: number, output: number) => {
+    let value = 0
+    const start = (point * outputs + output) * bits
+    for (let bit = start; bit < start + bits; bit++)
+      value = value * 2 + (((data[Math.floor(bit / 8)] ?? 0) >> (7 - (bit % 8))) & 1)
+    return value
+  }
+  return ([x = 0]) => {
+    const [from = 0, to = last] = encode
+    const at = within(from + ((x - low) / (high - low || 1)) * (to - from), 0, last)
+    const left = Math.floor(at)
+    const share = at - left
+    return Array.from({ length: outputs }, (_, j) => {
+      const mixed = (1 - share) * sample(left, j) + share * sample(Math.min(last, left + 1), j)
+      const [least = 0, most = 1] = decode.slice(2 * j, 2 * j + 2)
+      return least + (mixed / (2 ** bits - 1)) * (most - least)
+    })
+  }
+}
+
+function calculator(file: PdfFile, stream: PdfStream, range: readonly number[]): PdfFunction | null {
+  const data = file.decode(stream)
+  if (!data) return null
+  const program = parsePostScript(Buffer.from(data).toString('latin1'))
+  const outputs = range.length >> 1
+  return (inputs) => {
+    file.budget.spend('work', program.length)
+    const stack = [...inputs]
+    runPostScript(program, stack)
+    return stack.slice(Math.max(0, stack.length - outputs))
+  }
+}

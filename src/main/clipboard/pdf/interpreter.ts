@@ -1,0 +1,417 @@
+import { apply, type Matrix, multiply, type Point } from '../../../shared/geometry/matrix.ts'
+import type { Subpath } from '../../../shared/look/network-blob.ts'
+import { bounds } from '../../../shared/svg/geometry.ts'
+import { deviceByName, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
+import type { PdfFile } from './file.ts'
+import {
+  type Entries,
+  isStream,
+  Lexer,
+  nameOf,
+  operatorOf,
+  type PdfStream,
+  type PdfValue,
+  textOf,
+} from './lexer.ts'
+import { type ClipRecord, fmt, type Painted, rgbHex, toPathData } from './markup.ts'
+import { gradientMarkup } from './shading.ts'
+import { type GraphicsState, meanScale, type Paint, toMatrix } from './state.ts'
+
+interface OpenSubpath extends Subpath {
+  segs: Subpath['segs'][number][]
+  closed: boolean
+}
+
+/** Operands before an operator, and states saved at once: more than any program writes. */
+const MAX_OPERANDS = 1000
+const MAX_SAVED = 1000
+/** Content run from within content */
+const MAX_DEPTH = 16
+
+const CAPS = ['', 'round', 'square']
+const JOINS = ['', 'round', 'bevel']
+
+/** Draws what a page's content says: paths, their paints and clips. Text and images are counted. */
+export class Interpreter {
+  readonly painted: Painted[] = []
+  readonly defs: string[] = []
+  readonly skipped = { text: 0, images: 0 }
+  paths = 0
+  nextId = 1
+  depth = 0
+  readonly file: PdfFile
+  readonly page: { w: number; h: number }
+
+  #path: OpenSubpath[] = []
+  #current: OpenSubpath | null = null
+  /** The path becomes a clip once it is painted; the value is its even-odd flag. */
+  #pendingClip: boolean | null = null
+  #gs!: GraphicsState
+  #resources: Entries | null = null
+  readonly #spaces = new Map<PdfValue | undefined, PdfColorSpace>()
+  readonly #decoded = new Map<PdfStream, Uint8Array | null>()
+
+  constructor(file: PdfFile, page: { w: number; h: number }) {
+    this.file = file
+    this.page = page
+  }
+
+  run(content: Uint8Array, resources: Entries | null, gs: GraphicsState): void {
+    if (this.depth >= MAX_DEPTH) return
+    // a page may draw the same content again and again
+    this.file.budget.spend('work', content.length + 100)
+    const outer = [this.#gs, this.#resources] as const
+    this.depth++
+    this.#resources = resources
+    this.#gs = gs
+    this.#dropPath()
+    const saved: GraphicsState[] = []
+    const lexer = new Lexer(content)
+    let args: PdfValue[] = []
+    while (true) {
+      const value = lexer.next(false)
+      if (value === undefined) break
+      const op = operatorOf(value)
+      if (op === null) {
+        if (args.length < MAX_OPERANDS) args.push(value)
+        continue
+      }
+      if (op === 'q') {
+        if (saved.length < MAX_SAVED) saved.push({ ...this.#gs })
+      } else if (op === 'Q') this.#gs = saved.pop() ?? this.#gs
+      else if (op === 'BI') {
+        this.skipped.images++
+        skipInlineImage(content, lexer)
+      } else this.#operate(op, args)
+      args = []
+    }
+    this.#dropPath()
+    this.depth--
+    ;[this.#gs, this.#resources] = outer
+  }
+
+  #operate(op: string, args: PdfValue[]): void {
+    const gs = this.#gs
+    const n = (i: number) => (typeof args[i] === 'number' ? args[i] : 0)
+    const at = (i: number) => apply(gs.ctm, n(i), n(i + 1))
+    switch (op) {
+      case 'm':
+        return this.#move(at(0))
+      case 'l':
+        return this.#segment(at(0))
+      case 'c':
+        return this.#segment(at(4), at(0), at(2))
+      case 'v':
+        return this.#segment(at(2), this.#point() ?? at(0), at(0))
+      case 'y':
+        return this.#segment(at(2), at(0), at(2))
+      case 'h':
+        return this.#close()
+      case 're': {
+        const [x, y, w, h] = [n(0), n(1), n(2), n(3)]
+        this.#move(apply(gs.ctm, x, y))
+        this.#segment(apply(gs.ctm, x + w, y))
+        this.#segment(apply(gs.ctm, x + w, y + h))
+        this.#segment(apply(gs.ctm, x, y + h))
+        return this.#close()
+      }
+      case 'f':
+      case 'F':
+        return this.finish(true, false, false, false)
+      case 'f*':
+        return this.finish(true, false, true, false)
+      case 'S':
+        return this.finish(false, true, false, false)
+      case 's':
+        return this.finish(false, true, false, true)
+      case 'B':
+        return this.finish(true, true, false, false)
+      case 'B*':
+        return this.finish(true, true, true, false)
+      case 'b':
+        return this.finish(true, true, false, true)
+      case 'b*':
+        return this.finish(true, true, true, true)
+      case 'n':
+        return this.finish(false, false, false, false)
+      case 'W':
+      case 'W*':
+        this.#pendingClip = op === 'W*'
+        return
+      case 'cm': {
+        const matrix = toMatrix(args.map((_, i) => n(i)))
+        if (matrix) gs.ctm = multiply(gs.ctm, matrix)
+        return
+      }
+      case 'w':
+        gs.lw = n(0)
+        return
+      case 'J':
+        gs.cap = n(0)
+        return
+      case 'j':
+        gs.join = n(0)
+        return
+      case 'M':
+        gs.miter = n(0)
+        return
+      case 'd':
+        gs.dash = this.file.numbers(args[0])
+        return
+      case 'gs':
+        return this.#setState(this.#named('ExtGState', args[0]))
+      case 'Do':
+        return this.#drawObject(this.#named('XObject', args[0]))
+      case 'sh':
+        return this.#shade(this.#named('Shading', args[0]))
+      case 'Tj':
+      case "'":
+      case '"':
+      case 'TJ':
+        if (args.flat().some((part) => textOf(part))) this.skipped.text++
+        return
+    }
+    this.#setColor(op, args)
+  }
+
+  #setColor(op: string, args: PdfValue[]): void {
+    const gs = this.#gs
+    const device = { g: 'G', rg: 'RGB', k: 'CMYK' }[op.toLowerCase()]
+    const space = device ? deviceByName(device) : op.toLowerCase() === 'cs' ? this.#spaceOf(args[0]) : null
+    const fills = op === op.toLowerCase()
+    if (!space && !/^(sc|scn|SC|SCN)$/.test(op)) return
+    const cs = space ?? (fills ? gs.fillCs : gs.strokeCs)
+    const components = args.filter((part) => typeof part === 'number')
+    const paint = device || !space ? this.#paint(cs, components, args.at(-1)) : { rgb: cs.toRgb(cs.initial) }
+    if (fills) Object.assign(gs, { fillCs: cs, fill: paint })
+    else Object.assign(gs, { strokeCs: cs, stroke: paint })
+  }
+
+  /** Spaces may hold tables and programs, and a page names them at every other colour. */
+  #spaceOf(name: PdfValue | undefined): PdfColorSpace {
+    const named = this.#named('ColorSpace', name)
+    const known = this.#spaces.get(named)
+    if (known) return known
+    const space = resolveColorSpace(this.file, name, this.#resources)
+    if (typeof named === 'object' && named !== null) this.#spaces.set(named, space)
+    return space
+  }
+
+  #paint(cs: PdfColorSpace, components: readonly number[], last: PdfValue | undefined): Paint {
+    const name = nameOf(last)
+    const pattern = name === null ? null : this.pattern(name, this.#resources, this.#gs)
+    return pattern ?? { rgb: cs.toRgb(components) }
+  }
+
+  #named(kind: string, name: PdfValue | undefined): PdfValue | undefined {
+    return this.file.get(this.file.dict(this.#resources?.get(kind))?.get(nameOf(name) ?? ''))
+  }
+
+  #setState(value: PdfValue | undefined): void {
+    const gs = this.#gs
+    const { file } = this
+    const dict = file.dict(value)
+    if (!dict) return
+    gs.lw = file.num(dict.get('LW'), gs.lw)
+    gs.cap = file.num(dict.get('LC'), gs.cap)
+    gs.join = file.num(dict.get('LJ'), gs.join)
+    gs.miter = file.num(dict.get('ML'), gs.miter)
+    if (dict.has('D')) gs.dash = file.numbers(file.array(dict.get('D'))[0])
+    if (dict.has('ca')) gs.fillAlpha = gs.groupAlpha * file.num(dict.get('ca'), 1)
+    if (dict.has('CA')) gs.strokeAlpha = gs.groupAlpha * file.num(dict.get('CA'), 1)
+  }
+
+  #drawObject(value: PdfValue | undefined): void {
+    const { file } = this
+    if (!isStream(value)) return
+    const kind = nameOf(file.get(value.dict.get('Subtype')))
+    if (kind === 'Image') this.skipped.images++
+    if (kind !== 'Form') return
+    const content = this.#contentOf(value)
+    if (!content) return
+    const gs = { ...this.#gs }
+    const matrix = toMatrix(file.numbers(value.dict.get('Matrix')))
+    if (matrix) gs.ctm = multiply(gs.ctm, matrix)
+    gs.base = gs.ctm
+    // a group is as faint as the state says in which it is drawn, whatever its own content sets
+    if (value.dict.has('Group')) gs.groupAlpha = gs.strokeAlpha = gs.fillAlpha
+    const box = file.numbers(value.dict.get('BBox'))
+    if (box.length === 4) {
+      const [left, bottom, right, top] = box
+      const at = (x: number, y: number) => apply(gs.ctm, x, y)
+      const segs = [at(right, bottom), at(right, top), at(left, top)].map((p) => ({ p }))
+      this.#addClip(gs, [{ start: at(left, bottom), segs, closed: true }], false)
+    }
+    this.run(content, file.dict(value.dict.get('Resources')) ?? this.#resources, gs)
+  }
+
+  #contentOf(stream: PdfStream): Uint8Array | null {
+    let content = this.#decoded.get(stream)
+    if (content === undefined) {
+      content = this.file.decode(stream)
+      this.#decoded.set(stream, content)
+    }
+    return content
+  }
+
+  /** Fills all that isn't clipped away. */
+  #shade(shading: PdfValue | undefined): void {
+    const gs = this.#gs
+    const id = this.gradient(shading, gs.ctm)
+    const fill: Paint = id ? { gradient: id } : { rgb: MID_GREY }
+    const { w, h } = this.page
+    const corners = [
+      { x: w, y: 0 },
+      { x: w, y: h },
+      { x: 0, y: h },
+    ]
+    const whole: Subpath = { start: { x: 0, y: 0 }, segs: corners.map((p) => ({ p })), closed: true }
+    const inner = gs.clips.at(-1)
+    // the innermost clip is the shape that the shading stands for
+    const clips = gs.clips.slice(0, -1)
+    this.emit(inner?.paths ?? [whole], { ...gs, fill, clips }, true, false, inner?.evenOdd ?? false)
+  }
+
+  #dropPath(): void {
+    this.#path = []
+    this.#current = null
+    this.#pendingClip = null
+  }
+
+  #point(): Point | null {
+    const current = this.#current
+    if (!current) return null
+    return current.closed ? current.start : (current.segs.at(-1)?.p ?? current.start)
+  }
+
+  #move(start: Point): void {
+    this.#current = { start, segs: [], closed: false }
+    this.#path.push(this.#current)
+  }
+
+  #segment(p: Point, c1?: Point, c2?: Point): void {
+    this.file.budget.spend('segments')
+    // after a closed subpath the next one starts where that one did
+    if (!this.#current || this.#current.closed) this.#move(this.#point() ?? c1 ?? p)
+    this.#current?.segs.push(c1 && c2 ? { c1, c2, p } : { p })
+  }
+
+  #close(): void {
+    if (this.#current) this.#current.closed = true
+  }
+
+  finish(fill: boolean, stroke: boolean, evenOdd: boolean, close: boolean): void {
+    if (close) this.#close()
+    const path = this.#path
+    const drawn = path.filter(({ segs }) => segs.length > 0)
+    if (drawn.length > 0 && (fill || stroke)) this.emit(drawn, this.#gs, fill, stroke, evenOdd)
+    if (this.#pendingClip !== null && path.length > 0) this.#addClip(this.#gs, path, this.#pendingClip)
+    this.#dropPath()
+  }
+
+  #addClip(gs: GraphicsState, path: readonly Subpath[], evenOdd: boolean): void {
+    const record = this.clip(path, evenOdd)
+    if (record) gs.clips = [...gs.clips, record]
+  }
+
+  clip(subpaths: readonly Subpath[], evenOdd: boolean): ClipRecord | null {
+    const paths = subpaths.filter(({ segs }) => segs.length > 0)
+    if (paths.length === 0 || this.#coversPage(paths)) return null
+    const id = this.nextId++
+    const rule = evenOdd ? ' clip-rule="evenodd"' : ''
+    this.#define(`<clipPath id="c${id}"><path d="${toPathData(paths)}"${rule}/></clipPath>`)
+    return { id, paths, evenOdd }
+  }
+
+  #coversPage(paths: readonly Subpath[]): boolean {
+    const [{ start, segs }] = paths
+    if (paths.length > 1 || segs.length < 3 || segs.length > 4 || segs.some(({ c1 }) => c1)) return false
+    const corners = [start, ...segs.map(({ p }) => p)]
+    const upright = corners.every(({ x, y }, i) => {
+      const next = corners[(i + 1) % corners.length]
+      return Math.abs(x - next.x) <= 0.001 || Math.abs(y - next.y) <= 0.001
+    })
+    const box = bounds(paths)
+    if (!upright || !box || box.x > 0.5 || box.y > 0.5) return false
+    return box.x + box.width >= this.page.w - 0.5 && box.y + box.height >= this.page.h - 0.5
+  }
+
+  /** The paint of a named pattern; null when there is none of this name. */
+  pattern(name: string, resources: Entries | null, gs: GraphicsState): Paint | null {
+    const dict = this.file.dict(this.file.dict(resources?.get('Pattern'))?.get(name))
+    if (!dict) return null
+    if (this.file.num(dict.get('PatternType')) !== 2) return { rgb: MID_GREY }
+    const matrix = toMatrix(this.file.numbers(dict.get('Matrix')))
+    const id = this.gradient(dict.get('Shading'), matrix ? multiply(gs.base, matrix) : gs.base)
+    return id ? { gradient: id } : { rgb: MID_GREY }
+  }
+
+  gradient(shading: PdfValue | undefined, m: Matrix): string | null {
+    const id = `g${this.nextId}`
+    const markup = gradientMarkup(this.file, shading, m, id)
+    if (!markup) return null
+    this.nextId++
+    this.#define(markup)
+    return id
+  }
+
+  #define(markup: string): void {
+    this.file.budget.spend('characters', markup.length)
+    this.defs.push(markup)
+  }
+
+  emit(
+    subpaths: readonly Subpath[],
+    gs: GraphicsState,
+    fill: boolean,
+    stroke: boolean,
+    evenOdd: boolean,
+  ): void {
+    if (!fill && !stroke) return
+    const attributes: string[] = []
+    const write = (name: string, value: string | number) => attributes.push(`${name}="${value}"`)
+    write('fill', fill ? paintText(gs.fill) : 'none')
+    if (fill && gs.fillAlpha < 1) write('fill-opacity', fmt(gs.fillAlpha))
+    if (fill && evenOdd) write('fill-rule', 'evenodd')
+    if (stroke) {
+      const k = meanScale(gs.ctm)
+      write('stroke', paintText(gs.stroke))
+      write('stroke-width', gs.lw > 0 ? fmt(gs.lw * k) : 1)
+      if (gs.strokeAlpha < 1) write('stroke-opacity', fmt(gs.strokeAlpha))
+      if (CAPS[gs.cap]) write('stroke-linecap', CAPS[gs.cap])
+      if (JOINS[gs.join]) write('stroke-linejoin', JOINS[gs.join])
+      if (gs.join === 0 && gs.miter !== 4) write('stroke-miterlimit', fmt(gs.miter))
+      if (gs.dash.some((length) => length > 0))
+        write('stroke-dasharray', gs.dash.map((length) => fmt(length * k)).join(' '))
+    }
+    const el = `<path d="${toPathData(subpaths)}" ${attributes.join(' ')}/>`
+    this.file.budget.spend('characters', el.length)
+    this.paths++
+    this.painted.push({ clips: gs.clips, el })
+  }
+}
+
+function paintText(paint: Paint | null): string {
+  if (!paint) return '#000000'
+  return 'gradient' in paint ? `url(#${paint.gradient})` : rgbHex(paint.rgb)
+}
+
+/** Its bytes may look like anything; they end at a lone "EI" with readable text behind it. */
+function skipInlineImage(content: Uint8Array, lexer: Lexer): void {
+  while (true) {
+    const value = lexer.next(false)
+    if (value === undefined) return
+    if (operatorOf(value) === 'ID') break
+  }
+  const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength)
+  const isSpace = (byte: number | undefined) =>
+    byte === undefined || /[\0\t\n\f\r ]/.test(String.fromCharCode(byte))
+  const isText = (byte: number) => byte < 127 && (byte >= 32 || isSpace(byte))
+  let at = bytes.indexOf('EI', lexer.pos)
+  while (at >= 0) {
+    if (isSpace(bytes[at - 1]) && isSpace(bytes[at + 2]) && bytes.subarray(at + 2, at + 12).every(isText))
+      break
+    at = bytes.indexOf('EI', at + 2)
+  }
+  lexer.pos = at < 0 ? content.length : at + 2
+}

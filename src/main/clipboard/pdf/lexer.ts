@@ -1,0 +1,253 @@
+/** A PDF's own syntax. Text has one character for each byte. */
+export type PdfValue =
+  | number
+  | boolean
+  | null
+  | { name: string }
+  | { str: string }
+  | PdfValue[]
+  | PdfDict
+  | PdfStream
+  | { ref: number }
+  | { op: string }
+
+export type Entries = Map<string, PdfValue>
+export interface PdfDict {
+  dict: Entries
+}
+export interface PdfStream extends PdfDict {
+  data: Uint8Array
+  stream: true
+}
+
+const has = <K extends string>(value: PdfValue | undefined, key: K): value is PdfValue & Record<K, never> =>
+  typeof value === 'object' && value !== null && key in value
+
+export const isDict = (value: PdfValue | undefined): value is PdfDict => has(value, 'dict')
+export const isStream = (value: PdfValue | undefined): value is PdfStream => has(value, 'stream')
+export const nameOf = (value: PdfValue | undefined): string | null => (has(value, 'name') ? value.name : null)
+export const textOf = (value: PdfValue | undefined): string | null => (has(value, 'str') ? value.str : null)
+export const operatorOf = (value: PdfValue | undefined): string | null => (has(value, 'op') ? value.op : null)
+export const referenceOf = (value: PdfValue | undefined): number | null =>
+  has(value, 'ref') ? value.ref : null
+
+const bytesOf = (text: string) => new Set([...text].map((char) => char.charCodeAt(0)))
+export const WS: ReadonlySet<number> = bytesOf('\0\t\n\f\r ')
+export const DELIM: ReadonlySet<number> = bytesOf('()<>[]{}/%')
+/** Asked for every byte of a page */
+const ENDS = Uint8Array.from({ length: 256 }, (_, byte) => Number(WS.has(byte) || DELIM.has(byte)))
+
+/** Whether a word has ended before this byte, or with the data. */
+export const endsWord = (byte: number | undefined): boolean => byte === undefined || ENDS[byte] === 1
+
+const code = (char: string) => char.charCodeAt(0)
+const LF = 10
+const CR = 13
+const BACKSLASH = code('\\')
+const ESCAPES: Record<string, string> = { n: '\n', r: '\r', t: '\t', b: '\b', f: '\f' }
+const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)$/
+const isDigit = (byte: number) => byte >= 48 && byte <= 57
+
+/** Arrays and dictionaries in one another: more would overflow the program's own stack. */
+const MAX_DEPTH = 100
+
+/** Reads values one after another; malformed input gives odd values, never an error. */
+export class Lexer {
+  pos: number
+  readonly #bytes: Uint8Array
+  readonly #end: number
+  #depth = 0
+
+  constructor(bytes: Uint8Array, start = 0, end = bytes.length) {
+    this.#bytes = bytes
+    this.pos = start
+    this.#end = end
+  }
+
+  skipWs(): void {
+    const bytes = this.#bytes
+    while (this.pos < this.#end) {
+      if (WS.has(bytes[this.pos])) this.pos++
+      else if (bytes[this.pos] === code('%'))
+        while (this.pos < this.#end && bytes[this.pos] !== LF && bytes[this.pos] !== CR) this.pos++
+      else return
+    }
+  }
+
+  /** `refs` off: "12 0 R" is two numbers and a word. */
+  next(refs = true): PdfValue | undefined {
+    this.skipWs()
+    if (this.pos >= this.#end) return undefined
+    const char = String.fromCharCode(this.#bytes[this.pos])
+    switch (char) {
+      case '/':
+        return this.#name()
+      case '(':
+        return { str: this.literal() }
+      case '<':
+        return this.#sees('<<') ? this.#nested(2, () => this.#dictionary(refs)) : this.#hexadecimal()
+      case '[':
+        return this.#nested(1, () => this.#array(refs))
+      case ']':
+      case '>':
+      case ')':
+      case '{':
+      case '}':
+        this.pos++
+        return { op: char }
+    }
+    return this.#bare(refs)
+  }
+
+  literal(): string {
+    let text = ''
+    let depth = 1
+    this.pos++
+    while (this.pos < this.#end) {
+      const byte = this.#bytes[this.pos++]
+      if (byte === BACKSLASH) {
+        text += this.#escape()
+        continue
+      }
+      if (byte === code('(')) depth++
+      else if (byte === code(')') && --depth === 0) break
+      text += String.fromCharCode(byte)
+    }
+    return text
+  }
+
+  #sees(text: string): boolean {
+    for (let i = 0; i < text.length; i++)
+      if (this.pos + i >= this.#end || this.#bytes[this.pos + i] !== text.charCodeAt(i)) return false
+    return true
+  }
+
+  #nested(mark: number, read: () => PdfValue): PdfValue {
+    this.pos += mark
+    if (this.#depth >= MAX_DEPTH) return { op: '' }
+    this.#depth++
+    const value = read()
+    this.#depth--
+    return value
+  }
+
+  #word(): string {
+    let word = ''
+    while (this.pos < this.#end && !endsWord(this.#bytes[this.pos]))
+      word += String.fromCharCode(this.#bytes[this.pos++])
+    return word
+  }
+
+  #name(): PdfValue {
+    this.pos++
+    let name = ''
+    while (this.pos < this.#end && !endsWord(this.#bytes[this.pos])) {
+      const char = String.fromCharCode(this.#bytes[this.pos++])
+      const value = char === '#' && this.pos + 2 <= this.#end ? this.#hexByte() : Number.NaN
+      if (Number.isNaN(value)) name += char
+      else {
+        name += String.fromCharCode(value)
+        this.pos += 2
+      }
+    }
+    return { name }
+  }
+
+  #hexByte(): number {
+    return Number.parseInt(String.fromCharCode(this.#bytes[this.pos], this.#bytes[this.pos + 1]), 16)
+  }
+
+  #escape(): string {
+    if (this.pos >= this.#end) return ''
+    const byte = this.#bytes[this.pos++]
+    if (byte === CR) {
+      if (this.#sees('\n')) this.pos++
+      return ''
+    }
+    if (byte === LF) return ''
+    const char = String.fromCharCode(byte)
+    if (!/[0-7]/.test(char)) return ESCAPES[char] ?? char
+    let octal = char
+    while (
+      octal.length < 3 &&
+      this.pos < this.#end &&
+      /[0-7]/.test(String.fromCharCode(this.#bytes[this.pos]))
+    )
+      octal += String.fromCharCode(this.#bytes[this.pos++])
+    return String.fromCharCode(Number.parseInt(octal, 8) % 256)
+  }
+
+  #hexadecimal(): PdfValue {
+    this.pos++
+    let digits = ''
+    while (this.pos < this.#end && this.#bytes[this.pos] !== code('>')) {
+      const byte = this.#bytes[this.pos++]
+      if (!WS.has(byte)) digits += String.fromCharCode(byte)
+    }
+    this.pos++
+    let str = ''
+    for (let i = 0; i < digits.length; i += 2)
+      str += String.fromCharCode(Number.parseInt(digits.slice(i, i + 2).padEnd(2, '0'), 16) || 0)
+    return { str }
+  }
+
+  #dictionary(refs: boolean): PdfValue {
+    const dict: Entries = new Map()
+    /** At the closing marks, which are stepped over, or at the end of the data. */
+    const ended = () => {
+      this.skipWs()
+      if (!this.#sees('>>')) return this.pos >= this.#end
+      this.pos += 2
+      return true
+    }
+    while (!ended()) {
+      const key = nameOf(this.next(refs))
+      if (key === null) continue
+      if (ended()) break
+      dict.set(key, this.next(refs) ?? null)
+    }
+    return { dict }
+  }
+
+  #array(refs: boolean): PdfValue {
+    const list: PdfValue[] = []
+    while (true) {
+      this.skipWs()
+      if (this.#sees(']')) {
+        this.pos++
+        return list
+      }
+      const value = this.next(refs)
+      if (value === undefined) return list
+      list.push(value)
+    }
+  }
+
+  #bare(refs: boolean): PdfValue {
+    const word = this.#word()
+    if (NUMBER.test(word)) {
+      if (refs && /^\d+$/.test(word) && this.#isReference()) return { ref: Number(word) }
+      return Number(word)
+    }
+    if (word === 'true' || word === 'false') return word === 'true'
+    return word === 'null' ? null : { op: word }
+  }
+
+  /** Steps over a generation number and the R behind it, or nothing. */
+  #isReference(): boolean {
+    const back = this.pos
+    this.skipWs()
+    const digits = this.pos
+    while (this.pos < this.#end && isDigit(this.#bytes[this.pos])) this.pos++
+    if (this.pos > digits && endsWord(this.#bytes[this.pos])) {
+      this.skipWs()
+      const after = this.pos + 1
+      if (this.#sees('R') && (after >= this.#end || endsWord(this.#bytes[after]))) {
+        this.pos = after
+        return true
+      }
+    }
+    this.pos = back
+    return false
+  }
+}

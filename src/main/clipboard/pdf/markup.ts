@@ -1,0 +1,65 @@
+import type { Triple } from '../../../shared/design/color.ts'
+import { rgbToHex } from '../../../shared/design/color.ts'
+import type { Matrix, Point } from '../../../shared/geometry/matrix.ts'
+import type { Subpath } from '../../../shared/look/network-blob.ts'
+
+export interface ClipRecord {
+  id: number
+  paths: readonly Subpath[]
+  evenOdd: boolean
+}
+
+export interface Painted {
+  /** Outermost first */
+  clips: readonly ClipRecord[]
+  el: string
+}
+
+/** Beyond this a number is an error of the file's, and would be written with an exponent. */
+const FARTHEST = 1e12
+
+/** To a thousandth, in its shortest form. */
+export function fmt(value: number): string {
+  if (Number.isNaN(value)) return '0'
+  return String(Math.round(Math.max(-FARTHEST, Math.min(FARTHEST, value)) * 1000) / 1000 + 0)
+}
+
+export const rgbHex = ([r, g, b]: Triple): string => rgbToHex({ r, g, b })
+
+/** Not rounded: a gradient may be drawn in a space a thousand times the page's size. */
+export const matText = (m: Matrix): string =>
+  `matrix(${[m.m00, m.m10, m.m01, m.m11, m.m02, m.m12].map((part) => Number(part.toPrecision(9))).join(' ')})`
+
+export function toPathData(subpaths: readonly Subpath[], format: (value: number) => string = fmt): string {
+  const at = ({ x, y }: Point) => `${format(x)} ${format(y)}`
+  return subpaths
+    .map(({ start, segs, closed }) => {
+      const drawn = segs.map(({ c1, c2, p }) => (c1 && c2 ? `C${at(c1)} ${at(c2)} ${at(p)}` : `L${at(p)}`))
+      return `M${at(start)}${drawn.join('')}${closed ? 'Z' : ''}`
+    })
+    .join('')
+}
+
+/** Neighbours with the same clips share their groups. */
+export function toDocument(
+  size: { w: number; h: number },
+  defs: readonly string[],
+  painted: readonly Painted[],
+): string {
+  const parts: string[] = []
+  let open: readonly ClipRecord[] = []
+  const turnTo = (clips: readonly ClipRecord[]) => {
+    let shared = 0
+    while (shared < open.length && open[shared] === clips[shared]) shared++
+    parts.push('</g>'.repeat(open.length - shared))
+    for (const { id } of clips.slice(shared)) parts.push(`<g clip-path="url(#c${id})">`)
+    open = clips
+  }
+  for (const { clips, el } of painted) {
+    turnTo(clips)
+    parts.push(el)
+  }
+  turnTo([])
+  const definitions = defs.length > 0 ? `<defs>${defs.join('')}</defs>` : ''
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${fmt(size.w)} ${fmt(size.h)}">${definitions}${parts.join('')}</svg>`
+}

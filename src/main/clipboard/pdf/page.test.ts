@@ -1,0 +1,145 @@
+import { expect, it } from 'vitest'
+import { svgToMessage } from '../../../shared/svg/message.ts'
+import { parsePostScript, runPostScript } from './calculator.ts'
+import { pdfToSvg } from './page.ts'
+import { draw, pageOf, pdfOf, streamOf } from './testing.ts'
+
+const square = '10 10 20 20 re'
+const body = (svg: string) => svg.replace(/^<svg[^>]*>(<defs>.*<\/defs>)?/, '').replace('</svg>', '')
+
+it.each([
+  ['a page', '/MediaBox [0 0 200 100]', '200 100', 'M10 90L30 90L30 70L10 70Z'],
+  ['a page that starts elsewhere', '/MediaBox [-10 -10 190 90]', '200 100', 'M20 80L40 80L40 60L20 60Z'],
+  ['a crop', '/MediaBox [0 0 9 9] /CropBox [0 0 200 100]', '200 100', 'M10 90L30 90L30 70L10 70Z'],
+  ['a page without a sound box', '/MediaBox [0 0 200]', '612 792', 'M10 782L30 782L30 762L10 762Z'],
+  ['a page turned right', '/MediaBox [0 0 200 100] /Rotate 90', '100 200', 'M10 10L10 30L30 30L30 10Z'],
+  ['a page upside down', '/MediaBox [0 0 200 100] /Rotate 180', '200 100', 'M190 10L170 10L170 30L190 30Z'],
+  ['a page turned left', '/MediaBox [0 0 200 100] /Rotate -90', '100 200', 'M90 190L90 170L70 170L70 190Z'],
+])('places what it draws on %s', (_case, page, size, path) => {
+  const { svg, paths } = draw(pageOf(`${square} f`, { page }))
+  expect(svg).toBe(
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${size}"><path d="${path}" fill="#000000"/></svg>`,
+  )
+  expect(paths).toBe(1)
+})
+
+it.each([
+  [
+    '0 w 1 J 2 j [0 0] 0 d 4 M 10 10 m 20 10 l S',
+    'fill="none" stroke="#000000" stroke-width="1" stroke-linecap="round" stroke-linejoin="bevel"',
+  ],
+  [
+    '2 0 0 2 0 0 cm 3 w [1 2] 0 d 1 0 0 RG 5 5 m 10 5 l S',
+    'fill="none" stroke="#ff0000" stroke-width="6" stroke-miterlimit="10" stroke-dasharray="2 4"',
+  ],
+  [`q 0 1 0 rg Q /A gs ${square} f*`, 'fill="#000000" fill-opacity="0.5" fill-rule="evenodd"'],
+  [`/All cs 1 scn ${square} f`, 'fill="#000000"'],
+  [`/None cs 1 1 scn ${square} f`, 'fill="#ffffff"'],
+  [`/Table cs 1 sc ${square} f`, 'fill="#0000ff"'],
+  [`0 0 0 0 k ${square} f`, 'fill="#ffffff"'],
+  [`/Pattern cs /Missing scn ${square} f`, 'fill="#808080"'],
+])('paints %s', (content, attributes) => {
+  const resources = `/ExtGState << /A << /ca .5 >> >> /ColorSpace << /All [/Separation /All /DeviceGray 9 0 R]
+    /None [/DeviceN [/None /None] /DeviceGray 9 0 R] /Table [/Indexed /DeviceRGB 1 <FF00000000FF>] >>`
+  expect(body(draw(pageOf(content, { resources })).svg)).toMatch(new RegExp(`" ${attributes}/>$`))
+})
+
+it('groups neighbours under the clips they share', () => {
+  const clip = '0 0 50 50 re W n'
+  const { svg } = draw(
+    pageOf(`0 0 200 100 re W n q ${clip} ${square} f ${square} f 5 5 9 9 re W* n ${square} f Q ${square} f`),
+  )
+  expect(body(svg).replace(/<path[^>]*>/g, '.')).toBe(
+    '<g clip-path="url(#c1)">..<g clip-path="url(#c2)">.</g></g>.',
+  )
+})
+
+const axial = (run: string) => `<< /PatternType 2 /Shading << /ShadingType 2 /ColorSpace /DeviceRGB
+  /Coords [0 0 200 0] /Function ${run} >> >>`
+const blend = (from: string, to: string, n = 1) =>
+  `<< /FunctionType 2 /Domain [0 1] /C0 [${from}] /C1 [${to}] /N ${n} >>`
+const offsets = (svg: string) =>
+  [...svg.matchAll(/offset="([^"]*)" stop-color="([^"]*)"/g)].map(([, at, color]) => `${at} ${color}`)
+
+it('turns shadings into gradients', () => {
+  const filled = (pattern: string) =>
+    draw(pageOf(`/Pattern cs /P scn ${square} f`, { resources: '/Pattern << /P 5 0 R >>' }, pattern)).svg
+  const straight = filled(axial(blend('1 0 0', '0 0 1')))
+  expect(straight).toContain('x2="200" y2="0" gradientTransform="matrix(1 0 0 -1 0 100)"')
+  expect(straight).toContain('fill="url(#g1)"')
+  expect(offsets(straight)).toEqual(['0 #ff0000', '1 #0000ff'])
+  expect(offsets(filled(axial(blend('1 0 0', '0 0 1', 2))))).toHaveLength(17)
+  const halves = `<< /FunctionType 3 /Domain [0 1] /Bounds [.5] /Encode [0 1 0 1]
+    /Functions [${blend('1 0 0', '1 0 0')} ${blend('0 0 1', '0 0 1')}] >>`
+  expect(offsets(filled(axial(halves)))).toEqual(['0 #ff0000', '0.5 #ff0000', '0.5 #0000ff', '1 #0000ff'])
+  const ring = filled(`<< /PatternType 2 /Shading << /ShadingType 3 /ColorSpace /DeviceGray
+    /Coords [50 50 10 50 50 40] /Function ${blend('0', '1')} >> >>`)
+  expect(offsets(ring)).toEqual(['0.25 #000000', '1 #ffffff'])
+})
+
+it('reads colours from samples and programs', () => {
+  const space = (tint: string) =>
+    body(
+      draw(
+        pageOf(
+          `/Ink cs .5 scn ${square} f`,
+          { resources: '/ColorSpace << /Ink [/Separation /Gold /DeviceRGB 5 0 R] >>' },
+          tint,
+        ),
+      ).svg,
+    )
+  const ranges = '/Domain [0 1] /Range [0 1 0 1 0 1]'
+  expect(
+    space(streamOf('\xff\x00\x00\x00\x00\xff', `/FunctionType 0 /Size [2] /BitsPerSample 8 ${ranges}`)),
+  ).toContain('#800080')
+  expect(
+    space(streamOf('{ dup 0.4 gt { pop 1 0 } { 0 1 } ifelse 0 }', `/FunctionType 4 ${ranges}`)),
+  ).toContain('#ff0000')
+})
+
+it.each([
+  ['{ 2 copy gt { exch } if pop }', [3, 5], [3]],
+  ['{ 1 0 div }', [], [0]],
+  ['{ 3 1 roll }', [1, 2, 3], [3, 1, 2]],
+  ['{ 3 -1 roll }', [1, 2, 3], [2, 3, 1]],
+  ['{ 1 index }', [7, 8], [7, 8, 7]],
+])('calculates %s', (program, stack, left) => {
+  runPostScript(parsePostScript(program), stack)
+  expect(stack).toEqual(left)
+})
+
+it('ends programs and content that would grow without end', () => {
+  const stack = [1, 1]
+  runPostScript(parsePostScript(`{ ${'dup copy 99 '.repeat(1000)} }`), stack)
+  expect(stack.length).toBeLessThanOrEqual(100)
+  expect(parsePostScript('{'.repeat(100_000))).toHaveLength(1)
+  const form = streamOf('/F Do '.repeat(3), '/Subtype /Form')
+  expect(() => draw(pageOf('/F Do', { resources: '/XObject << /F 5 0 R >>' }, form))).toThrow()
+})
+
+it('draws content within content, and counts what it leaves out', () => {
+  const form = streamOf(
+    `${square} f`,
+    '/Subtype /Form /Group << >> /Matrix [1 0 0 1 100 0] /BBox [0 0 50 50]',
+  )
+  const { svg, skipped, paths } = draw(
+    pageOf(
+      'BT (Hi) Tj [(a) 3 (b)] TJ () Tj ET BI /W 1 /H 1 ID \x00 EI f\x01 EI /A gs /F Do /I Do',
+      { resources: '/XObject << /F 5 0 R /I 6 0 R >> /ExtGState << /A << /ca .5 >> >>' },
+      form,
+      streamOf('', '/Subtype /Image'),
+    ),
+  )
+  expect(skipped).toEqual({ text: 2, images: 2 })
+  expect(paths).toBe(1)
+  expect(body(svg)).toBe(
+    '<g clip-path="url(#c1)"><path d="M110 90L130 90L130 70L110 70Z" fill="#000000" fill-opacity="0.5"/></g>',
+  )
+  expect(svgToMessage(svg).layers).toBeGreaterThan(0)
+})
+
+it('draws nothing for what is no PDF', () => {
+  const inflate = (data: Uint8Array) => data
+  expect(pdfToSvg(Buffer.from('<svg/>'), inflate)).toBeNull()
+  expect(pdfToSvg(pdfOf('<< /Type /Font >>'), inflate)).toBeNull()
+})

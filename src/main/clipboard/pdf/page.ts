@@ -1,0 +1,52 @@
+import { type Matrix, multiply } from '../../../shared/geometry/matrix.ts'
+import { type Inflate, PdfFile } from './file.ts'
+import { Interpreter } from './interpreter.ts'
+import { type Entries, isStream } from './lexer.ts'
+import { toDocument } from './markup.ts'
+import { initialState } from './state.ts'
+
+export interface PdfDrawing {
+  svg: string
+  /** Painted paths; without any there is no artwork */
+  paths: number
+  skipped: { text: number; images: number }
+}
+
+const LETTER = [0, 0, 612, 792]
+
+/** The first page as SVG; null for data that is no PDF or has no page. Throws when it costs too much. */
+export function pdfToSvg(bytes: Uint8Array, inflate: Inflate): PdfDrawing | null {
+  if (!Buffer.from(bytes.subarray(0, 1024)).includes('%PDF')) return null
+  const file = new PdfFile(bytes, inflate)
+  const page = file.firstPage()
+  if (!page) return null
+  const { size, flip } = placeOf(file, page)
+  const interpreter = new Interpreter(file, size)
+  interpreter.run(contentOf(file, page), file.dict(page.get('Resources')), initialState(flip))
+  const { defs, painted, paths, skipped } = interpreter
+  return { svg: toDocument(size, defs, painted), paths, skipped }
+}
+
+/** The page's size, and the way from its space, where y points up, to one with the top left at 0, 0. */
+function placeOf(file: PdfFile, page: Entries): { size: { w: number; h: number }; flip: Matrix } {
+  const given = file.array(page.get(page.has('CropBox') ? 'CropBox' : 'MediaBox')).map((one) => file.get(one))
+  const box = given.length === 4 ? given.filter((part) => typeof part === 'number') : []
+  const [x0, y0, x1, y1] = box.length === 4 ? box : LETTER
+  const [w, h] = [Math.abs(x1 - x0), Math.abs(y1 - y0)]
+  const flip = { m00: 1, m01: 0, m02: -Math.min(x0, x1), m10: 0, m11: -1, m12: Math.max(y0, y1) }
+  const quarters = ((Math.round(file.num(page.get('Rotate')) / 90) % 4) + 4) % 4
+  const turn = [
+    { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
+    { m00: 0, m01: -1, m02: h, m10: 1, m11: 0, m12: 0 },
+    { m00: -1, m01: 0, m02: w, m10: 0, m11: -1, m12: h },
+    { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: w },
+  ][quarters]
+  return { size: quarters % 2 === 1 ? { w: h, h: w } : { w, h }, flip: multiply(turn, flip) }
+}
+
+function contentOf(file: PdfFile, page: Entries): Uint8Array {
+  const contents = file.get(page.get('Contents'))
+  const parts = (Array.isArray(contents) ? contents : [contents]).map((part) => file.get(part))
+  const decoded = parts.flatMap((part) => (isStream(part) ? (file.decode(part) ?? []) : []))
+  return Buffer.concat(decoded.flatMap((part) => [part, Buffer.from('\n')]))
+}

@@ -1,0 +1,30 @@
+import { inflateSync } from 'node:zlib'
+import { type PdfDrawing, pdfToSvg } from './page.ts'
+
+/** A file of the given objects, numbered from 1, without any table of contents. */
+export const pdfOf = (...objects: string[]): Buffer =>
+  Buffer.from(`%PDF-1.7\n${objects.map((body, i) => `${i + 1} 0 obj\n${body}\nendobj\n`).join('')}`, 'latin1')
+
+export const streamOf = (content: string, entries = ''): string =>
+  `<< /Length ${content.length} ${entries} >>\nstream\n${content}\nendstream`
+
+/** One page with this content; further objects are numbered from 5. */
+export function pageOf(
+  content: string,
+  { page = '/MediaBox [0 0 200 100]', resources = '' } = {},
+  ...more: string[]
+) {
+  return pdfOf(
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
+    `<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << ${resources} >> ${page} >>`,
+    streamOf(content),
+    ...more,
+  )
+}
+
+export function draw(bytes: Uint8Array): PdfDrawing {
+  const drawing = pdfToSvg(bytes, (data) => inflateSync(data))
+  if (!drawing) throw new Error('no page')
+  return drawing
+}
