@@ -35,25 +35,27 @@ function drawing(): { engine: EngineInstance; edit: VectorEdit } {
 
 const keys = { shift: false, alt: false, primary: false, ctrl: false }
 
-it('keeps only what can come back of a path whose points move, and gives it back', () => {
+it.each([
+  ['inside its box', 400, 'ArrowRight', 1],
+  ['out of it, which moves all others in it', POINTS / 2, 'ArrowLeft', -1],
+] as const)('keeps only what can come back of a path whose point moves %s', (_, point, key, by) => {
   const { engine, edit } = drawing()
   const [path] = edit.paths
-  path.vertices.add(400)
-  const x = () => networkOf(path.node)!.vertices[400].x
+  path.vertices.add(point)
+  const x = () => path.node.laid.transform.m02 + networkOf(path.node)!.vertices[point].x
   const begin = x()
   const nudges = 60
-  for (let i = 0; i < nudges; i++)
-    edit.key({ phase: 'down', code: 'ArrowRight', key: 'ArrowRight', ...keys, repeat: false })
-  expect(x()).toBe(begin + nudges)
+  for (let i = 0; i < nudges; i++) edit.key({ phase: 'down', code: key, key, ...keys, repeat: false })
+  expect(x()).toBeCloseTo(begin + by * nudges)
   // each state has a ninth of a megabyte
-  expect(engine.doc.blobBytes).toBeLessThan(1.5 * MB)
+  expect(engine.doc.blobBytes).toBeLessThan(2 * MB)
 
   for (let i = nudges; i > 0; i--) {
-    expect(x()).toBe(begin + i)
+    expect(x()).toBeCloseTo(begin + by * i)
     engine.steps.undo()
   }
   for (let i = 0; i < nudges; i++) engine.steps.undo(0, true)
-  expect(x()).toBe(begin + nudges)
+  expect(x()).toBeCloseTo(begin + by * nudges)
 })
 
 it('keeps few of the states that a drag passes through', () => {

@@ -33,7 +33,7 @@ export class BlobPool {
   get bytes(): number {
     let bytes = 0
     for (const { length } of this.items) bytes += length
-    for (const { middle } of this.past.values()) bytes += middle.length
+    for (const { middle, changed } of this.past.values()) bytes += middle.length + (changed?.length ?? 0)
     return bytes
   }
 
