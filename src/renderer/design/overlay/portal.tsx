@@ -28,13 +28,17 @@ interface PortalProps {
   anchor?: Element | null
 }
 
+const FORCED = '[data-theme-forced]'
+
 /** Renders into the overlay root, in the theme of whatever opened it. */
 export function Portal({ children, theme, anchor }: PortalProps) {
   const doc = useOverlayWindow().document
   // read once: an open overlay keeps its opener's theme, also when the focus moves into it
   const [opener] = useState(() => anchor ?? doc.activeElement)
-  // a menu is dark on every page, but not what it opens
-  const around = opener?.closest('[data-theme-forced]')?.parentElement ?? opener
+  // menus and toasts are dark on every page, but not what they open
+  let around = opener
+  for (let forced = around?.closest(FORCED); forced; forced = around?.closest(FORCED))
+    around = forced.parentElement
   const inherited = themeOf(around) ?? themeOf(doc.documentElement)
   return createPortal(
     <div

@@ -1,8 +1,11 @@
 import { type ReactNode, useState } from 'react'
+import type { NodeRecord } from '../../../../engine/index.ts'
 import { rgbToHex } from '../../../shared/design/color.ts'
 import type { LibraryAsset } from '../../../shared/store/index.ts'
+import { readValues } from '../../../shared/variables/records.ts'
 import { Icon, Swatch } from '../../design/index.ts'
 import { useEditor, useNodes } from '../controller/hooks.ts'
+import { isColor } from '../panel/variables/glyphs.tsx'
 import type { ComponentAsset } from './component-index.ts'
 import { type AssetLook, kindGlyph } from './kind-glyph.ts'
 import { thumbnailsOf, useAssetThumbnail } from './thumbnails.ts'
@@ -10,7 +13,7 @@ import './thumbs.css'
 
 /** Small pictures of assets. `size`: the side of their square in px. */
 
-const Box = ({ size, children }: { size: number; children: ReactNode }) => (
+export const Box = ({ size, children }: { size: number; children: ReactNode }) => (
   <span className="asset-thumb" style={{ width: size, height: size }}>
     {children}
   </span>
@@ -51,10 +54,22 @@ export function NodeThumb({ node, kind, size = 40 }: { node: string; kind: strin
 
 function Described({ id, kind }: { id: string; kind: string }) {
   const [node] = useNodes([id])
+  return <RecordGlyph kind={kind} node={node ?? null} />
+}
+
+type Look = Pick<NodeRecord, 'styleType' | 'variableResolvedType' | 'fillPaints' | 'variableDataValues'>
+
+/** A style or variable by its colour, where it has one of its own. */
+export function RecordGlyph({ kind, node }: { kind: string; node: Look | null }) {
   const { styleType, variableResolvedType: resolvedType, fillPaints } = node ?? {}
   const [fill] = fillPaints ?? []
   if (styleType === 'FILL' && fill?.color)
     return <Swatch shape="round" size={16} color={rgbToHex(fill.color)} opacity={(fill.opacity ?? 1) * 100} />
+  if (resolvedType === 'COLOR') {
+    const [first] = readValues(node!.variableDataValues).values()
+    const color = first?.kind === 'literal' ? first.value : null
+    if (isColor(color)) return <Swatch size={16} color={rgbToHex(color)} opacity={(color.a ?? 1) * 100} />
+  }
   if (styleType === 'TEXT') return <span className="asset-thumb-text">Ag</span>
   return <Glyph kind={kind} styleType={styleType} resolvedType={resolvedType} />
 }

@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react'
 import type { LibraryAsset, LibraryVersion } from '../../../../shared/store/index.ts'
 import { Button, IconButton, Spinner, showToast, useT } from '../../../design/index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
-import { RemoteThumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isMainKind } from '../../libraries/held.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { openLibraryFile } from '../../libraries/open.ts'
+import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { toggleLibrary } from './run.ts'
 
 const BLOCK = 20
@@ -78,7 +78,7 @@ export function LibraryPreview({ library, onBack, onSwap }: LibraryPreviewProps)
                       {assets.slice(i * BLOCK, (i + 1) * BLOCK).map((asset) => (
                         <li key={asset.key}>
                           <span className="library-asset">
-                            <RemoteThumb asset={asset} size={72} />
+                            <PublishedThumb library={library} asset={asset} size={72} />
                           </span>
                           <span>{asset.name}</span>
                         </li>

@@ -1,11 +1,12 @@
 import { type KeyboardEvent, useMemo, useState } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Checkbox, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
-import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
+import { NodeThumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { instancesOfUpdate, updateInstances } from '../../libraries/accept.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
+import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { updateAllWithBell } from './run.ts'
 import { kindText } from './Updates.tsx'
 
@@ -111,7 +112,7 @@ export function ReviewWindow({ id }: { id: string }) {
           {asset && (
             <figure>
               <span className="library-asset">
-                <RemoteThumb asset={asset} size={200} />
+                <PublishedThumb library={update.library} asset={asset} size={200} />
               </span>
               <figcaption>{t('Published')}</figcaption>
             </figure>

@@ -9,10 +9,11 @@ import {
   useNow,
   useT,
 } from '../../../design/index.ts'
-import { NodeThumb, RemoteThumb } from '../../components/thumbs.tsx'
+import { NodeThumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isMainKind } from '../../libraries/held.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
+import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { restoreRemovedComponent } from '../../libraries/restore.ts'
 import { acceptable, type LibraryUpdate, updateGroups } from '../../libraries/updates.ts'
 import { updateAllWithBell } from './run.ts'
@@ -22,9 +23,15 @@ export const kindText = ({ kind }: LibraryUpdate) =>
   ({ moved: t('Moved to another library'), modified: t('Changed'), removed: t('Removed') })[kind]
 
 /** The asset as it would be, or as it is here when the library has nothing newer. */
-export const UpdateThumb = ({ update: { asset, copies }, size }: { update: LibraryUpdate; size: number }) =>
+export const UpdateThumb = ({
+  update: { library, asset, copies },
+  size,
+}: {
+  update: LibraryUpdate
+  size: number
+}) =>
   asset ? (
-    <RemoteThumb asset={asset} size={size} />
+    <PublishedThumb library={library} asset={asset} size={size} />
   ) : (
     <NodeThumb node={copies[0]!.id} kind={copies[0]!.kind} size={size} />
   )

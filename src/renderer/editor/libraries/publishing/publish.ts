@@ -5,7 +5,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { sliced } from '../../session/idle.ts'
 import { isMainKind } from '../held.ts'
 import { librariesOf } from '../library-index.ts'
-import { type PublishDraft, unavailable, withoutPayload } from './draft.ts'
+import { type DraftItem, type PublishDraft, unavailable, withoutPayload } from './draft.ts'
 import { isChange, publishPlan } from './plan.ts'
 
 /** The longer side of a published picture, in px. */
@@ -35,6 +35,7 @@ export async function publishLibrary(
   const { chosen } = publishPlan(draft, selected)
   const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
   const gone = new Set(removed.map(({ key }) => key))
+  const looksNew = changedLooks(items, chosen)
   const shipped = new Set<string>()
   const assets: PublishAsset[] = []
   const pictures = new Set<Promise<void>>()
@@ -53,7 +54,7 @@ export async function publishLibrary(
     if (item.dependencyOnly && gone.has(item.key) && !selected.has(item.key)) asset.dependencyOnly = false
     assets.push(asset)
     shipped.add(item.key)
-    if (!isChange(item) || !isMainKind(item.kind)) continue
+    if (!isMainKind(item.kind) || !looksNew.has(item.key)) continue
     const pixels = thumbnailPixels(ed, item.guid)
     if (!pixels) continue
     if (pictures.size >= THUMB_ENCODES) await Promise.race(pictures)
@@ -94,6 +95,16 @@ export async function publishLibrary(
   if (!recorded) void libraries.reconcile()
   void libraries.refresh()
   return { ...version, recorded }
+}
+
+/** Those that go out anew, and those that show one of them: a colour changes every button that has it. */
+function changedLooks(items: readonly DraftItem[], written: ReadonlySet<string>): ReadonlySet<string> {
+  const users = new Map<string, string[]>()
+  for (const { key, dependencies } of items)
+    for (const needed of dependencies) users.set(needed, [...(users.get(needed) ?? []), key])
+  const found = new Set(written)
+  for (const key of found) for (const user of users.get(key) ?? []) found.add(user)
+  return found
 }
 
 interface Pixels {

@@ -1,0 +1,38 @@
+import { useEffect, useState } from 'react'
+import type { LibraryAsset } from '../../../shared/store/index.ts'
+import { Box, RecordGlyph, RemoteThumb } from '../components/thumbs.tsx'
+import { useEditor } from '../controller/hooks.ts'
+import { librariesOf } from './library-index.ts'
+
+const hasColor = ({ styleType, resolvedType }: LibraryAsset) =>
+  styleType === 'FILL' || resolvedType === 'COLOR'
+
+/** An asset as its library's latest version has it: components by their picture, colours by themselves. */
+export function PublishedThumb({
+  library,
+  asset,
+  size,
+}: {
+  library: string
+  asset: LibraryAsset
+  size: number
+}) {
+  const libraries = librariesOf(useEditor())
+  const [payloads, setPayloads] = useState(() => libraries.previews.get(library))
+  const wanted = hasColor(asset)
+  useEffect(() => {
+    if (!wanted) return
+    let shown = true
+    void libraries.previewPayloads(library).then((found) => shown && setPayloads(found))
+    return () => {
+      shown = false
+    }
+  }, [libraries, library, wanted])
+  const node = wanted && payloads?.get(asset.key)
+  if (!node) return <RemoteThumb asset={asset} size={size} />
+  return (
+    <Box size={size}>
+      <RecordGlyph kind={asset.kind} node={node} />
+    </Box>
+  )
+}
