@@ -129,9 +129,13 @@ function thumbnailPixels(ed: EditorController, id: string): Pixels | null {
   }
 }
 
+/** Null where nothing can be encoded: the library's picture stays what it was. */
 async function encodePng({ pixels, width, height }: Pixels): Promise<Uint8Array | null> {
-  const canvas = new OffscreenCanvas(width, height)
-  canvas.getContext('2d')?.putImageData(new ImageData(pixels, width, height), 0, 0)
-  const blob = await canvas.convertToBlob({ type: 'image/png' }).catch(() => null)
-  return blob && new Uint8Array(await blob.arrayBuffer())
+  try {
+    const canvas = new OffscreenCanvas(width, height)
+    canvas.getContext('2d')!.putImageData(new ImageData(pixels, width, height), 0, 0)
+    return new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer())
+  } catch {
+    return null
+  }
 }

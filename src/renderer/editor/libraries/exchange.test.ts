@@ -1,0 +1,132 @@
+import { expect, test, vi } from 'vitest'
+import { run } from '../../../../engine/components/fixture.ts'
+import type { TestEngine } from '../../../../engine/fixture.ts'
+import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
+import { MemoryStore } from '../../../store/page/store.ts'
+import { testEditor } from '../controller/fixture.ts'
+import { EMPTY_DOCUMENT } from '../samples/empty.ts'
+import { libraryAccess } from '../source/libraries.ts'
+import { acceptUpdates } from './accept.ts'
+import { insertLibraryComponent } from './copies.ts'
+import { setLibraryEnabled } from './enable.ts'
+import { librariesOf } from './library-index.ts'
+import { draftPublish } from './publishing/draft.ts'
+import { publishLibrary } from './publishing/publish.ts'
+import { restoreRemovedComponent } from './restore.ts'
+import { swapLibrary, swapPlan } from './swap.ts'
+
+vi.stubGlobal('cancelAnimationFrame', clearTimeout)
+
+/** Files with editors of their own, over one store. */
+async function workspace() {
+  const api = (await MemoryStore.open()).api({})
+  const { libraries, workspace } = api
+  const folder = await workspace.createFolder({ name: 'Systems' })
+  return async (name: string) => {
+    let meta: FileMeta = await workspace.createFile({ name, folderId: folder.id })
+    const { fileKey } = meta
+    const ed = await testEditor(EMPTY_DOCUMENT)
+    const own: Record<string | symbol, unknown> = {
+      watch: () => () => {},
+      async setEnabled(...args: Parameters<typeof libraries.setEnabled>) {
+        meta = await libraries.setEnabled(...args)
+      },
+    }
+    const answers = new Proxy(libraries, { get: (_, key) => own[key] ?? call(libraries, key) })
+    const client = { libraries: answers, workspace, blobs: { url: () => '' } }
+    const file = {
+      fileKey,
+      get meta() {
+        return meta
+      },
+      onFileMeta: () => () => {},
+    }
+    Object.assign(ed.source, { libraries: libraryAccess(client as unknown as StoreClient, file) })
+    ed.engine.setFileKey(fileKey)
+    return {
+      ed,
+      fileKey,
+      engine: ed.engine as unknown as TestEngine,
+      component(title: string) {
+        const guid = ed.engine.newGuid()
+        const parentIndex = { guid: ed.engine.pages()[0]!.guid, position: title }
+        const size = { x: 40, y: 40 }
+        const layer = { guid, phase: 'CREATED', type: 'FRAME', name: title, parentIndex, size }
+        ed.engine.applyChanges({ nodeChanges: [layer] } as never, 'user')
+        return run(ed.engine as unknown as TestEngine, 'CREATE_COMPONENT', { refs: [guid] })[0]!
+      },
+      async publish() {
+        const draft = await draftPublish(ed)
+        const { created, modified, removed } = draft.preview
+        const selected = new Set([...created, ...modified, ...removed].map(({ key }) => key))
+        return publishLibrary(ed, draft, { selected, description: '' })
+      },
+    }
+  }
+}
+
+function call(target: object, key: string | symbol) {
+  const value = (target as Record<string | symbol, unknown>)[key]
+  return typeof value === 'function' ? value.bind(target) : value
+}
+
+test('assets move to another library, libraries are swapped, and what a library removed is restored', async () => {
+  const open = await workspace()
+  const [kit, icons, screens] = [await open('Kit'), await open('Icons'), await open('Screens')]
+  const dot = kit.component('Dot')
+  kit.component('Card')
+  const old = kit.component('Old')
+  const first = await kit.publish()
+  expect(first).toMatchObject({ version: 1, recorded: true })
+
+  const { ed, engine } = screens
+  const libraries = librariesOf(ed)
+  await setLibraryEnabled(ed, kit.fileKey, true)
+  const used = new Map<string, string>()
+  for (const asset of first.assets)
+    used.set(asset.name, (await insertLibraryComponent(ed, kit.fileKey, asset))!)
+  const libraryOf = (name: string) =>
+    engine.readNode(engine.componentInfo(used.get(name)!)!.main!.ref)!.sourceLibraryKey
+
+  kit.engine.setSelection([dot])
+  const copy = kit.engine.encodeSelectionKiwi({ cut: true })!
+  icons.engine.pasteKiwi(copy)
+  icons.component('Card')
+  expect((await icons.publish()).changes.moved).toHaveLength(1)
+  run(kit.engine, 'DELETE', { refs: [dot, old] })
+  expect((await kit.publish()).changes).toMatchObject({ moved: [{ toLibraryFileKey: icons.fileKey }] })
+
+  await libraries.refresh()
+  const updates = libraries.updates()
+  expect(updates.map(({ copies, kind }) => `${copies[0]!.name} ${kind}`)).toEqual([
+    'Dot moved',
+    'Old removed',
+  ])
+  expect(await acceptUpdates(ed, updates)).toBe(1)
+  expect(['Dot', 'Card'].map(libraryOf)).toEqual([icons.fileKey, kit.fileKey])
+  expect(libraries.get().enabled).toEqual([kit.fileKey, icons.fileKey])
+
+  const restored = restoreRemovedComponent(ed, updates[1]!.copies[0]!.id)!
+  expect(engine.componentInfo(used.get('Old')!)!.main!.ref).toBe(restored)
+  expect(libraryOf('Old')).toBeUndefined()
+
+  const plan = (await swapPlan(ed, kit.fileKey, icons.fileKey))!
+  const keys = new Set(plan.rows.map(({ copy }) => copy.key))
+  expect(await swapLibrary(ed, plan, { keys, swapDefaults: true })).toEqual({ assets: 1, variables: 0 })
+  expect(libraryOf('Card')).toBe(icons.fileKey)
+  engine.undo()
+  expect(libraryOf('Card')).toBe(kit.fileKey)
+})
+
+test('of two publishes that began at once the later one is asked to look again, and nothing is lost', async () => {
+  const kit = await (await workspace())('Kit')
+  kit.component('Dot')
+  const late = await draftPublish(kit.ed)
+  kit.component('Card')
+  await kit.publish()
+  await expect(publishLibrary(kit.ed, late, { selected: new Set(), description: '' })).rejects.toMatchObject({
+    code: 'conflict',
+  })
+  const { version, assets } = await kit.ed.source.libraries!.version(kit.fileKey)
+  expect([version, assets.map(({ name }) => name)]).toEqual([1, ['Card', 'Dot']])
+})
