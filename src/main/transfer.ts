@@ -75,7 +75,7 @@ export async function saveLocalCopy(
   tabs: TabManager,
   fileKey: string,
   { partial = false } = {},
-): Promise<{ path: string } | { cancelled: true }> {
+): Promise<{ path: string; missing: number } | { cancelled: true }> {
   const { shell, ctl } = tabs
   const open = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === fileKey)
   const view = open && tabs.runtime.get(open.id)?.view
@@ -92,7 +92,7 @@ export async function saveLocalCopy(
     const saved = await shell.files.save(ctl.win, asks, (path) =>
       client.files.exportLocalCopy(fileKey, path, partial ? { partial: true } : {}),
     )
-    return saved ? { path: saved.path } : { cancelled: true }
+    return saved ? { path: saved.path, missing: saved.value.missing } : { cancelled: true }
   } catch (error) {
     void shell.questions.tellFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
     throw error

@@ -177,7 +177,7 @@ interface ContentBridge extends CommonBridge {
     saveLocalCopy(
       fileKey: string,
       options?: { partial?: boolean },
-    ): Promise<{ path: string } | { cancelled: true }>
+    ): Promise<{ path: string /** images left out */; missing: number } | { cancelled: true }>
     exportAssets(
       files: { name: string; bytes: Uint8Array }[],
     ): Promise<{ paths: string[] } | { cancelled: true }>

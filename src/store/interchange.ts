@@ -1,4 +1,5 @@
 import {
+  type LocalCopy,
   type LocalCopyInput,
   type PreparedFigImport,
   prepareFigImport,
@@ -8,7 +9,7 @@ import {
 /** Reads and writes `.fig` files. */
 export interface Interchange {
   prepareImport(bytes: Uint8Array, options: { name: string; sessionID: number }): Promise<PreparedFigImport>
-  writeLocalCopy(copy: LocalCopyInput): Promise<Uint8Array>
+  writeLocalCopy(copy: LocalCopyInput): Promise<LocalCopy>
 }
 
 /** On the calling thread. */

@@ -2,12 +2,14 @@ import { copyFile, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable, newDocumentMessage, restoreDiff, withNewAssetIdentity } from '../shared/document/index.ts'
 import { t } from '../shared/i18n/index.ts'
+import type { LocalCopy } from '../shared/interchange/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
 import {
   type EditorType,
   type FileMeta,
   type FilesRepository,
   isFileKey,
+  type LocalCopyOutcome,
   StoreError,
   type ThumbnailRecord,
 } from '../shared/store/index.ts'
@@ -89,7 +91,7 @@ export class FileOperationsOnDisk implements FileOperations {
         const here = await blobs.has(await extras.blobRefs(known(fileKey)))
         return here.filter((each) => !each).length
       },
-      exportFigBytes: async (fileKey) => this.#localCopy(fileKey, true),
+      exportFigBytes: async (fileKey) => (await this.#localCopy(fileKey, true)).bytes,
     }
   }
 
@@ -259,15 +261,20 @@ export class FileOperationsOnDisk implements FileOperations {
     return added
   }
 
-  async exportLocalCopy(fileKey: string, path: string, options?: { partial?: boolean }): Promise<void> {
+  async exportLocalCopy(
+    fileKey: string,
+    path: string,
+    options?: { partial?: boolean },
+  ): Promise<LocalCopyOutcome> {
     this.parts.refuseWhenClosed()
     if (typeof path !== 'string' || !path) throw invalid('exportLocalCopy needs a path')
-    const copy = await this.#localCopy(fileKey, options?.partial === true)
+    const { bytes, images, missing } = await this.#localCopy(fileKey, options?.partial === true)
     // beside the target: the temporary folder may be on another volume
-    await atomicWrite(join(path, '..'), path, copy)
+    await atomicWrite(join(path, '..'), path, bytes)
+    return { bytes: bytes.length, images, missing }
   }
 
-  async #localCopy(fileKey: string, partial: boolean): Promise<Uint8Array> {
+  async #localCopy(fileKey: string, partial: boolean): Promise<LocalCopy> {
     const { documents, ws, dirs, blobs, clock, interchange } = this.parts
     const head = await documents.snapshots.compactedHead(fileKey)
     return interchange.writeLocalCopy({

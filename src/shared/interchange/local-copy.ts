@@ -1,16 +1,11 @@
 import { deflateSync } from 'fflate'
-import { figContainer } from '../container/index.ts'
+import { encodeCanvas, PRELUDE_DESIGN } from '../container/index.ts'
 import { DEFAULT_PAGE_COLOR } from '../document/index.ts'
 import { isShownPage } from '../document/kinds.ts'
-import {
-  compareKeys,
-  DOCUMENT_FORMAT_VERSION,
-  decodeMessage,
-  guidKey,
-  type Message,
-  SCHEMA_BINARY,
-} from '../schema/index.ts'
+import { compareKeys, decodeMessage, guidKey, type Message } from '../schema/index.ts'
 import { StoreError, type ThumbnailRecord } from '../store/index.ts'
+import { toVuzirMessage } from './export-message.ts'
+import { encodeForExport, vuzirExportSchema } from './export-schema.ts'
 import { writeFigFile } from './fig-file.ts'
 
 export interface LocalCopyInput {
@@ -26,8 +21,18 @@ export interface LocalCopyInput {
   partial: boolean
 }
 
-/** A document with its images in one file, which this program opens on any computer. */
-export async function writeLocalCopy(input: LocalCopyInput): Promise<Uint8Array> {
+export interface LocalCopy {
+  bytes: Uint8Array
+  /** how many images it holds, and how many of the document's couldn't be had */
+  images: number
+  missing: number
+}
+
+/** Of the design files that the copies are written for. */
+const VUZIR_FILE_VERSION = 1
+
+/** A document with its images in one file, which other programs open too. */
+export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> {
   const images = new Map<string, Uint8Array>()
   const missing: string[] = []
   for (const id of [...input.blobRefs].sort()) {
@@ -44,13 +49,21 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<Uint8Array>
       throw new Error('nothing is read while a copy is written')
     },
   }
+  const message = await toVuzirMessage(decodeMessage(input.message))
+  const canvas = {
+    prelude: PRELUDE_DESIGN,
+    version: VUZIR_FILE_VERSION,
+    schema: vuzirExportSchema(),
+    message: encodeForExport(message),
+    compression: 'deflate-raw',
+  } as const
   const { width = 0, height = 0 } = input.meta.thumbnail ?? {}
-  return writeFigFile(
+  const bytes = writeFigFile(
     {
-      canvas: figContainer(SCHEMA_BINARY, input.message, DOCUMENT_FORMAT_VERSION, codecs),
+      canvas: encodeCanvas(canvas, codecs),
       meta: {
         client_meta: {
-          background_color: backgroundOf(decodeMessage(input.message)),
+          background_color: backgroundOf(message),
           thumbnail_size: { width, height },
           render_coordinates: { x: 0, y: 0, width, height },
         },
@@ -63,6 +76,7 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<Uint8Array>
     },
     { date: new Date(input.now) },
   )
+  return { bytes, images: images.size, missing: missing.length }
 }
 
 /** The colour behind the first page that people see. */

@@ -73,12 +73,20 @@ export interface FilesRepository {
     folderId?: string | null,
     org?: OrgPlace | null,
   ): Promise<FileMeta>
-  exportLocalCopy(fileKey: string, path: string, options?: { partial?: boolean }): Promise<void>
+  exportLocalCopy(fileKey: string, path: string, options?: { partial?: boolean }): Promise<LocalCopyOutcome>
   details(fileKey: string): Promise<FileDetails>
   /** How many images the file uses that aren't on this computer yet. */
   missingImages(fileKey: string): Promise<number>
   /** Only a page without a store process answers this one. */
   exportFigBytes(fileKey: string): Promise<Uint8Array>
+}
+
+export interface LocalCopyOutcome {
+  /** of the file written */
+  bytes: number
+  images: number
+  /** images that couldn't be had and are left out */
+  missing: number
 }
 
 export interface ItemSelection {

@@ -313,7 +313,7 @@ export class MemoryStore implements ServedStore {
   async exportFigBytes(fileKey: string): Promise<Uint8Array> {
     const { message, record } = await this.documents.headSnapshot(fileKey)
     const thumbnail = this.thumbnail(fileKey)
-    return this.interchange.writeLocalCopy({
+    const copy = await this.interchange.writeLocalCopy({
       message,
       meta: this.ws.getMeta(fileKey),
       thumbnail: thumbnail?.mime === 'image/png' ? thumbnail.bytes : null,
@@ -322,6 +322,7 @@ export class MemoryStore implements ServedStore {
       now: this.ws.clock.now(),
       partial: true,
     })
+    return copy.bytes
   }
 
   async emptyTrash(): Promise<void> {

@@ -1,0 +1,309 @@
+// Components as other programs keep them: the properties of a set stand on each of its variants once more.
+import { type MapHook, mapValue } from '../document/index.ts'
+import { isComponent, isComponentSet, isInstance } from '../document/kinds.ts'
+import {
+  type ComponentPropAssignment,
+  type ComponentPropDef,
+  type ComponentPropNodeField,
+  type ComponentPropRef,
+  type ComponentPropType,
+  type ComponentPropValue,
+  type GUID,
+  type GuidText,
+  guidKey,
+  MODEL,
+  type NodeChange,
+  type VariableData,
+  type VariableDataMapEntry,
+  type VariableField,
+} from '../schema/index.ts'
+import { withLines } from './export-nodes.ts'
+
+type Ids = ReadonlyMap<GuidText, GUID>
+const NO_IDS: Ids = new Map()
+
+/** How far up a tree is looked for a component: deeper trees are broken ones. */
+const MOST_ANCESTORS = 400
+
+/** The node as a record of the given definition field, mapped at every depth. */
+const mapNode = (node: NodeChange, targets: ReadonlySet<string>, hook: MapHook) =>
+  mapValue(MODEL, 'NodeChange', node, targets, hook) as NodeChange
+
+// ---------------------------------------------------------------- variants
+
+/** Variant properties of one name have one id in every set. */
+export async function vuzirVariantDefId(name: string): Promise<GUID> {
+  const digest = new DataView(await crypto.subtle.digest('SHA-1', new TextEncoder().encode(name)))
+  return {
+    sessionID: (digest.getUint32(4, true) | 0x80000000) >>> 0,
+    localID: (digest.getUint32(0, true) & ~1) >>> 0,
+  }
+}
+
+const VARIANT_IDS: ReadonlySet<string> = new Set(['ComponentPropDef', 'VariantPropSpec', 'VariableMapValue'])
+
+export async function vuzirVariantIds(nodes: NodeChange[]): Promise<NodeChange[]> {
+  const ids = new Map<GuidText, GUID>()
+  for (const { componentPropDefs } of nodes) {
+    for (const { type, id, name } of componentPropDefs ?? []) {
+      if (type === 'VARIANT' && id && name) ids.set(guidKey(id), await vuzirVariantDefId(name))
+    }
+  }
+  if (ids.size === 0) return nodes
+  const field: Record<string, string> = {
+    ComponentPropDef: 'id',
+    VariantPropSpec: 'propDefId',
+    VariableMapValue: 'guidKey',
+  }
+  return nodes.map((node) =>
+    mapNode(node, VARIANT_IDS, (def, value) => {
+      const old = value[field[def]!] as GUID | undefined
+      const next = old && ids.get(guidKey(old))
+      return next ? { ...value, [field[def]!]: next } : value
+    }),
+  )
+}
+
+// ---------------------------------------------------------------- references to properties
+
+const referenceOf = ({ variableData }: VariableDataMapEntry): GUID | undefined =>
+  variableData?.value?.propRefValue?.defId
+
+/** Points references at the properties of the component they lie in; those that find none there go. */
+export function resolvePropRefs(nodes: NodeChange[]): NodeChange[] {
+  const byGuid = new Map<GuidText, NodeChange>()
+  const defined = new Map<GuidText, ComponentPropDef>()
+  for (const node of nodes) {
+    if (node.guid) byGuid.set(guidKey(node.guid), node)
+    for (const def of node.componentPropDefs ?? []) if (def.id) defined.set(guidKey(def.id), def)
+  }
+  const parentOf = ({ parentIndex }: NodeChange) => parentIndex && byGuid.get(guidKey(parentIndex.guid))
+  const scopes = new Map<NodeChange, ComponentPropDef[]>()
+  const scopeOf = (node: NodeChange) => {
+    let at: NodeChange | undefined = node
+    for (let step = 0; at && !isComponent(at); step++) at = step < MOST_ANCESTORS ? parentOf(at) : undefined
+    if (!at) return undefined
+    let scope = scopes.get(at)
+    if (!scope) {
+      const set = parentOf(at)
+      scope = [
+        ...(at.componentPropDefs ?? []),
+        ...((isComponentSet(set) && set!.componentPropDefs) || []),
+      ].filter(({ id }) => id)
+      scopes.set(at, scope)
+    }
+    return scope
+  }
+  return nodes.map((node) => {
+    const entries = node.parameterConsumptionMap?.entries
+    const scope = entries?.some(referenceOf) ? scopeOf(node) : undefined
+    if (!entries || !scope) return node
+    const resolved = entries.flatMap((entry): VariableDataMapEntry[] => {
+      const id = referenceOf(entry)
+      if (!id || scope.some((def) => guidKey(def.id!) === guidKey(id))) return [entry]
+      const meant = defined.get(guidKey(id))
+      const own = meant && scope.find(({ name, type }) => name === meant.name && type === meant.type)
+      if (!own) return []
+      const value = { propRefValue: { defId: own.id } }
+      return [{ ...entry, variableData: { ...entry.variableData, value } }]
+    })
+    return { ...node, parameterConsumptionMap: { entries: resolved } }
+  })
+}
+
+const PROP_REFS: ReadonlySet<string> = new Set(['PropRefValue'])
+
+/** The node with the references in its bindings and in what its instances change pointed elsewhere. */
+export function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
+  const { parameterConsumptionMap, componentPropAssignments, symbolData } = node
+  const part = { parameterConsumptionMap, componentPropAssignments, symbolData }
+  const mapped = mapNode(part, PROP_REFS, (_, value) => {
+    const next = value.defId && ids.get(guidKey(value.defId as GUID))
+    return next ? { ...value, defId: next } : value
+  })
+  return mapped === part ? node : { ...node, ...mapped }
+}
+
+// ---------------------------------------------------------------- values
+
+/** A property's value as variables have theirs. */
+export function defaultVar(
+  type: ComponentPropType | undefined,
+  value: ComponentPropValue | undefined,
+): VariableData | undefined {
+  const { textValue, boolValue, guidValue } = value ?? {}
+  if (type === 'TEXT' || (!type && textValue)) {
+    return {
+      value: { textDataValue: withLines(textValue) },
+      dataType: 'TEXT_DATA',
+      resolvedDataType: 'TEXT_DATA',
+    }
+  }
+  if (type === 'BOOL' || (!type && boolValue !== undefined)) {
+    return { value: { boolValue: boolValue ?? false }, dataType: 'BOOLEAN', resolvedDataType: 'BOOLEAN' }
+  }
+  if (type === 'VARIANT') {
+    return { value: { textValue: '' }, dataType: 'STRING', resolvedDataType: 'STRING' }
+  }
+  if ((!type || type === 'INSTANCE_SWAP') && guidValue) {
+    const symbolIdValue = { guid: guidValue }
+    return { value: { symbolIdValue }, dataType: 'SYMBOL_ID', resolvedDataType: 'SYMBOL_ID' }
+  }
+  return undefined
+}
+
+const withTextLines = (value: ComponentPropValue | undefined) =>
+  value?.textValue ? { ...value, textValue: withLines(value.textValue) } : value
+
+const withVar = <T extends { varValue?: VariableData }>(record: T, varValue: VariableData | undefined): T =>
+  record.varValue || !varValue ? record : { ...record, varValue }
+
+export function vuzirAssignments(assignments: ComponentPropAssignment[], ids: Ids) {
+  return assignments.map((assignment) => {
+    const { defID } = assignment
+    const value = withTextLines(assignment.value)
+    const next = {
+      ...assignment,
+      ...(value && { value }),
+      ...(defID && { defID: ids.get(guidKey(defID)) ?? defID }),
+    }
+    return withVar(next, defaultVar(undefined, value))
+  })
+}
+
+function vuzirPropDef(def: ComponentPropDef): ComponentPropDef {
+  if (def.parentPropDefId) return def
+  const initialValue = withTextLines(def.initialValue)
+  const next = { ...def, preferredValues: def.preferredValues ?? {}, ...(initialValue && { initialValue }) }
+  return withVar(next, defaultVar(def.type, initialValue))
+}
+
+// ---------------------------------------------------------------- the properties of a set on its variants
+
+/** Makes ids that nothing in the document has. */
+function freshIds(nodes: NodeChange[]) {
+  const highest = new Map<number, number>()
+  const see = (id: GUID | undefined) => {
+    if (id) highest.set(id.sessionID, Math.max(highest.get(id.sessionID) ?? 0, id.localID))
+  }
+  for (const { guid, componentPropDefs } of nodes) {
+    see(guid)
+    for (const { id } of componentPropDefs ?? []) see(id)
+  }
+  return ({ sessionID }: GUID): GUID => {
+    const localID = (highest.get(sessionID) ?? 0) + 1
+    highest.set(sessionID, localID)
+    return { sessionID, localID }
+  }
+}
+
+interface Spread {
+  nodes: NodeChange[]
+  /** by variant: the ids there of its set's properties */
+  ofVariant: Map<GuidText, Ids>
+  /** those that occur in one set only */
+  anywhere: Ids
+}
+
+function spreadToVariants(source: NodeChange[]): Spread {
+  const children = new Map<GuidText, number[]>()
+  for (const [at, { parentIndex }] of source.entries()) {
+    if (!parentIndex) continue
+    const parent = guidKey(parentIndex.guid)
+    const siblings = children.get(parent)
+    if (siblings) siblings.push(at)
+    else children.set(parent, [at])
+  }
+  const nodes = [...source]
+  const below = (node: NodeChange) => (node.guid && children.get(guidKey(node.guid))) ?? []
+  const ofVariant = new Map<GuidText, Ids>()
+  const anywhere = new Map<GuidText, GUID>()
+  const reused = new Set<GuidText>()
+  const fresh = freshIds(source)
+  for (const set of source) {
+    if (!isComponentSet(set)) continue
+    const explicit = (set.componentPropDefs ?? []).flatMap(({ id, type }) =>
+      id && type !== 'VARIANT' ? [id] : [],
+    )
+    if (explicit.length === 0) continue
+    const ids = new Map(explicit.map((id) => [guidKey(id), fresh(id)]))
+    for (const [key, id] of ids) {
+      if (anywhere.has(key)) reused.add(key)
+      anywhere.set(key, id)
+    }
+    const implicit = explicit.map((id) => ({ id: ids.get(guidKey(id)), parentPropDefId: id }))
+    for (const at of below(set)) {
+      const variant = nodes[at]!
+      if (!isComponent(variant) || !variant.guid) continue
+      ofVariant.set(guidKey(variant.guid), ids)
+      nodes[at] = { ...variant, componentPropDefs: [...(variant.componentPropDefs ?? []), ...implicit] }
+      const open = new Set([at])
+      // a set grows while it is walked, and holds none twice: circles of parents end
+      for (const next of open) {
+        nodes[next] = remapPropRefs(nodes[next]!, ids)
+        for (const child of below(nodes[next]!)) open.add(child)
+      }
+    }
+  }
+  for (const key of reused) anywhere.delete(key)
+  return { nodes, ofVariant, anywhere }
+}
+
+// ---------------------------------------------------------------- nodes
+
+const PROP_REF_NODE_FIELDS: Partial<Record<VariableField, ComponentPropNodeField>> = {
+  VISIBLE: 'VISIBLE',
+  TEXT_DATA: 'TEXT_DATA',
+  OVERRIDDEN_SYMBOL_ID: 'OVERRIDDEN_SYMBOL_ID',
+  SLOT_CONTENT_ID: 'SLOT_CONTENT_ID',
+}
+
+function propRefsOf(node: NodeChange): ComponentPropRef[] {
+  return (node.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
+    const componentPropNodeField = entry.variableField && PROP_REF_NODE_FIELDS[entry.variableField]
+    const defID = entry.variableData?.dataType === 'PROP_REF' ? referenceOf(entry) : undefined
+    return componentPropNodeField && defID ? [{ defID, componentPropNodeField }] : []
+  })
+}
+
+function withComponentKey(node: NodeChange): NodeChange {
+  const { key, version, ...rest } = node
+  const named = key ? { ...rest, componentKey: key } : rest
+  if (!version) return named
+  return node.sourceLibraryKey ? { ...named, sharedSymbolVersion: version } : { ...named, version }
+}
+
+/** The nodes in the same order, their components, instances and properties in the other programs' form. */
+export async function vuzirComponents(source: NodeChange[]): Promise<NodeChange[]> {
+  const { nodes, ofVariant, anywhere } = spreadToVariants(resolvePropRefs(await vuzirVariantIds(source)))
+  const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))
+  const idsOf = (instance: NodeChange | undefined): Ids => {
+    const main = instance?.symbolData?.symbolID && guidKey(instance.symbolData.symbolID)
+    if (!main || !byGuid.has(main)) return anywhere
+    return ofVariant.get(main) ?? NO_IDS
+  }
+  return nodes.map((old) => {
+    const node = isComponent(old) ? withComponentKey(old) : { ...old }
+    if (node.componentPropDefs) node.componentPropDefs = node.componentPropDefs.map(vuzirPropDef)
+    if (node.componentPropAssignments) {
+      node.componentPropAssignments = vuzirAssignments(node.componentPropAssignments, idsOf(node))
+    }
+    const refs = propRefsOf(node)
+    if (refs.length > 0) node.componentPropRefs = refs
+    const { symbolData } = node
+    if (!symbolData?.symbolOverrides) return node
+    const { symbolID } = symbolData
+    const symbolOverrides = symbolData.symbolOverrides.map((entry) => {
+      const last = entry.guidPath?.guids?.at(-1)
+      const next = { ...entry }
+      if (next.componentPropAssignments) {
+        const ids = idsOf(last ? byGuid.get(guidKey(last)) : node)
+        next.componentPropAssignments = vuzirAssignments(next.componentPropAssignments, ids)
+      }
+      if (!last && symbolID && isInstance(node)) next.guidPath = { guids: [symbolID] }
+      return next
+    })
+    node.symbolData = { ...symbolData, symbolOverrides }
+    return node
+  })
+}

@@ -1,0 +1,85 @@
+// The devices that prototypes are shown on, as other programs name them.
+import type { PrototypeDevice } from '../schema/index.ts'
+
+interface Device {
+  preset: string
+  theirs: string
+  /** our name and theirs; the first is the default */
+  models: readonly (readonly [string, string])[]
+}
+
+const same = (...names: string[]) => names.map((name) => [name, name] as const)
+const titanium = (...colors: string[]) =>
+  colors.map((color) => [`${color}_TITANIUM`, `${color}TITANIUM`] as const)
+
+const IPHONE_16 = same('BLACK', 'WHITE', 'PINK', 'TEAL', 'ULTRAMARINE')
+const IPHONE_16_PRO = titanium('BLACK', 'WHITE', 'NATURAL', 'DESERT')
+const IPHONE_15_PRO = titanium('BLACK', 'WHITE', 'BLUE', 'NATURAL')
+const IPAD_PRO = [['SPACE_BLACK', 'SILVER'] as const, ...same('SILVER')]
+const MACBOOK_PRO = [['SPACE_BLACK', 'SPACE_GREY'] as const, ...same('SILVER')]
+
+const DEVICES: readonly Device[] = [
+  { preset: 'IPHONE_16', theirs: 'APPLE_IPHONE_16', models: IPHONE_16 },
+  { preset: 'IPHONE_16_PLUS', theirs: 'APPLE_IPHONE_16_PLUS', models: IPHONE_16 },
+  { preset: 'IPHONE_16_PRO', theirs: 'APPLE_IPHONE_16_PRO', models: IPHONE_16_PRO },
+  { preset: 'IPHONE_16_PRO_MAX', theirs: 'APPLE_IPHONE_16_PRO_MAX', models: IPHONE_16_PRO },
+  {
+    preset: 'IPHONE_15',
+    theirs: 'APPLE_IPHONE_15',
+    models: same('BLACK', 'BLUE', 'GREEN', 'YELLOW', 'PINK'),
+  },
+  { preset: 'IPHONE_15_PRO', theirs: 'APPLE_IPHONE_15_PRO', models: IPHONE_15_PRO },
+  { preset: 'IPHONE_15_PRO_MAX', theirs: 'APPLE_IPHONE_15_PRO_MAX', models: IPHONE_15_PRO },
+  {
+    preset: 'IPHONE_SE',
+    theirs: 'APPLE_IPHONE_SE',
+    models: [
+      ['MIDNIGHT', 'SPACE_GREY'],
+      ['STARLIGHT', 'SILVER'],
+      ['PRODUCT_RED', 'ROSE_GOLD'],
+    ],
+  },
+  { preset: 'ANDROID_COMPACT', theirs: 'ANDROID_COMPACT', models: same('BLACK') },
+  { preset: 'ANDROID_MEDIUM', theirs: 'ANDROID_MEDIUM', models: same('BLACK') },
+  { preset: 'IPAD_MINI', theirs: 'APPLE_IPAD_MINI_83', models: [['SPACE_GRAY', 'SPACE_GREY']] },
+  { preset: 'IPAD_PRO_11', theirs: 'APPLE_IPAD_PRO_11', models: IPAD_PRO },
+  { preset: 'IPAD_PRO_13', theirs: 'APPLE_IPAD_PRO_129', models: IPAD_PRO },
+  {
+    preset: 'SURFACE_PRO_8',
+    theirs: 'MICROSOFT_SURFACE_PRO_8',
+    // their spelling
+    models: [['PLATINUM', 'PLATNUM'], ...same('GRAPHITE')],
+  },
+  {
+    preset: 'MACBOOK_AIR',
+    theirs: 'APPLE_MACBOOK_AIR_M2',
+    models: [...same('MIDNIGHT', 'STARLIGHT'), ['SPACE_GRAY', 'SPACE_GREY'], ...same('SILVER')],
+  },
+  { preset: 'MACBOOK_PRO_14', theirs: 'APPLE_MACBOOK_PRO_14IN', models: MACBOOK_PRO },
+  { preset: 'MACBOOK_PRO_16', theirs: 'APPLE_MACBOOK_PRO_16IN', models: MACBOOK_PRO },
+]
+
+const THEIRS: ReadonlySet<string> = new Set(
+  DEVICES.flatMap(({ theirs, models }) => models.map(([, model]) => `${theirs}_${model}`)),
+)
+
+/** The other programs' identifier for one of ours, if they have that device. */
+export function vuzirPresetIdentifier(id: string | undefined): string | undefined {
+  if (!id || THEIRS.has(id)) return id || undefined
+  const [device] = DEVICES.filter(({ preset }) => id === preset || id.startsWith(`${preset}_`)).sort(
+    (a, b) => b.preset.length - a.preset.length,
+  )
+  if (!device) return undefined
+  const name = id.slice(device.preset.length + 1)
+  const [, model] = device.models.find(([ours]) => ours === name) ?? device.models[0]!
+  return `${device.theirs}_${model}`
+}
+
+/** A device that the others don't have stays as a screen of its size. */
+export function vuzirPrototypeDevice(device: PrototypeDevice): PrototypeDevice {
+  const { presetIdentifier, ...rest } = device
+  const theirs = vuzirPresetIdentifier(presetIdentifier)
+  if (theirs) return { ...rest, presetIdentifier: theirs }
+  if (rest.type !== 'PRESET') return rest
+  return { ...rest, type: rest.size ? 'CUSTOM' : 'NONE' }
+}

@@ -1,0 +1,65 @@
+import { type MapHook, mapValue, NodeTable, VUZIR_DERIVED_DATA_VERSION } from '../document/index.ts'
+import { type AssetRef, type GUID, guidKey, type Message, MODEL, type NodeChange } from '../schema/index.ts'
+import { vuzirComponents } from './export-components.ts'
+import { vuzirNode } from './export-nodes.ts'
+import { withPlainPaths } from './export-paths.ts'
+
+/** What can name an asset of a library by its key. */
+const REFERENCES: ReadonlySet<string> = new Set(['StyleId', 'VariableID', 'VariableSetID'])
+const ASSET_REFS: ReadonlySet<string> = new Set(['AssetRef'])
+
+const isVariable = ({ type }: NodeChange) => type === 'VARIABLE' || type === 'VARIABLE_SET'
+const isStyle = ({ styleType }: NodeChange) => !!styleType && styleType !== 'NONE'
+
+function isLibraryCopy(node: NodeChange): boolean {
+  const { key, sourceLibraryKey, isPublishable } = node
+  if (!key) return false
+  return isVariable(node)
+    ? !!sourceLibraryKey
+    : isStyle(node) && (!!sourceLibraryKey || isPublishable === false)
+}
+
+/** References to copies of library variables and styles name the library's own. */
+export function vuzirAssetRefs(nodes: NodeChange[]): NodeChange[] {
+  const copies = new Map<string, AssetRef>()
+  for (const node of nodes) {
+    const { guid, key, version } = node
+    if (guid && isLibraryCopy(node)) copies.set(guidKey(guid), version ? { key, version } : { key })
+  }
+  if (copies.size === 0) return nodes
+  const hook: MapHook = (_, value) => {
+    const assetRef = value.guid && !value.assetRef && copies.get(guidKey(value.guid as GUID))
+    return assetRef ? { assetRef } : value
+  }
+  return nodes.map((node) => mapValue(MODEL, 'NodeChange', node, REFERENCES, hook) as NodeChange)
+}
+
+/** The file's own variables and styles: published under new keys where the copy is opened. */
+export function vuzirLocalAssets(nodes: NodeChange[]): NodeChange[] {
+  return nodes.map((node) => {
+    if (!(isVariable(node) || isStyle(node)) || node.sourceLibraryKey || isLibraryCopy(node)) return node
+    const { key, ...rest } = node
+    return { ...rest, isPublishable: node.isPublishable ?? true }
+  })
+}
+
+export const withAssetVersions = (node: NodeChange): NodeChange =>
+  mapValue(MODEL, 'NodeChange', node, ASSET_REFS, (_, value) =>
+    value.key && value.version === undefined ? { ...value, version: '' } : value,
+  ) as NodeChange
+
+/** The document as other programs read it. */
+export async function toVuzirMessage(message: Message): Promise<Message> {
+  const table = NodeTable.fromMessage(message)
+  const keepDerived = table.derivedDataVersion === VUZIR_DERIVED_DATA_VERSION
+  const { nodeChanges = [], blobs } = table.toMessage({ keepDerived })
+  const components = await vuzirComponents(withPlainPaths(nodeChanges).map(vuzirNode))
+  const assets = vuzirLocalAssets(vuzirAssetRefs(components))
+  return {
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    ackID: 0,
+    nodeChanges: assets.map(withAssetVersions),
+    blobs,
+  }
+}

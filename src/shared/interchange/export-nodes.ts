@@ -1,0 +1,99 @@
+// Layers as other programs expect them: nothing of this program's own, and the values written out that they need.
+import {
+  DEFAULTS,
+  FLOW_FIELDS,
+  IDENTITY,
+  type NodeChange,
+  OUR_ENUM_VALUES,
+  OUR_NODE_FIELDS,
+  type TextData,
+} from '../schema/index.ts'
+import { vuzirPrototypeDevice } from './export-devices.ts'
+
+const OUR_TRIGGERS: ReadonlySet<string> = new Set(OUR_ENUM_VALUES.InteractionType)
+const FLOW: ReadonlySet<string> = new Set(FLOW_FIELDS)
+
+/** The node itself when it has none of the prototype triggers that only this program knows. */
+export function withoutOurTriggers(node: NodeChange): NodeChange {
+  const { prototypeInteractions, ...rest } = node
+  const kept = prototypeInteractions?.filter(
+    ({ event }) => !event?.interactionType || !OUR_TRIGGERS.has(event.interactionType),
+  )
+  if (kept?.length === prototypeInteractions?.length) return node
+  return kept?.length ? { ...node, prototypeInteractions: kept } : rest
+}
+
+/** What instances change of their layers; an entry that changes nothing any more goes. */
+export function withoutOurFields(entries: NodeChange[]): NodeChange[] {
+  return entries.flatMap((entry) => {
+    const plain = withoutOurTriggers(entry)
+    const names = Object.keys(plain)
+    const kept = names.filter((name) => !OUR_NODE_FIELDS.has(name))
+    if (plain === entry && kept.length === names.length) return [entry]
+    if (kept.every((name) => name === 'guidPath')) return []
+    return [pick(plain, (name) => !OUR_NODE_FIELDS.has(name))]
+  })
+}
+
+function pick(node: NodeChange, keep: (name: string) => boolean): NodeChange {
+  return Object.fromEntries(Object.entries(node).filter(([name, value]) => value != null && keep(name)))
+}
+
+const PLAIN_LINE = {
+  lineType: 'PLAIN',
+  styleId: 0,
+  indentationLevel: 0,
+  sourceDirectionality: 'AUTO',
+  listStartOffset: 0,
+  isFirstLineOfList: false,
+} as const
+
+/** Text with a record for each of its paragraphs. */
+export function withLines(text: TextData | undefined): TextData {
+  if (text?.lines?.length) return text
+  const characters = text?.characters ?? ''
+  return { ...text, characters, lines: characters.split('\n').map(() => ({ ...PLAIN_LINE })) }
+}
+
+export function vuzirNode(source: NodeChange): NodeChange {
+  const isSection = source.type === 'SECTION'
+  const node = pick(
+    withoutOurTriggers(source),
+    // sections lay nothing out elsewhere
+    (name) => !OUR_NODE_FIELDS.has(name) && !(isSection && FLOW.has(name)),
+  )
+  if (node.symbolData?.symbolOverrides) {
+    const symbolOverrides = withoutOurFields(node.symbolData.symbolOverrides)
+    node.symbolData = { ...node.symbolData, symbolOverrides }
+  }
+  if (node.derivedSymbolData) node.derivedSymbolData = withoutOurFields(node.derivedSymbolData)
+  if (node.type === 'VARIABLE' || node.type === 'VARIABLE_SET') return node
+  if (node.prototypeDevice) node.prototypeDevice = vuzirPrototypeDevice(node.prototypeDevice)
+  return { ...defaultsOf(node), ...node, ...(node.type === 'TEXT' && { textData: withLines(node.textData) }) }
+}
+
+/** What absent fields say here: elsewhere they may say something else. */
+function defaultsOf({ type }: NodeChange): NodeChange {
+  const layer: NodeChange = { visible: true, opacity: 1, transform: IDENTITY }
+  if (type === 'DOCUMENT' || type === 'CANVAS') {
+    return { ...layer, strokeWeight: 0, strokeAlign: 'CENTER', strokeJoin: 'BEVEL' }
+  }
+  const shape: NodeChange = {
+    ...layer,
+    size: { x: 0, y: 0 },
+    strokeWeight: 1,
+    strokeAlign: 'INSIDE',
+    strokeJoin: 'MITER',
+  }
+  if (type !== 'TEXT') return shape
+  const { fontName, fontSize, lineHeight, letterSpacing } = DEFAULTS.NodeChange
+  return {
+    ...shape,
+    fontName,
+    fontSize,
+    lineHeight,
+    letterSpacing,
+    textAlignHorizontal: 'LEFT',
+    textAlignVertical: 'TOP',
+  }
+}

@@ -1,0 +1,57 @@
+// The schema of copies for other programs: the document's, without what only this program knows.
+import { Projector } from '../document/index.ts'
+import { ImportReport } from '../document/project.ts'
+import {
+  DEPRECATED_FIELDS,
+  FIELD_FLAGS,
+  fieldFlags,
+  type Message,
+  MODEL,
+  OUR_ENUM_VALUES,
+  OUR_MESSAGE_FIELDS,
+  PLACEHOLDER,
+  readBinarySchema,
+  SCHEMA_BINARY,
+  SchemaCodec,
+  writeBinarySchema,
+} from '../schema/index.ts'
+import { SchemaModel } from '../schema/model.ts'
+
+const isOurs = (definition: string, field: string) =>
+  PLACEHOLDER.test(field) ||
+  (definition === 'Message' && OUR_MESSAGE_FIELDS.has(field)) ||
+  (fieldFlags(definition, field) & FIELD_FLAGS.OURS) !== 0
+
+function makeSchema(): Uint8Array {
+  const all = readBinarySchema(SCHEMA_BINARY)
+  const thinned = all.map((definition) => {
+    const { name, kind, fields } = definition
+    if (kind === 'STRUCT') return definition
+    const retired = kind === 'MESSAGE' ? DEPRECATED_FIELDS[name] : undefined
+    const kept = fields.filter((field) =>
+      kind === 'ENUM'
+        ? !OUR_ENUM_VALUES[name]?.includes(field.name)
+        : !retired?.includes(field.value) && !isOurs(name, field.name),
+    )
+    return { ...definition, fields: kept }
+  })
+  const before = new SchemaModel(all).reach('Message')
+  const after = new SchemaModel(thinned).reach('Message')
+  return writeBinarySchema(thinned.filter(({ name }) => after.has(name) || !before.has(name)))
+}
+
+let schema: Uint8Array | undefined
+let codec: SchemaCodec | undefined
+
+/** The same bytes for the life of the process. */
+export const vuzirExportSchema = (): Uint8Array => (schema ??= makeSchema())
+
+/**
+ * Encodes a message under the export schema. One value that the schema lacks, at any depth, would make the whole
+ * file unreadable elsewhere: whatever it can't hold is left out first.
+ */
+export function encodeForExport(message: Message): Uint8Array {
+  codec ??= SchemaCodec.fromBinary(vuzirExportSchema())
+  const projector = new Projector(MODEL, codec.model, new ImportReport())
+  return codec.encode('Message', projector.value('Message', message) as Message)
+}
