@@ -2,4 +2,5 @@
 export * from './place.ts'
 export * from './plain-look.ts'
 export * from './read.ts'
+export * from './vuzir-paste.ts'
 export * from './write.ts'

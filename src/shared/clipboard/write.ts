@@ -1,4 +1,5 @@
 import { deflateRawStored, figContainer, inflateRawStored } from '../container/index.ts'
+import { withoutOurTriggers, withoutSectionLayout } from '../interchange/export-nodes.ts'
 import {
   bytesToBase64,
   DOCUMENT_FORMAT_VERSION,
@@ -9,7 +10,6 @@ import {
   type Message,
   type NodeChange,
   nodeToKiwi,
-  OUR_ENUM_VALUES,
   SCHEMA_BINARY,
 } from '../schema/index.ts'
 import { escapeHtml, toBase64, wordsOf } from './text.ts'
@@ -92,21 +92,11 @@ export function encodePropertiesClipboard(node: EngineNodeChange, fileKey: strin
 
 // ---------------------------------------------------------------- what only this application knows
 
-const OUR_TRIGGERS = new Set(OUR_ENUM_VALUES.InteractionType)
-
-function withoutOurTriggers<T extends Partial<NodeChange>>(node: T): T {
-  const all = node.prototypeInteractions
-  const kept = all?.filter(({ event }) => !OUR_TRIGGERS.has(event?.interactionType ?? ''))
-  if (!all || !kept || kept.length === all.length) return node
-  const { prototypeInteractions: _, ...rest } = node
-  return (kept.length > 0 ? { ...rest, prototypeInteractions: kept } : rest) as T
-}
-
 const same = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((item, i) => item === b[i])
 
 function withoutOurs(node: NodeChange): NodeChange {
-  let next = withoutOurTriggers(node)
+  let next = withoutSectionLayout(withoutOurTriggers(node))
   const overrides = next.symbolData?.symbolOverrides
   if (overrides) {
     const cleaned = overrides.flatMap((entry) => {

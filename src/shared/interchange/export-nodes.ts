@@ -23,6 +23,12 @@ export function withoutOurTriggers(node: NodeChange): NodeChange {
   return kept?.length ? { ...node, prototypeInteractions: kept } : rest
 }
 
+/** Sections lay nothing out in other programs: there the layout would be another's. The node itself without one. */
+export function withoutSectionLayout(node: NodeChange): NodeChange {
+  if (node.type !== 'SECTION' || !FLOW_FIELDS.some((name) => name in node)) return node
+  return pick(node, (name) => !FLOW.has(name))
+}
+
 /** What instances change of their layers; an entry that changes nothing any more goes. */
 export function withoutOurFields(entries: NodeChange[]): NodeChange[] {
   return entries.flatMap((entry) => {
@@ -56,12 +62,7 @@ export function withLines(text: TextData | undefined): TextData {
 }
 
 export function vuzirNode(source: NodeChange): NodeChange {
-  const isSection = source.type === 'SECTION'
-  const node = pick(
-    withoutOurTriggers(source),
-    // sections lay nothing out elsewhere
-    (name) => !OUR_NODE_FIELDS.has(name) && !(isSection && FLOW.has(name)),
-  )
+  const node = pick(withoutSectionLayout(withoutOurTriggers(source)), (name) => !OUR_NODE_FIELDS.has(name))
   if (node.symbolData?.symbolOverrides) {
     const symbolOverrides = withoutOurFields(node.symbolData.symbolOverrides)
     node.symbolData = { ...node.symbolData, symbolOverrides }

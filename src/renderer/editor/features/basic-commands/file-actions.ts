@@ -3,7 +3,7 @@ import { failureText } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { isWebApp } from '../../../boot/web.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
-import { downloadFig } from '../../../files/download.ts'
+import { downloadFig, savedCopyText } from '../../../files/download.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { openFile } from '../../links/open-file.ts'
@@ -45,7 +45,7 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
     const options = outcome === 'partial' ? { partial: true } : undefined
     // the application itself says why a copy couldn't be written
     const answer = await files.saveLocalCopy(fileOps.fileKey, options).catch(() => null)
-    if (answer && 'path' in answer) showToast({ message: t('Saved a local copy') })
+    if (answer && 'path' in answer) showToast({ message: savedCopyText(answer.missing) })
   } catch (error) {
     tell('Couldn’t save a local copy: {error}', error)
   }
