@@ -177,3 +177,127 @@ test('a library is published, used, changed, moved, swapped and lost, and its us
   const again = { kit: await open('Kit', kit.fileKey), screens: await open('Screens', screens.fileKey) }
   expect([await again.kit.document(), await again.screens.document()]).toEqual(documents)
 }, 300_000)
+
+test('what moves to another library, leaves its own or loses its file goes on working, and finds its way back', async () => {
+  app = await startApplication()
+  const { keyboard } = app.window
+  const kit = await open('Kit')
+  /** A component made of a rectangle, by its id. */
+  const component = async (editor: EditorHands, name: string, x: number) => {
+    await keyboard.press('r')
+    await editor.drag([x, 200], [x + 80, 240])
+    await keyboard.press('Control+Alt+K')
+    await editor.page.evaluate((title) => {
+      const { engine } = window.__quorixEditor!
+      engine.setProps(engine.getSelection().refs, { name: title })
+    }, name)
+    return (await selected(editor))!.guid
+  }
+  const dot = await component(kit, 'Dot', 400)
+  await component(kit, 'Card', 520)
+  const old = await component(kit, 'Old', 640)
+  const publishNew = async (editor: EditorHands) => {
+    await editor.page.evaluate(() => window.__quorixEditor!.ui.set({ publishOpen: true }))
+    await press(editor, /^(Create folder and move|Move file)$/)
+    await editor.page.waitForSelector('[data-change]')
+    await press(editor, /^Publish \d+ changes?$/)
+    await says(editor, 'Library published')
+  }
+  await publishNew(kit)
+
+  const screens = await open('Screens')
+  await keyboard.press('Alt+2')
+  await press(screens, 'Libraries')
+  await screens.page.getByRole('searchbox', { name: 'Search libraries' }).fill('ki')
+  await screens.page.getByRole('switch', { name: 'Use Kit in this file' }).click()
+  await says(screens, 'Added Kit to this file')
+  await keyboard.press('Escape')
+  await keyboard.press('Escape')
+  await screens.page.locator('.library-card', { hasText: 'Kit' }).click()
+  /** A click inserts it in the middle of the view. */
+  const insert = async (name: string) => {
+    await screens.page.getByRole('button', { name, exact: true }).click()
+    await until(name, async () => (await selected(screens))?.name === name)
+    return (await selected(screens))!.guid
+  }
+  const used = { dot: await insert('Dot'), card: await insert('Card'), old: await insert('Old') }
+  /** The library that an instance's component comes from. */
+  const libraryOf = (ref: string) =>
+    screens.page.evaluate((id) => {
+      const { engine } = window.__quorixEditor!
+      const main = engine.componentInfo(id)?.main?.ref
+      return (main && engine.readNode(main)?.sourceLibraryKey) ?? null
+    }, ref)
+  expect(await libraryOf(used.dot)).toBe(kit.fileKey)
+
+  // the dot moves to another library, with a card of that one's own; the old one goes for good
+  await open('Kit', kit.fileKey)
+  await kit.page.evaluate((ref) => {
+    window.__quorixEditor!.engine.setSelection([ref])
+    window.__quorixEditor!.focusCanvas()
+  }, dot)
+  await keyboard.press('Control+X')
+  await kit.page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), old)
+  const icons = await open('Icons')
+  await keyboard.press('Control+V')
+  await until('the dot', async () => (await selected(icons))?.name === 'Dot')
+  await component(icons, 'Card', 800)
+  await publishNew(icons)
+  await open('Kit', kit.fileKey)
+  await kit.page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await keyboard.press('Delete')
+  await publish(kit)
+
+  await open('Screens', screens.fileKey)
+  await look('10-before')
+  await press(screens, 'Review library updates')
+  await screens.page
+    .locator('[data-update="Dot"][data-kind="moved"]')
+    .getByRole('button', { name: 'Update' })
+    .click()
+  await until('the new library', async () => (await libraryOf(used.dot)) === icons.fileKey)
+  await look('11-moved')
+  await screens.page.locator('[data-update="Old"]').getByRole('button', { name: 'Restore' }).click()
+  await until('a component of its own', async () => (await libraryOf(used.old)) === null)
+  expect((await selected(screens))?.type).toBe('SYMBOL')
+
+  // the other library takes the place of this one
+  await press(screens, 'Libraries')
+  await press(screens, 'Preview Kit')
+  await press(screens, 'Swap library')
+  await screens.page.getByRole('combobox', { name: 'Library' }).click()
+  await screens.page.getByRole('option', { name: 'Icons' }).click()
+  await screens.page.waitForSelector('[data-swap="Card"]')
+  await look('12-swap')
+  await screens.page.locator('.libraries-foot').getByRole('button', { name: 'Swap library' }).click()
+  await until('the other card', async () => (await libraryOf(used.card)) === icons.fileKey)
+  expect(await libraryOf(used.dot)).toBe(icons.fileKey)
+  await keyboard.press('Escape')
+
+  // its file is deleted for good: what it gave stays, says where it came from, and can come from elsewhere
+  await screens.saved()
+  const home = await app.frame('files')
+  await app.command('file.open-file-browser')
+  await underMouse(app, home)
+  const item = home.locator('.home-collection [data-collection-item]').filter({ hasText: 'Icons' })
+  await item.first().click()
+  await keyboard.press('Delete')
+  await home.locator('.home-sidebar [data-ds="SidebarItem"]').filter({ hasText: 'Trash' }).click()
+  await item.first().click()
+  await keyboard.press('Delete')
+  await home
+    .getByRole('dialog')
+    .getByRole('button', { name: /^Delete/ })
+    .click()
+  await home.getByText('Trash is empty').waitFor()
+  await open('Screens', screens.fileKey)
+  await press(screens, 'Libraries')
+  await says(screens, '1 missing library')
+  await look('13-missing')
+  await press(screens, /1 missing library/)
+  await press(screens, 'Swap library')
+  await screens.page.getByRole('combobox', { name: 'Library' }).click()
+  await screens.page.getByRole('option', { name: 'Kit' }).click()
+  await screens.page.locator('.libraries-foot').getByRole('button', { name: 'Swap library' }).click()
+  await until('the first card', async () => (await libraryOf(used.card)) === kit.fileKey)
+}, 300_000)

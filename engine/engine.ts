@@ -391,6 +391,7 @@ export interface ReadCalls {
   resolveVariable(variable: string, ref?: string): unknown
   styles(kind?: string | null, options?: { includeRemote?: boolean }): StyleInfo[]
   localAssets(options?: { listOnly?: boolean; hashMains?: boolean }): AssetInfo[]
+  /** Within an open step the keys belong to that step. Empty where the person may not edit. */
   ensureAssetKeys(ids?: string[]): { id: string; key: string }[]
   libraryUsage(): Record<string, unknown>[]
   layerTree(page?: string): NodeRecord[]
@@ -443,7 +444,8 @@ export interface WriteCalls {
   /** The number of top-level nodes pasted. */
   paste(message: EngineMessage, options?: PasteOptions): number
   pasteKiwi(bytes: Uint8Array, options?: PasteOptions): number
-  encodeSelectionKiwi(options?: { cut?: boolean }): Uint8Array | null
+  /** `refs`: these layers in place of the selected ones. */
+  encodeSelectionKiwi(options?: { cut?: boolean; refs?: readonly string[] }): Uint8Array | null
   encodeDocumentKiwi(options?: { derived?: boolean }): Uint8Array
   encodePageKiwi(page?: string): Uint8Array | null
   /** They keep their order among each other. index counts the parent's other children, back = 0; the number moved. */

@@ -37,7 +37,7 @@ import { hooks } from '../hooks.ts'
 import { freeView, keepInView } from '../input/camera.ts'
 import { standInFlow } from '../input/pick.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
-import type { Box, Matrix, Vector } from '../layer.ts'
+import type { Box, Layer, Matrix, Vector } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
@@ -47,7 +47,7 @@ import type { Calls } from './table.ts'
 
 export const clipboardCalls = {
   encodeSelectionKiwi: (it, options) => {
-    const message = encodeSelection(it, options?.cut ?? false)
+    const message = encodeSelection(it, options?.cut ?? false, options?.refs)
     return message && encodeMessage(message)
   },
   paste: (it, message, options) => paste(it, messageToKiwi(message), options),
@@ -61,12 +61,24 @@ export const clipboardCalls = {
   },
 } satisfies Calls
 
-/** The selected layers with all in them, and where they lay. */
-function encodeSelection(it: EngineInstance, cut: boolean): Message | null {
+/** Layers named, without those that lie in others of them. */
+function outermost(it: EngineInstance, refs: readonly string[]): Layer[] {
+  const layers = new Set(it.layers(refs))
+  const within = (layer: Layer) => {
+    for (let around = layer.parent; around; around = around.parent) if (layers.has(around)) return true
+    return false
+  }
+  return [...layers].filter((layer) => !within(layer))
+}
+
+/** The selected layers, or those named, with all in them, and where they lay. */
+function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly string[]): Message | null {
   const page = it.page
   if (!page) return null
   const scene = sceneOf(it, page)
-  const layers = it.selected.sort((a, b) => scene.indexOf(storedAround(a)) - scene.indexOf(storedAround(b)))
+  const layers = (refs ? outermost(it, refs) : it.selected).sort(
+    (a, b) => scene.indexOf(storedAround(a)) - scene.indexOf(storedAround(b)),
+  )
   const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {
     nodes.push(node)

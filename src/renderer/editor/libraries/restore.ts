@@ -3,7 +3,8 @@ import { readC } from '../components/reads.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid } from '../variables/run.ts'
 import { must } from './accept.ts'
-import { librariesOf } from './library-index.ts'
+import { instancesOn } from './held.ts'
+import { librariesOf, mainsOf } from './library-index.ts'
 
 /**
  * Makes a copy whose library no longer has its asset a component of the file's own, which the library's other copies turn
@@ -16,8 +17,12 @@ export function restoreRemovedComponent(ed: EditorController, copy: string): str
   if (!restored) return null
   const { library, key } = restored
   const others = all.filter((each) => each.id !== copy && each.library === library && each.key === key)
+  // it comes to lie beside one of its instances
+  const mains = new Set(mainsOf(ed, restored))
+  const page = ed.store.page ? [ed.store.page] : []
+  const beside = instancesOn(engine, page).find(({ main }) => mains.has(main))?.id ?? copy
   const done = ed.batch('Restore component', () => {
-    if (!engineDid(ed, 'RESTORE_COMPONENT', { refs: [copy] }) || readC(ed, copy)?.sourceLibraryKey)
+    if (!engineDid(ed, 'RESTORE_COMPONENT', { refs: [beside] }) || readC(ed, copy)?.sourceLibraryKey)
       return false
     if (key && others.length > 0) {
       const toKey = engine.ensureAssetKeys([copy])[0]?.key || newKey()

@@ -1,7 +1,6 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { AssetVersion, LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
-import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { engineDid } from '../variables/run.ts'
 import { must } from './accept.ts'
@@ -208,39 +207,4 @@ export function missingLibraries(
     else missing.set(library, { library, name: names.get(library) ?? t('Missing library'), assets: 1 })
   }
   return [...missing.values()]
-}
-
-/** Libraries that a paste brought copies of and that the file may add. */
-export function unaddedLibraries(
-  { on, enabled, available }: LibraryState,
-  before: ReadonlySet<string>,
-  after: ReadonlySet<string>,
-): { library: string; name: string }[] {
-  if (!on) return []
-  return [...after].flatMap((library) => {
-    const found =
-      !before.has(library) && !enabled.includes(library) && available.find((each) => each.fileKey === library)
-    return found ? [{ library, name: found.name }] : []
-  })
-}
-
-export function unaddedLibrariesToast(
-  ed: EditorController,
-  libraries: readonly { library: string; name: string }[],
-): void {
-  const [first, ...more] = libraries
-  if (!first) return
-  const n = libraries.length
-  showToast({
-    message:
-      more.length > 0
-        ? t("Pasted from {n} libraries this file hasn't added", { n })
-        : t("Pasted from {name}, a library this file hasn't added", { name: first.name }),
-    action: {
-      label: more.length > 0 ? t('Add libraries') : t('Add library'),
-      onAction: () => {
-        for (const { library } of libraries) setLibraryEnabled(ed, library, true).catch(() => {})
-      },
-    },
-  })
 }

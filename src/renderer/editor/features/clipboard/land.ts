@@ -7,6 +7,7 @@ import type { PasteMode } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageBounds } from '../../controller/geometry.ts'
 import { frameAt } from '../../controller/placing.ts'
+import { librariesHere, offerPasted } from '../../libraries/pasted.ts'
 
 /** Puts pasted layers into the document; they become the selection. Answers how many came in at the top. */
 export function pasteInto(ed: EditorController, message: Message, mode: PasteMode | null): number {
@@ -17,6 +18,13 @@ export function pasteInto(ed: EditorController, message: Message, mode: PasteMod
 
 /** The same for a message as the clipboard has it; one that can't be read pastes nothing. */
 export function pasteEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
+  const before = librariesHere(ed)
+  const count = landEncoded(ed, bytes, mode)
+  if (count > 0) offerPasted(ed, before)
+  return count
+}
+
+function landEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
   if (!mode) {
     ed.focusCanvas()
     return ed.engine.pasteKiwi(bytes)

@@ -27,7 +27,8 @@ test('a copy of another version brings its layers, with what they are made of', 
   const copy = decodeMessage(source.encodeSelectionKiwi()!)
   const archive = figContainer(older, SchemaCodec.fromBinary(older).encode('Message', copy), 1, STORED)
   const engine = testEngine()
-  const ed = { engine, whenFree: async () => true, focusCanvas() {} } as unknown as EditorController
+  const own = { engine, source: {}, whenFree: async () => true, focusCanvas() {} }
+  const ed = own as unknown as EditorController
   expect(await pastePayload(ed, { kind: 'archive', archive, meta: { app: OWN_APP } }, null)).toBe(true)
   const pasted = engine.readNodes(engine.getSelection().refs, { subtree: true })
   expect(pasted.map(({ type }) => type)).toEqual(['INSTANCE', 'ROUNDED_RECTANGLE'])

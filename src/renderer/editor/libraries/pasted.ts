@@ -1,0 +1,55 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { setLibraryEnabled } from './enable.ts'
+import { copiesIn } from './held.ts'
+import { type LibraryState, librariesOf } from './library-index.ts'
+
+/** The libraries that the file holds copies from. */
+export const librariesHere = ({ engine, source }: EditorController): ReadonlySet<string> =>
+  new Set(source.libraries && !engine.destroyed ? copiesIn(engine).map(({ library }) => library) : [])
+
+/** Libraries that a paste brought copies of and that the file may add. */
+export function unaddedLibraries(
+  { on, enabled, available }: LibraryState,
+  before: ReadonlySet<string>,
+  after: ReadonlySet<string>,
+): { library: string; name: string }[] {
+  if (!on) return []
+  return [...after].flatMap((library) => {
+    const found =
+      !before.has(library) && !enabled.includes(library) && available.find((each) => each.fileKey === library)
+    return found ? [{ library, name: found.name }] : []
+  })
+}
+
+export function unaddedLibrariesToast(
+  ed: EditorController,
+  libraries: readonly { library: string; name: string }[],
+): void {
+  const [first, ...more] = libraries
+  if (!first) return
+  const n = libraries.length
+  showToast({
+    message:
+      more.length > 0
+        ? t("Pasted from {n} libraries this file hasn't added", { n })
+        : t("Pasted from {name}, a library this file hasn't added", { name: first.name }),
+    action: {
+      label: more.length > 0 ? t('Add libraries') : t('Add library'),
+      onAction: () => {
+        for (const { library } of libraries) setLibraryEnabled(ed, library, true).catch(() => {})
+      },
+    },
+  })
+}
+
+/** After a paste: what it brought copies of can be added with one click. */
+export function offerPasted(ed: EditorController, before: ReadonlySet<string>): void {
+  const libraries = librariesOf(ed)
+  const after = librariesHere(ed)
+  if ([...after].every((library) => before.has(library))) return
+  void libraries
+    .refresh()
+    .then(() => unaddedLibrariesToast(ed, unaddedLibraries(libraries.get(), before, after)))
+}
