@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { testEditor, told } from '../controller/fixture.ts'
+import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
+import {
+  assets,
+  clipboardText,
+  createCollection,
+  createVariable,
+  importIntoMode,
+  importModes,
+  modeFiles,
+  pasteClipboardVariables,
+  readClipboardText,
+  setVariableValue,
+} from './index.ts'
+
+test('a mode takes its own file back, aliases to other collections too, and says how much it took', async () => {
+  const ed = await testEditor(VARIABLES_DOCUMENT)
+  const [home, other] = [createCollection(ed), createCollection(ed)] as [string, string]
+  const target = createVariable(ed, other, 'FLOAT')!
+  const near = createVariable(ed, home, 'FLOAT', 'a')!
+  const far = createVariable(ed, home, 'FLOAT', 'b')!
+  const mode = assets(ed).lookup.collection(home)!.defaultMode
+  const valueOf = (id: string) => assets(ed).lookup.variable(id)?.values.get(mode)
+  setVariableValue(ed, far, mode, { kind: 'alias', id: target })
+  setVariableValue(ed, near, mode, { kind: 'literal', value: 7 })
+  const [file] = modeFiles(ed, home)
+  expect(file?.name).toBe('Mode 1.json')
+
+  // the other way round: the old alias must go before the file's values can come
+  setVariableValue(ed, far, mode, { kind: 'literal', value: 1 })
+  setVariableValue(ed, near, mode, { kind: 'alias', id: far })
+  expect(importIntoMode(ed, home, mode, file!)).toBe(2)
+  expect([valueOf(near), valueOf(far)]).toEqual([
+    { kind: 'literal', value: 7 },
+    { kind: 'alias', id: target },
+  ])
+  ed.engine.undo()
+  expect(valueOf(near)).toEqual({ kind: 'alias', id: far })
+  expect(importIntoMode(ed, home, mode, { name: 'x.json', text: '[]' })).toBe(0)
+  expect(told()).toEqual([
+    'Imported 2 of 2 variables',
+    "Couldn't import “x.json”: it isn't a design tokens JSON file",
+  ])
+
+  // names that no variable can have leave nothing behind
+  const text = JSON.stringify({ 'a.b': { $type: 'number', $value: 1 }, c: { $type: 'number', $value: 2 } })
+  expect(importModes(ed, other, [{ name: 'New.json', text }])).toBe(1)
+  expect(told()).toEqual(['Imported 1 variable in 1 mode'])
+
+  const copied = readClipboardText(clipboardText(ed, [near, far]))!
+  const made = pasteClipboardVariables(ed, copied, other, 'g')
+  expect(made.map((id) => assets(ed).lookup.variable(id)?.name)).toEqual(['g/Number', 'g/Number 2'])
+  const first = assets(ed).lookup.collection(other)!.defaultMode
+  expect(assets(ed).lookup.variable(made[0]!)?.values.get(first)).toEqual({ kind: 'alias', id: made[1] })
+  expect(readClipboardText('{"variables":[]}')).toBeNull()
+})
