@@ -119,6 +119,9 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
       MIRELO_BROWSER: findBrowser() ?? undefined,
       MIRELO_HEADLESS: '1',
       QUORIX_TEST: '1',
+      // what lies on the tester's own clipboard must not join in
+      DISPLAY: undefined,
+      WAYLAND_DISPLAY: undefined,
       QUORIX_USER_DATA: userData,
       ...options.env,
     },

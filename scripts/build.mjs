@@ -15,7 +15,11 @@ import { root } from './setup.mjs'
 /** Where builds go; a second place lets several builds of one tree run side by side. */
 export const out = process.env.MIRELO_DIST || join(root, 'dist')
 
-const PROGRAMS = { main: 'src/main/main.ts', store: 'src/store/main.ts' }
+const PROGRAMS = {
+  main: 'src/main/main.ts',
+  store: 'src/store/main.ts',
+  artwork: 'src/main/clipboard/thread.ts',
+}
 
 /** Names, sizes and change times of what lies in a folder; several builds ask for the same ones. */
 const listed = new Map()

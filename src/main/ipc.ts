@@ -1,8 +1,11 @@
 /** Every channel that pages may use. Each argument is checked here again, whatever the bridge script did. */
+import { join } from 'node:path'
 import type { MenuStatePatch, NativeMenuItem, OpenedTab } from '../shared/bridge.ts'
 import { t } from '../shared/i18n/index.ts'
 import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
 import { isFileKey } from '../shared/store/index.ts'
+import { convertPdf } from './clipboard/convert.ts'
+import { readVectorClipboard } from './clipboard/vector.ts'
 import type { MenuItem, Role, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
 import { flushed } from './tabs/flush.ts'
@@ -131,6 +134,12 @@ export function registerIpc(shell: Shell) {
     ctl.tabs.goHome(isFileKey(revealFileKey) ? revealFileKey : undefined),
   )
   notice('nav:openDeveloper', ['home'], ({ ctl }) => ctl.tabs.openDeveloper())
+
+  request('clipboard:read-vector', ['editor'], () =>
+    readVectorClipboard(shell.platform.clipboard, (pdf) =>
+      convertPdf(join(shell.platform.app.paths.resources, 'artwork.js'), pdf),
+    ),
+  )
 
   registerFileChannels()
   registerTabChannels()

@@ -198,8 +198,18 @@ interface ContentBridge extends CommonBridge {
   }
 }
 
+/** Artwork that another program left on the system's clipboard. */
+export interface VectorClipboardResult {
+  svg: string
+  /** The form in which it lay there */
+  source: string
+  /** What was left out on the way */
+  skipped: { text: number; images: number }
+}
+
 export interface EditorBridge extends ContentBridge {
   readonly role: 'editor'
+  clipboard: { readVector(): Promise<VectorClipboardResult | null> }
   fonts: EditorFontCalls
   vuzir: EditorVuzirCalls
   tab: {

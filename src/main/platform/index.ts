@@ -1,4 +1,5 @@
 /** The platform over Node.js and an installed browser. */
+import { openClipboard } from './clipboard.ts'
 import { openDebug } from './debug.ts'
 import { Events } from './events.ts'
 import { openKeyStore, passingKeyStore } from './key-store.ts'
@@ -72,6 +73,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     debug: openDebug(layer),
     // a test run leaves the user's own key store alone
     keys: options.test ? passingKeyStore() : openKeyStore(),
+    clipboard: openClipboard(),
     openWindow: (window) => layer.openWindow(window),
     makeView: (view) => new BrowserView(layer, view),
     views: () => [...layer.views.values()],

@@ -251,6 +251,7 @@ export function memoryPlatform(
       versions: async () => ({}),
     },
     keys: passingKeyStore(),
+    clipboard: { flavours: async () => ({ types: [], read: async () => null }) },
     openWindow(options) {
       const window = new MemoryWindow(String(memory.windows.length + 1), options)
       memory.windows.push(window)

@@ -23,6 +23,7 @@ export interface Platform {
   readonly system: System
   readonly debug: Debug
   readonly keys: KeyStore
+  readonly clipboard: SystemClipboard
   openWindow(options: WindowOptions): AppWindow
   /** The view loads in the next turn, so enter it in the registry at once. It is hidden until placed. */
   makeView(options: ViewOptions): View
@@ -252,6 +253,16 @@ export interface KeyStore {
   encrypt(text: string): Promise<Uint8Array>
   /** Rejected for bytes that another key, or nobody, encrypted. */
   decrypt(bytes: Uint8Array): Promise<string>
+}
+
+/** What programs left on the clipboard, in forms that no page is shown. */
+export interface SystemClipboard {
+  /** Never rejected: what can't be read isn't there. */
+  flavours(): Promise<{
+    types: readonly string[]
+    /** Null for a flavour that is empty, or longer than `most` bytes. */
+    read(type: string, most: number): Promise<Uint8Array | null>
+  }>
 }
 
 export interface Debug {

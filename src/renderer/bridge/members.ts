@@ -155,6 +155,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
   const shared = contentMembers(common, line)
   return {
     ...shared,
+    clipboard: { readVector: () => line.request('clipboard:read-vector') },
     fonts: editorFontMembers(line),
     vuzir: {
       ...shared.vuzir,

@@ -11,7 +11,7 @@ import { mayExport } from '../../export/access.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
 import { foreignOf, isEmpty, pasteForeign } from './foreign.ts'
 import { pastePayload } from './payload.ts'
-import { readSystemClipboard, readVector } from './system.ts'
+import { readArtwork, readSystemClipboard, readVector } from './system.ts'
 
 /** The selection as the clipboard carries it; null when there is nothing to copy, or the file's owner forbids it. */
 export function copyFormats(ed: EditorController, cut = false): ClipboardFormats | null {
@@ -72,8 +72,8 @@ export function attachClipboard(ed: EditorController): () => void {
     const mayHoldMore = seesMore && !foreign.svg && !foreign.table
     if (isEmpty(foreign) && !mayHoldMore) return
     event.preventDefault()
-    const vector = mayHoldMore ? readVector() : foreign.svg
-    inTurn(ed, async () => pasteForeign(ed, { ...foreign, svg: await vector }, mode))
+    const artwork = mayHoldMore ? readVector() : null
+    inTurn(ed, async () => pasteForeign(ed, { ...foreign, ...(await artwork) }, mode))
   })
   // the page offers its own commands only where somebody says that there is something to copy
   for (const type of ['beforecopy', 'beforecut', 'beforepaste'])
@@ -127,13 +127,12 @@ function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
   inTurn(ed, async () => {
     const system = await reading
     // the editor's last copy is older than whatever the clipboard holds
-    const payload = system ? readClipboard((type) => system.texts[type]) : lastPayload(ed)
-    if (payload) await pastePayload(ed, payload, mode)
-    else if (system)
-      await pasteForeign(
-        ed,
-        foreignOf((type) => system.texts[type], system.files),
-        mode,
-      )
+    const payload = system && readClipboard((type) => system.texts[type])
+    if (payload) return pastePayload(ed, payload, mode)
+    const foreign = foreignOf((type) => system?.texts[type], system?.files ?? [])
+    const artwork = foreign.svg || foreign.table ? null : await readArtwork()
+    const last = system || artwork ? null : lastPayload(ed)
+    if (last) await pastePayload(ed, last, mode)
+    else await pasteForeign(ed, { ...foreign, ...artwork }, mode)
   })
 }

@@ -6,6 +6,7 @@ import {
 import { textToMessage } from '../../../../shared/clipboard/text-layer.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { messageToKiwi } from '../../../../shared/schema/index.ts'
+import type { Skipped } from '../../../../shared/svg/importer.ts'
 import type { SvgImport } from '../../../../shared/svg/message.ts'
 import { isSvgFile, isSvgText, SVG_TYPE } from '../../../../shared/svg/sniff.ts'
 import { showToast } from '../../../design/index.ts'
@@ -27,6 +28,8 @@ import { pasteInto } from './land.ts'
 /** What other programs left on the clipboard. */
 export interface Foreign {
   svg: string | null
+  /** What the drawing lost on its way here */
+  skipped?: Skipped
   /** The markup of a spreadsheet's cells */
   table: string | null
   files: readonly File[]
@@ -70,11 +73,17 @@ export async function pasteForeign(
   const { table, files, text } = foreign
   if (table && (await ed.whenFree()) && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await readDrawing(ed, foreign.svg) : null
+  if (drawing) drawing.skipped = sum(drawing.skipped, foreign.skipped)
   if (!(await ed.whenFree()) || (drawing && pasteSvg(ed, drawing, mode))) return
   if (files.length > 0) await pasteFiles(ed, files, mode)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) tellRefused(drawing)
 }
+
+const sum = (a: Skipped, b: Skipped = { text: 0, images: 0 }): Skipped => ({
+  text: a.text + b.text,
+  images: a.images + b.images,
+})
 
 /** Where a layer of some size has its corner when it lies in the middle of the view. */
 function centred(ed: EditorController, size = { x: 0, y: 0 }) {

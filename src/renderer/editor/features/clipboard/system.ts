@@ -1,3 +1,4 @@
+import type { Skipped } from '../../../../shared/svg/importer.ts'
 import { SVG_TYPE } from '../../../../shared/svg/sniff.ts'
 
 /** The system's clipboard outside of a paste event, or what such an event doesn't show of it. */
@@ -7,6 +8,12 @@ export interface SystemClipboard {
   texts: Record<string, string>
   /** A picture, when it has one */
   files: File[]
+}
+
+export interface Artwork {
+  svg: string
+  /** What was left out before it came here */
+  skipped?: Skipped
 }
 
 /** Cleaned markup would lose what holds the layers; nothing of it ever becomes part of the page. */
@@ -43,7 +50,14 @@ export async function readSystemClipboard(): Promise<SystemClipboard | null> {
   return { texts, files: png ? [new File([png], 'image.png', { type: 'image/png' })] : [] }
 }
 
-/** The SVG that a drawing program offers beside a picture of it: paste events show only the picture. */
-export async function readVector(): Promise<string | null> {
-  return (await (await flavour(await items(), SVG_TYPE))?.text()) || null
+/** What a drawing program offers beside a picture or words: paste events show only those. */
+export async function readVector(): Promise<Artwork | null> {
+  const svg = await (await flavour(await items(), SVG_TYPE))?.text()
+  return svg ? { svg } : readArtwork()
+}
+
+/** In the forms that only the main process can read. */
+export async function readArtwork(): Promise<Artwork | null> {
+  const bridge = window.quorix?.role === 'editor' ? window.quorix.clipboard : null
+  return bridge?.readVector().catch(() => null) ?? null
 }
