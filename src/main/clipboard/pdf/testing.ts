@@ -1,9 +1,11 @@
 import { inflateSync } from 'node:zlib'
 import { type PdfDrawing, pdfToSvg } from './page.ts'
 
-/** A file of the given objects, numbered from 1, without any table of contents. */
-export const pdfOf = (...objects: string[]): Buffer =>
-  Buffer.from(`%PDF-1.7\n${objects.map((body, i) => `${i + 1} 0 obj\n${body}\nendobj\n`).join('')}`, 'latin1')
+/** A file of the given objects, numbered from 1, without a table of where they lie. */
+export function pdfOf(...objects: string[]): Buffer {
+  const bodies = objects.map((body, i) => `${i + 1} 0 obj\n${body}\nendobj\n`)
+  return Buffer.from(`%PDF-1.7\n${bodies.join('')}trailer\n<< /Root 1 0 R >>\n`, 'latin1')
+}
 
 export const streamOf = (content: string, entries = ''): string =>
   `<< /Length ${content.length} ${entries} >>\nstream\n${content}\nendstream`

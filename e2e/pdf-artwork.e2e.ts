@@ -1,0 +1,102 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { startLookInNode } from '../engine/look/fixture.ts'
+import { findBrowser } from '../scripts/setup.mjs'
+import { draw, pageOf, streamOf } from '../src/main/clipboard/pdf/testing.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { DRAWINGS } from './drawings.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { inkDifference } from './ink.ts'
+import { pictureOf, svgShot } from './shots.ts'
+
+const SIZE = { width: 200, height: 200 }
+const SQUARE = '/MediaBox [0 0 200 200]'
+
+/** What browsers don't print */
+const HAND_MADE = {
+  'four inks, turned': pageOf(
+    '1 0 0 0 k 10 10 80 50 re f 0 1 1 0 k 100 10 80 50 re f .2 .4 0 .3 k 10 80 80 50 re f 0 0 0 1 K 9 w 110 90 60 80 re S',
+    { page: `${SQUARE} /Rotate 90` },
+  ),
+  'content within content': pageOf(
+    'q .5 0 0 .5 20 20 cm /F Do Q 1 0 0 rg q 1 0 0 1 90 90 cm /F Do Q',
+    { page: SQUARE, resources: '/XObject << /F 5 0 R >>' },
+    streamOf('0 0 100 100 re f 0 .5 1 rg 50 50 60 20 re f', '/Subtype /Form /BBox [0 0 90 90]'),
+  ),
+}
+
+describe('a page looks as another program draws it', () => {
+  let browser: Browser
+  beforeAll(async () => {
+    await startLookInNode()
+    browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  })
+  afterAll(() => browser?.close())
+
+  async function compare(name: string, pdf: Uint8Array) {
+    const args = ['-png', '-singlefile', '-scale-to-x', '200', '-scale-to-y', '200', '-']
+    const theirs = pictureOf(`${name} theirs`, execFileSync('pdftoppm', args, { input: pdf }))
+    const ours = pictureOf(`${name} ours`, await svgShot(browser, draw(pdf).svg, SIZE))
+    expect(inkDifference(ours, theirs)).toBeLessThan(0.3)
+  }
+
+  // the browser prints a colour that fades to nothing as a mask, and masks are passed over
+  const { 'gradients in user space': _fading, ...printed } = DRAWINGS
+  it.each(Object.entries(printed))('printed: %s', async (name, svg) => {
+    const page = await browser.newPage()
+    const address = `data:image/svg+xml;base64,${Buffer.from(svg).toString('base64')}`
+    await page.setContent(`<body style="margin:0"><img style="display:block" src="${address}">`)
+    const pdf = await page.pdf({ width: '200px', height: '200px', printBackground: true, pageRanges: '1' })
+    await page.close()
+    await compare(name, pdf)
+  })
+
+  it.each(Object.entries(HAND_MADE))('%s', compare)
+})
+
+describe('on the system’s clipboard', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'mirelo-artwork-'))
+  let screen: ChildProcess
+  let env: Record<string, string>
+  let app: Application
+  let editor: EditorHands
+  beforeAll(async () => {
+    // it chooses a free number and tells it
+    screen = spawn('Xvfb', ['-displayfd', '1', '-nolisten', 'tcp'], { stdio: ['ignore', 'pipe', 'ignore'] })
+    const number = await new Promise<string>((done, fail) => {
+      screen.once('error', fail)
+      screen.stdout!.once('data', (line) => done(String(line).trim()))
+    })
+    env = { DISPLAY: `:${number}` }
+    app = await startApplication({ env })
+    editor = await openEditor(app, 'Artwork')
+  })
+  afterAll(async () => {
+    await app?.stop()
+    screen?.kill()
+    rmSync(folder, { recursive: true })
+  })
+
+  function copy(type: string, content: Uint8Array) {
+    const file = join(folder, 'copied')
+    writeFileSync(file, content)
+    const args = ['-selection', 'clipboard', '-in', '-target', type, file]
+    execFileSync('xclip', args, { env: { ...process.env, ...env }, stdio: 'ignore' })
+  }
+
+  it('pastes artwork that is offered as PDF alone, and says what it left out', async () => {
+    copy('application/pdf', pageOf('1 0 0 rg 10 10 50 50 re f 0 0 1 rg 80 10 50 50 re f BT (Hi) Tj ET'))
+    await editor.click(350, 650)
+    await app.window.keyboard.press('Control+v')
+    const layers = await until('new layers', async () => {
+      const selected = await editor.page.evaluate(() => window.__quorixEditor!.selectedNodes())
+      return selected.length > 0 && selected
+    })
+    expect(layers).toMatchObject([{ type: 'FRAME', name: 'Group' }])
+    await editor.page.getByText('Text was left out.').waitFor()
+  })
+})
