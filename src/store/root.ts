@@ -16,6 +16,7 @@ import { type FileState, snapshotSeqOf } from './files/state.ts'
 import { ServiceHosts } from './hosts/disk.ts'
 import { type Interchange, interchange as ownInterchange } from './interchange.ts'
 import { LocalLibraries } from './libraries/local.ts'
+import { routedLibraries } from './libraries/router.ts'
 import { DiskShelf } from './libraries/shelf.ts'
 import { consoleLog, type Log } from './log.ts'
 import { FileOperationsOnDisk } from './operations.ts'
@@ -215,7 +216,7 @@ export class LocalStore implements ServedStore {
       files: this.operations.filesRepository(owner),
       workspace: workspaceRepository(this.ws, this.operations, run),
       blobs: this.blobs,
-      libraries: this.#parts.libraries,
+      libraries: routedLibraries(this.#parts.libraries, this.ws),
       store: {
         info: async () => this.info(),
         flushAll: () => this.flushAll(),

@@ -96,6 +96,13 @@ test.each(places)('a library %s is published, used, changed and forgotten', asyn
   ])
   expect(diff.publishes).toMatchObject([{ version: 2, description: 'Rounder' }])
 
+  // an organisation's libraries have keys of another form
+  await expect(libraries.getVersion('org-key')).rejects.toMatchObject({ code: 'unavailable' })
+  await expect(libraries.setEnabled(draft.fileKey, 'org-key', true)).rejects.toMatchObject({
+    code: 'forbidden',
+  })
+  await libraries.setEnabled(draft.fileKey, 'org-key', false)
+
   await workspace.trash({ files: [library] })
   expect(await libraries.listAvailable(draft.fileKey)).toEqual([])
   await workspace.emptyTrash()

@@ -16,6 +16,7 @@ import { highestCounter } from '../counters.ts'
 import { fileDetailsOf } from '../details.ts'
 import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
 import { LocalLibraries } from '../libraries/local.ts'
+import { routedLibraries } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
@@ -164,7 +165,7 @@ export class MemoryStore implements ServedStore {
       files: pageFilesRepository(this, owner),
       workspace: workspaceRepository(this.ws, this, (task) => this.keep(task)),
       blobs: this.blobs,
-      libraries: this.libraries,
+      libraries: routedLibraries(this.libraries, this.ws),
     })
   }
 

@@ -185,5 +185,7 @@ export const libraries = {
   'You need a Full seat to publish a library': 'Kitaplık yayımlamak için Tam lisans gerekir',
   "You're offline. Publish again when you're back online":
     'Çevrimdışısınız. Yeniden çevrimiçi olduğunuzda yayımlayın',
+  'Organization libraries can be used only in files of that organization':
+    'Kuruluş kitaplıkları yalnızca o kuruluşun dosyalarında kullanılabilir',
   "Libraries aren't available here": 'Kitaplıklar burada kullanılamıyor',
 }

@@ -31,12 +31,12 @@ import './assets.css'
 import { groupsOf, type PanelAsset, remoteItems, type Source, searchAssets } from './items.ts'
 import { type Dragged, placeAsset, startDrag } from './place.ts'
 
-const GRID_BLOCK = 24
-const LIST_BLOCK = 48
+const GRID_BLOCK = 12
+const LIST_BLOCK = 24
 const LIST_ROW = 32
 const TILE_NAME = 20
 /** Drawn with the panel; the rest comes when it is scrolled to. */
-const EAGER = 48
+const EAGER = 24
 /** Under one search's heading. */
 const MOST_FOUND = 400
 
