@@ -41,6 +41,7 @@ describe('a page looks as another program draws it', () => {
     const args = ['-png', '-singlefile', '-scale-to-x', '200', '-scale-to-y', '200', '-']
     const theirs = pictureOf(`${name} theirs`, execFileSync('pdftoppm', args, { input: pdf }))
     const ours = pictureOf(`${name} ours`, await svgShot(browser, draw(pdf).svg, SIZE))
+    // the other program leaves the edges of gradients jagged
     expect(inkDifference(ours, theirs)).toBeLessThan(0.3)
   }
 

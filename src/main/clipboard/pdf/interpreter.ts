@@ -3,6 +3,7 @@ import type { Subpath } from '../../../shared/look/network-blob.ts'
 import { bounds } from '../../../shared/svg/geometry.ts'
 import { deviceByName, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
 import type { PdfFile } from './file.ts'
+import { skipInlineImage } from './inline-image.ts'
 import {
   type Entries,
   isStream,
@@ -217,8 +218,8 @@ export class Interpreter {
     gs.join = file.num(dict.get('LJ'), gs.join)
     gs.miter = file.num(dict.get('ML'), gs.miter)
     if (dict.has('D')) gs.dash = file.numbers(file.array(dict.get('D'))[0])
-    if (dict.has('ca')) gs.fillAlpha = gs.groupAlpha * file.num(dict.get('ca'), 1)
-    if (dict.has('CA')) gs.strokeAlpha = gs.groupAlpha * file.num(dict.get('CA'), 1)
+    if (dict.has('ca')) gs.fillAlpha = file.num(dict.get('ca'), 1)
+    if (dict.has('CA')) gs.strokeAlpha = file.num(dict.get('CA'), 1)
   }
 
   #drawObject(value: PdfValue | undefined): void {
@@ -233,8 +234,11 @@ export class Interpreter {
     const matrix = toMatrix(file.numbers(value.dict.get('Matrix')))
     if (matrix) gs.ctm = multiply(gs.ctm, matrix)
     gs.base = gs.ctm
-    // a group is as faint as the state says in which it is drawn, whatever its own content sets
-    if (value.dict.has('Group')) gs.groupAlpha = gs.strokeAlpha = gs.fillAlpha
+    if (value.dict.has('Group')) {
+      // it is faint as a whole: what lies over each other in it doesn't shine through
+      if (gs.fillAlpha < 1) gs.clips = [...gs.clips, { opacity: gs.fillAlpha }]
+      gs.fillAlpha = gs.strokeAlpha = 1
+    }
     const box = file.numbers(value.dict.get('BBox'))
     if (box.length === 4) {
       const [left, bottom, right, top] = box
@@ -266,9 +270,10 @@ export class Interpreter {
       { x: 0, y: h },
     ]
     const whole: Subpath = { start: { x: 0, y: 0 }, segs: corners.map((p) => ({ p })), closed: true }
-    const inner = gs.clips.at(-1)
+    const last = gs.clips.at(-1)
+    const inner = last && 'paths' in last ? last : null
     // the innermost clip is the shape that the shading stands for
-    const clips = gs.clips.slice(0, -1)
+    const clips = inner ? gs.clips.slice(0, -1) : gs.clips
     this.emit(inner?.paths ?? [whole], { ...gs, fill, clips }, true, false, inner?.evenOdd ?? false)
   }
 
@@ -394,24 +399,4 @@ export class Interpreter {
 function paintText(paint: Paint | null): string {
   if (!paint) return '#000000'
   return 'gradient' in paint ? `url(#${paint.gradient})` : rgbHex(paint.rgb)
-}
-
-/** Its bytes may look like anything; they end at a lone "EI" with readable text behind it. */
-function skipInlineImage(content: Uint8Array, lexer: Lexer): void {
-  while (true) {
-    const value = lexer.next(false)
-    if (value === undefined) return
-    if (operatorOf(value) === 'ID') break
-  }
-  const bytes = Buffer.from(content.buffer, content.byteOffset, content.byteLength)
-  const isSpace = (byte: number | undefined) =>
-    byte === undefined || /[\0\t\n\f\r ]/.test(String.fromCharCode(byte))
-  const isText = (byte: number) => byte < 127 && (byte >= 32 || isSpace(byte))
-  let at = bytes.indexOf('EI', lexer.pos)
-  while (at >= 0) {
-    if (isSpace(bytes[at - 1]) && isSpace(bytes[at + 2]) && bytes.subarray(at + 2, at + 12).every(isText))
-      break
-    at = bytes.indexOf('EI', at + 2)
-  }
-  lexer.pos = at < 0 ? content.length : at + 2
 }

@@ -9,9 +9,12 @@ export interface ClipRecord {
   evenOdd: boolean
 }
 
+/** What lies around painted elements: a clip, or a group that is faint as a whole. */
+export type Around = ClipRecord | { opacity: number }
+
 export interface Painted {
   /** Outermost first */
-  clips: readonly ClipRecord[]
+  clips: readonly Around[]
   el: string
 }
 
@@ -47,12 +50,13 @@ export function toDocument(
   painted: readonly Painted[],
 ): string {
   const parts: string[] = []
-  let open: readonly ClipRecord[] = []
-  const turnTo = (clips: readonly ClipRecord[]) => {
+  let open: readonly Around[] = []
+  const turnTo = (clips: readonly Around[]) => {
     let shared = 0
     while (shared < open.length && open[shared] === clips[shared]) shared++
     parts.push('</g>'.repeat(open.length - shared))
-    for (const { id } of clips.slice(shared)) parts.push(`<g clip-path="url(#c${id})">`)
+    for (const one of clips.slice(shared))
+      parts.push('id' in one ? `<g clip-path="url(#c${one.id})">` : `<g opacity="${fmt(one.opacity)}">`)
     open = clips
   }
   for (const { clips, el } of painted) {

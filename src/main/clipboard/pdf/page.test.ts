@@ -133,7 +133,7 @@ it('draws content within content, and counts what it leaves out', () => {
   expect(skipped).toEqual({ text: 2, images: 2 })
   expect(paths).toBe(1)
   expect(body(svg)).toBe(
-    '<g clip-path="url(#c1)"><path d="M110 90L130 90L130 70L110 70Z" fill="#000000" fill-opacity="0.5"/></g>',
+    '<g opacity="0.5"><g clip-path="url(#c1)"><path d="M110 90L130 90L130 70L110 70Z" fill="#000000"/></g></g>',
   )
   expect(svgToMessage(svg).layers).toBeGreaterThan(0)
 })

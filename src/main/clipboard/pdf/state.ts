@@ -1,7 +1,7 @@
 import type { Triple } from '../../../shared/design/color.ts'
 import { IDENTITY, type Matrix } from '../../../shared/geometry/matrix.ts'
 import { GRAY, type PdfColorSpace } from './colors.ts'
-import type { ClipRecord } from './markup.ts'
+import type { Around } from './markup.ts'
 
 export type Paint = { rgb: Triple } | { gradient: string }
 
@@ -24,10 +24,8 @@ export interface GraphicsState {
   dash: readonly number[]
   fillAlpha: number
   strokeAlpha: number
-  /** Of the groups around, which the two above hold already */
-  groupAlpha: number
   /** Replaced as a whole, never changed in place: saved states share it */
-  clips: readonly ClipRecord[]
+  clips: readonly Around[]
 }
 
 const BLACK: Paint = { rgb: [0, 0, 0] }
@@ -46,7 +44,6 @@ export const initialState = (flip: Matrix = IDENTITY): GraphicsState => ({
   dash: [],
   fillAlpha: 1,
   strokeAlpha: 1,
-  groupAlpha: 1,
   clips: [],
 })
 
