@@ -96,6 +96,7 @@ export const OVERLAYS = [
   { name: 'over.versions' },
   { name: 'over.libraries' },
   { name: 'over.export' },
+  { name: 'over.vuzir-images' },
   { name: 'over.presenting' },
   { name: 'over.inline-preview' },
   { name: 'over.share' },

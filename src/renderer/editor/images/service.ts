@@ -81,7 +81,7 @@ export class ImageService {
   ) {}
 
   attach(): () => void {
-    if (this.store?.watch) this.#offs.push(this.store.watch((hashes) => this.#arrived(hashes)))
+    if (this.store?.watch) this.#offs.push(this.store.watch((hashes) => this.arrived(hashes)))
     this.#offs.push(
       this.engine.on('REQUEST_IMAGE', (event) => {
         this.#track(this.#answer(event))
@@ -156,7 +156,7 @@ export class ImageService {
   }
 
   /** Pictures of a shared file that arrived after it was opened. */
-  #arrived(hashes: readonly string[]) {
+  arrived(hashes: readonly string[]) {
     if (this.engine.destroyed) return
     let forgotten = false
     for (const raw of hashes) {

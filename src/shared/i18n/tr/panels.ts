@@ -231,4 +231,44 @@ export const panels: Catalogue = {
   'Add export settings to layers in the Design panel to export them from here.':
     'Katmanları buradan dışa aktarmak için Tasarım panelinde onlara dışa aktarma ayarı ekle.',
   'Find on canvas': 'Tuvalde bul',
+
+  // pictures of a paste from Vuzir
+  "An instance was pasted as a frame: its main component wasn't copied.":
+    'Bir örnek çerçeve olarak yapıştırıldı: ana bileşeni kopyalanmamıştı.',
+  "{n} instances were pasted as frames: their main components weren't copied.":
+    '{n} örnek çerçeve olarak yapıştırıldı: ana bileşenleri kopyalanmamıştı.',
+  'An image from Vuzir couldn’t be pasted. Copy it in Vuzir as PNG and paste it here.':
+    'Vuzir’den bir görsel yapıştırılamadı. Vuzir’de PNG olarak kopyalayıp buraya yapıştır.',
+  '{n} images from Vuzir couldn’t be pasted. Copy them in Vuzir as PNG and paste them here.':
+    'Vuzir’den {n} görsel yapıştırılamadı. Vuzir’de PNG olarak kopyalayıp buraya yapıştır.',
+  'Bringing {n} image from Vuzir…': 'Vuzir’den {n} görsel getiriliyor…',
+  'Bringing {n} images from Vuzir…': 'Vuzir’den {n} görsel getiriliyor…',
+  '{n} image wasn’t found in the Vuzir file.': 'Vuzir dosyasında {n} görsel bulunamadı.',
+  '{n} images weren’t found in the Vuzir file.': 'Vuzir dosyasında {n} görsel bulunamadı.',
+  'Brought {n} image from Vuzir': 'Vuzir’den {n} görsel getirildi',
+  'Brought {n} images from Vuzir': 'Vuzir’den {n} görsel getirildi',
+  'Vuzir didn’t accept this token. Check that you copied all of it, or generate a new one.':
+    'Vuzir bu belirteci kabul etmedi. Tamamını kopyaladığını denetle ya da yenisini oluştur.',
+  'This token has expired. Generate a new one in Vuzir and paste it here.':
+    'Bu belirtecin süresi doldu. Vuzir’de yenisini oluşturup buraya yapıştır.',
+  'This token can’t read the file you copied from. Make sure you can open that file in Vuzir, and that the token’s File content scope is set to Read-only.':
+    'Bu belirteç, kopyaladığın dosyayı okuyamıyor. Dosyayı Vuzir’de açabildiğinden ve belirtecin File content kapsamının Read-only olduğundan emin ol.',
+  'Vuzir couldn’t find the file you copied from. You need access to that file in Vuzir.':
+    'Vuzir, kopyaladığın dosyayı bulamadı. Vuzir’de o dosyaya erişimin olmalı.',
+  'Vuzir is receiving too many requests right now. Wait a minute and try again.':
+    'Vuzir şu anda çok fazla istek alıyor. Bir dakika bekleyip yeniden dene.',
+  'Couldn’t reach Vuzir from the browser. Check your connection, or use the desktop app, which can always reach Vuzir.':
+    'Tarayıcıdan Vuzir’e ulaşılamadı. Bağlantını denetle ya da Vuzir’e her zaman ulaşabilen masaüstü uygulamasını kullan.',
+  'Couldn’t reach Vuzir. Check your internet connection and try again.':
+    'Vuzir’e ulaşılamadı. İnternet bağlantını denetleyip yeniden dene.',
+  'Something went wrong while talking to Vuzir. Try again.':
+    'Vuzir ile iletişimde bir sorun oldu. Yeniden dene.',
+  'Bring images from Vuzir': 'Görselleri Vuzir’den getir',
+  Done: 'Bitti',
+  Connect: 'Bağlan',
+  '{done} of {total} images': '{done} / {total} görsel',
+  'Vuzir’s clipboard has no images. Paste a personal access token that may read file content, and they are fetched from the file you copied from.':
+    'Vuzir’in panosunda görseller yok. Dosya içeriğini okuyabilen bir kişisel erişim belirteci yapıştır; görseller kopyaladığın dosyadan getirilir.',
+  'Personal access token': 'Kişisel erişim belirteci',
+  'Kept until you close this tab.': 'Bu sekmeyi kapatana kadar saklanır.',
 }

@@ -3,15 +3,21 @@ import {
   type ClipboardPayload,
   holdsProperties,
   OWN_APP,
+  prepareVuzirPaste,
+  type VuzirPasteReport,
 } from '../../../../shared/clipboard/index.ts'
 import { decodeAnySchema, decodeOlderMessage } from '../../../../shared/document/index.ts'
 import { encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
 import type { PasteMode } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 import { pasteEncoded } from './land.ts'
 
 /** The layers of a copy, of this application or of one that speaks its format. */
-async function bytesOf(payload: ClipboardPayload): Promise<Uint8Array | null> {
+async function bytesOf(
+  payload: ClipboardPayload,
+  onVuzir: (report: VuzirPasteReport) => void,
+): Promise<Uint8Array | null> {
   if (payload.kind === 'json') return encodeMessage(messageToKiwi(payload.message))
   // copies are written without compression; only other programs' need the decoders
   const unpack = async () => (await import('../../../../shared/interchange/unpack.ts')).boundedCodecs()
@@ -19,8 +25,13 @@ async function bytesOf(payload: ClipboardPayload): Promise<Uint8Array | null> {
     inflate: async (chunk) => (await unpack()).inflateRaw(chunk),
     zstd: async (chunk) => (await unpack()).zstdDecompress!(chunk),
     // a copy of another version of this application names its parents without bringing them along
-    convert: (schema, message) =>
-      (payload.meta?.app === OWN_APP ? decodeOlderMessage : decodeAnySchema)(schema, message).message,
+    convert: (schema, message) => {
+      if (payload.meta?.app === OWN_APP) return decodeOlderMessage(schema, message).message
+      const theirs = decodeAnySchema(schema, message, { clipboard: true }).message
+      const prepared = prepareVuzirPaste(theirs, payload.meta)
+      onVuzir(prepared.report)
+      return prepared.message
+    },
   })
 }
 
@@ -29,8 +40,14 @@ export async function pastePayload(
   payload: ClipboardPayload,
   mode: PasteMode | null,
 ): Promise<boolean> {
-  const bytes = await bytesOf(payload).catch(() => null)
+  let report: VuzirPasteReport | null = null
+  const bytes = await bytesOf(payload, (given) => {
+    report = given
+  }).catch(() => null)
   // copied properties are never pasted as layers
   if (!bytes || holdsProperties(bytes) || !(await ed.whenFree())) return false
-  return pasteEncoded(ed, bytes, mode) > 0
+  if (pasteEncoded(ed, bytes, mode) === 0) return false
+  // the next paste doesn't wait for pictures
+  if (report) void afterVuzirPaste(ed, report).catch(reportError)
+  return true
 }

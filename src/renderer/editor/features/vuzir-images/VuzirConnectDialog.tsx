@@ -1,0 +1,107 @@
+import { useEffect, useRef, useState } from 'react'
+import type { VuzirErrorCode, VuzirUser } from '../../../../shared/vuzir/calls.ts'
+import { Button, Dialog, TextInput, useT } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { type BringOutcome, type ConnectPrompt, outcomeText, vuzirErrorText } from './bring.ts'
+import './vuzir-images.css'
+
+export function VuzirImagesHost() {
+  const ed = useEditor()
+  const prompt = useUi((ui) => ui.vuzirConnect)
+  return prompt && <VuzirConnectDialog {...prompt} onClose={() => ed.ui.set({ vuzirConnect: null })} />
+}
+
+type Phase =
+  | { name: 'form'; error?: VuzirErrorCode }
+  | { name: 'checking' }
+  | { name: 'fetching'; done: number; total: number }
+  | { name: 'done'; user: VuzirUser | null; outcome: BringOutcome }
+
+function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt & { onClose: () => void }) {
+  const t = useT()
+  const [token, setToken] = useState('')
+  const [phase, setPhase] = useState<Phase>({ name: 'form', error: reason })
+  const open = useRef(true)
+  useEffect(() => {
+    open.current = true
+    return () => {
+      open.current = false
+    }
+  }, [])
+  const web = client.kind === 'web'
+
+  const connect = async () => {
+    if (!token.trim() || phase.name !== 'form') return
+    setPhase({ name: 'checking' })
+    const answer = await client.connect(token).catch(() => ({ ok: false, error: 'failed' }) as const)
+    if (!open.current) return
+    if (!answer.ok) return setPhase({ name: 'form', error: answer.error })
+    setToken('')
+    setPhase({ name: 'fetching', done: 0, total: pending.count })
+    const outcome = await pending.run(
+      (done, total) => open.current && setPhase({ name: 'fetching', done, total }),
+    )
+    if (!open.current) return
+    const again = !outcome.ok && outcome.error !== 'rate-limited' && outcome.error !== 'offline'
+    setPhase(
+      again ? { name: 'form', error: outcome.error } : { name: 'done', user: answer.value.user, outcome },
+    )
+  }
+
+  const footer =
+    phase.name === 'done' ? (
+      <Button variant="primary" onClick={onClose}>
+        {t('Done')}
+      </Button>
+    ) : (
+      <>
+        <Button onClick={onClose}>{t('Cancel')}</Button>
+        <Button
+          variant="primary"
+          disabled={!token.trim() && phase.name === 'form'}
+          loading={phase.name !== 'form'}
+          onClick={() => void connect()}
+        >
+          {t('Connect')}
+        </Button>
+      </>
+    )
+  return (
+    <Dialog open title={t('Bring images from Vuzir')} size="small" onClose={onClose} footer={footer}>
+      <div className="vuzir-images">
+        {phase.name === 'done' ? (
+          <p role="status">
+            {phase.outcome.ok ? outcomeText(phase.outcome) : vuzirErrorText(phase.outcome.error, web)}
+          </p>
+        ) : phase.name === 'fetching' ? (
+          <p role="status">{t('{done} of {total} images', { done: phase.done, total: phase.total })}</p>
+        ) : (
+          <>
+            <p>
+              {t(
+                'Vuzir’s clipboard has no images. Paste a personal access token that may read file content, and they are fetched from the file you copied from.',
+              )}
+            </p>
+            <TextInput
+              label={t('Personal access token')}
+              placeholder={t('Personal access token')}
+              value={token}
+              onChange={setToken}
+              secret
+              autoFocus
+              size="large"
+              disabled={phase.name === 'checking'}
+              invalid={phase.name === 'form' && !!phase.error}
+            />
+            {phase.name === 'form' && phase.error && (
+              <p role="alert" className="vuzir-images-error">
+                {vuzirErrorText(phase.error, web)}
+              </p>
+            )}
+            {web && <p className="vuzir-images-hint">{t('Kept until you close this tab.')}</p>}
+          </>
+        )}
+      </div>
+    </Dialog>
+  )
+}

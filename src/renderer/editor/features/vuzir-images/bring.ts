@@ -1,0 +1,169 @@
+import type { VuzirPasteReport } from '../../../../shared/clipboard/index.ts'
+import { mapValue } from '../../../../shared/document/index.ts'
+import { t, tp } from '../../../../shared/i18n/index.ts'
+import { decodeMessage, encodeMessage, MODEL, type NodeChange } from '../../../../shared/schema/index.ts'
+import type { VuzirErrorCode, VuzirFailure, VuzirImages } from '../../../../shared/vuzir/calls.ts'
+import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { sniffImageMime } from '../../images/import.ts'
+import { type Progress, type VuzirClient, vuzirClient } from './client.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    vuzirConnect?: ConnectPrompt | null
+  }
+}
+
+export type BringOutcome = { ok: true; brought: number; missing: number } | VuzirFailure
+export interface PendingImages {
+  count: number
+  run(onProgress?: Progress): Promise<BringOutcome>
+}
+export interface ConnectPrompt {
+  client: VuzirClient
+  pending: PendingImages
+  reason?: VuzirErrorCode
+}
+
+const BRINGING_MS = 60_000
+/** What another token can mend. */
+const TOKEN_ERRORS: ReadonlySet<VuzirErrorCode> = new Set([
+  'no-token',
+  'invalid-token',
+  'expired',
+  'no-access',
+])
+
+/** Tells what a paste from Vuzir couldn't bring along, and fetches its pictures. */
+export async function afterVuzirPaste(ed: EditorController, report: VuzirPasteReport): Promise<void> {
+  if (report.detached > 0) {
+    showToast({
+      message: tp(
+        report.detached,
+        "An instance was pasted as a frame: its main component wasn't copied.",
+        "{n} instances were pasted as frames: their main components weren't copied.",
+      ),
+    })
+  }
+  if (report.images.length > 0) await bringPastedVuzirImages(ed, report.fileKey, report.images)
+}
+
+export async function bringPastedVuzirImages(
+  ed: EditorController,
+  fileKey: string | undefined,
+  hashes: readonly string[],
+  client = vuzirClient(),
+): Promise<void> {
+  const here = await Promise.all(hashes.map(async (hash) => !!(await ed.images.store?.get(hash))))
+  const missing = hashes.filter((_, i) => !here[i])
+  if (missing.length === 0 || ed.engine.destroyed) return
+  if (!fileKey) {
+    const message = tp(
+      missing.length,
+      'An image from Vuzir couldn’t be pasted. Copy it in Vuzir as PNG and paste it here.',
+      '{n} images from Vuzir couldn’t be pasted. Copy them in Vuzir as PNG and paste them here.',
+    )
+    showToast({ message })
+    return
+  }
+  const pending: PendingImages = {
+    count: missing.length,
+    async run(onProgress) {
+      const answer = await client
+        .images(fileKey, missing, onProgress)
+        .catch((): VuzirFailure => ({ ok: false, error: 'failed' }))
+      if (!answer.ok) return answer
+      const stored = await ingestVuzirImages(ed, answer.value.images)
+      return { ok: true, brought: stored, missing: missing.length - stored }
+    },
+  }
+  const status = await client.status().catch(() => null)
+  if (ed.engine.destroyed) return
+  if (!status?.connected) return ed.ui.set({ vuzirConnect: { client, pending } })
+  const toast = showToast({
+    message: tp(missing.length, 'Bringing {n} image from Vuzir…', 'Bringing {n} images from Vuzir…'),
+    duration: BRINGING_MS,
+    spinner: true,
+  })
+  const outcome = await pending.run((done, total) => updateToast(toast, { progress: done / total }))
+  dismissToast(toast)
+  if (ed.engine.destroyed) return
+  if (!outcome.ok && TOKEN_ERRORS.has(outcome.error))
+    ed.ui.set({ vuzirConnect: { client, pending, reason: outcome.error } })
+  else outcomeToast(outcome, client.kind === 'web')
+}
+
+function outcomeToast(outcome: BringOutcome, web: boolean): void {
+  if (outcome.ok) showToast({ message: outcomeText(outcome), kind: outcome.missing ? 'default' : 'success' })
+  else showToast({ message: vuzirErrorText(outcome.error, web), kind: 'error' })
+}
+
+export const outcomeText = ({ brought, missing }: { brought: number; missing: number }): string =>
+  missing > 0
+    ? tp(missing, '{n} image wasn’t found in the Vuzir file.', '{n} images weren’t found in the Vuzir file.')
+    : tp(brought, 'Brought {n} image from Vuzir', 'Brought {n} images from Vuzir')
+
+export function vuzirErrorText(error: VuzirErrorCode, web: boolean): string {
+  switch (error) {
+    case 'invalid-token':
+    case 'no-token':
+      return t('Vuzir didn’t accept this token. Check that you copied all of it, or generate a new one.')
+    case 'expired':
+      return t('This token has expired. Generate a new one in Vuzir and paste it here.')
+    case 'no-access':
+      return t(
+        'This token can’t read the file you copied from. Make sure you can open that file in Vuzir, and that the token’s File content scope is set to Read-only.',
+      )
+    case 'not-found':
+      return t('Vuzir couldn’t find the file you copied from. You need access to that file in Vuzir.')
+    case 'rate-limited':
+      return t('Vuzir is receiving too many requests right now. Wait a minute and try again.')
+    case 'offline':
+      return web
+        ? t(
+            'Couldn’t reach Vuzir from the browser. Check your connection, or use the desktop app, which can always reach Vuzir.',
+          )
+        : t('Couldn’t reach Vuzir. Check your internet connection and try again.')
+    default:
+      return t('Something went wrong while talking to Vuzir. Try again.')
+  }
+}
+
+/** Keeps the pictures in the file; answers how many. */
+async function ingestVuzirImages(ed: EditorController, images: VuzirImages['images']): Promise<number> {
+  const { store } = ed.images
+  const renames = new Map<string, string>()
+  const stored: string[] = []
+  for (const { hash, bytes } of images) {
+    const mime = sniffImageMime(bytes)
+    const kept = mime && (await store?.put(bytes, mime).catch(() => null))
+    if (!kept) continue
+    stored.push(kept)
+    if (kept !== hash) renames.set(hash, kept)
+  }
+  if (renames.size > 0 && (await ed.whenFree())) repointPaints(ed, renames)
+  ed.images.arrived([...stored, ...renames.keys()])
+  return stored.length
+}
+
+const IMAGES: ReadonlySet<string> = new Set(['Image'])
+const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
+
+/** Points every paint at the pictures as they are stored: in texts and in changes of instances too. */
+function repointPaints(ed: EditorController, renames: ReadonlyMap<string, string>): void {
+  const { nodeChanges = [], blobs } = decodeMessage(ed.engine.encodeDocumentKiwi())
+  const changes = nodeChanges.flatMap((node): NodeChange[] => {
+    const next = mapValue(MODEL, 'NodeChange', node, IMAGES, (_, image) => {
+      const name = image.hash instanceof Uint8Array && renames.get(hex(image.hash))
+      return name
+        ? { ...image, hash: Uint8Array.from(name.match(/../g)!, (byte) => Number.parseInt(byte, 16)) }
+        : image
+    }) as Record<string, unknown>
+    if (next === node) return []
+    const changed = Object.entries(next).filter(([field, value]) => value !== node[field as keyof NodeChange])
+    return [{ guid: node.guid, ...Object.fromEntries(changed) }]
+  })
+  if (changes.length === 0) return
+  const message = { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: changes, blobs } as const
+  ed.engine.applyChangesKiwi(encodeMessage(message), 'system')
+}

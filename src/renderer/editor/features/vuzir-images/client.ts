@@ -1,0 +1,86 @@
+import type { VuzirCalls, VuzirImages, VuzirOutcome, VuzirUser } from '../../../../shared/vuzir/calls.ts'
+import {
+  fetchVuzirImages,
+  looksLikeVuzirToken,
+  VUZIR_API,
+  type VuzirService,
+  vuzirMe,
+} from '../../../../shared/vuzir/rest.ts'
+import { editorBridge } from '../../route/adoption.ts'
+
+export type Progress = (done: number, total: number) => void
+
+export interface VuzirClient extends VuzirCalls {
+  kind: 'desktop' | 'web'
+  images(
+    fileKey: string,
+    hashes: readonly string[],
+    onProgress?: Progress,
+  ): Promise<VuzirOutcome<VuzirImages>>
+}
+
+/** The application keeps the token and makes the requests; without it the page does, for as long as its tab lives. */
+export function vuzirClient(): VuzirClient {
+  const calls = editorBridge()?.vuzir
+  if (!calls) return webVuzirClient(sessionStorage)
+  return {
+    kind: 'desktop',
+    status: () => calls.status(),
+    connect: (token) => calls.connect(token),
+    disconnect: () => calls.disconnect(),
+    images: (fileKey, hashes) => calls.images(fileKey, hashes),
+  }
+}
+
+const WEB_TOKEN_KEY = 'vuzir-connection'
+const AWAY = { connected: false, user: null }
+
+interface Kept {
+  token: string
+  user: VuzirUser | null
+}
+
+export function webVuzirClient(
+  storage: Storage,
+  service: VuzirService = { api: VUZIR_API, fetch: (...request) => fetch(...request) },
+): VuzirClient {
+  // where storage is forbidden the connection lasts for this client
+  let own: Kept | null = null
+  const read = (): Kept | null => {
+    try {
+      const kept = JSON.parse(storage.getItem(WEB_TOKEN_KEY) ?? 'null') as Kept | null
+      return kept && looksLikeVuzirToken(String(kept.token)) ? kept : own
+    } catch {
+      return own
+    }
+  }
+  return {
+    kind: 'web',
+    async status() {
+      const kept = read()
+      return kept ? { connected: true, user: kept.user ?? null } : AWAY
+    },
+    async connect(given) {
+      const token = given.trim()
+      const me = await vuzirMe(service, token)
+      if (!me.ok) return me
+      own = { token, user: me.value }
+      try {
+        storage.setItem(WEB_TOKEN_KEY, JSON.stringify(own))
+      } catch {}
+      return { ok: true, value: { connected: true, user: me.value } }
+    },
+    async disconnect() {
+      own = null
+      try {
+        storage.removeItem(WEB_TOKEN_KEY)
+      } catch {}
+      return AWAY
+    },
+    async images(fileKey, hashes, onProgress) {
+      const kept = read()
+      if (!kept) return { ok: false, error: 'no-token' }
+      return fetchVuzirImages(service, kept.token, fileKey, hashes, { onProgress })
+    },
+  }
+}

@@ -1,0 +1,4 @@
+import type { Feature } from '../../registry.ts'
+import { VuzirImagesHost } from './VuzirConnectDialog.tsx'
+
+export const feature: Feature = { places: { 'over.vuzir-images': VuzirImagesHost } }
