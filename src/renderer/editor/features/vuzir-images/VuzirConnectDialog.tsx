@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { failureText } from '../../../../shared/store/index.ts'
 import type { VuzirErrorCode, VuzirUser } from '../../../../shared/vuzir/calls.ts'
 import { Button, Dialog, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
@@ -12,7 +13,7 @@ export function VuzirImagesHost() {
 }
 
 type Phase =
-  | { name: 'form'; error?: VuzirErrorCode }
+  | { name: 'form'; error?: string }
   | { name: 'checking' }
   | { name: 'fetching'; done: number; total: number }
   | { name: 'done'; user: VuzirUser | null; outcome: BringOutcome }
@@ -20,7 +21,12 @@ type Phase =
 function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt & { onClose: () => void }) {
   const t = useT()
   const [token, setToken] = useState('')
-  const [phase, setPhase] = useState<Phase>({ name: 'form', error: reason })
+  const web = client.kind === 'web'
+  const form = (error?: VuzirErrorCode): Phase => ({
+    name: 'form',
+    error: error && vuzirErrorText(error, web),
+  })
+  const [phase, setPhase] = useState<Phase>(() => form(reason))
   const open = useRef(true)
   useEffect(() => {
     open.current = true
@@ -28,14 +34,17 @@ function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt 
       open.current = false
     }
   }, [])
-  const web = client.kind === 'web'
 
   const connect = async () => {
     if (!token.trim() || phase.name !== 'form') return
     setPhase({ name: 'checking' })
-    const answer = await client.connect(token).catch(() => ({ ok: false, error: 'failed' }) as const)
-    if (!open.current) return
-    if (!answer.ok) return setPhase({ name: 'form', error: answer.error })
+    const answer = await client.connect(token).catch((error: unknown) => {
+      // the token is right, but this computer can't keep it safely
+      const text = failureText(error) ?? vuzirErrorText('failed', web)
+      if (open.current) setPhase({ name: 'form', error: text })
+    })
+    if (!open.current || !answer) return
+    if (!answer.ok) return setPhase(form(answer.error))
     setToken('')
     setPhase({ name: 'fetching', done: 0, total: pending.count })
     const outcome = await pending.run(
@@ -43,9 +52,7 @@ function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt 
     )
     if (!open.current) return
     const again = !outcome.ok && outcome.error !== 'rate-limited' && outcome.error !== 'offline'
-    setPhase(
-      again ? { name: 'form', error: outcome.error } : { name: 'done', user: answer.value.user, outcome },
-    )
+    setPhase(again ? form(outcome.error) : { name: 'done', user: answer.value.user, outcome })
   }
 
   const footer =
@@ -95,7 +102,7 @@ function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt 
             />
             {phase.name === 'form' && phase.error && (
               <p role="alert" className="vuzir-images-error">
-                {vuzirErrorText(phase.error, web)}
+                {phase.error}
               </p>
             )}
             {web && <p className="vuzir-images-hint">{t('Kept until you close this tab.')}</p>}

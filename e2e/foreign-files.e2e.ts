@@ -1,0 +1,124 @@
+import { createHash } from 'node:crypto'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import type { EditorBridge, HomeBridge } from '../src/shared/bridge.ts'
+import { STORED } from '../src/shared/clipboard/index.ts'
+import { encodeCanvas, PRELUDE_DESIGN } from '../src/shared/container/index.ts'
+import { newDocumentMessage } from '../src/shared/document/index.ts'
+import { encodeForExport, vuzirExportSchema } from '../src/shared/interchange/export-schema.ts'
+import { bytesToBase64, type GUID, type NodeChange } from '../src/shared/schema/index.ts'
+import { type Application, startApplication } from './application.ts'
+import { openEditor } from './editor.ts'
+
+let app: Application | undefined
+const ends: (() => void)[] = []
+afterEach(async () => {
+  await app?.stop()
+  for (const end of ends.splice(0)) end()
+})
+
+const PNG = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==',
+  'base64',
+)
+const PICTURE = 'ab'.repeat(20)
+const LOST = 'cd'.repeat(20)
+
+/** Stands in for the service that a pasted file's pictures come from. */
+async function vuzirService(): Promise<string> {
+  const server = createServer((request, response) => {
+    if (request.url === '/picture') return void response.end(PNG)
+    const images = { [PICTURE]: `http://${request.headers.host}/picture` }
+    response.end(JSON.stringify({ handle: 'ada', meta: { images } }))
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  ends.push(() => void server.close())
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+/** Layers as the other program copies them. */
+function copied(): string {
+  const id = (localID: number): GUID => ({ sessionID: 5, localID })
+  const page = { sessionID: 0, localID: 1 }
+  const at = (localID: number, position: string, node: NodeChange): NodeChange => ({
+    guid: id(localID),
+    phase: 'CREATED',
+    parentIndex: { guid: page, position },
+    size: { x: 200, y: 120 },
+    transform: { m00: 1, m01: 0, m02: localID * 240, m10: 0, m11: 1, m12: 0 },
+    ...node,
+  })
+  const image = (hash: string) => ({ type: 'IMAGE', image: { hash: Buffer.from(hash, 'hex') } }) as const
+  const start = newDocumentMessage()
+  const message = encodeForExport({
+    ...start,
+    nodeChanges: [
+      ...start.nodeChanges!,
+      at(1, '!', { type: 'ROUNDED_RECTANGLE', name: 'Photo', fillPaints: [image(PICTURE)] }),
+      at(2, '"', { type: 'ROUNDED_RECTANGLE', name: 'Lost', fillPaints: [image(LOST)] }),
+      at(3, '#', { type: 'INSTANCE', name: 'Button', symbolData: { symbolID: id(99) } }),
+    ],
+  })
+  const archive = encodeCanvas(
+    { prelude: PRELUDE_DESIGN, version: 1, schema: vuzirExportSchema(), message, compression: 'deflate-raw' },
+    STORED,
+  )
+  const meta = bytesToBase64(new TextEncoder().encode(JSON.stringify({ fileKey: 'Abc123' })))
+  return `<span data-metadata="<!--(figmeta)${meta}(/figmeta)-->"></span><span data-buffer="<!--(vuzir)${bytesToBase64(archive)}(/vuzir)-->"></span>`
+}
+
+test('layers from the other program bring their pictures, and go back to it in a file', async () => {
+  const userData = mkdtempSync(join(tmpdir(), 'mirelo-'))
+  ends.push(() => rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }))
+  // as an older build kept it: no key store is needed to read it
+  writeFileSync(join(userData, 'vuzir.json'), JSON.stringify({ token: `raw:${'t'.repeat(20)}` }))
+  app = await startApplication({ userData, settings: { vuzirServer: await vuzirService() } })
+  const copy = join(app.userData, 'copy.fig')
+  await app.chooseFiles([copy])
+  const editor = await openEditor(app, 'Poster')
+  const { page } = editor
+  await editor.click(900, 600)
+  const paste = () =>
+    page.evaluate((html) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/html', html)
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+      document.body.dispatchEvent(event)
+    }, copied())
+  await paste()
+  await page.getByText('An instance was pasted as a frame').waitFor()
+  await page.getByText('1 image wasn’t found in the Vuzir file.').waitFor()
+  const photo = () =>
+    page.evaluate(() => window.__quorixEditor!.selectedNodes()[0]?.fillPaints?.[0]?.image?.hash)
+  // the service's bytes have a digest of their own
+  const digest = createHash('sha1').update(PNG).digest()
+  expect(String(await photo())).toBe([...digest].join())
+  const names = () =>
+    page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ name, type }) => `${type} ${name}`))
+  expect(await names()).toEqual(['ROUNDED_RECTANGLE Photo', 'ROUNDED_RECTANGLE Lost', 'FRAME Button'])
+  await editor.saved()
+
+  await page.evaluate(() => (window.quorix as EditorBridge).vuzir.disconnect())
+  await paste()
+  const dialog = page.getByRole('dialog', { name: 'Bring images from Vuzir' })
+  await dialog.waitFor()
+  await dialog.getByLabel('Personal access token').fill('short')
+  await dialog.getByRole('button', { name: 'Connect' }).click()
+  await dialog.getByText('Vuzir didn’t accept this token.').waitFor()
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await editor.saved()
+
+  const home = await app.frame('files')
+  const files = await home.evaluate(
+    async ([key, path]) => {
+      const { files } = window.quorix as HomeBridge
+      return [await files.saveLocalCopy(key, { partial: true }), await files.import(null, [path])] as const
+    },
+    [editor.fileKey, copy] as const,
+  )
+  expect(files).toMatchObject([{ path: copy }, { files: [{ name: 'Poster' }], failed: [] }])
+})
