@@ -50,7 +50,7 @@ const color = ({ page }: EditorHands, ref: string) =>
     return found && [found.r, found.g, found.b].map((part) => Math.round(part * 255)).join()
   }, ref)
 
-test('a library is published, used, changed, moved, swapped and lost, and its users keep what is theirs', async () => {
+test('a library is published, used and changed, and its users keep what is theirs, also after a restart', async () => {
   app = await startApplication()
   const { keyboard, mouse } = app.window
   const kit = await open('Kit')
