@@ -1,0 +1,127 @@
+import { bezierOf, type Easing, type EasingName, normalizedToPhysicalSpring } from './easing.ts'
+
+/** How easings run: progress in, eased progress out. Curves and springs may pass 1 on the way. */
+
+export interface Spring {
+  mass: number
+  stiffness: number
+  damping: number
+}
+
+export const SPRING_PRESETS: Readonly<Partial<Record<EasingName, Readonly<Spring>>>> = {
+  GENTLE: { mass: 1, stiffness: 100, damping: 15 },
+  QUICK: { mass: 1, stiffness: 300, damping: 20 },
+  BOUNCY: { mass: 1, stiffness: 600, damping: 15 },
+  SLOW: { mass: 1, stiffness: 80, damping: 20 },
+}
+
+/** An easing as a spring; null for those that are none. */
+export function springOf({ type, easingFunctionSpring: custom }: Easing): Readonly<Spring> | null {
+  if (type === 'CUSTOM_SPRING') return normalizedToPhysicalSpring(custom?.bounce ?? 0.25)
+  return SPRING_PRESETS[type] ?? null
+}
+
+/** The eased progress at a progress of 0 to 1. */
+export function easingAt(easing: Easing, progress: number): number {
+  if (easing.type === 'HOLD') return progress >= 1 ? 1 : 0
+  const bezier = bezierOf(easing)
+  if (bezier) return cubicBezierAt(bezier, progress)
+  const spring = springOf(easing)
+  return spring ? springNormalized(spring, progress) : progress
+}
+
+/** The height at `x` of the curve from (0, 0) to (1, 1) with the two inner control points given. */
+export function cubicBezierAt(
+  [x1, y1, x2, y2]: readonly [number, number, number, number],
+  x: number,
+): number {
+  if (x <= 0) return 0
+  if (x >= 1) return 1
+  const at = (t: number, a1: number, a2: number) =>
+    3 * (1 - t) ** 2 * t * a1 + 3 * (1 - t) * t ** 2 * a2 + t ** 3
+  let t = x
+  for (let i = 0; i < 8; i++) {
+    const miss = at(t, x1, x2) - x
+    const slope = 3 * (1 - t) ** 2 * x1 + 6 * (1 - t) * t * (x2 - x1) + 3 * t ** 2 * (1 - x2)
+    if (Math.abs(miss) < 1e-7 || Math.abs(slope) < 1e-6) break
+    t -= miss / slope
+  }
+  if (t >= 0 && t <= 1 && Math.abs(at(t, x1, x2) - x) <= 1e-4) return at(t, y1, y2)
+  // steep curves throw the quick search off; halving always gets there
+  let [low, high] = [0, 1]
+  t = x
+  for (let i = 0; i < 40; i++) {
+    const miss = at(t, x1, x2) - x
+    if (Math.abs(miss) < 1e-7) break
+    if (miss < 0) low = t
+    else high = t
+    t = (low + high) / 2
+  }
+  return at(t, y1, y2)
+}
+
+/** Keeps a spring without damping from ringing for ever. */
+const MIN_ZETA = 0.03
+
+const swing = ({ mass, stiffness, damping }: Spring) => ({
+  frequency: Math.sqrt(stiffness / mass),
+  zeta: Math.max(MIN_ZETA, damping / (2 * Math.sqrt(stiffness * mass))),
+})
+
+/** Where a spring stands after some seconds: 0 at rest, 1 at its target. */
+export function springValue(spring: Spring, seconds: number): number {
+  if (seconds <= 0) return 0
+  const { frequency, zeta } = swing(spring)
+  if (zeta === 1) return 1 - Math.exp(-frequency * seconds) * (1 + frequency * seconds)
+  if (zeta < 1) {
+    const damped = frequency * Math.sqrt(1 - zeta ** 2)
+    const wave = Math.cos(damped * seconds) + ((zeta * frequency) / damped) * Math.sin(damped * seconds)
+    return 1 - Math.exp(-zeta * frequency * seconds) * wave
+  }
+  const spread = frequency * Math.sqrt(zeta ** 2 - 1)
+  const [slow, fast] = [-zeta * frequency + spread, -zeta * frequency - spread]
+  const share = -fast / (slow - fast)
+  return 1 - (share * Math.exp(slow * seconds) + (1 - share) * Math.exp(fast * seconds))
+}
+
+/** The seconds after which a spring stays within a thousandth of its target. */
+export function springSettle(spring: Spring): number {
+  const { frequency, zeta } = swing(spring)
+  const under = Math.min(0.9999, zeta)
+  return (-Math.log(0.001) + Math.log(1 + under / Math.sqrt(1 - under ** 2))) / (under * frequency)
+}
+
+/** A spring stretched so that it settles at progress 1, and ends there exactly. */
+export function springNormalized(spring: Spring, progress: number): number {
+  if (progress <= 0) return 0
+  return progress >= 1 ? 1 : springValue(spring, progress * springSettle(spring))
+}
+
+const unit = (value: number) => Math.min(1, Math.max(0, value))
+
+/** Bends the handle's height so that small bounces are easy to set. */
+const HANDLE_BEND = 0.87
+
+/** The point by which a spring's curve is dragged: its first crest, on the curve's own scale. */
+export function springHandle(bounce: number): { x: number; y: number } {
+  const spring = normalizedToPhysicalSpring(bounce)
+  return {
+    x: Math.min(1, Math.PI / swing(spring).frequency / springSettle(spring)),
+    y: 2 - 2 * unit(1 - bounce) ** HANDLE_BEND,
+  }
+}
+
+/** The bounce that puts the handle at a height. */
+export const bounceAtHandle = (y: number): number =>
+  Math.round(unit(1 - unit((2 - y) / 2) ** (1 / HANDLE_BEND)) * 100) / 100
+
+const thousandths = (value: number) => String(Math.round(value * 1000) / 1000 + 0)
+
+/** The easing as a CSS timing function; springs in `samples` straight pieces. */
+export function easingCss(easing: Easing, samples = 40): string {
+  if (easing.type === 'HOLD') return 'steps(1, jump-end)'
+  const bezier = bezierOf(easing)
+  if (bezier) return `cubic-bezier(${bezier.map(thousandths).join(', ')})`
+  const values = Array.from({ length: samples + 1 }, (_, i) => thousandths(easingAt(easing, i / samples)))
+  return `linear(${values.join(', ')})`
+}
