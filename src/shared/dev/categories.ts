@@ -1,0 +1,92 @@
+import type {
+  AnnotationCategoryColor,
+  AnnotationCategoryPreset,
+  Color,
+  EngineAnnotationCategories,
+  EngineAnnotationCategory,
+  GuidText,
+} from '../schema/index.ts'
+
+export const CATEGORY_COLORS: Readonly<Record<AnnotationCategoryColor, string>> = {
+  GREEN: '#14ae5c',
+  BLUE: '#0d99ff',
+  PURPLE: '#9747ff',
+  PINK: '#ff24bd',
+  RED: '#f24822',
+  ORANGE: '#ffa629',
+  YELLOW: '#e6a800',
+  GRAY: '#757575',
+}
+
+type Preset = Exclude<AnnotationCategoryPreset, 'NONE'>
+const PRESETS: Readonly<Record<Preset, { label: string; color: AnnotationCategoryColor }>> = {
+  DEVELOPMENT: { label: 'Development', color: 'BLUE' },
+  BEHAVIOR: { label: 'Behavior', color: 'PURPLE' },
+  ACCESSIBILITY: { label: 'Accessibility', color: 'GREEN' },
+  CONTENT: { label: 'Content', color: 'ORANGE' },
+}
+/** What a document has until it stores categories of its own. */
+export const DEFAULT_PRESETS = Object.keys(PRESETS) as Preset[]
+
+const presetOf = (name: string | undefined): Preset | null =>
+  name !== undefined && Object.hasOwn(PRESETS, name) ? (name as Preset) : null
+const isColor = (name: string | undefined): name is AnnotationCategoryColor =>
+  name !== undefined && Object.hasOwn(CATEGORY_COLORS, name)
+
+export interface NoteCategory {
+  /** Null until it's stored. */
+  id: GuidText | null
+  preset: Preset | null
+  label: string
+  color: AnnotationCategoryColor
+  /** The document's own, or a preset that it changed. */
+  custom: boolean
+  /** Others may have stored it: it's only handed on. */
+  customColor?: Color
+}
+
+export function categoriesOf(record: EngineAnnotationCategories | null | undefined): NoteCategory[] {
+  if (!record?.items)
+    return DEFAULT_PRESETS.map((preset) => ({ id: null, preset, ...PRESETS[preset], custom: false }))
+  return record.items.map(({ id = null, preset: name, custom }) => {
+    const preset = presetOf(name)
+    return {
+      id,
+      preset,
+      label: custom?.label || (preset ? PRESETS[preset].label : 'Untitled'),
+      color: isColor(custom?.color) ? custom.color : preset ? PRESETS[preset].color : 'GREEN',
+      custom: custom !== undefined,
+      ...(custom?.customColor && { customColor: custom.customColor }),
+    }
+  })
+}
+
+/** The list with an id for each category, and the record to store. */
+export function encodeCategories(list: readonly NoteCategory[], newId: () => GuidText) {
+  const named = list.map((category) => ({ ...category, id: category.id ?? newId() }))
+  const items = named.map(({ id, preset, label, color, custom, customColor }): EngineAnnotationCategory => {
+    const plain = preset && !custom && label === PRESETS[preset].label && color === PRESETS[preset].color
+    return {
+      id,
+      preset: preset ?? 'NONE',
+      ...(!plain && { custom: { color, label, ...(customColor && { customColor }) } }),
+    }
+  })
+  return { list: named, json: { version: 3, items } satisfies EngineAnnotationCategories }
+}
+
+/** Ids from a range that no counter of the session reaches. */
+export function categoryIdMaker(
+  sessionID: number | undefined,
+  taken: readonly (GuidText | null)[],
+): () => GuidText {
+  const used = new Set(taken)
+  return () => {
+    for (;;) {
+      const id = `${sessionID ?? 1}:${2 ** 30 + Math.floor(Math.random() * (2 ** 30 - 1))}`
+      if (used.has(id)) continue
+      used.add(id)
+      return id
+    }
+  }
+}

@@ -1,0 +1,92 @@
+import type { CodeSyntaxPlatform, EngineNodeChange, Vector } from '../schema/index.ts'
+
+/** A variable that rules a property of the layer. */
+export interface BoundVariable {
+  name: string
+  /** What the variable is called in the developers' own code. */
+  codeSyntax: Partial<Record<CodeSyntaxPlatform, string>>
+  collection: string | null
+  /** The mode that the layer shows. */
+  mode: string | null
+}
+
+/** The parent's fields that code for a layer goes by. */
+export type InspectedParent = Pick<
+  EngineNodeChange,
+  | 'type'
+  | 'name'
+  | 'size'
+  | 'stackMode'
+  | 'stackPrimarySizing'
+  | 'gridRows'
+  | 'gridColumns'
+  | 'gridReflowEnabled'
+>
+
+/** All that the code writers know of one layer. */
+export interface InspectInput {
+  node: EngineNodeChange
+  parentStackMode: string | null
+  /** Null for a layer that lies on the page itself. */
+  parent: InspectedParent | null
+  /** A wrapping layer whose children all stretch. */
+  childrenFill: boolean
+  /** By what each one is bound to: "FONT_SIZE", "fillPaints[0].color". */
+  variables: Readonly<Record<string, BoundVariable>>
+  styles: { fill?: string; stroke?: string; text?: string; effect?: string }
+  /** Where the panel exported the layer: a developer takes a drawing rather than rules for it. */
+  svg?: { markup: string; transformed: boolean }
+}
+
+export type CodeLanguage = 'css' | 'swiftui' | 'uikit' | 'compose' | 'xml'
+
+export interface CodeHint {
+  id: string
+  params?: Record<string, string | number>
+}
+/** Without indentation and line break; the panel puts two spaces for each level. */
+export interface CodeLine {
+  code: string
+  indent: number
+  hint?: CodeHint
+}
+export interface CodeSection {
+  name: string
+  language: 'css' | 'html' | 'swift' | 'kotlin' | 'xml'
+  lines: CodeLine[]
+  /** So many lines show at first; the others when asked for. */
+  collapseAfterIndex?: number
+}
+
+/** How many lines of a section a panel shows before it asks. */
+export const COLLAPSE_AFTER = 20
+
+export interface CssDecl {
+  property: string
+  value: string
+  /** The same length in the other unit. */
+  comment?: string
+  hint?: CodeHint
+  /** Declarations that one style sets are headed by its name. */
+  part?: 'font' | 'shadow' | 'effect'
+}
+/** Words styled apart from their layer. */
+export interface CssRun {
+  name: string
+  decls: CssDecl[]
+}
+export interface CssSnippet {
+  layout: CssDecl[]
+  position: CssDecl[]
+  other: CssDecl[]
+  typography: CssDecl[]
+  style: CssDecl[]
+  runs: CssRun[]
+  textStyle?: string
+  effectStyle?: string
+}
+
+/** Gives the literal, or the variable that rules the property. */
+export type VariableWriter = (target: string, literal: string) => string
+
+export const sizeOf = (node: Pick<EngineNodeChange, 'size'>): Vector => node.size ?? { x: 0, y: 0 }

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { htmlText, htmlToText, inlinePlain, markdownLines, markdownPlain } from './markdown.ts'
+
+test.each([
+  ['**Bold** and __more__, ~~gone~~', 'Bold and more, gone'],
+  ['an *aside* and _another_', 'an aside and another'],
+  ['snake_case_name, 2*3*4', 'snake_case_name, 2*3*4'],
+  ['\\*kept\\* and \\_so\\_', '*kept* and _so_'],
+  ['[a link](https://a.test) [](b)`code`', 'a link code'],
+])('%s', (markdown, plain) => {
+  expect(inlinePlain(markdown)).toBe(plain)
+})
+
+test('lines of a note', () => {
+  const note = '#Title\n\n- one *item*\n3) three\n-plain\n```\n  **code**\n```\nend'
+  expect(markdownPlain(note)).toBe('Title\n• one item\n3. three\n-plain\n**code**\nend')
+  expect(markdownLines(note).map((line) => line.heading)).toEqual([true, false, false, false, false, false])
+})
+
+test('older notes', () => {
+  const html = '<div>A &amp;lt; B</div><ul><li class="x">one</li><li>two</li></ul><BR/><p>end</p>'
+  expect(htmlToText(html)).toBe('A &lt; B\n- one\n- two\n\nend')
+  expect(htmlText(html)).toContain('• one\n• two')
+  expect(htmlToText('a &amp; b')).toBe('a &amp; b')
+  expect(htmlText('a &amp; b')).toBe('a & b')
+})

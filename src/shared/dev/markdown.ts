@@ -1,0 +1,80 @@
+/** Notes are written in a small markdown; older documents hold HTML. */
+export interface MarkdownLine {
+  text: string
+  heading: boolean
+  bullet: boolean
+  /** 0 when it isn't an item of a numbered list. */
+  number: number
+}
+
+const FENCE = '```'
+
+export function markdownLines(markdown: string): MarkdownLine[] {
+  const lines: MarkdownLine[] = []
+  let code = false
+  for (const line of markdown.split('\n').map((each) => each.trim())) {
+    if (line.startsWith(FENCE)) code = !code
+    else if (line) lines.push(code ? { text: line, heading: false, bullet: false, number: 0 } : lineOf(line))
+  }
+  return lines
+}
+
+function lineOf(line: string): MarkdownLine {
+  const heading = line.startsWith('#')
+  const bullet = /^[-*+] /.test(line)
+  const item = /^(\d+)[.)] /.exec(line)
+  const text = heading
+    ? line.replace(/^#+/, '')
+    : bullet
+      ? line.slice(2)
+      : item
+        ? line.slice(item[0].length)
+        : line
+  return { text: inlinePlain(text.trim()), heading, bullet, number: item ? Number(item[1]) : 0 }
+}
+
+// An escaped sign stands aside while the others are read, in a code that no text holds.
+const SIGNS = '*_~`[]()'
+const ASIDE = 0xfdd0
+const aside = (sign: string) => {
+  const at = SIGNS.indexOf(sign)
+  return at < 0 ? sign : String.fromCharCode(ASIDE + at)
+}
+
+/** A text without the signs that make it bold, a link and so on. */
+export const inlinePlain = (text: string): string =>
+  text
+    .replace(/\\([\s\S])/g, (_, sign: string) => aside(sign))
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replaceAll('`', '')
+    .replace(/(\*\*|__)(\S(?:[\s\S]*?\S)?)\1/g, '$2')
+    .replace(/~~(\S(?:[\s\S]*?\S)?)~~/g, '$1')
+    .replace(/(?<![\w*])\*([^\s*](?:[^*]*[^\s*])?)\*(?!\w)/g, '$1')
+    .replace(/(?<!\w)_([^\s_](?:[^_]*[^\s_])?)_(?!\w)/g, '$1')
+    .replace(/[\ufdd0-\ufdd7]/g, (code) => SIGNS[code.charCodeAt(0) - ASIDE])
+
+/** What older readers and the canvas show of a note. */
+export const markdownPlain = (markdown: string): string =>
+  markdownLines(markdown)
+    .map(({ text, bullet, number }) => (bullet ? `• ${text}` : number ? `${number}. ${text}` : text))
+    .join('\n')
+
+/** An older note as markdown, to be edited. */
+export const htmlToText = (html: string): string => (html.includes('<') ? withoutTags(html, '- ') : html)
+/** An older note as people read it. */
+export const htmlText = (html: string): string => withoutTags(html, '• ')
+
+const withoutTags = (html: string, item: string) =>
+  html
+    .replace(/<\s*br\s*\/?\s*>/gi, '\n')
+    .replace(/<li\b[^>]*>/gi, item)
+    .replace(/<\s*\/\s*(?:p|div|li|h[1-9])\s*>/gi, '\n')
+    .replace(/<[^>]*>/g, '')
+    .replaceAll('&nbsp;', ' ')
+    .replaceAll('&lt;', '<')
+    .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
+    .replaceAll('&#39;', "'")
+    .replaceAll('&amp;', '&')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()

@@ -1,0 +1,164 @@
+import { isFlow, isFrame, isGroup, isText } from '../document/kinds.ts'
+import type {
+  AnnotationPropertyType,
+  EngineAnnotation,
+  EngineNodeChange,
+  EnginePaint,
+  GuidText,
+} from '../schema/index.ts'
+import { htmlText, markdownPlain } from './markdown.ts'
+import { num, px } from './numbers.ts'
+import { cssColor, firstSolid, shownEffects } from './paints.ts'
+import { typographyOf } from './type-info.ts'
+
+/** A designer's note on a layer, as it is edited. */
+export interface Note {
+  markdown: string
+  /** What of the layer is shown with it. */
+  properties: AnnotationPropertyType[]
+  categoryId: GuidText | null
+}
+/** The same as developers read it. */
+export interface ShownNote {
+  text: string
+  properties: { label: string; value: string }[]
+}
+
+const TEXT_PROPERTIES: readonly AnnotationPropertyType[] = [
+  'TEXT_STYLE',
+  'FONT_FAMILY',
+  'FONT_STYLE',
+  'FONT_SIZE',
+  'FONT_WEIGHT',
+  'LINE_HEIGHT',
+  'LETTER_SPACING',
+  'TEXT_ALIGN_HORIZONTAL',
+]
+const WITHOUT_CORNERS = new Set<string | undefined>(['TEXT', 'TEXT_PATH', 'LINE', 'TRANSFORM'])
+
+export type NoteTarget = Pick<EngineNodeChange, 'type' | 'stackMode' | 'resizeToFit'> & {
+  parentStackMode?: string | null
+}
+
+/** What a note on this layer can show of it. */
+export function propertiesFor(target: NoteTarget): AnnotationPropertyType[] {
+  const { type, stackMode, parentStackMode } = target
+  const framed = type === 'FRAME' || isFrame(target)
+  const flow = framed && isFlow(stackMode) ? stackMode : null
+  const inGrid = parentStackMode === 'GRID'
+  const list: AnnotationPropertyType[] = ['WIDTH', 'HEIGHT']
+  if (flow || isFlow(parentStackMode ?? undefined))
+    list.push('MIN_WIDTH', 'MAX_WIDTH', 'MIN_HEIGHT', 'MAX_HEIGHT')
+  if (isText(type)) list.push(...TEXT_PROPERTIES.filter((each) => type === 'TEXT' || each !== 'LINE_HEIGHT'))
+  if (flow === 'GRID')
+    list.push(
+      'STACK_MODE',
+      'STACK_PADDING',
+      'GRID_ROW_COUNT',
+      'GRID_COLUMN_COUNT',
+      'GRID_ROW_GAP',
+      'GRID_COLUMN_GAP',
+    )
+  else if (flow) list.push('STACK_MODE', 'STACK_SPACING', 'STACK_PADDING', 'STACK_ALIGNMENT')
+  if (inGrid)
+    list.push('GRID_ROW_ANCHOR_INDEX', 'GRID_COLUMN_ANCHOR_INDEX', 'GRID_ROW_SPAN', 'GRID_COLUMN_SPAN')
+  if (type === 'INSTANCE') list.push('COMPONENT')
+  list.push('FILL', 'STROKE', 'STROKE_WIDTH')
+  if (!WITHOUT_CORNERS.has(type) && !isGroup(target)) list.push('CORNER_RADIUS')
+  return [...list, 'EFFECT', 'OPACITY']
+}
+
+/** What to store on the layer; null when nothing is left of its notes. */
+export function encodeNotes(notes: readonly Note[]): EngineAnnotation[] | null {
+  const kept = notes.filter(({ markdown, properties }) => markdown.trim() || properties.length)
+  if (!kept.length) return null
+  return kept.map(({ markdown, properties, categoryId }) => ({
+    label: markdownPlain(markdown),
+    labelV2: markdown,
+    properties: properties.map((type) => ({ type })),
+    ...(categoryId && { categoryId }),
+  }))
+}
+
+export const annotationsOf = (node: EngineNodeChange): ShownNote[] =>
+  (node.annotations ?? []).map(({ label = '', labelV2, properties = [] }) => ({
+    text: labelV2 ? markdownPlain(labelV2) : htmlText(label),
+    properties: properties.flatMap(({ type }) =>
+      typeof type === 'string' ? [annotationProperty(type, node)] : [],
+    ),
+  }))
+
+const NONE = '—'
+const length = (value: number | null | undefined) => (value == null ? NONE : px(value))
+/** A limit of 0 is none. */
+const limit = (value: number | undefined) => length(value || null)
+const words = (name: string) => name.toLowerCase().replaceAll('_', ' ')
+const color = (paints: readonly EnginePaint[] | undefined) => {
+  const solid = firstSolid(paints)
+  return solid?.color ? cssColor(solid.color, solid.opacity) : NONE
+}
+
+/** Top, right, bottom, left. */
+export function paddingOf(node: EngineNodeChange): [number, number, number, number] {
+  const { stackVerticalPadding: top = 0, stackHorizontalPadding: left = 0 } = node
+  return [top, node.stackPaddingRight ?? left, node.stackPaddingBottom ?? top, left]
+}
+
+const LAYOUTS: Partial<Record<string, string>> = {
+  HORIZONTAL: 'Horizontal',
+  VERTICAL: 'Vertical',
+  GRID: 'Grid',
+}
+
+type Row = [label: string, value: (node: EngineNodeChange) => string]
+const typed =
+  (value: (type: ReturnType<typeof typographyOf>) => string): Row[1] =>
+  (node) =>
+    isText(node.type) ? value(typographyOf(node)) : NONE
+
+const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
+  WIDTH: ['Width', (node) => px(node.size?.x ?? 0)],
+  HEIGHT: ['Height', (node) => px(node.size?.y ?? 0)],
+  MIN_WIDTH: ['Min width', (node) => limit(node.minSize?.value?.x)],
+  MIN_HEIGHT: ['Min height', (node) => limit(node.minSize?.value?.y)],
+  MAX_WIDTH: ['Max width', (node) => limit(node.maxSize?.value?.x)],
+  MAX_HEIGHT: ['Max height', (node) => limit(node.maxSize?.value?.y)],
+  FILL: ['Fill', (node) => color(node.fillPaints)],
+  STROKE: ['Stroke', (node) => color(node.strokePaints)],
+  STROKE_WIDTH: ['Stroke weight', (node) => length(node.strokeWeight)],
+  CORNER_RADIUS: ['Corner radius', (node) => length(node.cornerRadius)],
+  OPACITY: ['Opacity', (node) => `${num((node.opacity ?? 1) * 100)}%`],
+  EFFECT: [
+    'Effects',
+    (node) =>
+      shownEffects(node)
+        .map(({ type = '' }) => words(type))
+        .join(', ') || NONE,
+  ],
+  TEXT_STYLE: ['Text style', typed(({ family, style, size }) => `${family} ${style} ${num(size)}`)],
+  TEXT_ALIGN_HORIZONTAL: ['Text align', typed(({ align }) => align.toLowerCase())],
+  FONT_FAMILY: ['Font family', typed(({ family }) => family)],
+  FONT_STYLE: ['Font style', typed(({ style }) => style)],
+  FONT_SIZE: ['Font size', typed(({ size }) => px(size))],
+  FONT_WEIGHT: ['Font weight', typed(({ weight }) => String(weight))],
+  LINE_HEIGHT: [
+    'Line height',
+    typed(({ lineHeightPx }) => (lineHeightPx === null ? 'Auto' : px(lineHeightPx))),
+  ],
+  LETTER_SPACING: ['Letter spacing', typed(({ letterSpacingPx }) => px(letterSpacingPx))],
+  STACK_SPACING: ['Gap', (node) => length(node.stackSpacing)],
+  STACK_PADDING: ['Padding', (node) => (isFlow(node.stackMode) ? paddingOf(node).map(num).join(' ') : NONE)],
+  STACK_MODE: ['Layout', (node) => LAYOUTS[node.stackMode ?? 'NONE'] ?? NONE],
+  STACK_ALIGNMENT: [
+    'Alignment',
+    ({ stackPrimaryAlignItems: along, stackCounterAlignItems: across }) =>
+      [along, across].filter(Boolean).join(' / ').toLowerCase() || NONE,
+  ],
+  COMPONENT: ['Main component', (node) => node.name || NONE],
+}
+
+export function annotationProperty(type: AnnotationPropertyType, node: EngineNodeChange) {
+  const row = ROWS[type]
+  if (row) return { label: row[0], value: row[1](node) }
+  return { label: type[0] + words(type.slice(1)), value: NONE }
+}

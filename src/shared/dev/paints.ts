@@ -1,0 +1,31 @@
+import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
+
+export const shownPaints = (paints: readonly EnginePaint[] | undefined): EnginePaint[] =>
+  (paints ?? []).filter((paint) => paint.visible !== false)
+
+/** The plain colour that people see first. */
+export const firstSolid = (paints: readonly EnginePaint[] | undefined): EnginePaint | undefined =>
+  shownPaints(paints).find((paint) => paint.type === 'SOLID')
+
+export const shownEffects = (node: Pick<EngineNodeChange, 'effects'>) =>
+  (node.effects ?? []).filter((effect) => effect.visible !== false)
+
+const byte = (channel: number) => Math.round(channel * 255)
+
+/** #rrggbb. Colours beyond what it can say end at its edges. */
+export const hexOf = ({ r, g, b }: Color): string =>
+  `#${[r, g, b]
+    .map((channel) =>
+      Math.min(255, Math.max(0, byte(channel)))
+        .toString(16)
+        .padStart(2, '0'),
+    )
+    .join('')}`
+
+/** As short as CSS allows. */
+export function cssColor(color: Color, opacity = 1): string {
+  const alpha = color.a ?? 1
+  if (alpha !== 1 || opacity !== 1)
+    return `rgba(${byte(color.r)}, ${byte(color.g)}, ${byte(color.b)}, ${(alpha * opacity).toFixed(2)})`
+  return hexOf(color).replace(/^#(.)\1(.)\2(.)\3$/, '#$1$2$3')
+}

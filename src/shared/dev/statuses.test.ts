@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest'
+import type { SectionStatusInfo } from '../schema/index.ts'
+import { editedAgo, statusIn, statusOf, statusSince, withStatus } from './statuses.ts'
+
+const info = (status: unknown, at?: number) => ({ status, lastUpdateUnixTimestamp: at }) as SectionStatusInfo
+
+test.each([
+  ['BUILD', 1000, 1000, 'READY_FOR_DEV'],
+  ['BUILD', 1000, 1001, 'CHANGED'],
+  ['COMPLETED', undefined, 5, 'CHANGED'],
+  [2, 1000, undefined, 'COMPLETED'],
+  ['NONE', 1000, 2000, null],
+])('%s since %s, edited %s: %s', (status, at, lastEditedAt, shown) => {
+  expect(statusOf({ sectionStatusInfo: info(status, at), editInfo: { lastEditedAt } })).toBe(shown)
+})
+
+test('the status of the owner goes with the time it was set, and leaves what others stored', () => {
+  const other = { pluginID: 'other', key: 'status', value: 'x' }
+  const ready = withStatus([other], 'ready-to-dev', 77)
+  expect(statusIn(ready, 'COMPLETED')).toBe('ready-to-dev')
+  expect(statusSince(ready, info('BUILD', 5))).toBe(77)
+  const cancelled = withStatus(ready, 'cancelled', 99)
+  expect(statusIn(cancelled, null)).toBe('cancelled')
+  expect(statusSince(cancelled, info('BUILD', 5))).toBe(5)
+  expect(statusSince(cancelled, info('NONE', 5))).toBeNull()
+  expect(withStatus(ready, null)).toEqual([other])
+  expect(statusIn([other], 'BUILD')).toBe('ready-to-dev')
+  expect(statusIn([other], 'NONE')).toBeNull()
+})
+
+test.each([
+  [-50, 'just now'],
+  [59, 'just now'],
+  [60, '1 minute ago'],
+  [3599, '59 minutes ago'],
+  [7 * 86_400, '1 week ago'],
+  [30 * 86_400, '4 weeks ago'],
+])('%s seconds ago', (seconds, text) => {
+  expect(editedAgo(10_000_000, (10_000_000 + seconds) * 1000)).toBe(`Edited ${text}`)
+})

@@ -1,0 +1,102 @@
+import type { EditInfo, PluginData, SectionStatusInfo } from '../schema/index.ts'
+
+/**
+ * A design has two statuses: what developers are told (the dev status), and one of the finer states that the file's
+ * owner works with. Where both are there the owner's is shown.
+ */
+export const FRAME_STATUSES = [
+  { id: 'in-progress', label: 'In progress' },
+  { id: 'in-review', label: 'In review' },
+  { id: 'ready-to-dev', label: 'Ready for dev' },
+  { id: 'completed', label: 'Completed' },
+  { id: 'cancelled', label: 'Cancelled' },
+] as const
+export type FrameStatus = (typeof FRAME_STATUSES)[number]['id']
+export type DevStatus = 'NONE' | 'BUILD' | 'COMPLETED'
+export type ShownDevStatus = 'READY_FOR_DEV' | 'COMPLETED' | 'CHANGED'
+
+export const frameStatusLabel = (id: string): string =>
+  FRAME_STATUSES.find((status) => status.id === id)?.label ?? id
+
+const STANDS_FOR: Readonly<Partial<Record<string, FrameStatus>>> = {
+  BUILD: 'ready-to-dev',
+  COMPLETED: 'completed',
+}
+export const frameStatusForDev = (status: string | null | undefined): FrameStatus | null =>
+  STANDS_FOR[status ?? 'NONE'] ?? null
+export const devStatusFor = (status: string | null): DevStatus =>
+  status === 'ready-to-dev' ? 'BUILD' : status === 'completed' ? 'COMPLETED' : 'NONE'
+
+/** An edit after one of these was set makes the design count as changed. */
+export const CHANGE_TRACKED: ReadonlySet<string> = new Set<FrameStatus>(['ready-to-dev', 'completed'])
+
+// Stored in documents: they stay as they are.
+export const WORKFLOW_PLUGIN_ID = 'quorix.workflow'
+export const WORKFLOW_KEY = 'status'
+export const WORKFLOW_SINCE_KEY = 'since'
+
+type Entries = readonly PluginData[] | undefined
+const valueOf = (entries: Entries, key: string) =>
+  entries?.find((entry) => entry.pluginID === WORKFLOW_PLUGIN_ID && entry.key === key)?.value
+
+/** Older records hold the status as its number. */
+export function devStatusOf(stored: unknown): string | null {
+  if (stored === 1) return 'BUILD'
+  if (stored === 2) return 'COMPLETED'
+  return typeof stored === 'string' ? stored : null
+}
+
+export function statusOf(node: {
+  sectionStatusInfo?: SectionStatusInfo
+  editInfo?: EditInfo
+}): ShownDevStatus | null {
+  const status = devStatusOf(node.sectionStatusInfo?.status)
+  if (status !== 'BUILD' && status !== 'COMPLETED') return null
+  const since = node.sectionStatusInfo?.lastUpdateUnixTimestamp ?? 0
+  if ((node.editInfo?.lastEditedAt ?? 0) > since) return 'CHANGED'
+  return status === 'BUILD' ? 'READY_FOR_DEV' : 'COMPLETED'
+}
+
+/** The owner's status of a design, or what its dev status stands for. */
+export const statusIn = (entries: Entries, devStatus: string | null): string | null =>
+  valueOf(entries, WORKFLOW_KEY) || frameStatusForDev(devStatus)
+
+/** When the status was set, in Unix seconds. */
+export function statusSince(entries: Entries, info: SectionStatusInfo | undefined): number | null {
+  const stored = valueOf(entries, WORKFLOW_SINCE_KEY)?.trim()
+  const since = stored ? Number(stored) : Number.NaN
+  if (Number.isFinite(since)) return since
+  const status = devStatusOf(info?.status)
+  return status && status !== 'NONE' ? (info?.lastUpdateUnixTimestamp ?? null) : null
+}
+
+/** The list with the owner's status set or, with none, without it. */
+export function withStatus(entries: Entries, status: string | null, since?: number | null): PluginData[] {
+  const ours = ({ pluginID, key }: PluginData) =>
+    pluginID === WORKFLOW_PLUGIN_ID && (key === WORKFLOW_KEY || key === WORKFLOW_SINCE_KEY)
+  const kept = (entries ?? []).filter((entry) => !ours(entry))
+  if (!status) return kept
+  const own = (key: string, value: string) => kept.push({ pluginID: WORKFLOW_PLUGIN_ID, key, value })
+  own(WORKFLOW_KEY, status)
+  if (since != null && CHANGE_TRACKED.has(status)) own(WORKFLOW_SINCE_KEY, String(since))
+  return kept
+}
+
+const UNITS = [
+  ['year', 31_557_600],
+  ['month', 2_629_800],
+  ['week', 604_800],
+  ['day', 86_400],
+  ['hour', 3600],
+  ['minute', 60],
+] as const
+
+/** How long ago a layer was edited, in English; `now` in milliseconds. */
+export function editedAgo(unixSeconds: number | undefined, now = Date.now()): string | null {
+  if (!unixSeconds) return null
+  const elapsed = Math.max(0, Math.round(now / 1000 - unixSeconds))
+  const unit = UNITS.find(([, seconds]) => seconds <= elapsed)
+  if (!unit) return 'Edited just now'
+  const count = Math.floor(elapsed / unit[1])
+  return `Edited ${count} ${unit[0]}${count === 1 ? '' : 's'} ago`
+}
