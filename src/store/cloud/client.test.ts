@@ -1,0 +1,141 @@
+import { expect, test } from 'vitest'
+import { type Closed, CloudClient, type SessionEnd } from './client.ts'
+import { isTransient, withRetry } from './retry.ts'
+
+const json = (status: number, body: object) => new Response(JSON.stringify(body), { status })
+
+/** A client whose service gives these answers in turn; null is a network that fails. */
+function clientOf(...answers: (Response | null)[]) {
+  const asked: { url: string; headers: Record<string, string>; body: unknown }[] = []
+  const ended: SessionEnd[] = []
+  const closed: Closed[] = []
+  const client = new CloudClient({
+    log: () => {},
+    onEnded: (reason) => ended.push(reason),
+    onClosed: (each) => closed.push(each),
+    sleep: async () => {},
+    fetch: async (url, init) => {
+      asked.push({ url: String(url), headers: init!.headers as Record<string, string>, body: init!.body })
+      const answer = answers.shift()
+      if (!answer) throw new TypeError('fetch failed')
+      return answer
+    },
+  })
+  client.use({ server: 'http://cloud.test', token: 'secret' })
+  return { client, asked, ended, closed }
+}
+
+const KEY = 'file-1234567890'
+const info = ({ client }: ReturnType<typeof clientOf>, key = KEY) =>
+  client.call('GET /files/:key', { params: { key } })
+
+test('says who asks, and opens a locked file with its pass', async () => {
+  const there = clientOf(json(200, {}), json(200, { missing: [] }))
+  there.client.passes.set(KEY, 'open sesame')
+  await info(there)
+  await there.client.call('POST /files/:key/blobs/missing', {
+    params: { key: 'other-key' },
+    body: { sha1s: [] },
+  })
+  expect(there.asked).toEqual([
+    {
+      url: `http://cloud.test/files/${KEY}`,
+      headers: { authorization: 'Bearer secret', 'x-file-pass': 'open sesame' },
+      body: undefined,
+    },
+    {
+      url: 'http://cloud.test/files/other-key/blobs/missing',
+      headers: { authorization: 'Bearer secret', 'content-type': 'application/json' },
+      body: '{"sha1s":[]}',
+    },
+  ])
+  expect(there.client.roomAddress(KEY)).toBe(`ws://cloud.test/files/${KEY}/ws?token=secret&pass=open+sesame`)
+})
+
+test('never carries the token where a link wants it to', async () => {
+  const there = clientOf(json(200, {}))
+  await info(there, '../me?x=#')
+  expect(there.asked[0]!.url).toBe('http://cloud.test/files/..%2Fme%3Fx%3D%23')
+  await expect(info(there, '..')).rejects.toMatchObject({ code: 'invalid' })
+  expect(() => there.client.roomAddress('..')).toThrow()
+})
+
+const REFUSALS: [status: number, body: object | string, code: string, message: string, detail?: object][] = [
+  [401, { code: 'login_required' }, 'forbidden', 'Log in to do this.'],
+  [
+    404,
+    'no snapshot yet',
+    'unavailable',
+    expect.stringContaining('still being uploaded'),
+    { code: 'no_snapshot' },
+  ],
+  [403, 'x'.repeat(300), 'forbidden', "You don't have access"],
+  [410, '', 'not-found', 'This link has expired', { code: 'gone' }],
+  [409, { error: 'Somebody has it', code: 'taken' }, 'conflict', 'Somebody has it', { code: 'taken' }],
+  [
+    403,
+    { error: 'no', code: 'quota_exceeded', kind: 'storage_bytes', limit: 5e9 },
+    'forbidden',
+    expect.stringContaining('5 GB'),
+  ],
+  [503, { code: 'capacity_reached', error: 'The disk is full' }, 'unavailable', 'The disk is full'],
+  [
+    403,
+    '<!doctype html><p>Error code: <b>1015</b>',
+    'unavailable',
+    expect.stringContaining('Too many'),
+    { code: 'rate_limited', status: 403, cloudflare: 1015 },
+  ],
+  [418, '', 'invalid', 'The server said 418'],
+]
+
+test.each(REFUSALS)('%s %j', async (status, body, code, message, detail) => {
+  const there = clientOf(new Response(typeof body === 'string' ? body : JSON.stringify(body), { status }))
+  const call = there.client.call('POST /files/:key/trash', { params: { key: KEY } })
+  await expect(call).rejects.toMatchObject({ code, message, ...(detail && { detail }) })
+  expect(there.client.session).not.toBeNull()
+})
+
+test('reads again what failed for a moment, and sends changes once', async () => {
+  const reading = clientOf(null, json(503, {}), json(503, { code: 'internal' }), json(200, { name: 'Plan' }))
+  expect(await info(reading)).toEqual({ name: 'Plan' })
+  const told = clientOf(json(503, { code: 'capacity_reached' }), json(200, {}))
+  await expect(info(told)).rejects.toMatchObject({ code: 'unavailable' })
+  const offline = clientOf(null, json(200, {}))
+  const trash = () => offline.client.call('POST /files/:key/trash', { params: { key: KEY } })
+  const failure = await trash().catch((error) => error)
+  expect([failure.code, isTransient(failure), offline.asked.length]).toEqual(['offline', true, 1])
+  const attempts: number[] = []
+  const again = withRetry(
+    [1, 1],
+    async () => {
+      throw failure
+    },
+    (attempt) => attempts.push(attempt),
+  )
+  await expect(again).rejects.toBe(failure)
+  expect(attempts).toEqual([2, 3])
+})
+
+test('a session ends once, and never by an answer to an earlier one', async () => {
+  const there = clientOf(json(401, { code: 'idle_timeout' }), json(401, {}))
+  const both = await Promise.allSettled([info(there), info(there)])
+  expect(both.map(({ status }) => status)).toEqual(['rejected', 'rejected'])
+  expect([there.ended, there.client.session]).toEqual([['idle_timeout'], null])
+  await expect(info(there)).rejects.toMatchObject({ code: 'offline', message: 'Log in to share files' })
+
+  const late = clientOf(json(401, {}))
+  const call = info(late)
+  late.client.use({ server: 'http://cloud.test', token: 'new' })
+  await expect(call).rejects.toMatchObject({ code: 'forbidden' })
+  expect([late.ended, late.client.session?.token]).toEqual([[], 'new'])
+})
+
+test('says when an organisation closes a file, not when it refuses one action', async () => {
+  const there = clientOf(
+    json(403, { code: 'policy_required', gate: { id: 'p' } }),
+    json(403, { code: 'export_restricted' }),
+  )
+  for (let i = 0; i < 2; i++) await expect(info(there)).rejects.toMatchObject({ code: 'forbidden' })
+  expect(there.closed).toEqual([{ code: 'policy_required', gate: { id: 'p' }, roomKey: KEY }])
+})

@@ -1,0 +1,160 @@
+import type { Answer, Body, Params, Query, RouteName } from '../../shared/cloud/routes.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import type { Log } from '../log.ts'
+import { closesFile, errorOf } from './refusals.ts'
+import { asObject, type Delays, fetchWithRetry, isAbort, READ_RETRY_DELAYS, type Sleep } from './retry.ts'
+
+/** Who is signed in, and where. */
+export interface CloudSession {
+  server: string
+  token: string
+}
+
+export type SessionEnd = 'idle_timeout' | 'expired'
+
+/** An organisation's rules put a file, or all of it, out of reach. */
+export interface Closed {
+  code: string
+  gate?: unknown
+  roomKey?: string
+}
+
+/** Asked for only where the route needs it. */
+type Given<Name extends string, T> = unknown extends T
+  ? {}
+  : [T] extends [undefined]
+    ? {}
+    : {} extends T
+      ? { [N in Name]?: T }
+      : { [N in Name]: T }
+
+export type Sent<R extends RouteName> = Given<'params', Params<R>> &
+  Given<'query', Query<R>> &
+  Given<'body', Body<R>> & {
+    /** For the routes that take bytes. */
+    bytes?: Uint8Array
+    signal?: AbortSignal
+  }
+
+interface Loose {
+  params?: Record<string, string>
+  query?: Record<string, string | undefined>
+  body?: unknown
+  bytes?: Uint8Array
+  signal?: AbortSignal
+}
+
+export interface CloudClientParts {
+  log: Log
+  /** The service ended the session: the client is signed out already. */
+  onEnded(reason: SessionEnd): void
+  onClosed?(closed: Closed): void
+  fetch?: typeof fetch
+  readDelays?: Delays
+  sleep?: Sleep
+}
+
+/** Every call to the cloud service goes through here: it adds who asks, and makes errors of refusals. */
+export class CloudClient {
+  #session: CloudSession | null = null
+  /** What opens files whose links have a password, by room key. Kept nowhere else: after a restart they're asked for. */
+  readonly passes = new Map<string, string>()
+
+  constructor(private readonly parts: CloudClientParts) {}
+
+  get session(): CloudSession | null {
+    return this.#session
+  }
+
+  /** Answers that are still on their way to an earlier session change nothing any more. */
+  use(session: CloudSession | null): void {
+    this.#session = session
+  }
+
+  /** The JSON that a route answers. */
+  async call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
+    const answer = await this.ask(route, sent)
+    const text = await answer.text().catch(fail)
+    return (text ? JSON.parse(text) : {}) as Answer<R>
+  }
+
+  async bytes<R extends RouteName>(
+    route: R,
+    sent: Sent<R>,
+  ): Promise<{ bytes: Uint8Array; headers: Headers }> {
+    const answer = await this.ask(route, sent)
+    return { bytes: new Uint8Array(await answer.arrayBuffer().catch(fail)), headers: answer.headers }
+  }
+
+  /** The answer with its body unread. Fails for every refusal. */
+  async ask<R extends RouteName>(route: R, sent: Sent<R>): Promise<Response> {
+    const session = this.#session
+    if (!session) throw new StoreError('offline', t('Log in to share files'))
+    const [method, pattern] = route.split(' ') as [string, string]
+    const { params = {}, query, body, bytes, signal } = sent as Loose
+    const address = new URL(pathOf(pattern, params), session.server)
+    for (const [name, value] of Object.entries(query ?? {}))
+      if (value !== undefined) address.searchParams.set(name, value)
+    const roomKey = pattern.startsWith('/files/:key') ? params.key : undefined
+    const pass = roomKey && this.passes.get(roomKey)
+    const type = bytes ? 'application/octet-stream' : body !== undefined && 'application/json'
+    const { fetch: send = fetch, readDelays = READ_RETRY_DELAYS, sleep } = this.parts
+    const request: RequestInit = {
+      method,
+      signal,
+      body: (bytes as BodyInit | undefined) ?? (body === undefined ? undefined : JSON.stringify(body)),
+      headers: {
+        authorization: `Bearer ${session.token}`,
+        ...(pass && { 'x-file-pass': pass }),
+        ...(type && { 'content-type': type }),
+      },
+    }
+    const answer = await fetchWithRetry(method, readDelays, () => send(address, request), sleep).catch(fail)
+    if (answer.ok) return answer
+    const text = await answer
+      .clone()
+      .text()
+      .catch(() => '')
+    if (session === this.#session) this.#heed(answer.status, asObject(text) ?? {}, roomKey)
+    throw await errorOf(answer)
+  }
+
+  /** A refusal that is about more than this call. */
+  #heed(status: number, { code, gate }: Record<string, unknown>, roomKey: string | undefined) {
+    if (status === 401 && code !== 'login_required') {
+      const reason = code === 'idle_timeout' ? code : 'expired'
+      this.#session = null
+      this.parts.log('warn', `the server ended the session: ${reason}`)
+      this.parts.onEnded(reason)
+    } else if ((status === 403 || status === 503) && closesFile(code))
+      this.parts.onClosed?.({ code: code as string, gate, roomKey })
+  }
+
+  /** Where a file's room is; null while nobody is signed in. It holds secrets: never log it. */
+  roomAddress(roomKey: string): string | null {
+    if (!this.#session) return null
+    const address = new URL(pathOf('/files/:key/ws', { key: roomKey }), this.#session.server)
+    address.protocol = address.protocol === 'https:' ? 'wss:' : 'ws:'
+    address.searchParams.set('token', this.#session.token)
+    const pass = this.passes.get(roomKey)
+    if (pass) address.searchParams.set('pass', pass)
+    return String(address)
+  }
+}
+
+function fail(error: unknown): never {
+  // who gave up knows why
+  if (isAbort(error)) throw error
+  throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
+}
+
+/** Values come out of links that strangers send: none may lead to another path, which would get the token. */
+function pathOf(pattern: string, params: Record<string, string>): string {
+  return pattern.replace(/:(\w+)/g, (_, name: string) => {
+    const value = params[name]
+    if (!value || value === '.' || value === '..')
+      throw new StoreError('invalid', t('This link is not valid'))
+    return encodeURIComponent(value)
+  })
+}

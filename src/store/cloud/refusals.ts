@@ -1,0 +1,112 @@
+import { t } from '../../shared/i18n/index.ts'
+import { StoreError, type StoreErrorCode } from '../../shared/store/index.ts'
+import { asObject, busyError, isErrorPage } from './retry.ts'
+
+/** An organisation's rules refuse: the file is out of reach until somebody or something changes. */
+const GOVERNANCE: ReadonlySet<unknown> = new Set([
+  'two_factor_required',
+  'ip_restricted',
+  'policy_required',
+  'guest_expired',
+  'network_restricted',
+  'key_unavailable',
+  'export_restricted',
+  'governance_plus_required',
+])
+/** These refuse one action and leave the file in reach. */
+const OF_ONE_ACTION: ReadonlySet<unknown> = new Set(['export_restricted', 'governance_plus_required'])
+
+export const closesFile = (code: unknown): boolean => GOVERNANCE.has(code) && !OF_ONE_ACTION.has(code)
+
+/** A longer text that isn't JSON is no sentence for a person. */
+const LONGEST_SENTENCE = 200
+
+const BY_STATUS: Record<number, [code: StoreErrorCode, fallback: () => string]> = {
+  403: ['forbidden', () => t("You don't have access")],
+  404: ['not-found', () => t('Not found')],
+  409: ['conflict', () => t('That changed meanwhile')],
+  410: ['not-found', () => t('This link has expired')],
+  413: ['too-large', () => t('That is too large')],
+}
+
+/** The error that a refusal of the service stands for. */
+export async function errorOf(answer: Response): Promise<StoreError> {
+  const { status } = answer
+  const text = await answer.text().catch(() => '')
+  const body = asObject(text)
+  if (!body && isErrorPage(text)) return busyError(status, text)
+  const { error, ...rest } = body ?? {}
+  const detail = typeof rest.code === 'string' ? rest : undefined
+  const code = detail?.code
+  const said = typeof error === 'string' ? error : text
+  const message = body || said.length <= LONGEST_SENTENCE ? said : ''
+  const fail = (kind: StoreErrorCode, sentence: string) => new StoreError(kind, sentence, detail)
+
+  if (status === 404 && (code === 'no_snapshot' || text.trim() === 'no snapshot yet'))
+    return new StoreError('unavailable', t('This file is still being uploaded. Try again in a moment.'), {
+      ...detail,
+      code: 'no_snapshot',
+    })
+  if (status === 401) {
+    if (code === 'idle_timeout') return fail('forbidden', t('You were logged out because you were inactive.'))
+    if (code === 'login_required') return fail('forbidden', t('Log in to do this.'))
+    return fail('forbidden', t('Your session expired. Log in again.'))
+  }
+  if (code === 'quota_exceeded' && typeof rest.kind === 'string')
+    return fail(
+      status === 413 ? 'too-large' : 'forbidden',
+      quotaText(rest.kind, Number(rest.limit)) ?? message,
+    )
+  if (code === 'account_suspended') return fail('forbidden', t('Your account is suspended.'))
+  if (code === 'capacity_reached') return fail('unavailable', message)
+  if (GOVERNANCE.has(code) && (status === 403 || status === 503))
+    return fail(code === 'key_unavailable' ? 'unavailable' : 'forbidden', message || BY_STATUS[403]![1]())
+  const known = BY_STATUS[status]
+  if (known)
+    return new StoreError(
+      known[0],
+      message || known[1](),
+      detail ?? (status === 410 ? { code: 'gone' } : undefined),
+    )
+  if (status >= 500 || status === 429) return busyError(status, null, code as string | undefined)
+  return fail('invalid', message || t('The server said {status}', { status }))
+}
+
+/** What a limit of the account says; undefined for one that nobody knows here. */
+export function quotaText(kind: string, limit: number): string | undefined {
+  switch (kind) {
+    case 'shared_files':
+      return t(
+        "You've reached the limit of {limit} files on the server. Delete or stop sharing a file to add another.",
+        { limit },
+      )
+    case 'storage_bytes':
+      return t("You've used your {limit} of server storage. Delete files or previews you no longer need.", {
+        limit: sizeText(limit),
+      })
+    case 'uploads_per_day':
+      return t("You've reached today's limit of {limit} uploads. Try again tomorrow.", { limit })
+    case 'previews':
+      return t('You can have at most {limit} developer previews. Unpublish one first.', { limit })
+    case 'orgs_created':
+      return t('You can create at most {limit} organizations.', { limit })
+    case 'invitations_per_day':
+      return t("You've reached today's limit of {limit} invitations. Try again tomorrow.", { limit })
+    case 'comments_per_minute':
+      return t("You're commenting too fast. Wait a minute and try again.")
+    case 'rest_calls_per_day':
+      return t("You've reached today's limit of {limit} API calls.", { limit })
+    case 'signups_per_ip_per_day':
+    case 'signups_per_day':
+      return t('Too many new accounts were created today. Try again tomorrow.')
+    case 'server_storage_bytes':
+      return t('The server is out of storage. Try again later.')
+  }
+}
+
+const UNITS = ['B', 'KB', 'MB', 'GB', 'TB']
+
+function sizeText(bytes: number): string {
+  const unit = Math.min(UNITS.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3))
+  return `${Number((bytes / 1000 ** unit).toFixed(1))} ${UNITS[unit]}`
+}

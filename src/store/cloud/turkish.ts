@@ -1,0 +1,41 @@
+import type { Catalogue } from '../../shared/i18n/index.ts'
+
+/** Turkish for what the cloud says. It goes into `TR` with the first screen that shows one of these. */
+export const cloud: Catalogue = {
+  'Log in to share files': 'Dosya paylaşmak için giriş yap',
+  'Log in to do this.': 'Bunu yapmak için giriş yap.',
+  'Your session expired. Log in again.': 'Oturumunun süresi doldu. Yeniden giriş yap.',
+  'You were logged out because you were inactive.': 'Etkin olmadığın için oturumun kapatıldı.',
+  'Your account is suspended.': 'Hesabın askıya alındı.',
+  "Couldn't reach the server. Check your connection and try again.":
+    'Sunucuya ulaşılamadı. Bağlantını denetleyip yeniden dene.',
+  'This link is not valid': 'Bu bağlantı geçerli değil',
+  'This link has expired': 'Bu bağlantının süresi doldu',
+  'This file is still being uploaded. Try again in a moment.':
+    'Bu dosya hâlâ yükleniyor. Birazdan yeniden dene.',
+  "You don't have access": 'Erişimin yok',
+  'Not found': 'Bulunamadı',
+  'That changed meanwhile': 'Bu arada değişti',
+  'That is too large': 'Bu çok büyük',
+  'The server said {status}': 'Sunucu {status} yanıtını verdi',
+  'The server is busy. Try again in a moment.': 'Sunucu meşgul. Birazdan yeniden dene.',
+  'Too many requests were sent. Try again in a moment.': 'Çok fazla istek gönderildi. Birazdan yeniden dene.',
+  "You've reached the limit of {limit} files on the server. Delete or stop sharing a file to add another.":
+    'Sunucudaki {limit} dosya sınırına ulaştın. Yenisini eklemek için bir dosyayı sil veya paylaşmayı bırak.',
+  "You've used your {limit} of server storage. Delete files or previews you no longer need.":
+    'Sunucudaki {limit} depolama alanını doldurdun. Artık gerekmeyen dosyaları veya önizlemeleri sil.',
+  "You've reached today's limit of {limit} uploads. Try again tomorrow.":
+    'Bugünkü {limit} yükleme sınırına ulaştın. Yarın yeniden dene.',
+  'You can have at most {limit} developer previews. Unpublish one first.':
+    'En fazla {limit} geliştirici önizlemen olabilir. Önce birini yayından kaldır.',
+  'You can create at most {limit} organizations.': 'En fazla {limit} kuruluş oluşturabilirsin.',
+  "You've reached today's limit of {limit} invitations. Try again tomorrow.":
+    'Bugünkü {limit} davet sınırına ulaştın. Yarın yeniden dene.',
+  "You're commenting too fast. Wait a minute and try again.":
+    'Çok hızlı yorum yapıyorsun. Bir dakika bekleyip yeniden dene.',
+  "You've reached today's limit of {limit} API calls.": 'Bugünkü {limit} API çağrısı sınırına ulaştın.',
+  'Too many new accounts were created today. Try again tomorrow.':
+    'Bugün çok fazla yeni hesap oluşturuldu. Yarın yeniden dene.',
+  'The server is out of storage. Try again later.':
+    'Sunucunun depolama alanı doldu. Daha sonra yeniden dene.',
+}
