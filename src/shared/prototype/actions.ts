@@ -1,0 +1,228 @@
+import { t } from '../i18n/index.ts'
+import type { ConnectionType, EnginePrototypeAction, MediaAction, NavigationType } from '../schema/index.ts'
+import { formatMediaTime } from './media-time.ts'
+
+/** What interactions do, by the kinds that people choose from. */
+
+/** An entry of a menu: labels are English texts for `t`, icons names of the design system. */
+export type Choice<Value extends string = string> =
+  '-' | { value: Value; label: string; icon: string; disabled?: boolean }
+
+const KINDS = {
+  NONE: ['None', '24.minus.small'],
+  NAVIGATE: ['Navigate to', '24.arrow.right'],
+  CHANGE_TO: ['Change to', '24.component.small'],
+  BACK: ['Back', '24.undo'],
+  SCROLL_TO: ['Scroll to', '24.arrow.down'],
+  URL: ['Open link', '24.external'],
+  SET_VARIABLE: ['Set variable', '24.variable.small'],
+  SET_VARIABLE_MODE: ['Set variable mode', '24.variable.mode.small'],
+  CONDITIONAL: ['Conditional', '24.branch'],
+  OVERLAY: ['Open overlay', '24.layer'],
+  SWAP: ['Swap overlay', '24.swap'],
+  CLOSE: ['Close overlay', '24.close.small'],
+  VIDEO_PLAY: ['Play/Pause video', '24.play'],
+  VIDEO_SOUND: ['Mute/Unmute video', '24.volume'],
+  VIDEO_SET_TIME: ['Set video to time', '24.timer'],
+  VIDEO_JUMP: ['Jump in video', '24.redo'],
+} as const
+
+export type ActionKind = keyof typeof KINDS
+/** Listed so that people see that they are coming; choosing one does nothing. */
+export type PendingKind = 'ANIMATION_PLAY' | 'ANIMATION_PLAYHEAD'
+
+export const actionLabel = (kind: ActionKind): string => KINDS[kind][0]
+export const actionIcon = (kind: ActionKind): string => KINDS[kind][1]
+
+export const VIDEO_ACTIONS = ['VIDEO_PLAY', 'VIDEO_SOUND', 'VIDEO_SET_TIME', 'VIDEO_JUMP'] as const
+export type VideoKind = (typeof VIDEO_ACTIONS)[number]
+export const isVideoAction = (kind: ActionKind): kind is VideoKind =>
+  (VIDEO_ACTIONS as readonly ActionKind[]).includes(kind)
+
+const DESTINED: ReadonlySet<ActionKind> = new Set(['NAVIGATE', 'CHANGE_TO', 'SCROLL_TO', 'OVERLAY', 'SWAP'])
+export const takesDestination = (kind: ActionKind): boolean => DESTINED.has(kind)
+
+// ---------------------------------------------------------------- menus
+
+export interface ActionChoices {
+  /** The layer has variants to change to. */
+  changeTo: boolean
+  conditional: boolean
+  video: boolean
+}
+
+type ActionChoice = Choice<ActionKind | PendingKind>
+
+const entry = (value: ActionKind): ActionChoice => ({
+  value,
+  label: actionLabel(value),
+  icon: actionIcon(value),
+})
+
+const PENDING: readonly ActionChoice[] = [
+  '-',
+  { value: 'ANIMATION_PLAY', label: 'Play/Pause animation', icon: '24.motion', disabled: true },
+  { value: 'ANIMATION_PLAYHEAD', label: 'Set playhead', icon: '24.recent', disabled: true },
+]
+
+const last = ({ video }: ActionChoices): ActionChoice[] => [
+  ...(video ? ['-' as const, ...VIDEO_ACTIONS.map(entry)] : []),
+  ...PENDING,
+]
+
+/** For the kind of an action that is there. */
+export const actionMenu = (choices: ActionChoices): ActionChoice[] => [
+  entry('NONE'),
+  '-',
+  entry('NAVIGATE'),
+  { ...(entry('CHANGE_TO') as object), ...(!choices.changeTo && { disabled: true }) } as ActionChoice,
+  ...(['BACK', 'SCROLL_TO', 'URL'] as const).map(entry),
+  '-',
+  ...(['SET_VARIABLE', 'SET_VARIABLE_MODE'] as const).map(entry),
+  ...(choices.conditional ? [entry('CONDITIONAL')] : []),
+  '-',
+  ...(['OVERLAY', 'SWAP', 'CLOSE'] as const).map(entry),
+  ...last(choices),
+]
+
+/** For one more action. */
+export const addActionMenu = (choices: ActionChoices): ActionChoice[] => [
+  entry('NAVIGATE'),
+  ...(choices.changeTo ? [entry('CHANGE_TO')] : []),
+  ...(['BACK', 'SCROLL_TO', 'URL'] as const).map(entry),
+  '-',
+  ...(['OVERLAY', 'SWAP', 'CLOSE'] as const).map(entry),
+  '-',
+  ...(['SET_VARIABLE', 'SET_VARIABLE_MODE'] as const).map(entry),
+  ...(choices.conditional ? [entry('CONDITIONAL')] : []),
+  ...last(choices),
+]
+
+// ---------------------------------------------------------------- kinds in the document
+
+const NAVIGATIONS: Readonly<Partial<Record<NavigationType, ActionKind>>> = {
+  OVERLAY: 'OVERLAY',
+  SWAP: 'SWAP',
+  SWAP_STATE: 'CHANGE_TO',
+  SCROLL_TO: 'SCROLL_TO',
+}
+
+/** What names an action's kind; the same in the engine's records and in the pages'. */
+export interface ActionType {
+  connectionType?: ConnectionType
+  navigationType?: NavigationType
+  mediaAction?: MediaAction
+}
+
+export function actionKind(action: ActionType | undefined): ActionKind {
+  switch (action?.connectionType) {
+    case 'INTERNAL_NODE':
+      return NAVIGATIONS[action.navigationType ?? 'NAVIGATE'] ?? 'NAVIGATE'
+    case 'UPDATE_MEDIA_RUNTIME':
+      return mediaKind(action.mediaAction)
+    case 'URL':
+    case 'BACK':
+    case 'CLOSE':
+    case 'SET_VARIABLE':
+    case 'SET_VARIABLE_MODE':
+    case 'CONDITIONAL':
+      return action.connectionType
+    default:
+      return 'NONE'
+  }
+}
+
+/** An action of another kind, keeping what both have. */
+export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction = {}): EnginePrototypeAction {
+  const { transitionNodeID, easingFunction } = previous
+  const before = actionKind(previous)
+  const transition: EnginePrototypeAction = {
+    transitionType: previous.transitionType ?? 'INSTANT_TRANSITION',
+    transitionDuration: previous.transitionDuration || 0.3,
+    easingType: previous.easingType ?? 'OUT_CUBIC',
+    ...(easingFunction && { easingFunction }),
+  }
+  switch (kind) {
+    case 'NAVIGATE':
+    case 'OVERLAY':
+    case 'SWAP':
+      return {
+        connectionType: 'INTERNAL_NODE',
+        navigationType: kind,
+        ...(transitionNodeID && takesDestination(before) && { transitionNodeID }),
+        ...transition,
+      }
+    // neither a variant nor a layer to scroll to can be what a screen was
+    case 'CHANGE_TO':
+      return { connectionType: 'INTERNAL_NODE', navigationType: 'SWAP_STATE', ...transition }
+    case 'SCROLL_TO':
+      return { connectionType: 'INTERNAL_NODE', navigationType: 'SCROLL_TO', ...transition }
+    case 'URL':
+      return { connectionType: 'URL', connectionURL: previous.connectionURL ?? '', openUrlInNewTab: true }
+    case 'BACK':
+    case 'CLOSE':
+      return { connectionType: kind, ...transition }
+    case 'CONDITIONAL':
+      return { connectionType: kind, conditionalActions: [{ actions: [] }, { actions: [] }] }
+    case 'VIDEO_PLAY':
+    case 'VIDEO_SOUND':
+    case 'VIDEO_SET_TIME':
+    case 'VIDEO_JUMP':
+      return {
+        connectionType: 'UPDATE_MEDIA_RUNTIME',
+        ...NEW_MEDIA[kind],
+        ...(transitionNodeID && isVideoAction(before) && { transitionNodeID }),
+      }
+    default:
+      return { connectionType: kind }
+  }
+}
+
+/** The actions and those in the branches of their conditionals. */
+export const allActions = (actions: readonly EnginePrototypeAction[] = []): EnginePrototypeAction[] =>
+  actions.flatMap((action) => [
+    action,
+    ...(action.conditionalActions ?? []).flatMap((branch) => allActions(branch.actions)),
+  ])
+
+// ---------------------------------------------------------------- videos
+
+const NEW_MEDIA: Readonly<Record<VideoKind, EnginePrototypeAction>> = {
+  VIDEO_PLAY: { mediaAction: 'PLAY' },
+  VIDEO_SOUND: { mediaAction: 'MUTE' },
+  VIDEO_SET_TIME: { mediaAction: 'SKIP_TO', mediaSkipToTime: 0 },
+  VIDEO_JUMP: { mediaAction: 'SKIP_FORWARD', mediaSkipByAmount: 5 },
+}
+
+export const MEDIA_CHOICES: Readonly<Record<VideoKind, readonly { value: MediaAction; label: string }[]>> = {
+  VIDEO_PLAY: [
+    { value: 'PLAY', label: 'Play video' },
+    { value: 'PAUSE', label: 'Pause video' },
+    { value: 'TOGGLE_PLAY_PAUSE', label: 'Play or pause video' },
+  ],
+  VIDEO_SOUND: [
+    { value: 'MUTE', label: 'Mute video' },
+    { value: 'UNMUTE', label: 'Unmute video' },
+    { value: 'TOGGLE_MUTE_UNMUTE', label: 'Mute or unmute video' },
+  ],
+  VIDEO_SET_TIME: [{ value: 'SKIP_TO', label: 'Set video to time' }],
+  VIDEO_JUMP: [
+    { value: 'SKIP_FORWARD', label: 'Jump forward' },
+    { value: 'SKIP_BACKWARD', label: 'Jump back' },
+  ],
+}
+
+export const mediaKind = (action: MediaAction = 'PLAY'): VideoKind =>
+  VIDEO_ACTIONS.find((kind) => MEDIA_CHOICES[kind].some(({ value }) => value === action)) ?? 'VIDEO_PLAY'
+
+/** What a video action does, in the reader's language. */
+export function mediaChoiceLabel({
+  mediaAction = 'PLAY',
+  mediaSkipToTime = 0,
+  mediaSkipByAmount = 0,
+}: EnginePrototypeAction): string {
+  const kind = mediaKind(mediaAction)
+  if (kind === 'VIDEO_SET_TIME') return t('Set to {time}', { time: formatMediaTime(mediaSkipToTime) })
+  const label = t(MEDIA_CHOICES[kind].find(({ value }) => value === mediaAction)?.label ?? 'Play video')
+  return kind === 'VIDEO_JUMP' ? `${label} ${mediaSkipByAmount}s` : label
+}

@@ -1,0 +1,235 @@
+import { expect, test } from 'vitest'
+import { vuzirPresetIdentifier } from '../interchange/export-devices.ts'
+import { springSettle } from '../motion/curves.ts'
+import type { EnginePrototypeAction, EnginePrototypeInteraction, InteractionType } from '../schema/index.ts'
+import {
+  type ActionKind,
+  actionKind,
+  actionMenu,
+  actionOfKind,
+  addActionMenu,
+  mediaChoiceLabel,
+} from './actions.ts'
+import { DEVICE_MODELS, deviceOf, deviceSize } from './devices.ts'
+import { interactionSummary, nextFlowName, triggerShortLabel, withLiveInteractions } from './interactions.ts'
+import { keyTriggerLabel, keyTriggerOf } from './key-triggers.ts'
+import { formatMediaTime, parseMediaTime } from './media-time.ts'
+import { isScreen, scaleOrder } from './screens.ts'
+import {
+  easingFunctionOfCurve,
+  prototypeCurve,
+  springOf,
+  springSettleTime,
+  springWithEditorDuration,
+  transitionProgress,
+} from './springs.ts'
+import { animationOf, animationsFor, transitionOf } from './transitions.ts'
+import { disabledTriggers, triggerIdentity, triggerMenu, withTrigger } from './triggers.ts'
+
+const on = (
+  interactionType: InteractionType,
+  event: EnginePrototypeInteraction['event'] = {},
+  actions: EnginePrototypeAction[] = [],
+): EnginePrototypeInteraction => ({ event: { interactionType, ...event }, actions })
+const values = (entries: readonly (string | { value: string })[]) =>
+  entries.map((entry) => (typeof entry === 'string' ? entry : entry.value)).join(' ')
+
+test('a layer cannot have two triggers that fire at once', () => {
+  const mine = on('ON_HOVER')
+  const without = (...others: EnginePrototypeInteraction[]) => disabledTriggers(mine, [mine, ...others])
+  expect([...without(on('ON_CLICK'), on('ON_KEY_DOWN'), on('DRAG'), on('AFTER_TIMEOUT'))]).toEqual([
+    'ON_CLICK',
+  ])
+  expect([...without(on('MOUSE_IN', { interactionDuration: 0.5 }))]).toEqual([])
+  expect([...without(on('MOUSE_IN'))]).toEqual(['MOUSE_ENTER'])
+  // its own choice is never greyed out, also when another user made the same one
+  expect([...without(on('ON_HOVER'))]).toEqual([])
+
+  const keys = { keyTrigger: { keyCodes: [75, 16] } }
+  expect(triggerIdentity(on('ON_KEY_DOWN', keys).event)).toBe('ON_KEY_DOWN:KEYBOARD:16,75')
+  expect(triggerIdentity({ interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0 })).toBe(
+    'AFTER_TIMEOUT:0.8',
+  )
+})
+
+test('what an interaction does limits its triggers', () => {
+  const allowed = (...actions: EnginePrototypeAction[]) => {
+    const interaction = on('AFTER_TIMEOUT', {}, actions)
+    const off = disabledTriggers(interaction, [interaction])
+    return values(triggerMenu(true, off).filter((entry) => entry !== '-' && !entry.disabled))
+  }
+  const link: EnginePrototypeAction = { connectionType: 'URL' }
+  const inBranch = { connectionType: 'CONDITIONAL', conditionalActions: [{}, { actions: [link] }] } as const
+  expect(allowed(inBranch as never)).toBe('NONE ON_CLICK ON_DOUBLE_CLICK MOUSE_UP AFTER_TIMEOUT')
+  const back: EnginePrototypeAction = { connectionType: 'BACK' }
+  expect(allowed(back)).not.toContain('ON_HOVER')
+  expect(allowed(back, back)).toContain('ON_HOVER')
+  expect(allowed({ connectionType: 'UPDATE_MEDIA_RUNTIME' })).not.toMatch(/DRAG|ON_PRESS|ON_HOVER/)
+})
+
+test('another trigger keeps what it shares with the old one and drops the rest', () => {
+  const enter = on('MOUSE_IN', { interactionDuration: 0.5 }, [{ connectionType: 'BACK' }])
+  const leave = withTrigger(enter, 'MOUSE_LEAVE')
+  expect(leave).toEqual({
+    event: { interactionType: 'MOUSE_LEAVE', interactionMaintained: true, interactionDuration: 0.5 },
+    actions: enter.actions,
+  })
+  expect(withTrigger(leave, 'AFTER_TIMEOUT').event).toEqual({
+    interactionType: 'AFTER_TIMEOUT',
+    transitionTimeout: 0.8,
+  })
+  const key = on('ON_KEY_DOWN', { keyTrigger: { keyCodes: [65] } })
+  expect(withTrigger(key, 'ON_MEDIA_HIT').event).toEqual({ interactionType: 'ON_MEDIA_HIT', mediaHitTime: 0 })
+  expect(withTrigger(key, 'ON_KEY_DOWN')).toEqual(key)
+})
+
+test('an action of another kind keeps destination and transition where both have one', () => {
+  const push: EnginePrototypeAction = {
+    ...{ connectionType: 'INTERNAL_NODE', navigationType: 'NAVIGATE', transitionNodeID: '1:2' },
+    ...{ transitionType: 'PUSH_FROM_LEFT', transitionDuration: 0, easingType: 'CUSTOM_CUBIC' },
+    easingFunction: [0, 0, 1, 1],
+  }
+  expect(actionOfKind('OVERLAY', push)).toEqual({
+    ...push,
+    navigationType: 'OVERLAY',
+    transitionDuration: 0.3,
+  })
+  expect(actionOfKind('CHANGE_TO', push)).not.toHaveProperty('transitionNodeID')
+  expect(actionOfKind('SCROLL_TO', push)).not.toHaveProperty('transitionNodeID')
+  expect(actionOfKind('URL', push)).toEqual({
+    connectionType: 'URL',
+    connectionURL: '',
+    openUrlInNewTab: true,
+  })
+  const play = { ...actionOfKind('VIDEO_PLAY', push), transitionNodeID: '1:3' }
+  expect(actionOfKind('VIDEO_JUMP', play)).toMatchObject({ transitionNodeID: '1:3', mediaSkipByAmount: 5 })
+  expect(actionOfKind('NAVIGATE', play)).not.toHaveProperty('transitionNodeID')
+
+  const choices = { changeTo: true, conditional: true, video: true }
+  for (const entry of actionMenu(choices))
+    if (entry !== '-' && !entry.disabled) {
+      const kind = entry.value as ActionKind
+      expect(actionKind(actionOfKind(kind, push))).toBe(kind)
+    }
+  expect(values(addActionMenu({ changeTo: false, conditional: false, video: false }))).toBe(
+    'NAVIGATE BACK SCROLL_TO URL - OVERLAY SWAP CLOSE - SET_VARIABLE SET_VARIABLE_MODE - ANIMATION_PLAY ANIMATION_PLAYHEAD',
+  )
+})
+
+test('transitions read as the way things move, and back', () => {
+  expect(animationOf('PUSH_FROM_LEFT')).toEqual({ animation: 'PUSH', direction: 'RIGHT' })
+  expect(animationOf('MOVE_OUT_TO_TOP')).toEqual({ animation: 'MOVE_OUT', direction: 'DOWN' })
+  expect(animationOf('MAGIC_MOVE').animation).toBe('SMART_ANIMATE')
+  expect(animationOf(undefined)).toEqual({ animation: 'INSTANT', direction: 'LEFT' })
+  for (const { value } of animationsFor('NAVIGATE', 'ON_CLICK'))
+    for (const direction of ['LEFT', 'RIGHT', 'UP', 'DOWN'] as const)
+      expect(animationOf(transitionOf(value, direction)).animation).toBe(value)
+  const allowed = animationsFor('SWAP', 'DRAG').filter(({ disabled }) => !disabled)
+  expect(values(allowed)).toBe('SMART_ANIMATE MOVE_IN')
+})
+
+test('springs keep their swing when their time changes', () => {
+  expect(springOf('SPRING', [1, 500, 5])).toEqual([1, 100, 15])
+  expect(springOf('CUSTOM_SPRING', [1, 0, 10])).toEqual([1, 100, 10])
+  expect(springOf('SPRING_PRESET_TWO')).toEqual([1, 600, 15])
+  expect(springWithEditorDuration([1, 100, 15], 0.5)).toEqual([1, 256, 24])
+  const [, stiffness, damping] = springWithEditorDuration([1, 100, 15], 0.7)
+  expect([stiffness, damping]).toEqual([expect.closeTo(130.6449, 6), expect.closeTo(17.145, 6)])
+  expect(springWithEditorDuration([1, 100, 0], 0).every(Number.isFinite)).toBe(true)
+  expect(springSettleTime([1, 100, 15])).toBe(springSettle({ mass: 1, stiffness: 100, damping: 15 }))
+
+  expect(easingFunctionOfCurve({ type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce: 0.25 } })).toEqual([
+    1, 100, 15,
+  ])
+  expect(
+    easingFunctionOfCurve({ type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce: 1 } }, [1, 100, 3, 7]),
+  ).toEqual([1, 100, 0.2, 7])
+  expect(prototypeCurve('CUSTOM_SPRING', [1, 100, 0])?.easingFunctionSpring).toEqual({ bounce: 1 })
+  expect(prototypeCurve('GENTLE_SPRING')).toBeNull()
+})
+
+test('transitions run by every stored easing and end where they should', () => {
+  const half = (easingType?: string, easingFunction?: number[]) =>
+    transitionProgress({ easingType, easingFunction } as never, 0.5)
+  const easeOut = half('OUT_CUBIC')
+  for (const other of [undefined, 'HOLD', 'CUSTOM_CUBIC', 'FROM_THE_FUTURE'])
+    expect(half(other)).toBe(easeOut)
+  expect(half('IN_CUBIC')).toBe(half('EASE_IN'))
+  expect(half('LINEAR')).toBeCloseTo(0.5, 6)
+  expect(half('CUSTOM_CUBIC', [1, 0, 1, 0])).toBeLessThan(0.2)
+  expect(transitionProgress({ easingType: 'CUSTOM_SPRING', easingFunction: [1, 100, 0] }, 1)).toBe(1)
+})
+
+test('keys are recorded once and shown in the order people write them', () => {
+  const up = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
+  expect(keyTriggerOf({ ...up, keyCode: 75, ctrlKey: true, shiftKey: true })).toEqual([17, 16, 75])
+  expect(keyTriggerOf({ ...up, keyCode: 16, shiftKey: true })).toEqual([16])
+  expect(keyTriggerOf({ ...up, keyCode: 93, metaKey: true })).toEqual([93])
+  expect(keyTriggerLabel([65, 17], true)).toBe('⌃A')
+  expect(keyTriggerLabel([16, 17, 112], false)).toBe('Ctrl+Shift+F1')
+  expect([keyTriggerLabel(), keyTriggerLabel([98]), keyTriggerLabel([39])]).toEqual(['', '2', '→'])
+})
+
+test('an interaction reads in one line', () => {
+  const names: Record<string, string> = { '1:1': 'Cart', '1:2': 'Size=Large, State=Hover' }
+  const line = (action?: EnginePrototypeAction) =>
+    interactionSummary(on('ON_CLICK', {}, action ? [action] : []), (id) => names[id] ?? null).action
+  const to = (kind: ActionKind, transitionNodeID?: string) =>
+    line({ ...actionOfKind(kind), ...(transitionNodeID && { transitionNodeID: transitionNodeID as never }) })
+  expect([to('NAVIGATE', '1:1'), to('NAVIGATE', '9:9'), to('NAVIGATE')]).toEqual(['Cart', 'None', 'None'])
+  expect(to('CHANGE_TO', '1:2')).toBe('Large, Hover')
+  const url = (connectionURL: string) => line({ connectionType: 'URL', connectionURL })
+  expect([url('HTTPS://a.b/c'), url('mailto:a@b.c'), url('')]).toEqual(['a.b/c', 'mailto:a@b.c', 'None'])
+  expect([line(), line({ connectionType: 'BACK' })]).toEqual(['None', 'Back'])
+  expect(mediaChoiceLabel(actionOfKind('VIDEO_JUMP'))).toBe('Jump forward 5s')
+  expect(triggerShortLabel(on('ON_MEDIA_HIT', { mediaHitTime: 61.5 }))).toBe('Video hits 1:01.5')
+})
+
+test('removed interactions stay behind the live ones', () => {
+  const [one, gone, two] = [
+    { id: '1:1' },
+    { id: '1:2', isDeleted: true },
+    { id: '1:3', isDeleted: false },
+  ] as const
+  expect(withLiveInteractions<EnginePrototypeInteraction>([one, gone], [two, one])).toEqual([two, one, gone])
+  expect(withLiveInteractions<EnginePrototypeInteraction>([one], [])).toBeNull()
+  expect(nextFlowName(['Flow 1', 'Checkout', 'Flow 2'])).toBe('Flow 3')
+})
+
+test('times of videos are read as they are written', () => {
+  for (const seconds of [0, 7, 61.5, 59.996, 754, 0.25]) {
+    const text = formatMediaTime(seconds)
+    expect(parseMediaTime(text)).toBeCloseTo(seconds, 1)
+  }
+  expect(formatMediaTime(59.996)).toBe('1:00')
+  expect([' 1:02:03 ', '1,5', '.5'].map(parseMediaTime)).toEqual([3723, 1.5, 0.5])
+  expect(['', '1:', 'soon', '-3', '1:2:3:4'].map(parseMediaTime)).toEqual([null, null, null, null, null])
+})
+
+test('devices are found by the longest name that fits', () => {
+  const found = (id: string) => deviceOf(id) && [deviceOf(id)!.preset[0], deviceOf(id)!.model]
+  expect(found('IPHONE_16_PRO_MAX_DESERT_TITANIUM')).toEqual(['IPHONE_16_PRO_MAX', 'DESERT_TITANIUM'])
+  expect(found('IPHONE_16_PRO')).toEqual(['IPHONE_16_PRO', 'BLACK_TITANIUM'])
+  expect(found('APPLE_WATCH')).toEqual(['APPLE_WATCH', ''])
+  expect([found(''), found('IPHONE_16_GOLD')]).toEqual([null, null])
+  // exports know every default colour by the same name
+  for (const [id, [model]] of Object.entries(DEVICE_MODELS))
+    expect(vuzirPresetIdentifier(`${id}_${model![0]}`), id).toBe(vuzirPresetIdentifier(id))
+
+  const turned = { type: 'PRESET', presetIdentifier: 'IPHONE_16', rotation: 'CCW_90' } as const
+  expect(deviceSize(turned)).toEqual({ x: 852, y: 393 })
+  expect(deviceSize({ ...turned, type: 'PRESENTATION' })).toBeNull()
+})
+
+test('screens are frames and components right on the page or in a section', () => {
+  expect(isScreen({ type: 'SYMBOL' }, 'SECTION')).toBe(true)
+  for (const [layer, parent] of [
+    [{ type: 'FRAME' }, 'FRAME'],
+    [{ type: 'FRAME', resizeToFit: true }, 'CANVAS'],
+    [{ type: 'FRAME', isStateGroup: true }, 'CANVAS'],
+    [{ type: 'TEXT' }, 'CANVAS'],
+  ] as const)
+    expect(isScreen(layer, parent)).toBe(false)
+  expect(scaleOrder({ scaleOrder: ['FILL'], device: true, firstFrameWidth: 1440 })[0]).toBe('ACTUAL')
+  expect(scaleOrder({ scaleOrder: ['FILL'] })).toEqual(['FILL'])
+})

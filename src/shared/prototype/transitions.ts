@@ -1,0 +1,79 @@
+import type { InteractionType, TransitionType } from '../schema/index.ts'
+import type { ActionKind } from './actions.ts'
+
+/** How one screen gives way to the next, as people choose it: an animation and the way it moves. */
+
+export const ANIMATIONS = [
+  { value: 'INSTANT', label: 'Instant' },
+  { value: 'DISSOLVE', label: 'Dissolve' },
+  { value: 'SMART_ANIMATE', label: 'Smart animate' },
+  { value: 'MOVE_IN', label: 'Move in' },
+  { value: 'MOVE_OUT', label: 'Move out' },
+  { value: 'PUSH', label: 'Push' },
+  { value: 'SLIDE_IN', label: 'Slide in' },
+  { value: 'SLIDE_OUT', label: 'Slide out' },
+] as const
+
+export type Animation = (typeof ANIMATIONS)[number]['value']
+export type Direction = 'LEFT' | 'RIGHT' | 'UP' | 'DOWN'
+
+const PLAIN: Readonly<Partial<Record<Animation, TransitionType>>> = {
+  INSTANT: 'INSTANT_TRANSITION',
+  DISSOLVE: 'DISSOLVE',
+  SMART_ANIMATE: 'SMART_ANIMATE',
+}
+const PREFIXES = [
+  ['MOVE_IN', 'MOVE_FROM_'],
+  ['PUSH', 'PUSH_FROM_'],
+  ['SLIDE_IN', 'SLIDE_FROM_'],
+  ['MOVE_OUT', 'MOVE_OUT_TO_'],
+  ['SLIDE_OUT', 'SLIDE_OUT_TO_'],
+] as const satisfies readonly (readonly [Animation, string])[]
+
+/** Documents name the side of the screen, people the way that things move. */
+const SIDES = { LEFT: 'RIGHT', RIGHT: 'LEFT', UP: 'BOTTOM', DOWN: 'TOP' } as const satisfies Record<
+  Direction,
+  string
+>
+
+export function transitionOf(animation: Animation, direction: Direction = 'LEFT'): TransitionType {
+  const prefix = PREFIXES.find(([each]) => each === animation)?.[1]
+  return prefix ? `${prefix}${SIDES[direction]}` : (PLAIN[animation] ?? 'INSTANT_TRANSITION')
+}
+
+export function animationOf(type: TransitionType | undefined): {
+  animation: Animation
+  direction: Direction
+} {
+  const found = PREFIXES.find(([, prefix]) => type?.startsWith(prefix))
+  if (found) {
+    const side = type!.slice(found[1].length)
+    const direction = (['LEFT', 'RIGHT', 'UP'] as const).find((each) => SIDES[each] === side) ?? 'DOWN'
+    return { animation: found[0], direction }
+  }
+  if (type === 'DISSOLVE' || type === 'FADE' || type === 'SCROLL_ANIMATE')
+    return { animation: 'DISSOLVE', direction: 'LEFT' }
+  const smart = type === 'SMART_ANIMATE' || type === 'MAGIC_MOVE'
+  return { animation: smart ? 'SMART_ANIMATE' : 'INSTANT', direction: 'LEFT' }
+}
+
+const ALLOWED: Readonly<Partial<Record<ActionKind, readonly Animation[]>>> = {
+  OVERLAY: ['INSTANT', 'DISSOLVE', 'MOVE_IN'],
+  SWAP: ['INSTANT', 'DISSOLVE', 'SMART_ANIMATE', 'MOVE_IN'],
+  CHANGE_TO: ['INSTANT', 'DISSOLVE', 'SMART_ANIMATE'],
+}
+
+export interface AnimationChoice {
+  value: Animation
+  label: string
+  disabled?: boolean
+}
+
+/** All animations; those that make no sense for the action can't be chosen. */
+export const animationsFor = (kind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
+  ANIMATIONS.map((choice) => {
+    const { value } = choice
+    // a drag needs something that follows the pointer
+    const still = trigger === 'DRAG' && (value === 'INSTANT' || value === 'DISSOLVE')
+    return still || ALLOWED[kind]?.includes(value) === false ? { ...choice, disabled: true } : choice
+  })

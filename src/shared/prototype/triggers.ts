@@ -1,0 +1,133 @@
+import type { EnginePrototypeEvent, EnginePrototypeInteraction, InteractionType } from '../schema/index.ts'
+import { allActions, type Choice } from './actions.ts'
+
+/** What sets an interaction off: names, menus, and which triggers one layer can have together. */
+
+/** Seconds that a delay takes where none is stored. */
+export const DEFAULT_TIMEOUT = 0.8
+
+const TRIGGERS: Readonly<Record<InteractionType, readonly [label: string, icon: string]>> = {
+  NONE: ['None', '24.minus.small'],
+  ON_CLICK: ['On click', '24.move'],
+  ON_DOUBLE_CLICK: ['On double click', '24.target.small'],
+  DRAG: ['On drag', '24.drag'],
+  ON_HOVER: ['While hovering', '24.hand'],
+  ON_PRESS: ['While pressing', '24.pin'],
+  ON_KEY_DOWN: ['On key press', '24.keyboard'],
+  MOUSE_ENTER: ['Mouse enter', '24.arrow.right'],
+  MOUSE_LEAVE: ['Mouse leave', '24.arrow.left'],
+  MOUSE_DOWN: ['Mouse down', '24.arrow.down'],
+  MOUSE_UP: ['Mouse up', '24.arrow.up'],
+  MOUSE_IN: ['Mouse enter', '24.arrow.right'],
+  MOUSE_OUT: ['Mouse leave', '24.arrow.left'],
+  AFTER_TIMEOUT: ['After delay', '24.timer'],
+  ON_MEDIA_HIT: ['When video hits', '24.video'],
+  ON_MEDIA_END: ['When video ends', '24.stop'],
+}
+
+export const triggerLabel = (type: InteractionType): string => TRIGGERS[type]?.[0] ?? type
+export const triggerIcon = (type: InteractionType): string => (TRIGGERS[type] ?? TRIGGERS.NONE)[1]
+
+const POINTER = ['ON_CLICK', 'ON_DOUBLE_CLICK', 'DRAG', 'ON_HOVER', 'ON_PRESS', 'ON_KEY_DOWN'] as const
+const MOUSE = ['MOUSE_ENTER', 'MOUSE_LEAVE', 'MOUSE_DOWN', 'MOUSE_UP'] as const
+const MEDIA = ['ON_MEDIA_HIT', 'ON_MEDIA_END'] as const
+
+export function triggerMenu(
+  video: boolean,
+  disabled: ReadonlySet<InteractionType> = new Set(),
+): Choice<InteractionType>[] {
+  const entry = (value: InteractionType): Choice<InteractionType> => ({
+    value,
+    label: triggerLabel(value),
+    icon: triggerIcon(value),
+    ...(disabled.has(value) && { disabled: true }),
+  })
+  return [
+    ...[{ value: 'NONE', label: triggerLabel('NONE'), icon: triggerIcon('NONE') } as const, '-' as const],
+    ...[...POINTER.map(entry), '-' as const],
+    ...[...MOUSE.map(entry), '-' as const, entry('AFTER_TIMEOUT')],
+    ...(video ? ['-' as const, ...MEDIA.map(entry)] : []),
+  ]
+}
+
+/** The type by which old documents' triggers are shown and compared; without a type it is a click. */
+export function triggerType(event: { interactionType?: InteractionType } | undefined): InteractionType {
+  const type = event?.interactionType ?? 'ON_CLICK'
+  if (type === 'MOUSE_IN') return 'MOUSE_ENTER'
+  return type === 'MOUSE_OUT' ? 'MOUSE_LEAVE' : type
+}
+
+export const takesDelay = (type: InteractionType): boolean =>
+  (MOUSE as readonly string[]).includes(triggerType({ interactionType: type }))
+
+/** Seconds between the mouse's doing and the interaction. */
+export const mouseDelayOf = (event: { interactionDuration?: number } | undefined): number =>
+  Math.max(0, event?.interactionDuration ?? 0)
+
+/** The event with another mouse delay; one of 0 s leaves no trace. */
+export function withMouseDelay(event: EnginePrototypeEvent, seconds: number): EnginePrototypeEvent {
+  const { interactionMaintained: _, interactionDuration: __, ...rest } = event
+  return seconds > 0 ? { ...rest, interactionMaintained: true, interactionDuration: seconds } : rest
+}
+
+export const timeoutOf = (event: { transitionTimeout?: number } | undefined): number =>
+  event?.transitionTimeout || DEFAULT_TIMEOUT
+
+/** Two triggers of one layer that read the same here would both fire at once. */
+export function triggerIdentity(event: EnginePrototypeEvent | undefined): string {
+  const type = triggerType(event)
+  if (takesDelay(type)) return `${type}:${mouseDelayOf(event) > 0}`
+  if (type === 'AFTER_TIMEOUT') return `${type}:${timeoutOf(event)}`
+  if (type !== 'ON_KEY_DOWN') return type
+  const { triggerDevice = 'KEYBOARD', keyCodes = [] } = event?.keyTrigger ?? {}
+  return `${type}:${triggerDevice}:${[...keyCodes].sort((a, b) => a - b).join(',')}`
+}
+
+const CANDIDATES: readonly InteractionType[] = [...POINTER, ...MOUSE, ...MEDIA]
+/** Several of these on one layer can be told apart: by key, by direction, by time. */
+const REPEATABLE: ReadonlySet<InteractionType> = new Set(['ON_KEY_DOWN', 'DRAG', 'ON_MEDIA_HIT'])
+/** Browsers open pages only from within a click. */
+const OPENS_PAGES: ReadonlySet<InteractionType> = new Set(['ON_CLICK', 'MOUSE_UP', 'ON_DOUBLE_CLICK'])
+
+/** The triggers that an interaction can't switch to, next to the layer's other ones. */
+export function disabledTriggers(
+  interaction: EnginePrototypeInteraction,
+  live: readonly EnginePrototypeInteraction[],
+): Set<InteractionType> {
+  const { id, event } = interaction
+  const others = live.filter((other) => other !== interaction && (!id || other.id !== id))
+  const taken = new Set(others.map((other) => triggerIdentity(other.event)))
+  const actions = interaction.actions ?? []
+  const kinds = new Set(allActions(actions).map(({ connectionType }) => connectionType))
+  const disabled = new Set(
+    CANDIDATES.filter(
+      (type) =>
+        (!REPEATABLE.has(type) && taken.has(triggerIdentity({ ...event, interactionType: type }))) ||
+        (kinds.has('URL') && !OPENS_PAGES.has(type)),
+    ),
+  )
+  // what lasts only while the pointer does can't be taken back for these
+  if (kinds.has('UPDATE_MEDIA_RUNTIME'))
+    for (const type of ['ON_HOVER', 'ON_PRESS', 'DRAG'] as const) disabled.add(type)
+  if (actions.length === 1 && kinds.has('BACK')) disabled.add('ON_HOVER').add('ON_PRESS')
+  disabled.delete(event?.interactionType ?? 'ON_CLICK')
+  return disabled
+}
+
+/** The interaction set off by something else; what belonged to the old trigger alone goes. */
+export function withTrigger(
+  interaction: EnginePrototypeInteraction,
+  type: InteractionType,
+): EnginePrototypeInteraction {
+  const old = interaction.event ?? {}
+  const { transitionTimeout: _, transitionTimeoutVar, keyTrigger, mediaHitTime, ...rest } = old
+  const delay = takesDelay(type) && takesDelay(triggerType(old)) ? mouseDelayOf(old) : 0
+  const event = withMouseDelay({ ...rest, interactionType: type }, delay)
+  if (type === 'AFTER_TIMEOUT') {
+    event.transitionTimeout = timeoutOf(old)
+    if (transitionTimeoutVar) event.transitionTimeoutVar = transitionTimeoutVar
+  }
+  if (type === 'ON_KEY_DOWN' && keyTrigger) event.keyTrigger = keyTrigger
+  if (type === 'ON_MEDIA_HIT') event.mediaHitTime = mediaHitTime ?? 0
+  return { ...interaction, event }
+}
