@@ -122,3 +122,36 @@ test('layers from the other program bring their pictures, and go back to it in a
   )
   expect(files).toMatchObject([{ path: copy }, { files: [{ name: 'Poster' }], failed: [] }])
 })
+
+test('fills are selected, copied, pasted onto another layer and deleted by keyboard', async () => {
+  app = await startApplication()
+  const editor = await openEditor(app, 'Rows')
+  const { page } = editor
+  const { keyboard } = app.window
+  await page.waitForSelector('[role=toolbar]')
+  for (const x of [400, 650]) {
+    await keyboard.press('r')
+    await editor.drag([x, 200], [x + 150, 300])
+  }
+  const fills = () =>
+    page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ fillPaints }) => fillPaints?.length))
+  await page.getByRole('button', { name: 'Add fill', exact: true }).click()
+  const rows = page.locator('[data-paints=fillPaints] .panel-item')
+  // beside the row's fields
+  const press = async (row: number) => {
+    const { width, height } = (await rows.nth(row).boundingBox())!
+    await rows.nth(row).click({ position: { x: width + 4, y: height / 2 }, force: true, timeout: 5000 })
+  }
+  await press(0)
+  await page.locator('.panel-item[data-selected]').waitFor({ timeout: 5000 })
+  if (process.env.MIRELO_SHOTS)
+    await app.window.screenshot({ path: join(process.env.MIRELO_SHOTS, 'rows.png') })
+  await keyboard.press('Control+c')
+  await editor.click(450, 250)
+  expect(await fills()).toEqual([1])
+  await keyboard.press('Control+v')
+  await expect.poll(fills).toEqual([2])
+  await press(1)
+  await keyboard.press('Delete')
+  await expect.poll(fills).toEqual([1])
+})

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react'
 import { IconButton, type IconName, tooltipProps, useT } from '../../design/index.ts'
-import { keyOf } from '../controller/hooks.ts'
+import { keyOf, useEditor } from '../controller/hooks.ts'
 import { moved, useReorder } from './reorder.ts'
+import { type RowsOf, useRowSelection } from './selected-rows.ts'
 import './form.css'
 
 interface Item {
@@ -19,14 +20,17 @@ interface RowsProps<Each> {
   onMove: (from: number, to: number) => void
   /** Below the rows. */
   children?: ReactNode
+  /** Whose rows these are, where they can be selected. */
+  section?: RowsOf
   'data-paints'?: string
 }
 
 /** Rows that are dragged into another order, hidden and removed. */
 export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
-  const { items, main, removeLabel, onToggle, onRemove, onMove, children, ...marks } = props
+  const { items, main, removeLabel, onToggle, onRemove, onMove, children, section, ...marks } = props
   const t = useT()
   const reorder = useReorder(onMove)
+  const selectable = useRowSelection(section, items.length)
   return (
     <div ref={reorder.container} className="panel-list" {...marks}>
       {items.map((item, row) => (
@@ -37,6 +41,7 @@ export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
           data-reorder-row=""
           data-dim={item.visible === false ? '' : undefined}
           data-dragging={reorder.dragging === row ? '' : undefined}
+          {...selectable(row)}
         >
           {main(item, row)}
           <span className="panel-item-actions">
@@ -56,7 +61,7 @@ export function ItemRows<Each extends Item>(props: RowsProps<Each>) {
   )
 }
 
-interface ListProps<Each> extends Pick<RowsProps<Each>, 'data-paints'> {
+interface ListProps<Each> extends Pick<RowsProps<Each>, 'data-paints' | 'section'> {
   /** As a layer holds them, the lowest first; null when the layers' lists differ. */
   items: readonly Each[] | null
   main: (item: Each, index: number) => ReactNode
@@ -77,11 +82,14 @@ export function ItemList<Each extends Item>({
   ...marks
 }: ListProps<Each>) {
   const t = useT()
+  const ed = useEditor()
   if (!items) return <p className="panel-list-note">{t('Click + to replace mixed content')}</p>
   if (items.length === 0) return null
   const indexOf = (row: number) => items.length - 1 - row
   const shift = (next: readonly Each[], undoLabel: string) => {
     onShift()
+    // places in the list mean other items now
+    if (marks.section) ed.ui.set({ propertyRows: null })
     onWrite(next, undoLabel)
   }
   return (

@@ -9,6 +9,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { exportAllowed } from '../../controller/permissions.ts'
 import { mayExport } from '../../export/access.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
+import { deleteRows, rowsClipboardFormats } from '../property-rows/rows.ts'
 import { foreignOf, isEmpty, pasteForeign } from './foreign.ts'
 import { pastePayload } from './payload.ts'
 import { readArtwork, readSystemClipboard, readVector } from './system.ts'
@@ -16,6 +17,8 @@ import { readArtwork, readSystemClipboard, readVector } from './system.ts'
 /** The selection as the clipboard carries it; null when there is nothing to copy, or the file's owner forbids it. */
 export function copyFormats(ed: EditorController, cut = false): ClipboardFormats | null {
   if (!exportAllowed(ed)) return null
+  const rows = rowsClipboardFormats(ed)
+  if (rows) return rows
   const bytes = ed.engine.encodeSelectionKiwi({ cut })
   return bytes?.length ? encodeClipboardKiwi(bytes, { fileKey: ed.source.fileKey ?? null }) : null
 }
@@ -46,7 +49,7 @@ export function attachClipboard(ed: EditorController): () => void {
     for (const [type, text] of Object.entries(formats)) data.setData(type, text)
     clipboardOf(ed).lastCopy = formats
     // what was copied goes, also while its points are edited
-    if (cut) ed.engine.command('DELETE', { refs: ed.selection })
+    if (cut && !deleteRows(ed)) ed.engine.command('DELETE', { refs: ed.selection })
   }
   listen('copy', take(false))
   listen('cut', take(true))
@@ -107,6 +110,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
     cut &&
     !ed.engine.destroyed &&
     ed.selection.join() === refs.join() &&
+    !deleteRows(ed) &&
     ed.engine.command('DELETE', { refs })
   navigator.clipboard?.write([new ClipboardItem(Object.fromEntries(blobs))]).then(remove, () => {})
 }

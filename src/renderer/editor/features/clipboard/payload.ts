@@ -7,11 +7,16 @@ import {
   type VuzirPasteReport,
 } from '../../../../shared/clipboard/index.ts'
 import { decodeAnySchema, decodeOlderMessage } from '../../../../shared/document/index.ts'
-import { encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
+import { decodeMessage, encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
 import type { PasteMode } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { rowsOfMessage } from '../property-rows/message.ts'
+import { pasteRows } from '../property-rows/rows.ts'
 import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 import { pasteEncoded } from './land.ts'
+
+/** Copied rows are a few paints or effects: a larger copy isn't read for them. */
+const MOST_ROW_BYTES = 2 ** 20
 
 /** The layers of a copy, of this application or of one that speaks its format. */
 async function bytesOf(
@@ -40,12 +45,18 @@ export async function pastePayload(
   payload: ClipboardPayload,
   mode: PasteMode | null,
 ): Promise<boolean> {
-  let report: VuzirPasteReport | null = null
+  const from: { report?: VuzirPasteReport } = {}
   const bytes = await bytesOf(payload, (given) => {
-    report = given
+    from.report = given
   }).catch(() => null)
   // copied properties are never pasted as layers
   if (!bytes || holdsProperties(bytes) || !(await ed.whenFree())) return false
+  const { report } = from
+  const rows = bytes.length < MOST_ROW_BYTES ? rowsOfMessage(decodeMessage(bytes)) : null
+  if (rows) {
+    if (pasteRows(ed, rows) && report) void afterVuzirPaste(ed, { ...report, detached: 0 }).catch(reportError)
+    return true
+  }
   if (pasteEncoded(ed, bytes, mode) === 0) return false
   // the next paste doesn't wait for pictures
   if (report) void afterVuzirPaste(ed, report).catch(reportError)

@@ -186,6 +186,7 @@ export function EffectsSection({ nodes }: SectionProps) {
               items={differ ? null : effects}
               main={row}
               noun="effect"
+              section="effect"
               onWrite={(next, label) => writeEffects(ed, refs, next, label)}
               onShift={() => setOpen(null)}
             />

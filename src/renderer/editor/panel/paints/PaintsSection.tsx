@@ -103,6 +103,7 @@ export function PaintsSection({
           ) : (
             <ItemList
               data-paints={field}
+              section={slot}
               items={shared}
               main={row}
               noun={lower}

@@ -1,0 +1,35 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { inOverlay, isEditable } from '../../input/targets.ts'
+import type { EditorParts, Feature } from '../../registry.ts'
+import { deleteRows } from './rows.ts'
+
+function attachPropertyRows(ed: EditorController, { canvas }: EditorParts) {
+  const end = new AbortController()
+  const { signal } = end
+  const clear = () => {
+    if (ed.ui.get().propertyRows) ed.ui.set({ propertyRows: null })
+  }
+  const onKey = (event: KeyboardEvent) => {
+    const { key, target, metaKey, ctrlKey, altKey, shiftKey, isComposing } = event
+    if ((key !== 'Backspace' && key !== 'Delete') || metaKey || ctrlKey || altKey || shiftKey || isComposing)
+      return
+    if (isEditable(target) || inOverlay(target) || !deleteRows(ed)) return
+    event.preventDefault()
+    // the layers stay
+    event.stopImmediatePropagation()
+  }
+  window.addEventListener('keydown', onKey, { capture: true, signal })
+  canvas.addEventListener('pointerdown', clear, { signal })
+  let selection = ed.selection.join()
+  const off = ed.engine.on('SELECTION_CHANGED', () => {
+    const now = ed.selection.join()
+    if (now !== selection) clear()
+    selection = now
+  })
+  return () => {
+    end.abort()
+    off()
+  }
+}
+
+export const feature: Feature = { attach: attachPropertyRows }

@@ -1,0 +1,87 @@
+import {
+  DOCUMENT_GUID,
+  type EngineNodeChange,
+  FIRST_PAGE_GUID,
+  IDENTITY,
+  INTERNAL_CANVAS_GUID,
+  type Message,
+  type NodeChange,
+  nodeToEngine,
+  nodeToKiwi,
+  type PasteAssetType,
+  parseGuid,
+} from '../../../../shared/schema/index.ts'
+import type { RowsOf } from '../../panel/selected-rows.ts'
+
+export const ROW_FIELD = { fill: 'fillPaints', stroke: 'strokePaints', effect: 'effects' } as const
+const ASSET_TYPE = { fill: 'FILL', stroke: 'STROKE', effect: 'EFFECT' } as const satisfies Record<
+  RowsOf,
+  PasteAssetType
+>
+
+export interface CopiedRows {
+  section: RowsOf
+  items: readonly object[]
+}
+interface From {
+  layers: readonly string[]
+  page: string | null
+  fileKey: string | null
+}
+
+const HOLDER = '1:1'
+
+/** Copied rows as programs of this kind exchange them: on a layer made for them. */
+export function rowsMessage({ section, items }: CopiedRows, { layers, page, fileKey }: From): Message {
+  const made: NodeChange = { phase: 'CREATED', visible: true, opacity: 1, transform: IDENTITY }
+  const under = (guid: typeof DOCUMENT_GUID, position: string) => ({ parentIndex: { guid, position } })
+  const holder = nodeToKiwi({ guid: HOLDER, [ROW_FIELD[section]]: items } as EngineNodeChange)
+  const region = page && {
+    parent: parseGuid(page as typeof HOLDER),
+    nodes: layers.map((ref) => parseGuid(ref as typeof HOLDER)),
+    focusType: 'NONE' as const,
+  }
+  return {
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    pasteID: Math.floor(Math.random() * 2147483647),
+    ...(fileKey && { pasteFileKey: fileKey }),
+    ...(region && { pastePageId: region.parent }),
+    isCut: false,
+    pasteEditorType: 'DESIGN',
+    clipboardSelectionRegions: region ? [region] : [],
+    pasteAssetType: ASSET_TYPE[section],
+    nodeChanges: [
+      { ...made, guid: DOCUMENT_GUID, type: 'DOCUMENT', name: 'Document' },
+      { ...made, guid: FIRST_PAGE_GUID, type: 'CANVAS', name: 'Page 1', ...under(DOCUMENT_GUID, '!') },
+      {
+        ...made,
+        ...holder,
+        type: 'ROUNDED_RECTANGLE',
+        name: 'Rectangle',
+        size: { x: 100, y: 100 },
+        strokeJoin: 'BEVEL',
+        ...under(FIRST_PAGE_GUID, '!'),
+      },
+      {
+        ...made,
+        guid: INTERNAL_CANVAS_GUID,
+        type: 'CANVAS',
+        name: 'Internal Only Canvas',
+        visible: false,
+        internalOnly: true,
+        ...under(DOCUMENT_GUID, '"'),
+      },
+    ],
+  }
+}
+
+/** The rows of a copy; null when it holds layers. */
+export function rowsOfMessage({ pasteAssetType, nodeChanges = [] }: Message): CopiedRows | null {
+  const section = (Object.keys(ASSET_TYPE) as RowsOf[]).find((each) => ASSET_TYPE[each] === pasteAssetType)
+  if (!section) return null
+  const holder = nodeChanges.find(
+    ({ type, phase }) => type !== 'DOCUMENT' && type !== 'CANVAS' && phase !== 'REMOVED',
+  )
+  return { section, items: (holder && nodeToEngine(holder)[ROW_FIELD[section]]) ?? [] }
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
+import { readClipboard } from '../../../../shared/clipboard/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { clickRow, type SelectedRows } from '../../panel/selected-rows.ts'
+import { pastePayload } from '../clipboard/payload.ts'
+import { deleteRows, rowsClipboardFormats } from './rows.ts'
+
+const paint = (r: number) => ({ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } })
+
+function editor() {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { fillPaints: [paint(0), paint(0.25), paint(0.5)] } as never),
+      layer('1:2', '0:1', '"', { type: 'FRAME', resizeToFit: true }),
+      layer('1:3', '1:2', '!', { fillPaints: [paint(1)] } as never),
+      layer('1:4', '1:2', '"', { fillPaints: [paint(1)] } as never),
+    ),
+  )
+  const state: { propertyRows: SelectedRows | null } = { propertyRows: null }
+  const ed = {
+    engine,
+    store: { page: '0:1' },
+    source: {},
+    ui: { get: () => state, set: (patch: object) => Object.assign(state, patch) },
+    get selection() {
+      return engine.getSelection().refs
+    },
+    batch: (_: string, run: () => unknown) => run(),
+    whenFree: async () => true,
+    focusCanvas() {},
+  } as unknown as EditorController
+  const reds = (ref: string) => engine.readNode(ref)!.fillPaints!.map(({ color }) => color!.r)
+  return { ed, engine, state, reds }
+}
+
+test('a range starts at the row clicked first, in its own list only', () => {
+  const first = clickRow(null, 'fill', 4, 6, false)
+  expect(first).toEqual({ section: 'fill', rows: [1], anchor: 4 })
+  expect(clickRow(first, 'fill', 1, 6, true)).toEqual({ section: 'fill', rows: [1, 2, 3, 4], anchor: 4 })
+  expect(clickRow(first, 'stroke', 1, 6, true)).toEqual({ section: 'stroke', rows: [4], anchor: 1 })
+})
+
+test('rows go to the layers in a group, above the selected row, and nowhere where lists differ', async () => {
+  const { ed, engine, state, reds } = editor()
+  engine.setSelection(['1:1'])
+  expect(rowsClipboardFormats(ed)).toBeNull()
+  state.propertyRows = { section: 'fill', rows: [1, 2], anchor: 0 }
+  const formats = rowsClipboardFormats(ed)!
+  const payload = readClipboard((type) => formats[type])!
+  expect(deleteRows(ed)).toBe(true)
+  expect(deleteRows(ed)).toBe(false)
+  expect(reds('1:1')).toEqual([0])
+
+  engine.setSelection(['1:2'])
+  expect(await pastePayload(ed, payload, null)).toBe(true)
+  expect([reds('1:3'), reds('1:4')]).toEqual([
+    [1, 0.25, 0.5],
+    [1, 0.25, 0.5],
+  ])
+  state.propertyRows = { section: 'fill', rows: [0], anchor: 2 }
+  await pastePayload(ed, payload, null)
+  expect(reds('1:3')).toEqual([1, 0.25, 0.5, 0.25, 0.5])
+  expect(state.propertyRows).toEqual({ section: 'fill', rows: [1, 2], anchor: 2 })
+
+  engine.setSelection(['1:1', '1:3'])
+  await pastePayload(ed, payload, null)
+  expect(reds('1:1')).toEqual([0])
+})

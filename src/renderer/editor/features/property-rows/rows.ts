@@ -1,0 +1,99 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { type ClipboardFormats, encodeClipboardKiwi } from '../../../../shared/clipboard/index.ts'
+import { isGroup } from '../../../../shared/document/kinds.ts'
+import { encodeMessage } from '../../../../shared/schema/index.ts'
+import { sameData } from '../../controller/canvas-facades.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { fileKeyOf } from '../../links/follow.ts'
+import type { RowsOf } from '../../panel/selected-rows.ts'
+import { type CopiedRows, ROW_FIELD, rowsMessage } from './message.ts'
+
+const MOST_NESTED = 64
+const REMOVED = { fill: 'Remove fill', stroke: 'Remove stroke', effect: 'Remove effect' } as const
+const PASTED = { fill: 'Add fill', stroke: 'Add stroke', effect: 'Add effect' } as const
+
+/** The layers whose lists the rows stand for: groups have effects of their own, but no paints. */
+function rowTargets(ed: EditorController, section: RowsOf): NodeRecord[] {
+  const read = (refs: readonly string[], depth: number): NodeRecord[] =>
+    ed.engine.readNodes(refs, { childIds: true }).flatMap((node) => {
+      if (section === 'effect' || !isGroup(node) || depth >= MOST_NESTED) return [node]
+      return read(node.childIds ?? [], depth + 1)
+    })
+  return read(ed.selection, 0)
+}
+
+function listOf(ed: EditorController, node: NodeRecord, section: RowsOf): readonly object[] {
+  const own = node[ROW_FIELD[section]] ?? []
+  // all words can have fills that aren't their text's own
+  const { characters = '', styleOverrideTable = [] } = node.textData ?? {}
+  if (section !== 'fill' || !styleOverrideTable.some(({ fillPaints }) => fillPaints)) return own
+  const range = ed.engine.textRangeStyle(node.guid, { from: 0, to: characters.length })
+  return range?.values.fillPaints ?? own
+}
+
+/** The list that all layers have; null when they differ: a place in one means nothing in another. */
+function sharedList(
+  ed: EditorController,
+  targets: readonly NodeRecord[],
+  section: RowsOf,
+): readonly object[] | null {
+  const [first, ...others] = targets.map((node) => listOf(ed, node, section))
+  return first && others.every((list) => sameData(list, first)) ? first : null
+}
+
+/** While a text is written, keys and copies are its own. */
+const selectedRows = (ed: EditorController) => (ed.engine.textEdit ? null : ed.ui.get().propertyRows)
+
+function copiedRows(ed: EditorController): CopiedRows | null {
+  const selected = selectedRows(ed)
+  if (!selected) return null
+  const list = sharedList(ed, rowTargets(ed, selected.section), selected.section)
+  const items = selected.rows.flatMap((at) => list?.[at] ?? [])
+  return items.length > 0 ? { section: selected.section, items } : null
+}
+
+/** The selected rows as the clipboard carries them; null without any. */
+export function rowsClipboardFormats(ed: EditorController): ClipboardFormats | null {
+  const copied = copiedRows(ed)
+  if (!copied) return null
+  const fileKey = fileKeyOf(ed)
+  const message = rowsMessage(copied, { layers: ed.selection, page: ed.store.page, fileKey })
+  return encodeClipboardKiwi(encodeMessage(message), { fileKey, pasteID: message.pasteID, plain: '' })
+}
+
+/** Takes the selected rows out. True when there were any: the key or cut was meant for them, not for layers. */
+export function deleteRows(ed: EditorController): boolean {
+  const selected = selectedRows(ed)
+  if (!selected) return false
+  const { section, rows } = selected
+  ed.ui.set({ propertyRows: null })
+  const targets = rowTargets(ed, section)
+  const list = sharedList(ed, targets, section)
+  if (!list) return true
+  const left = list.filter((_, at) => !rows.includes(at))
+  const refs = targets.map(({ guid }) => guid)
+  ed.batch(REMOVED[section], () => ed.engine.setProps(refs, { [ROW_FIELD[section]]: left }))
+  return true
+}
+
+/** Adds rows to the selected layers, above the selected rows or on top. False where their lists differ. */
+export function pasteRows(ed: EditorController, { section, items }: CopiedRows): boolean {
+  const targets = rowTargets(ed, section)
+  const list = sharedList(ed, targets, section)
+  if (!list || items.length === 0) return false
+  const selected = ed.ui.get().propertyRows
+  const highest = selected?.section === section ? (selected.rows.at(-1) ?? list.length) : list.length
+  const among = highest < list.length
+  const at = among ? highest + 1 : list.length
+  const next = list.toSpliced(at, 0, ...structuredClone(items))
+  ed.batch(PASTED[section], () => {
+    for (const node of targets) {
+      const first = section === 'stroke' && list.length === 0 && { strokeWeight: node.strokeWeight || 1 }
+      ed.engine.setProps([node.guid], { [ROW_FIELD[section]]: next, ...first })
+    }
+  })
+  const rows = items.map((_, i) => at + i)
+  const anchor = next.length - at - items.length
+  ed.ui.set({ propertyRows: among ? { section, rows, anchor } : null })
+  return true
+}
