@@ -1,0 +1,78 @@
+import { isRectangle, isShape, isText } from '../../../shared/document/kinds.ts'
+import type { EngineNodeChange, Vector } from '../../../shared/schema/index.ts'
+
+export interface AssetNode {
+  id: string
+  name: string
+  type: string
+  visible: boolean
+  size: Vector
+  fillPaints: EngineNodeChange['fillPaints']
+  children: string[]
+}
+export type Asset =
+  { id: string; name: string; kind: 'icon' } | { id: string; name: string; kind: 'image'; imageHash: string }
+
+/** Larger drawings are illustrations: they don't stand in a list of icons. */
+export const ICON_MAX = 64
+const CONTAINERS = new Set(['FRAME', 'GROUP', 'SYMBOL', 'INSTANCE', 'BOOLEAN_OPERATION', 'TRANSFORM'])
+
+/** The picture that fills a layer, by its hash. */
+export function imageFillOf({ fillPaints }: Pick<EngineNodeChange, 'fillPaints'>): string | null {
+  for (const { visible, type, image } of fillPaints ?? []) {
+    const hash: unknown = image?.hash
+    if (visible === false || type !== 'IMAGE' || !hash) continue
+    if (typeof hash === 'string') return hash
+    if (Array.isArray(hash) || hash instanceof Uint8Array)
+      return Array.from(hash as number[], (byte) => byte.toString(16).padStart(2, '0')).join('')
+  }
+  return null
+}
+
+/** Whether all in a layer is vectors, and whether they are more than plain boxes. */
+interface Drawn {
+  vector: boolean
+  content: boolean
+}
+
+/** The icons and pictures inside a layer that a developer may want to have as files. */
+export function detectAssets(root: string, read: (id: string) => AssetNode | null, limit = 60): Asset[] {
+  const judged = new Map<string, Drawn>()
+  const judge = (id: string): Drawn => {
+    let answer = judged.get(id)
+    if (!answer) judged.set(id, (answer = judgeNew(read(id))))
+    return answer
+  }
+  const judgeNew = (node: AssetNode | null): Drawn => {
+    if (!node?.visible) return { vector: true, content: false }
+    if (isText(node.type) || imageFillOf(node)) return { vector: false, content: false }
+    if (!node.children.length && isShape(node.type)) return { vector: true, content: !isRectangle(node.type) }
+    if (!CONTAINERS.has(node.type)) return { vector: false, content: false }
+    const inside = node.children.map(judge)
+    return {
+      vector: inside.every((child) => child.vector),
+      content: node.type === 'BOOLEAN_OPERATION' || inside.some((child) => child.content),
+    }
+  }
+  const isIcon = ({ id, size: { x, y } }: AssetNode) => {
+    if (!(x > 0 && y > 0 && x <= ICON_MAX && y <= ICON_MAX)) return false
+    const { vector, content } = judge(id)
+    return vector && content
+  }
+
+  const assets: Asset[] = []
+  const walk = (id: string) => {
+    const node = assets.length < limit ? read(id) : null
+    if (!node?.visible) return
+    const { name } = node
+    if (isIcon(node)) {
+      assets.push({ id, name, kind: 'icon' })
+      return
+    }
+    const imageHash = imageFillOf(node)
+    if (imageHash !== null) assets.push({ id, name, kind: 'image', imageHash })
+    for (const child of node.children) walk(child)
+  }
+  walk(root)
+  return assets
+}

@@ -1,0 +1,303 @@
+import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
+import { type BoundVariable, type InspectInput, sizeOf } from '../../../shared/dev/inspection.ts'
+import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
+import { devStatusOf, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
+import { isComponentSet, isGroup, isLayer, takesStatus } from '../../../shared/document/kinds.ts'
+import {
+  type Box,
+  IDENTITY,
+  type Matrix,
+  multiply,
+  placedBox,
+  unionBoxes,
+} from '../../../shared/geometry/matrix.ts'
+import type { EngineNodeChange, Vector } from '../../../shared/schema/index.ts'
+import type { AssetNode } from './assets.ts'
+
+/** What a viewer asks of an engine: the editor's own, or that of an older version. */
+export type ViewerEngine = Pick<
+  ReadCalls,
+  | 'layerTree'
+  | 'readNode'
+  | 'readNodes'
+  | 'styles'
+  | 'variableCollections'
+  | 'variable'
+  | 'variableModes'
+  | 'boundVariables'
+>
+
+export interface TreeNode {
+  id: string
+  name: string
+  type: string
+  /** Null on the page itself. */
+  parent: string | null
+  /** Front-most first, as in the Layers panel. */
+  children: string[]
+  visible: boolean
+  stackMode: EngineNodeChange['stackMode']
+  stackWrap: EngineNodeChange['stackWrap']
+  group: boolean
+  stateGroup: boolean
+  booleanOperation: EngineNodeChange['booleanOperation']
+}
+export interface LayerTree {
+  page: string
+  nodes: Map<string, TreeNode>
+  roots: string[]
+}
+export interface Geometry {
+  transform: Matrix
+  size: Vector
+  parent: string | null
+  type: string
+}
+export interface StatusEntry {
+  id: string
+  name: string
+  status: ShownDevStatus | null
+  workflow: string
+}
+export interface AnnotationEntry {
+  id: string
+  notes: ShownNote[]
+}
+
+const MOST_ANCESTORS = 256
+const NODES_A_CALL = 500
+const PARENT_FIELDS = [
+  'type',
+  'name',
+  'size',
+  'stackMode',
+  'stackPrimarySizing',
+  'gridRows',
+  'gridColumns',
+  'gridReflowEnabled',
+]
+
+/**
+ * What developers read of one version of a document. Every answer is kept, so a screen may ask again whenever it is
+ * drawn; after a change of the document make a new one.
+ */
+export class ViewerDoc {
+  private readonly trees = new Map<string, LayerTree>()
+  private readonly parents = new Map<string, string | null>()
+  private readonly geometry = new Map<string, Geometry | null>()
+  private styleNames: ReadonlyMap<string, string> | null = null
+  private collections: ReadonlyMap<string, { name: string; modes: ReadonlyMap<string, string> }> | null = null
+  private readonly statusCache = new Map<string, StatusEntry[]>()
+  private readonly annotationCache = new Map<string, AnnotationEntry[]>()
+
+  constructor(readonly engine: ViewerEngine) {}
+
+  tree(page: string): LayerTree {
+    return kept(this.trees, page, () => {
+      const nodes = new Map<string, TreeNode>()
+      let roots: string[] | undefined
+      for (const row of this.engine.layerTree(page)) {
+        if (row.guid === page) {
+          roots = row.childIds?.toReversed()
+          continue
+        }
+        const parent = row.parentIndex?.guid
+        nodes.set(row.guid, treeNode(row, parent && parent !== page ? parent : null))
+      }
+      roots ??= [...nodes.values()].filter((node) => node.parent === null).map((node) => node.id)
+      for (const { id, parent } of nodes.values()) this.parents.set(id, parent)
+      return { page, nodes, roots }
+    })
+  }
+
+  parentOf(id: string): string | null {
+    return this.parents.get(id) ?? (this.parents.has(id) ? null : (this.node(id)?.parent ?? null))
+  }
+
+  node(id: string): Geometry | null {
+    return kept(this.geometry, id, () => {
+      const node = this.engine.readNode(id, { fields: ['transform', 'size', 'parentIndex'] })
+      if (!node) return null
+      const above = node.parentIndex?.guid
+      const type = above && this.engine.readNode(above, { fields: ['type'] })?.type
+      const parent = above && isLayer(type || undefined) ? above : null
+      if (!this.parents.has(id)) this.parents.set(id, parent)
+      return { transform: node.transform ?? IDENTITY, size: sizeOf(node), parent, type: node.type }
+    })
+  }
+
+  pageBox(id: string): Box | null {
+    const node = this.node(id)
+    if (!node) return null
+    let matrix = node.transform
+    let above = this.parentOf(id)
+    for (let i = 0; above !== null && i < MOST_ANCESTORS; i++) {
+      const parent = this.node(above)
+      if (!parent) break
+      matrix = multiply(parent.transform, matrix)
+      above = this.parentOf(above)
+    }
+    return placedBox(matrix, node.size)
+  }
+
+  unionBox(ids: readonly string[]): Box | null {
+    return unionBoxes(ids.map((id) => this.pageBox(id)).filter((box) => box !== null))
+  }
+
+  /** Names by id, those of libraries too. */
+  styles(): ReadonlyMap<string, string> {
+    this.styleNames ??= new Map(
+      readable(() => this.engine.styles(null, { includeRemote: true })).map(({ id, name }) => [id, name]),
+    )
+    return this.styleNames
+  }
+
+  collectionInfo() {
+    this.collections ??= new Map(
+      readable(() => this.engine.variableCollections({ includeRemote: true })).map(({ id, name, modes }) => [
+        id,
+        { name, modes: new Map(modes.map((mode) => [mode.modeId, mode.name])) },
+      ]),
+    )
+    return this.collections
+  }
+
+  variablesOf(id: string): Record<string, BoundVariable> {
+    const found: Record<string, BoundVariable> = {}
+    const bound = readable(() => this.engine.boundVariables(id))
+    if (!bound.length) return found
+    const modes = new Map(
+      readable(() => this.engine.variableModes(id)).map((each) => [each.collectionId, each.resolvedModeId]),
+    )
+    for (const { target, variable } of bound) {
+      const info = this.engine.variable(variable)
+      if (!info) continue
+      const collectionId = String(info.collectionId)
+      const collection = this.collectionInfo().get(collectionId)
+      found[target] = {
+        name: info.name,
+        codeSyntax: (info.codeSyntax ?? {}) as BoundVariable['codeSyntax'],
+        collection: collection?.name ?? null,
+        mode: collection?.modes.get(modes.get(collectionId) ?? '') ?? null,
+      }
+    }
+    return found
+  }
+
+  /** Designs with a status, in the order of the Layers panel. */
+  statuses(page: string): StatusEntry[] {
+    return kept(this.statusCache, page, () => {
+      const { nodes, roots } = this.tree(page)
+      const designs: string[] = []
+      const walk = (ids: readonly string[]) => {
+        for (const id of ids) {
+          const node = nodes.get(id)
+          if (!node || !takesStatus(node.type)) continue
+          designs.push(id)
+          if (node.type === 'SECTION') walk(node.children)
+        }
+      }
+      walk(roots)
+      const records = designs.length
+        ? this.engine.readNodes(designs, { fields: ['sectionStatusInfo', 'editInfo', 'pluginData'] })
+        : []
+      return records.flatMap((record) => {
+        const workflow = statusIn(record.pluginData, devStatusOf(record.sectionStatusInfo?.status))
+        const name = nodes.get(record.guid)?.name ?? ''
+        return workflow ? [{ id: record.guid, name, status: statusOf(record), workflow }] : []
+      })
+    })
+  }
+
+  annotations(page: string): AnnotationEntry[] {
+    return kept(this.annotationCache, page, () => {
+      const ids = [...this.tree(page).nodes.keys()]
+      const entries: AnnotationEntry[] = []
+      for (let at = 0; at < ids.length; at += NODES_A_CALL)
+        for (const { guid, annotations } of this.engine.readNodes(ids.slice(at, at + NODES_A_CALL), {
+          fields: ['annotations'],
+        })) {
+          if (!annotations?.length) continue
+          const node = this.engine.readNode(guid)
+          if (node) entries.push({ id: guid, notes: annotationsOf({ ...node, annotations }) })
+        }
+      return entries
+    })
+  }
+
+  assetNode(id: string): AssetNode | null {
+    const node = this.engine.readNode(id, {
+      fields: ['name', 'type', 'visible', 'size', 'fillPaints', 'resizeToFit'],
+      childIds: true,
+    })
+    return (
+      node && {
+        id: node.guid,
+        name: node.name ?? '',
+        type: isGroup(node) ? 'GROUP' : node.type,
+        visible: node.visible !== false,
+        size: sizeOf(node),
+        fillPaints: node.fillPaints,
+        children: node.childIds ?? [],
+      }
+    )
+  }
+
+  /** What the code writers go by; null for a layer that isn't there. */
+  inspect(id: string): InspectInput | null {
+    const wraps = (node: NodeRecord) => node.stackWrap === 'WRAP'
+    const node = this.engine.readNode(id)
+    if (!node) return null
+    const parentId = this.parentOf(id)
+    const parent = parentId === null ? null : this.engine.readNode(parentId, { fields: PARENT_FIELDS })
+    const styleOf = (style: EngineNodeChange['styleIdForFill']) =>
+      style?.guid === undefined ? undefined : this.styles().get(style.guid)
+    return {
+      node,
+      parentStackMode: parent?.stackMode ?? null,
+      parent,
+      childrenFill: wraps(node) && this.childrenFill(id),
+      variables: this.variablesOf(id),
+      styles: {
+        fill: styleOf(node.styleIdForFill),
+        stroke: styleOf(node.styleIdForStrokeFill),
+        text: styleOf(node.styleIdForText),
+        effect: styleOf(node.styleIdForEffect),
+      },
+    }
+  }
+
+  private childrenFill(id: string): boolean {
+    const ids = this.engine.readNode(id, { fields: [], childIds: true })?.childIds ?? []
+    const children = ids.length ? this.engine.readNodes(ids, { fields: ['stackChildAlignSelf'] }) : []
+    return children.length > 0 && children.every((child) => child.stackChildAlignSelf === 'STRETCH')
+  }
+}
+
+function kept<T>(cache: Map<string, T>, key: string, answer: () => T): T {
+  if (!cache.has(key)) cache.set(key, answer())
+  return cache.get(key) as T
+}
+
+/** Names only help to read the code: without them it's still right. */
+function readable<T>(read: () => T[]): T[] {
+  try {
+    return read()
+  } catch {
+    return []
+  }
+}
+
+const treeNode = (row: NodeRecord, parent: string | null): TreeNode => ({
+  id: row.guid,
+  name: row.name ?? '',
+  type: row.type ?? 'FRAME',
+  parent,
+  children: row.childIds?.toReversed() ?? [],
+  visible: row.visible !== false,
+  stackMode: row.stackMode,
+  stackWrap: row.stackWrap,
+  group: isGroup(row),
+  stateGroup: isComponentSet(row),
+  booleanOperation: row.booleanOperation,
+})
