@@ -1,0 +1,108 @@
+import { isComponentSet, isGroup } from '../document/kinds.ts'
+import { type Sizing, sizingOf as sizingAlong } from '../geometry/sizing.ts'
+import type { EngineNodeChange } from '../schema/index.ts'
+import type { InspectInput } from './inspection.ts'
+import { px, rounded } from './numbers.ts'
+
+export type ShownSizing = 'Fixed' | 'Hug' | 'Fill'
+const SHOWN: Record<Sizing, ShownSizing> = { FIXED: 'Fixed', HUG: 'Hug', FILL: 'Fill' }
+
+/** The same words as the Design panel has for it. */
+export function sizingOf({ node, parent, parentStackMode }: InspectInput) {
+  const flow = (parentStackMode ?? parent?.stackMode) as EngineNodeChange['stackMode']
+  const above = flow && { stackMode: flow }
+  return { width: SHOWN[sizingAlong(node, above, 'x')], height: SHOWN[sizingAlong(node, above, 'y')] }
+}
+
+export interface Corners {
+  tl: number
+  tr: number
+  br: number
+  bl: number
+}
+export function cornersOf(node: EngineNodeChange): Corners | null {
+  if (!node.rectangleCornerRadiiIndependent) {
+    const { cornerRadius: r = 0 } = node
+    return r > 0 ? { tl: r, tr: r, br: r, bl: r } : null
+  }
+  const corners = {
+    tl: node.rectangleTopLeftCornerRadius ?? 0,
+    tr: node.rectangleTopRightCornerRadius ?? 0,
+    br: node.rectangleBottomRightCornerRadius ?? 0,
+    bl: node.rectangleBottomLeftCornerRadius ?? 0,
+  }
+  return Object.values(corners).some(Boolean) ? corners : null
+}
+
+export interface Turn {
+  /** Degrees, clockwise. */
+  rotate: number
+  mirror?: 'X' | 'Y'
+}
+export function rotationAndMirror({ transform: m }: Pick<EngineNodeChange, 'transform'>): Turn {
+  if (!m) return { rotate: 0 }
+  const angle = (y: number, x: number) => rounded((Math.atan2(y, x) * 180) / Math.PI, 3)
+  const rotate = angle(m.m10, m.m00)
+  if (m.m00 * m.m11 - m.m01 * m.m10 >= 0) return { rotate }
+  return rotate === 0 ? { rotate: 0, mirror: 'Y' } : { rotate: angle(-m.m10, -m.m00), mirror: 'X' }
+}
+
+interface TrackSizing {
+  sizing: { type: string; value: number }
+}
+export function gridTemplate(tracks: readonly TrackSizing[]): string {
+  if (!tracks.length) return 'none'
+  const equal = tracks.every(({ sizing }) => sizing.type === 'FLEX' && sizing.value === 1)
+  if (equal && tracks.length > 1) return `repeat(${tracks.length},minmax(0,1fr))`
+  return tracks
+    .map(({ sizing: { type, value } }) => {
+      if (type === 'FLEX') return `minmax(0,${Number.isInteger(value) ? value : value.toFixed(2)}fr)`
+      return type === 'FIXED' ? px(value) : 'auto'
+    })
+    .join(' ')
+}
+
+/** The simplest fraction that is near enough. */
+export function aspectRatio(width: number, height: number): string {
+  const target = width / height
+  const most = Math.max(50, height)
+  let [n0, d0, n, d] = [0, 1, 1, 0]
+  let value = target
+  for (let i = 0; i < 64; i++) {
+    const term = Math.floor(value)
+    const next = [term * n + n0, term * d + d0]
+    if (!(next[1] <= most)) break
+    ;[n0, d0, n, d] = [n, d, next[0], next[1]]
+    if (Math.abs(n / d - target) < 0.0001) return `${n}/${d}`
+    if (value === term) break
+    value = 1 / (value - term)
+  }
+  return `${width.toFixed(2)}/${height.toFixed(2)}`
+}
+
+const LABELS: Partial<Record<string, string>> = {
+  FRAME: 'Frame',
+  GROUP: 'Group',
+  SECTION: 'Section',
+  TEXT: 'Text',
+  RECTANGLE: 'Rectangle',
+  ROUNDED_RECTANGLE: 'Rectangle',
+  ELLIPSE: 'Ellipse',
+  LINE: 'Line',
+  VECTOR: 'Vector',
+  STAR: 'Star',
+  REGULAR_POLYGON: 'Polygon',
+  BOOLEAN_OPERATION: 'Boolean',
+  SYMBOL: 'Component',
+  INSTANCE: 'Instance',
+  CANVAS: 'Page',
+  SLICE: 'Slice',
+  TEXT_PATH: 'Text on path',
+  TRANSFORM: 'Transform group',
+}
+/** What kind of layer it is, in words. */
+export function typeLabel(node: Pick<EngineNodeChange, 'type' | 'resizeToFit' | 'isStateGroup'>): string {
+  if (isGroup(node)) return 'Group'
+  if (node.type === 'FRAME' && isComponentSet(node)) return 'Component set'
+  return LABELS[node.type ?? ''] ?? 'Layer'
+}

@@ -1,0 +1,252 @@
+import { hasCorners, isDesign, isFlow, isGroup, isText } from '../document/kinds.ts'
+import { tracksOf } from '../geometry/grid-tracks.ts'
+import type { EngineNodeChange, Vector } from '../schema/index.ts'
+import { aspectRatio, cornersOf, gridTemplate, rotationAndMirror, sizingOf } from './box.ts'
+import { cssVariables } from './code-variables.ts'
+import { backgroundCss, colorOf } from './css-paints.ts'
+import { typography } from './css-typography.ts'
+import { type CssDecl, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
+import { paddingOf } from './notes.ts'
+import { num, px } from './numbers.ts'
+import { cssColor, shownEffects, shownPaints } from './paints.ts'
+
+const DRAWN = new Set<string | undefined>(['VECTOR', 'STAR', 'LINE', 'REGULAR_POLYGON', 'BOOLEAN_OPERATION'])
+/** Layers that CSS has no box for: developers take them as SVG. */
+export const isDrawn = ({ type }: Pick<EngineNodeChange, 'type'>): boolean => DRAWN.has(type)
+
+type Set = (property: string, value: string | null | undefined, more?: Partial<CssDecl>) => void
+
+/** All declarations of a layer; a property set twice keeps its first place. */
+export function declsOf(input: InspectInput): CssDecl[] {
+  const decls = new Map<string, CssDecl>()
+  const set: Set = (property, value, more) => {
+    if (value) decls.set(property, { property, value, ...more })
+  }
+  const v = cssVariables(input)
+  const { node } = input
+  sizeDecls(input, set, v)
+  placeDecls(input, set)
+  if (isFlow(node.stackMode)) flowDecls(input, set, v)
+  if (isText(node.type)) typography(node, input, (decl) => decls.set(decl.property, decl), v)
+  else if (!isDrawn(node)) boxDecls(input, set, v)
+  strokeDecls(input, set, v)
+  effectDecls(node, set)
+  const { opacity = 1, blendMode = 'PASS_THROUGH' } = node
+  if (opacity !== 1) set('opacity', v('OPACITY', num(opacity)))
+  if (blendMode !== 'PASS_THROUGH' && blendMode !== 'NORMAL')
+    set('mix-blend-mode', blendMode.toLowerCase().replaceAll('_', '-'))
+  return [...decls.values()]
+}
+
+const flowAbove = ({ parentStackMode, parent, node }: InspectInput): string | null => {
+  const mode = parentStackMode ?? parent?.stackMode
+  return mode && isFlow(mode) && node.stackPositioning !== 'ABSOLUTE' ? mode : null
+}
+
+function sizeDecls(input: InspectInput, set: Set, v: VariableWriter) {
+  const { node } = input
+  const size = sizeOf(node)
+  const flow = flowAbove(input)
+  const sizing = sizingOf(input)
+  if (sizing.width === 'Fixed') set('width', v('WIDTH', px(size.x)))
+  else if (sizing.width === 'Hug' && !flow) set('width', 'fit-content')
+  if (sizing.height === 'Fixed') set('height', v('HEIGHT', px(size.y)))
+  if (flow === 'HORIZONTAL' || flow === 'VERTICAL') {
+    const [along, across] =
+      flow === 'HORIZONTAL' ? [sizing.width, sizing.height] : [sizing.height, sizing.width]
+    // what isn't meant to grow doesn't shrink either
+    set('flex', along === 'Fill' ? '1 0 0' : along === 'Fixed' ? 'none' : null)
+    if (across === 'Fill') set('align-self', 'stretch')
+  }
+  const limit = (property: string, target: string, value: number | undefined) =>
+    set(property, value ? v(target, px(value)) : null)
+  limit('min-width', 'MIN_WIDTH', node.minSize?.value?.x)
+  limit('max-width', 'MAX_WIDTH', node.maxSize?.value?.x)
+  limit('min-height', 'MIN_HEIGHT', node.minSize?.value?.y)
+  limit('max-height', 'MAX_HEIGHT', node.maxSize?.value?.y)
+  if (node.proportionsConstrained && size.x > 0 && size.y > 0)
+    set('aspect-ratio', aspectRatio(size.x, size.y))
+}
+
+function placeDecls(input: InspectInput, set: Set) {
+  const { node, parent } = input
+  const { rotate, mirror } = rotationAndMirror(node)
+  const turns = [...(rotate ? [`rotate(${num(rotate)}deg)`] : []), ...(mirror ? [`scale${mirror}(-1)`] : [])]
+  set('transform', turns.join(' '))
+  const flow = flowAbove(input)
+  if (flow === 'GRID') gridPlace(input, set)
+  if (!parent || flow) return
+  // CSS turns a layer round its middle, the document round its corner
+  const { x, y } = sizeOf(node)
+  const m = node.transform
+  const middle = m && { x: (m.m00 * x + m.m01 * y) / 2 + m.m02, y: (m.m10 * x + m.m11 * y) / 2 + m.m12 }
+  set('position', 'absolute')
+  set('left', px(middle ? middle.x - x / 2 : 0))
+  set('top', px(middle ? middle.y - y / 2 : 0))
+}
+
+function gridPlace({ node, parent }: InspectInput, set: Set) {
+  const line = (
+    axis: 'columns' | 'rows',
+    anchor: string | undefined,
+    { span = 1 }: { span: number | undefined },
+  ) => {
+    const at = parent?.gridReflowEnabled
+      ? -1
+      : tracksOf(parent ?? {}, axis).findIndex(({ id }) => id === anchor)
+    if (at < 0) return span > 1 ? `span ${span}` : null
+    return span > 1 ? `${at + 1} / span ${span}` : String(at + 1)
+  }
+  set('grid-row', line('rows', node.gridRowAnchor, { span: node.gridRowSpan }))
+  set('grid-column', line('columns', node.gridColumnAnchor, { span: node.gridColumnSpan }))
+}
+
+const ALIGN: Partial<Record<string, string>> = {
+  MIN: 'flex-start',
+  CENTER: 'center',
+  MAX: 'flex-end',
+  BASELINE: 'baseline',
+  SPACE_BETWEEN: 'space-between',
+  SPACE_EVENLY_CSS: 'space-evenly',
+  SPACE_AROUND: 'space-around',
+}
+
+const SIDES = ['top', 'right', 'bottom', 'left']
+
+function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
+  const { node, childrenFill } = input
+  const padding = paddingOf(node)
+  const lengths = padding.map((side, i) => v(`STACK_PADDING_${SIDES[i].toUpperCase()}`, px(side)))
+  const used = SIDES.filter((_, i) => padding[i] !== 0)
+  if (used.length === 1) set(`padding-${used[0]}`, lengths[SIDES.indexOf(used[0])])
+  else if (used.length || lengths.some((length) => length !== px(0))) set('padding', shorthand(lengths))
+  if (used.length) set('box-sizing', 'border-box')
+
+  if (node.stackMode === 'GRID') {
+    set('display', 'grid')
+    set('grid-template-rows', gridTemplate(tracksOf(node, 'rows')))
+    set('grid-template-columns', gridTemplate(tracksOf(node, 'columns')))
+    const gaps = [
+      v('GRID_ROW_GAP', px(node.gridRowGap ?? 0)),
+      v('GRID_COLUMN_GAP', px(node.gridColumnGap ?? 0)),
+    ]
+    if (gaps.some((gap) => gap !== px(0))) set('gap', shorthand(gaps))
+    return
+  }
+  const { stackPrimaryAlignItems: along = 'MIN', stackCounterAlignItems: across = 'MIN' } = node
+  const wraps = node.stackWrap === 'WRAP'
+  set('display', 'flex')
+  if (node.stackMode === 'VERTICAL') set('flex-direction', 'column')
+  if (along !== 'MIN') set('justify-content', ALIGN[along])
+  set('align-items', ALIGN[across])
+  if (wraps) {
+    set('flex-wrap', 'wrap')
+    const spread = node.stackCounterAlignContent === 'SPACE_BETWEEN'
+    if (spread || !childrenFill) set('align-content', spread ? 'space-between' : ALIGN[across])
+  }
+  // spread layers find their gaps themselves, and CSS has no overlaps
+  const { stackSpacing = 0 } = node
+  const gap = ALIGN[along]?.startsWith('space') ? px(0) : v('STACK_SPACING', px(Math.max(0, stackSpacing)))
+  const between = wraps
+    ? v('STACK_COUNTER_SPACING', px(Math.max(0, node.stackCounterSpacing ?? stackSpacing)))
+    : gap
+  const gaps = node.stackMode === 'VERTICAL' ? [gap, between] : [between, gap]
+  if (gaps.some((each) => each !== px(0))) set('gap', shorthand(gaps))
+}
+
+/** Top, right, bottom, left, or row and column, without what repeats. */
+export function shorthand(values: readonly string[]): string {
+  const short = [...values]
+  if (short.length === 4 && short[3] === short[1]) short.pop()
+  if (short.length === 3 && short[2] === short[0]) short.pop()
+  if (short.length === 2 && short[1] === short[0]) short.pop()
+  return short.join(' ')
+}
+
+function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter) {
+  const size: Vector = sizeOf(node)
+  const fills = node.fillPaints ?? []
+  // CSS lists the uppermost first, and only the lowest may be a plain colour
+  const lowest = fills.findIndex(
+    (paint) => paint.visible !== false && backgroundCss(paint, input, 0, size, false),
+  )
+  const layers = fills.flatMap((paint, i) =>
+    paint.visible === false ? [] : (backgroundCss(paint, input, i, size, i !== lowest) ?? []),
+  )
+  set('background', layers.reverse().join(', '))
+  const corners = cornersOf(node)
+  if (node.type === 'ELLIPSE') set('border-radius', '50%')
+  else if (corners && hasCorners(node)) {
+    const { tl, tr, br, bl } = corners
+    const radii = node.rectangleCornerRadiiIndependent
+      ? [
+          v('RECTANGLE_TOP_LEFT_CORNER_RADIUS', px(tl)),
+          v('RECTANGLE_TOP_RIGHT_CORNER_RADIUS', px(tr)),
+          v('RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', px(br)),
+          v('RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS', px(bl)),
+        ]
+      : [v('CORNER_RADIUS', px(tl))]
+    set('border-radius', shorthand(radii))
+  }
+  if (isDesign(node) && !isGroup(node) && node.type !== 'SECTION' && !node.frameMaskDisabled)
+    set('overflow', 'hidden')
+}
+
+function strokeDecls(input: InspectInput, set: Set, v: VariableWriter) {
+  const { node } = input
+  if (isDrawn(node)) {
+    const fill = shownPaints(node.fillPaints)[0]
+    if (fill) {
+      const { value, hint } = colorOf(fill, input, 'fillPaints', node.fillPaints!.indexOf(fill))
+      set('fill', value, { hint })
+    }
+  }
+  const paint = shownPaints(node.strokePaints)[0]
+  const { strokeWeight = 1, strokeAlign = 'INSIDE' } = node
+  if (!paint || isGroup(node)) return
+  const { value: color, hint } = colorOf(paint, input, 'strokePaints', node.strokePaints!.indexOf(paint))
+  const width = v('STROKE_WEIGHT', px(strokeWeight))
+  const line = node.dashPattern?.length ? 'dashed' : 'solid'
+  if (isDrawn(node)) {
+    set('stroke', color, { hint })
+    set('stroke-width', width)
+  } else if (isText(node.type)) set('-webkit-text-stroke', `${width} ${color}`, { hint })
+  else if (node.borderStrokeWeightsIndependent) {
+    const sides = ['Top', 'Right', 'Bottom', 'Left'] as const
+    const widths = sides.map((side) =>
+      v(`BORDER_${side.toUpperCase()}_WEIGHT`, px(node[`border${side}Weight`] ?? 0)),
+    )
+    set('border-width', shorthand(widths))
+    set('border-style', line)
+    set('border-color', color, { hint })
+    set('box-sizing', 'border-box')
+  } else if (strokeWeight > 0 && strokeAlign === 'INSIDE') {
+    set('border', `${width} ${line} ${color}`, { hint })
+    set('box-sizing', 'border-box')
+  } else if (strokeWeight > 0) {
+    set('outline', `${width} ${line} ${color}`, { hint })
+    if (strokeAlign === 'CENTER') set('outline-offset', px(-strokeWeight / 2))
+  }
+}
+
+function effectDecls(node: EngineNodeChange, set: Set) {
+  const shadows: string[] = []
+  const filters: string[] = []
+  const text = isText(node.type)
+  const cast =
+    text || isDrawn(node) || (!shownPaints(node.fillPaints).length && !shownPaints(node.strokePaints).length)
+  for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of shownEffects(node)) {
+    const shade = cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
+    const lengths = [px(offset?.x ?? 0), px(offset?.y ?? 0), px(radius)]
+    if (type === 'DROP_SHADOW' && text) shadows.push([...lengths, shade].join(' '))
+    else if (type === 'DROP_SHADOW' && cast) filters.push(`drop-shadow(${[...lengths, shade].join(' ')})`)
+    else if (type === 'DROP_SHADOW' || (type === 'INNER_SHADOW' && !cast))
+      shadows.push([...(type === 'INNER_SHADOW' ? ['inset'] : []), ...lengths, px(spread), shade].join(' '))
+    // a blur's radius reaches twice as far as that of CSS
+    if (blurOpType === 'PROGRESSIVE') continue
+    if (type === 'FOREGROUND_BLUR') filters.push(`blur(${px(radius / 2)})`)
+    if (type === 'BACKGROUND_BLUR') set('backdrop-filter', `blur(${px(radius / 2)})`, { part: 'effect' })
+  }
+  set(text ? 'text-shadow' : 'box-shadow', shadows.reverse().join(', '), { part: 'shadow' })
+  set('filter', filters.join(' '), { part: 'effect' })
+}

@@ -1,0 +1,92 @@
+import type { CssDecl } from './inspection.ts'
+
+/** Which section a property belongs to. Within one, declarations stand in this order. */
+export const CSS_GROUPS = {
+  position: ['position', 'left', 'top', 'transform'],
+  layout: [
+    'display',
+    'width',
+    'min-width',
+    'max-width',
+    'height',
+    'min-height',
+    'max-height',
+    'aspect-ratio',
+    'padding',
+    'padding-top',
+    'padding-right',
+    'padding-bottom',
+    'padding-left',
+    'flex-direction',
+    'flex-wrap',
+    'justify-content',
+    'align-items',
+    'align-content',
+    'grid-template-rows',
+    'grid-template-columns',
+    'gap',
+    'flex',
+    'align-self',
+    'grid-row',
+    'grid-column',
+  ],
+  typography: [
+    'color',
+    'text-align',
+    'text-wrap-style',
+    'leading-trim',
+    'text-edge',
+    'font-kerning',
+    'font-variant-numeric',
+    'font-feature-settings',
+  ],
+  font: [
+    'font-family',
+    'font-size',
+    'font-style',
+    'font-variant',
+    'font-weight',
+    'line-height',
+    'letter-spacing',
+    'text-decoration-line',
+    'text-decoration-style',
+    'text-decoration-skip-ink',
+    'text-decoration-color',
+    'text-decoration-thickness',
+    'text-underline-offset',
+    'text-underline-position',
+    'text-transform',
+  ],
+  style: [
+    'border-radius',
+    'border',
+    'border-width',
+    'border-style',
+    'border-color',
+    'outline',
+    'outline-offset',
+    'opacity',
+    'fill',
+    'stroke',
+    'stroke-width',
+    // the short form resets what follows it
+    'background',
+    'background-clip',
+    '-webkit-background-clip',
+    '-webkit-text-fill-color',
+    '-webkit-text-stroke',
+    'mix-blend-mode',
+  ],
+  effect: ['text-shadow', 'box-shadow', 'filter', 'backdrop-filter'],
+} as const
+export type CssGroup = keyof typeof CSS_GROUPS
+
+const places = new Map<string, { rank: number; group: CssGroup }>()
+for (const [group, properties] of Object.entries(CSS_GROUPS))
+  for (const property of properties) places.set(property, { rank: places.size, group: group as CssGroup })
+
+export const groupOf = (property: string): CssGroup | undefined => places.get(property)?.group
+
+const rankOf = ({ property }: CssDecl) => places.get(property)?.rank ?? places.size
+export const sortDecls = (decls: readonly CssDecl[]): CssDecl[] =>
+  decls.toSorted((a, b) => rankOf(a) - rankOf(b))

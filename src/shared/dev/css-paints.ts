@@ -1,0 +1,153 @@
+import { apply, IDENTITY, invert } from '../geometry/matrix.ts'
+import { gradientStops, isGradient } from '../look/gradient.ts'
+import type { EnginePaint, Vector } from '../schema/index.ts'
+import { cssVariables } from './code-variables.ts'
+import type { CodeHint, InspectInput } from './inspection.ts'
+import { num, percent, px, rounded } from './numbers.ts'
+import { cssColor } from './paints.ts'
+
+export type PaintList = 'fillPaints' | 'strokePaints'
+
+/** A paint where CSS takes nothing but a colour. */
+export function colorOf(
+  paint: EnginePaint,
+  input: Pick<InspectInput, 'variables'>,
+  list: PaintList,
+  index: number,
+): { value: string; hint?: CodeHint } {
+  const { opacity = 1 } = paint
+  if (paint.type === 'SOLID' && paint.color)
+    return { value: cssVariables(input)(`${list}[${index}].color`, cssColor(paint.color, opacity)) }
+  if (isGradient(paint) && paint.stops?.length)
+    return { value: cssColor(paint.stops[0].color, opacity), hint: { id: 'unsupported_gradient_paint' } }
+  return { value: '#000', hint: { id: 'unsupported_paint' } }
+}
+
+export interface GradientHandles {
+  start: Vector
+  end: Vector
+  center: Vector
+  width: Vector
+}
+/** Where a gradient lies on its layer; null when it's squashed to a line. */
+export function gradientHandles(
+  { transform = IDENTITY }: Pick<EnginePaint, 'transform'>,
+  size: Vector = { x: 1, y: 1 },
+): GradientHandles | null {
+  if (transform.m00 * transform.m11 - transform.m01 * transform.m10 === 0) return null
+  const back = invert(transform)
+  const at = (gx: number, gy: number) => {
+    const { x, y } = apply(back, gx, gy)
+    return { x: x * size.x, y: y * size.y }
+  }
+  return { start: at(0, 0.5), end: at(1, 0.5), center: at(0.5, 0.5), width: at(0.5, 1) }
+}
+
+const degrees = (x: number, y: number) => (rounded((Math.atan2(y, x) * 180) / Math.PI, 2) + 450) % 360
+
+/**
+ * CSS measures from the top, clockwise. A linear gradient's lines of one colour stand square to its direction, however
+ * the layer is stretched: that needn't be the way from one of its handles to the other.
+ */
+export function gradientAngle(paint: EnginePaint, size: Vector): number {
+  const [w, h] = [size.x || 1, size.y || 1]
+  const { m00, m01 } = paint.transform ?? IDENTITY
+  if (paint.type !== 'GRADIENT_ANGULAR') return rounded(degrees(m00 / w, m01 / h), 2)
+  const handles = gradientHandles(paint, { x: w, y: h })
+  if (!handles) return 90
+  const { center, end } = handles
+  return rounded(degrees(end.x - center.x, end.y - center.y), 2)
+}
+
+const isMirrored = ({ m00, m01, m10, m11 }: typeof IDENTITY) => m00 * m11 - m01 * m10 < 0
+
+/** CSS ends a linear gradient at the layer's corners, and turns an angular one clockwise only. */
+function placeOf(paint: EnginePaint): (position: number) => number {
+  const m = paint.transform ?? IDENTITY
+  const length = Math.abs(m.m00) + Math.abs(m.m01)
+  if (paint.type === 'GRADIENT_LINEAR' && length)
+    return (position) => 0.5 + (position - (m.m00 + m.m01) / 2 - m.m02) / length
+  if (paint.type === 'GRADIENT_ANGULAR' && isMirrored(m)) return (position) => 1 - position
+  return (position) => position
+}
+
+export function stopsCss(
+  paint: EnginePaint,
+  input: Pick<InspectInput, 'variables'>,
+  list: PaintList,
+  index: number,
+): string {
+  const place = placeOf(paint)
+  const write = cssVariables(input)
+  const own = paint.stops ?? []
+  const stops = gradientStops(paint).map((stop) => {
+    const target = `${list}[${index}].stops[${own.findIndex((each) => each === stop)}].color`
+    return { at: place(stop.position), color: write(target, cssColor(stop.color, paint.opacity)) }
+  })
+  // mirrored ones come out last to first
+  if (stops.length > 1 && stops[0].at > stops[stops.length - 1].at) stops.reverse()
+  return stops.map(({ at, color }) => `${color} ${percent(at * 100)}`).join(', ')
+}
+
+const IMAGE = 'url(<path-to-image>)'
+
+/** One fill as a layer of `background`; `top` when others lie under it, where CSS allows no plain colours. */
+export function backgroundCss(
+  paint: EnginePaint,
+  input: Pick<InspectInput, 'variables'>,
+  index: number,
+  size: Vector,
+  top: boolean,
+): string | null {
+  const stops = () => stopsCss(paint, input, 'fillPaints', index)
+  switch (paint.type) {
+    case 'SOLID': {
+      if (!paint.color) return null
+      const { value } = colorOf(paint, input, 'fillPaints', index)
+      return top ? `linear-gradient(0deg, ${value} 0%, ${value} 100%)` : value
+    }
+    case 'GRADIENT_LINEAR':
+      return `linear-gradient(${num(gradientAngle(paint, size))}deg, ${stops()})`
+    case 'GRADIENT_RADIAL':
+    case 'GRADIENT_DIAMOND':
+      return `radial-gradient(${ellipse(paint, size)}, ${stops()})`
+    case 'GRADIENT_ANGULAR': {
+      const at = placed(paint, size)?.at ?? '50% 50%'
+      return `conic-gradient(from ${num(gradientAngle(paint, size))}deg at ${at}, ${stops()})`
+    }
+    case 'IMAGE':
+      return imageCss(paint, size, top ? IMAGE : `${IMAGE} lightgray`)
+    default:
+      return null
+  }
+}
+
+function placed(paint: EnginePaint, size: Vector) {
+  const handles = size.x && size.y ? gradientHandles(paint, size) : null
+  const share = ({ x, y }: Vector) => `${percent((x / size.x) * 100)} ${percent((y / size.y) * 100)}`
+  return handles && { handles, share, at: share(handles.center) }
+}
+
+function ellipse(paint: EnginePaint, size: Vector): string {
+  const place = placed(paint, size)
+  if (!place) return '50% 50% at 50% 50%'
+  const { center, end, width } = place.handles
+  const arms = [end, width].map(({ x, y }) => ({ x: x - center.x, y: y - center.y }))
+  // after a quarter turn the handle of the width stands upright
+  if (Math.abs(arms[0].y) > Math.abs(arms[0].x)) arms.reverse()
+  const [x, y] = arms.map((arm) => Math.hypot(arm.x, arm.y))
+  return `${place.share({ x, y })} at ${place.at}`
+}
+
+function imageCss({ imageScaleMode, scale = 1, transform: t }: EnginePaint, size: Vector, image: string) {
+  if (imageScaleMode === 'FIT') return `${image} 50% / contain no-repeat`
+  if (imageScaleMode === 'TILE') {
+    const side = px(100 * scale)
+    return `${image} 0% 0% / ${side} ${side} repeat`
+  }
+  if (imageScaleMode === 'STRETCH' && t?.m00 && t.m11) {
+    const at = `${px((-t.m02 / t.m00) * size.x)} ${px((-t.m12 / t.m11) * size.y)}`
+    return `${image} ${at} / ${percent(100 / t.m00)} ${percent(100 / t.m11)} no-repeat`
+  }
+  return `${image} 50% / cover no-repeat`
+}

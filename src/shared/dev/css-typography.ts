@@ -1,0 +1,177 @@
+import { isText } from '../document/kinds.ts'
+import type { EngineNodeChange } from '../schema/index.ts'
+import { sortDecls } from './css-order.ts'
+import { backgroundCss, colorOf } from './css-paints.ts'
+import { type CssDecl, type CssRun, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
+import { percent, px } from './numbers.ts'
+import { cssColor, firstSolid, shownPaints } from './paints.ts'
+import { typographyOf } from './type-info.ts'
+
+type Set = (decl: CssDecl) => void
+type Length = { value: number; units?: string }
+type Written = Pick<CssDecl, 'value' | 'comment'>
+
+/** Writes a text's type, each declaration through `set`. */
+export function typography(
+  node: EngineNodeChange,
+  input: Pick<InspectInput, 'variables'>,
+  set: Set,
+  v: VariableWriter,
+) {
+  colorDecls(node, input, set)
+  const type = typographyOf(node)
+  if (type.align !== 'LEFT')
+    set({ property: 'text-align', value: type.align === 'JUSTIFIED' ? 'justify' : type.align.toLowerCase() })
+  if (node.textWrapStyle === 'BALANCE' || node.textWrapStyle === 'PRETTY')
+    set({ property: 'text-wrap-style', value: node.textWrapStyle.toLowerCase() })
+  if (node.leadingTrim === 'CAP_HEIGHT') {
+    const hint = { id: 'leading_trim' }
+    set({ property: 'leading-trim', value: 'both', hint })
+    set({ property: 'text-edge', value: 'cap', hint })
+  }
+  featureDecls(node, set)
+
+  const font = (property: string, written: string | Written) =>
+    set({ property, ...(typeof written === 'string' ? { value: written } : written), part: 'font' })
+  font('font-family', v('FONT_FAMILY', familyCss(type.family)))
+  font('font-size', v('FONT_SIZE', px(type.size)))
+  font('font-style', type.italic ? 'italic' : 'normal')
+  font('font-weight', v('FONT_STYLE', String(type.weight)))
+  font('line-height', lineHeight(node, v))
+  if (type.textCase === 'SMALL_CAPS') font('font-variant', 'small-caps')
+  if (type.textCase === 'SMALL_CAPS_FORCED') font('font-variant', 'all-small-caps')
+  font('letter-spacing', v('LETTER_SPACING', px(type.letterSpacingPx)))
+  if (type.decoration === 'UNDERLINE') {
+    font('text-decoration-line', 'underline')
+    font('text-decoration-style', (node.textDecorationStyle ?? 'SOLID').toLowerCase())
+    font('text-decoration-skip-ink', node.textDecorationSkipInk === false ? 'none' : 'auto')
+    const paint = firstSolid(node.textDecorationFillPaints?.filter((each) => each.color))
+    if (paint) font('text-decoration-color', cssColor(paint.color!, paint.opacity))
+    font('text-decoration-thickness', decorationLength(node.textDecorationThickness, type.size))
+    font('text-underline-offset', decorationLength(node.textUnderlineOffset, type.size))
+    font('text-underline-position', 'from-font')
+  }
+  if (type.decoration === 'STRIKETHROUGH') font('text-decoration-line', 'line-through')
+  const transform = TRANSFORMS[type.textCase]
+  if (transform) font('text-transform', transform)
+}
+
+const TRANSFORMS: Partial<Record<string, string>> = {
+  UPPER: 'uppercase',
+  LOWER: 'lowercase',
+  TITLE: 'capitalize',
+}
+
+const familyCss = (family: string) =>
+  /^[\p{L}_-][\p{L}\p{N}_-]*$/u.test(family) ? family : `"${family.replace(/["\\]/g, '\\$&')}"`
+
+function colorDecls(node: EngineNodeChange, input: Pick<InspectInput, 'variables'>, set: Set) {
+  const fills = shownPaints(node.fillPaints)
+  const [paint] = fills
+  if (!paint) return
+  const index = node.fillPaints!.indexOf(paint)
+  const single = fills.length > 1 && { hint: { id: 'single_paint' } }
+  if (paint.type === 'SOLID') {
+    set({ property: 'color', ...colorOf(paint, input, 'fillPaints', index), ...single })
+    return
+  }
+  const value = backgroundCss(paint, input, index, sizeOf(node), false)
+  if (value === null) return
+  set({ property: 'background', value, ...single })
+  set({ property: 'background-clip', value: 'text' })
+  set({ property: '-webkit-background-clip', value: 'text' })
+  set({ property: '-webkit-text-fill-color', value: 'transparent' })
+}
+
+/** Features that CSS has words for. */
+const NUMERIC: Partial<Record<string, string>> = {
+  LNUM: 'lining-nums',
+  ONUM: 'oldstyle-nums',
+  PNUM: 'proportional-nums',
+  TNUM: 'tabular-nums',
+  FRAC: 'diagonal-fractions',
+  AFRC: 'stacked-fractions',
+  ORDN: 'ordinal',
+  ZERO: 'slashed-zero',
+}
+
+function featureDecls(node: EngineNodeChange, set: Set) {
+  const features: [tag: string, on: boolean][] = [
+    ...(node.toggledOnOTFeatures ?? []).map((tag): [string, boolean] => [tag, true]),
+    ...(node.toggledOffOTFeatures ?? []).map((tag): [string, boolean] => [tag, false]),
+  ]
+  const wanted: [tag: string, on: unknown][] = [
+    ['LNUM', node.fontVariantNumericFigure === 'LINING'],
+    ['ONUM', node.fontVariantNumericFigure === 'OLDSTYLE'],
+    ['TNUM', node.fontVariantNumericSpacing === 'TABULAR'],
+    ['PNUM', node.fontVariantNumericSpacing === 'PROPORTIONAL'],
+    ['FRAC', node.fontVariantNumericFraction === 'DIAGONAL'],
+    ['ORDN', node.fontVariantOrdinal],
+    ['ZERO', node.fontVariantSlashedZero],
+  ]
+  for (const [tag, on] of wanted) if (on) features.push([tag, true])
+
+  const numeric: string[] = []
+  const settings: string[] = []
+  for (const [tag, on] of features) {
+    const word = NUMERIC[tag]
+    if (tag === 'KERN') set({ property: 'font-kerning', value: on ? 'normal' : 'none' })
+    else if (!word) settings.push(`'${tag.toLowerCase()}' ${on ? 'on' : 'off'}`)
+    else if (on && !numeric.includes(word)) numeric.push(word)
+  }
+  if (numeric.length) set({ property: 'font-variant-numeric', value: numeric.join(' ') })
+  if (settings.length) set({ property: 'font-feature-settings', value: settings.join(', ') })
+}
+
+export function lineHeight(node: EngineNodeChange, v: VariableWriter): Written {
+  const { lineHeightPx, lineHeightPercent, lineHeightUnit } = typographyOf(node)
+  if (lineHeightPx === null) return { value: 'normal' }
+  const [pixels, share] = [px(lineHeightPx), percent(lineHeightPercent!)]
+  return lineHeightUnit === 'PIXELS'
+    ? { value: v('LINE_HEIGHT', pixels), comment: share }
+    : { value: v('LINE_HEIGHT', share), comment: pixels }
+}
+
+export function decorationLength(length: Length | undefined, fontSize: number): Written {
+  if (length?.units === 'PERCENT')
+    return { value: percent(length.value), comment: px((length.value / 100) * fontSize) }
+  if (length?.units !== 'PIXELS') return { value: 'auto' }
+  return {
+    value: px(length.value),
+    ...(fontSize && { comment: percent((length.value / fontSize) * 100) }),
+  }
+}
+
+const NAME_LENGTH = 10
+
+/** Each style of words that look unlike the rest of their layer, once. */
+export function runsOf({ node }: Pick<InspectInput, 'node'>): CssRun[] {
+  const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
+  if (!isText(node.type) || !ids.length || !table.length) return []
+  const declsOf = (styled: EngineNodeChange) => {
+    const decls = new Map<string, CssDecl>()
+    typography(
+      styled,
+      { variables: {} },
+      ({ part, ...decl }) => decls.set(decl.property, decl),
+      (_, literal) => literal,
+    )
+    return decls
+  }
+  const own = declsOf(node)
+  const taken = new Map<number, CssRun | null>()
+  for (let from = 0, to = 0; from < ids.length; from = to) {
+    const id = ids[from]
+    while (to < ids.length && ids[to] === id) to++
+    const text = characters.slice(from, to)
+    const style = id && !taken.has(id) && text.trim() && table.find((entry) => entry.styleID === id)
+    if (!style) continue
+    const decls = declsOf({ ...node, ...style, guid: node.guid, type: node.type })
+    const differs =
+      [...decls].some(([property, { value }]) => own.get(property)?.value !== value) ||
+      [...own.keys()].some((property) => !decls.has(property))
+    const name = text.length > NAME_LENGTH ? `${text.slice(0, NAME_LENGTH)}...` : text
+    taken.set(id, differs ? { name, decls: sortDecls([...decls.values()]) } : null)
+  }
+  return [...taken.values()].filter((run) => run !== null)
+}

@@ -1,0 +1,297 @@
+import { describe, expect, test } from 'vitest'
+import type { EngineNodeChange, EnginePaint } from '../schema/index.ts'
+import { aspectRatio, cornersOf, gridTemplate, rotationAndMirror, sizingOf, typeLabel } from './box.ts'
+import { cssVariableName, variableParts } from './code-variables.ts'
+import { cssSections, groupLines, svgSection } from './css.ts'
+import { backgroundCss, gradientHandles } from './css-paints.ts'
+import type { BoundVariable, InspectInput } from './inspection.ts'
+import { cssColor } from './paints.ts'
+
+const input = (node: EngineNodeChange, more: Partial<InspectInput> = {}): InspectInput => ({
+  node: { size: { x: 100, y: 50 }, ...node },
+  parentStackMode: null,
+  parent: null,
+  childrenFill: false,
+  variables: {},
+  styles: {},
+  ...more,
+})
+const variable = (name: string, codeSyntax = {}): BoundVariable => ({
+  name,
+  codeSyntax,
+  collection: null,
+  mode: null,
+})
+const written = (node: EngineNodeChange, more?: Partial<InspectInput>) =>
+  Object.fromEntries(
+    cssSections(input(node, more)).map(({ name, lines }) => [name, lines.map((l) => l.code)]),
+  )
+
+const matrix = (m00: number, m01: number, m02: number, m10: number, m11: number, m12: number) => ({
+  m00,
+  m01,
+  m02,
+  m10,
+  m11,
+  m12,
+})
+const black = { r: 0, g: 0, b: 0, a: 1 }
+const white = { r: 1, g: 1, b: 1, a: 1 }
+const solid = (color = black, more: EnginePaint = {}): EnginePaint => ({ type: 'SOLID', color, ...more })
+const stops = [
+  { color: black, position: 0 },
+  { color: white, position: 1 },
+]
+
+describe('sections', () => {
+  test('a row with a bound colour, a clipped corner and a named shadow', () => {
+    const row: EngineNodeChange = {
+      type: 'FRAME',
+      stackMode: 'HORIZONTAL',
+      stackPrimarySizing: 'FIXED',
+      stackSpacing: 8,
+      stackCounterAlignItems: 'CENTER',
+      stackHorizontalPadding: 16,
+      stackVerticalPadding: 4,
+      fillPaints: [solid(), solid({ r: 1, g: 0, b: 0, a: 1 }, { opacity: 0.5 })],
+      cornerRadius: 6,
+      effects: [
+        { type: 'DROP_SHADOW', offset: { x: 0, y: 2 }, radius: 4, color: { ...black, a: 0.2 } },
+        { type: 'BACKGROUND_BLUR', radius: 10 },
+      ],
+    }
+    expect(
+      written(row, {
+        variables: {
+          'fillPaints[0].color': variable('Colors/Ink'),
+          STACK_SPACING: variable('gap', { WEB: 'var(--g)' }),
+        },
+        styles: { effect: 'Raised */ high' },
+      }),
+    ).toEqual({
+      Layout: [
+        'display: flex;',
+        'width: 100px;',
+        'height: 50px;',
+        'padding: 4px 16px;',
+        'align-items: center;',
+        'gap: var(--g);',
+      ],
+      Other: ['box-sizing: border-box;', 'overflow: hidden;'],
+      Style: [
+        'border-radius: 6px;',
+        'background: linear-gradient(0deg, rgba(255, 0, 0, 0.50) 0%, rgba(255, 0, 0, 0.50) 100%), var(--Colors-Ink, #000);',
+        '',
+        '/* Raised * / high */',
+        'box-shadow: 0px 2px 4px 0px rgba(0, 0, 0, 0.20);',
+        'backdrop-filter: blur(5px);',
+      ],
+    })
+  })
+
+  test('a turned layer keeps its middle where it was', () => {
+    const turned = { type: 'ROUNDED_RECTANGLE', transform: matrix(0, -1, 60, 1, 0, 10) } as const
+    expect(written(turned, { parent: { type: 'FRAME' } }).Position).toEqual([
+      'position: absolute;',
+      'left: -15px;',
+      'top: 35px;',
+      'transform: rotate(90deg);',
+    ])
+    expect(written(turned, { parent: { type: 'FRAME' }, parentStackMode: 'VERTICAL' }).Position).toEqual([
+      'transform: rotate(90deg);',
+    ])
+  })
+
+  test('a text, its style and the words that look otherwise', () => {
+    const text: EngineNodeChange = {
+      type: 'TEXT',
+      textAutoResize: 'WIDTH_AND_HEIGHT',
+      fontName: { family: 'Open Sans', style: 'Semi Bold Italic', postscript: '' },
+      fontSize: 16,
+      lineHeight: { value: 1.5, units: 'RAW' },
+      fillPaints: [solid(white, { visible: false }), solid()],
+      textData: {
+        characters: 'plain loud and LOUDER',
+        characterStyleIDs: [...Array(6).fill(0), ...Array(4).fill(3), 4, 0, 0, 0, 4, ...Array(6).fill(3)],
+        styleOverrideTable: [
+          { styleID: 3, fontSize: 20, lineHeight: { value: 24, units: 'PIXELS' } },
+          { styleID: 4, fontSize: 99 },
+        ],
+      },
+    }
+    const sections = written(text, {
+      styles: { text: 'Body' },
+      variables: { 'fillPaints[1].color': variable('ink'), FONT_SIZE: variable('size') },
+    })
+    expect(Object.keys(sections)).toEqual(['Layout', 'Typography', 'loud'])
+    expect(sections.Typography).toEqual([
+      'color: var(--ink, #000);',
+      '',
+      '/* Body */',
+      'font-family: "Open Sans";',
+      'font-size: var(--size, 16px);',
+      'font-style: italic;',
+      'font-weight: 600;',
+      'line-height: 150%; /* 24px */',
+      'letter-spacing: 0px;',
+    ])
+    expect(sections.loud).toContain('line-height: 24px; /* 120% */')
+    expect(sections.loud[0]).toBe('color: #000;')
+  })
+
+  test('type features and decorations', () => {
+    const { Typography } = written({
+      type: 'TEXT',
+      toggledOnOTFeatures: ['KERN', 'TNUM', 'SS01'],
+      toggledOffOTFeatures: ['KERN', 'LIGA'],
+      fontVariantNumericSpacing: 'TABULAR',
+      textDecoration: 'UNDERLINE',
+      textUnderlineOffset: { value: 3, units: 'PIXELS' },
+      textCase: 'TITLE',
+      fillPaints: [{ type: 'GRADIENT_LINEAR', stops }, solid()],
+    })
+    expect(Typography).toEqual(
+      expect.arrayContaining([
+        'font-kerning: none;',
+        'font-variant-numeric: tabular-nums;',
+        "font-feature-settings: 'ss01' on, 'liga' off;",
+        'line-height: normal;',
+        'text-decoration-thickness: auto;',
+        'text-underline-offset: 3px; /* 25% */',
+        'text-transform: capitalize;',
+      ]),
+    )
+    expect(Typography.join()).not.toContain('text-decoration-color')
+  })
+
+  test('style comments stand where a group begins', () => {
+    const lines = groupLines(
+      [
+        { property: 'color', value: 'a' },
+        { property: 'filter', value: 'b', part: 'shadow' },
+        { property: 'filter', value: 'c', part: 'effect' },
+      ],
+      { effect: 'Soft' },
+    )
+    expect(lines.map((line) => line.code)).toEqual([
+      'color: a;',
+      '',
+      '/* Soft */',
+      'filter: b;',
+      'filter: c;',
+    ])
+  })
+
+  test('a drawing comes as SVG', () => {
+    const markup = '<svg>\r\n <g>\n<path d="M0 0"/>\n<text>a</text>\n</g>\n</svg>'
+    const { lines } = svgSection(markup, true)
+    expect(lines.map((line) => line.indent)).toEqual([0, 1, 2, 2, 1, 0])
+    expect(lines[0].hint?.id).toBe('transform_included_in_svg')
+    const star = { type: 'STAR', fillPaints: [solid()] } as const
+    expect(Object.keys(written(star, { svg: { markup, transformed: false } }))).toEqual([
+      'Layout',
+      'Style',
+      'SVG',
+    ])
+    expect(written(star).Style).toEqual(['fill: #000;'])
+  })
+})
+
+const size = { x: 200, y: 100 }
+const gradient = (type: EnginePaint['type'], transform?: EnginePaint['transform']): EnginePaint => ({
+  type,
+  stops,
+  transform,
+})
+test.each<[string, EnginePaint, string]>([
+  ['left to right', gradient('GRADIENT_LINEAR'), 'linear-gradient(90deg, #000 0%, #fff 100%)'],
+  [
+    'downwards',
+    gradient('GRADIENT_LINEAR', matrix(0, 1, 0, -1, 0, 1)),
+    'linear-gradient(180deg, #000 0%, #fff 100%)',
+  ],
+  [
+    'over the right half',
+    gradient('GRADIENT_LINEAR', matrix(2, 0, -1, 0, 1, 0)),
+    'linear-gradient(90deg, #000 50%, #fff 100%)',
+  ],
+  ['round', gradient('GRADIENT_RADIAL'), 'radial-gradient(50% 50% at 50% 50%, #000 0%, #fff 100%)'],
+  [
+    'a flat ellipse, a quarter turned',
+    gradient('GRADIENT_RADIAL', matrix(0, 2, -0.5, -1, 0, 1)),
+    'radial-gradient(50% 25% at 50% 50%, #000 0%, #fff 100%)',
+  ],
+  ['turning', gradient('GRADIENT_ANGULAR'), 'conic-gradient(from 90deg at 50% 50%, #000 0%, #fff 100%)'],
+  [
+    'turning the other way',
+    gradient('GRADIENT_ANGULAR', matrix(1, 0, 0, 0, -1, 1)),
+    'conic-gradient(from 90deg at 50% 50%, #fff 0%, #000 100%)',
+  ],
+  ['a picture', { type: 'IMAGE' }, 'url(<path-to-image>) lightgray 50% / cover no-repeat'],
+  [
+    'a cropped picture',
+    { type: 'IMAGE', imageScaleMode: 'STRETCH', transform: matrix(0.5, 0, 0.25, 0, 1, 0) },
+    'url(<path-to-image>) lightgray -100px 0px / 200% 100% no-repeat',
+  ],
+  [
+    'a picture squashed to a line',
+    { type: 'IMAGE', imageScaleMode: 'STRETCH', transform: matrix(0, 0, 0, 0, 1, 0) },
+    'url(<path-to-image>) lightgray 50% / cover no-repeat',
+  ],
+])('background: %s', (_, paint, css) => {
+  expect(backgroundCss(paint, { variables: {} }, 0, size, false)).toBe(css)
+})
+
+test('backgrounds that others lie under', () => {
+  const top = (paint: EnginePaint) => backgroundCss(paint, { variables: {} }, 0, size, true)
+  expect(top(solid())).toBe('linear-gradient(0deg, #000 0%, #000 100%)')
+  expect(top({ type: 'IMAGE' })).toBe('url(<path-to-image>) 50% / cover no-repeat')
+  expect(top({ type: 'VIDEO' })).toBeNull()
+  expect(gradientHandles({ transform: matrix(1, 1, 0, 1, 1, 0) })).toBeNull()
+})
+
+test('colours, names and ratios', () => {
+  expect(cssColor({ r: 0.2, g: 0.4, b: 0.6, a: 1 })).toBe('#369')
+  expect(cssColor({ ...black, a: 0.5 })).toBe('rgba(0, 0, 0, 0.50)')
+  expect(cssColor({ r: 1.2, g: -0.1, b: 0, a: 1 })).toBe('#f00')
+  expect(['Colors/Primary 500', 'Farbe/Grün 500', '★'].map(cssVariableName)).toEqual([
+    '--Colors-Primary-500',
+    '--farbe-grün-500',
+    '--unnamed',
+  ])
+  expect(variableParts('color: var(--text-primary);', 'css')).toEqual([
+    { text: 'color: var(' },
+    { text: '--text-primary', variable: true },
+    { text: ');' },
+  ])
+  expect(variableParts('', 'css')).toEqual([{ text: '' }])
+  expect(variableParts('.fill(Constants.ink)', 'swift')[1]).toEqual({ text: 'Constants.ink', variable: true })
+  expect(
+    [
+      [1920, 1080],
+      [1440, 1024],
+      [100, 100],
+      [33.3, 10],
+    ].map(([x, y]) => aspectRatio(x, y)),
+  ).toEqual(['16/9', '45/32', '1/1', '33.30/10.00'])
+})
+
+test('boxes', () => {
+  const text = { type: 'TEXT', textAutoResize: 'HEIGHT', stackChildPrimaryGrow: 1 } as const
+  const within = { parentStackMode: 'HORIZONTAL' }
+  expect(sizingOf(input(text, within))).toEqual({ width: 'Fill', height: 'Hug' })
+  expect(sizingOf(input({ ...text, stackPositioning: 'ABSOLUTE' }, within))).toEqual({
+    width: 'Fixed',
+    height: 'Hug',
+  })
+  expect(cornersOf({ rectangleCornerRadiiIndependent: true, cornerRadius: 9 })).toBeNull()
+  expect(rotationAndMirror({ transform: matrix(1, 0, 0, 0, -1, 0) })).toEqual({ rotate: 0, mirror: 'Y' })
+  expect(rotationAndMirror({ transform: matrix(-1, 0, 0, 0, 1, 0) })).toEqual({ rotate: 0, mirror: 'X' })
+  const flex = (value: number) => ({ sizing: { type: 'FLEX', value } })
+  expect(
+    [[flex(1)], [flex(1), flex(1), flex(1)], [flex(1.5), { sizing: { type: 'HUG', value: 1 } }]].map(
+      gridTemplate,
+    ),
+  ).toEqual(['minmax(0,1fr)', 'repeat(3,minmax(0,1fr))', 'minmax(0,1.50fr) auto'])
+  expect(typeLabel({ type: 'FRAME', resizeToFit: true, isStateGroup: true })).toBe('Group')
+})
