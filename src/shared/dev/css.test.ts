@@ -187,7 +187,7 @@ describe('sections', () => {
     const { lines } = svgSection(markup, true)
     expect(lines.map((line) => line.indent)).toEqual([0, 1, 2, 2, 1, 0])
     expect(lines[0].hint?.id).toBe('transform_included_in_svg')
-    const star = { type: 'STAR', fillPaints: [solid()] } as const
+    const star: EngineNodeChange = { type: 'STAR', fillPaints: [solid()] }
     expect(Object.keys(written(star, { svg: { markup, transformed: false } }))).toEqual([
       'Layout',
       'Style',
