@@ -1,0 +1,391 @@
+import { parseColorValue } from '../../design/tool-colors.ts'
+import {
+  type EngineConditionalActions,
+  type EnginePrototypeAction,
+  type GuidText,
+  type MediaAction,
+  MODEL,
+  type NavigationType,
+  type OverlayPositionType,
+} from '../../schema/index.ts'
+import { isScreen } from '../screens.ts'
+import {
+  type Context,
+  type FoundLayer,
+  flag,
+  type Given,
+  isGiven,
+  isThere,
+  json,
+  normalizeId,
+  type OverlayWrite,
+  refOf,
+  refText,
+  strict,
+  upper,
+  vector,
+} from './given.ts'
+import { transitionFromDoc, transitionToDoc } from './transitions.ts'
+import { variableDataFromDoc, variableDataToDoc } from './values.ts'
+
+type Navigation = 'NAVIGATE' | 'CHANGE_TO' | 'SCROLL_TO' | 'OVERLAY' | 'SWAP'
+const NAVIGATIONS: readonly string[] = ['NAVIGATE', 'CHANGE_TO', 'SCROLL_TO', 'OVERLAY', 'SWAP']
+const OPENS_OVERLAY: readonly string[] = ['OVERLAY', 'SWAP']
+const MEDIA_ACTIONS = [...MODEL.def('MediaAction').byName.keys()]
+export const OVERLAY_POSITIONS = [...MODEL.def('OverlayPositionType').byName.keys()]
+
+const FLAGS = {
+  preserveScrollPosition: 'transitionPreserveScroll',
+  resetScrollPosition: 'transitionResetScrollPosition',
+  resetInteractiveComponents: 'transitionResetInteractiveComponents',
+  resetVideoPosition: 'transitionResetVideoPosition',
+} as const satisfies Record<string, keyof EnginePrototypeAction>
+
+const NODE = [
+  ...['destinationId', 'transition', ...Object.keys(FLAGS)],
+  ...['overlayRelativePosition', 'extraScrollOffset', 'overlay'],
+]
+/** Each type with the fields it takes. */
+const ACTION_TYPES: Readonly<Record<string, readonly string[]>> = {
+  NODE: [...NODE, 'navigation'],
+  NAVIGATE: NODE,
+  CHANGE_TO: NODE,
+  SCROLL_TO: NODE,
+  OPEN_OVERLAY: NODE,
+  SWAP_OVERLAY: NODE,
+  BACK: ['transition'],
+  CLOSE: ['transition'],
+  URL: ['url', 'openInNewTab'],
+  SET_VARIABLE: ['variableId', 'variableValue', 'value'],
+  SET_VARIABLE_MODE: ['variableCollectionId', 'variableModeId'],
+  CONDITIONAL: ['conditionalBlocks'],
+  UPDATE_MEDIA_RUNTIME: ['destinationId', 'mediaAction', 'amountToSkip', 'newTimestamp'],
+  // an action that a person hasn't chosen yet reads like this
+  NONE: [],
+}
+const ACTION_ALIASES: Readonly<Record<string, string>> = {
+  OVERLAY: 'OPEN_OVERLAY',
+  SWAP: 'SWAP_OVERLAY',
+  CLOSE_OVERLAY: 'CLOSE',
+  OPEN_URL: 'URL',
+}
+
+export const actionsToDoc = (
+  context: Context,
+  actions: readonly unknown[],
+  path: string,
+  errors: string[],
+): EnginePrototypeAction[] =>
+  actions.map((action, i) => actionToDoc(context, action, `${path}[${i}]`, errors))
+
+export function actionToDoc(
+  context: Context,
+  action: unknown,
+  path: string,
+  errors: string[],
+): EnginePrototypeAction {
+  const given = isGiven(action) ? action : {}
+  const name = upper(given.type)
+  const type = Object.hasOwn(ACTION_ALIASES, name) ? ACTION_ALIASES[name]! : name
+  if (!Object.hasOwn(ACTION_TYPES, type)) {
+    const types = Object.keys(ACTION_TYPES).join(', ')
+    errors.push(`${path}.type: ${json(given.type)} is not an action (${types})`)
+    return { connectionType: 'NONE' }
+  }
+  strict(given, ['type', ...ACTION_TYPES[type]!], `a ${type} action`, path, errors)
+  switch (type) {
+    case 'BACK':
+    case 'CLOSE':
+      return { connectionType: type, ...transitionToDoc(given.transition, `${path}.transition`, errors) }
+    case 'URL':
+      return urlAction(given, path, errors)
+    case 'SET_VARIABLE':
+      return setVariable(context, given, path, errors)
+    case 'SET_VARIABLE_MODE':
+      return setMode(context, given, path, errors)
+    case 'CONDITIONAL':
+      return conditional(context, given, path, errors)
+    case 'UPDATE_MEDIA_RUNTIME':
+      return mediaAction(context, given, path, errors)
+    case 'NONE':
+      return { connectionType: 'NONE' }
+    case 'NODE':
+      return nodeAction(context, given, upper(given.navigation ?? 'NAVIGATE'), path, errors)
+    default:
+      return nodeAction(context, given, type.replace(/^OPEN_|_OVERLAY$/, ''), path, errors)
+  }
+}
+
+// ---------------------------------------------------------------- to a layer
+
+function nodeAction(
+  context: Context,
+  given: Given,
+  name: string,
+  path: string,
+  errors: string[],
+): EnginePrototypeAction {
+  if (!NAVIGATIONS.includes(name))
+    errors.push(`${path}.navigation: ${json(given.navigation)} is not one of ${NAVIGATIONS.join(', ')}`)
+  const navigation = (NAVIGATIONS.includes(name) ? name : 'NAVIGATE') as Navigation
+  const target = destination(context, given.destinationId, navigation, `${path}.destinationId`, errors)
+  const result: EnginePrototypeAction = {
+    connectionType: 'INTERNAL_NODE',
+    navigationType: navigation === 'CHANGE_TO' ? 'SWAP_STATE' : (navigation as NavigationType),
+    ...(target && { transitionNodeID: target }),
+    ...transitionToDoc(given.transition, `${path}.transition`, errors),
+  }
+  for (const [key, field] of Object.entries(FLAGS))
+    if (flag(given[key], `${path}.${key}`, errors)) result[field] = true
+  for (const key of ['overlayRelativePosition', 'extraScrollOffset'] as const) {
+    const value = vector(given[key], `${path}.${key}`, errors)
+    if (value) result[key] = value
+  }
+  if (isThere(given.overlay) && !OPENS_OVERLAY.includes(navigation))
+    errors.push(`${path}.overlay: only for OVERLAY and SWAP`)
+  else overlaySettings(context, target, given.overlay, `${path}.overlay`, errors)
+  return result
+}
+
+const KINDS: Readonly<Record<string, string>> = { SYMBOL: 'component', CANVAS: 'page' }
+const kindOf = ({ type, isStateGroup }: FoundLayer) =>
+  isStateGroup ? 'component set' : (KINDS[type] ?? type.toLowerCase().replaceAll('_', ' '))
+
+export function destination(
+  { lookup, source }: Context,
+  id: unknown,
+  navigation: Navigation,
+  path: string,
+  errors: string[],
+): GuidText | undefined {
+  const problem = (text: string) => void errors.push(`${path}: ${text}`)
+  if (!isThere(id) || id === '') return problem(`a destination layer id is needed for ${navigation}`)
+  const layer = layerOnPage({ lookup, source }, id, path, errors)
+  if (!layer) return undefined
+  const named = `"${layer.name}" (${kindOf(layer)})`
+  if ((navigation === 'NAVIGATE' || OPENS_OVERLAY.includes(navigation)) && !isScreen(layer, layer.parentType))
+    return problem(
+      `${named} is not a top-level frame — ${navigation} goes to a frame (or component) directly on the page or in a section`,
+    )
+  if (navigation === 'CHANGE_TO' && !(layer.type === 'SYMBOL' && layer.parentIsStateGroup))
+    return problem(
+      `${named} is not a variant — CHANGE_TO goes to a variant of the component set the source belongs to`,
+    )
+  if (layer.id === source.id && navigation !== 'CHANGE_TO')
+    return problem(`a layer can't ${navigation === 'SCROLL_TO' ? 'scroll' : 'navigate'} to itself`)
+  return layer.id
+}
+
+function layerOnPage(
+  { lookup, source }: Pick<Context, 'lookup' | 'source'>,
+  id: unknown,
+  path: string,
+  errors: string[],
+): FoundLayer | null {
+  const layer = lookup.node(normalizeId(id))
+  if (!layer) {
+    errors.push(`${path}: no layer ${json(id)} in this file (get_metadata / get_prototype list ids)`)
+    return null
+  }
+  if (layer.pageId === source.pageId) return layer
+  errors.push(`${path}: "${layer.name}" is on another page — prototypes connect layers on one page`)
+  return null
+}
+
+export function overlaySettings(
+  { overlays }: Context,
+  frame: GuidText | undefined,
+  overlay: unknown,
+  path: string,
+  errors: string[],
+): void {
+  if (!isThere(overlay)) return
+  if (!isGiven(overlay)) {
+    errors.push(`${path}: {position, background, closeOnClickOutside}`)
+    return
+  }
+  strict(overlay, ['position', 'background', 'closeOnClickOutside'], 'overlay', path, errors)
+  const fields: OverlayWrite['fields'] = {}
+  if (isThere(overlay.position)) {
+    const position = upper(overlay.position)
+    if (OVERLAY_POSITIONS.includes(position)) fields.overlayPositionType = position as OverlayPositionType
+    else errors.push(`${path}.position: one of ${OVERLAY_POSITIONS.join(', ')}`)
+  }
+  if ('background' in overlay) {
+    const appearance = backgroundOf(overlay.background)
+    if (appearance) fields.overlayBackgroundAppearance = appearance
+    else errors.push(`${path}.background: a colour "#RRGGBBAA" (e.g. "#00000066"), or null for none`)
+  }
+  const closes = flag(overlay.closeOnClickOutside, `${path}.closeOnClickOutside`, errors)
+  if (closes !== undefined) fields.overlayBackgroundInteraction = closes ? 'CLOSE_ON_CLICK_OUTSIDE' : 'NONE'
+  if (frame && Object.keys(fields).length > 0) overlays.push({ frame, fields })
+}
+
+/** Null where the value is no colour. */
+export function backgroundOf(value: unknown): OverlayWrite['fields']['overlayBackgroundAppearance'] | null {
+  if (!isThere(value) || value === 'NONE') return { backgroundType: 'NONE' }
+  const backgroundColor = parseColorValue(isGiven(value) && 'color' in value ? value.color : value)
+  return backgroundColor && { backgroundType: 'SOLID_COLOR', backgroundColor }
+}
+
+// ---------------------------------------------------------------- the others
+
+function urlAction({ url, openInNewTab }: Given, path: string, errors: string[]): EnginePrototypeAction {
+  if (typeof url !== 'string') errors.push(`${path}.url: an address ("https://…")`)
+  return {
+    connectionType: 'URL',
+    connectionURL: typeof url === 'string' ? url : '',
+    openUrlInNewTab: flag(openInNewTab, `${path}.openInNewTab`, errors) ?? true,
+  }
+}
+
+function setVariable(
+  { lookup }: Context,
+  given: Given,
+  path: string,
+  errors: string[],
+): EnginePrototypeAction {
+  const variable = isThere(given.variableId) ? lookup.variable(normalizeId(given.variableId)) : null
+  if (!variable) {
+    errors.push(`${path}.variableId: no variable ${json(given.variableId)} (get_variable_defs lists them)`)
+    return { connectionType: 'SET_VARIABLE' }
+  }
+  const key = isThere(given.value) && !isThere(given.variableValue) ? 'value' : 'variableValue'
+  const data = variableDataToDoc(given[key], variable.resolvedType, `${path}.${key}`, errors, lookup)
+  return {
+    connectionType: 'SET_VARIABLE',
+    targetVariable: { id: refOf(variable.id) },
+    ...(data && { targetVariableData: data }),
+  }
+}
+
+function setMode({ lookup }: Context, given: Given, path: string, errors: string[]): EnginePrototypeAction {
+  const { variableCollectionId, variableModeId } = given
+  const collection = isThere(variableCollectionId)
+    ? lookup.collection(normalizeId(variableCollectionId))
+    : null
+  if (!collection) {
+    errors.push(`${path}.variableCollectionId: no collection ${json(variableCollectionId)}`)
+    return { connectionType: 'SET_VARIABLE_MODE' }
+  }
+  const ref = normalizeId(variableModeId)
+  const mode =
+    collection.modes.find(({ modeId }) => modeId === ref) ??
+    collection.modes.find(({ name }) => name === variableModeId)
+  if (!mode) {
+    const names = collection.modes.map(({ name }) => name).join(', ')
+    errors.push(
+      `${path}.variableModeId: ${collection.name} has no mode ${json(variableModeId)} (has ${names})`,
+    )
+  }
+  return {
+    connectionType: 'SET_VARIABLE_MODE',
+    targetVariableSetID: refOf(collection.id),
+    ...(mode && { targetVariableModeID: mode.modeId }),
+  }
+}
+
+function conditional(context: Context, given: Given, path: string, errors: string[]): EnginePrototypeAction {
+  const blocks = given.conditionalBlocks
+  if (!Array.isArray(blocks) || blocks.length === 0) {
+    errors.push(
+      `${path}.conditionalBlocks: a list of {condition, actions}, the last one may have no condition`,
+    )
+    return { connectionType: 'CONDITIONAL', conditionalActions: [] }
+  }
+  const conditionalActions = blocks.map((block, i): EngineConditionalActions => {
+    const at = `${path}.conditionalBlocks[${i}]`
+    if (!isGiven(block) || !Array.isArray(block.actions)) {
+      errors.push(`${at}: {condition, actions}`)
+      return { actions: [] }
+    }
+    strict(block, ['condition', 'actions'], 'a conditional block', at, errors)
+    const isElse = i === blocks.length - 1 && !isThere(block.condition)
+    const condition = isElse
+      ? undefined
+      : variableDataToDoc(block.condition, 'BOOLEAN', `${at}.condition`, errors, context.lookup)
+    const actions = actionsToDoc(context, block.actions, `${at}.actions`, errors)
+    return { ...(condition && { condition }), actions }
+  })
+  return { connectionType: 'CONDITIONAL', conditionalActions }
+}
+
+function mediaAction(context: Context, given: Given, path: string, errors: string[]): EnginePrototypeAction {
+  const name = upper(given.mediaAction ?? 'PLAY')
+  if (!MEDIA_ACTIONS.includes(name))
+    errors.push(`${path}.mediaAction: ${json(given.mediaAction)} is not one of ${MEDIA_ACTIONS.join(', ')}`)
+  // without a layer the action is the source's own video
+  const layer = isThere(given.destinationId)
+    ? layerOnPage(context, given.destinationId, `${path}.destinationId`, errors)
+    : null
+  const seconds = (key: 'amountToSkip' | 'newTimestamp') => {
+    const value = given[key]
+    if (!isThere(value)) return undefined
+    if (Number.isFinite(value) && (value as number) >= 0) return value as number
+    errors.push(`${path}.${key}: seconds ≥ 0`)
+  }
+  const [amount, time] = [seconds('amountToSkip'), seconds('newTimestamp')]
+  return {
+    connectionType: 'UPDATE_MEDIA_RUNTIME',
+    ...(layer && { transitionNodeID: layer.id }),
+    mediaAction: name as MediaAction,
+    ...(amount !== undefined && { mediaSkipByAmount: amount }),
+    ...(time !== undefined && { mediaSkipToTime: time }),
+  }
+}
+
+// ---------------------------------------------------------------- read back
+
+export function actionFromDoc(action: EnginePrototypeAction): Given {
+  const { connectionType: type = 'NONE', transitionNodeID: destinationId = null } = action
+  switch (type) {
+    case 'INTERNAL_NODE': {
+      const navigation = action.navigationType ?? 'NAVIGATE'
+      const { overlayRelativePosition, extraScrollOffset } = action
+      const flags = Object.entries(FLAGS).filter(([, field]) => action[field] === true)
+      return {
+        ...{
+          type: 'NODE',
+          destinationId,
+          navigation: navigation === 'SWAP_STATE' ? 'CHANGE_TO' : navigation,
+        },
+        transition: transitionFromDoc(action),
+        ...Object.fromEntries(flags.map(([key]) => [key, true])),
+        ...(overlayRelativePosition && { overlayRelativePosition }),
+        ...(extraScrollOffset && { extraScrollOffset }),
+      }
+    }
+    case 'BACK':
+    case 'CLOSE': {
+      const transition = transitionFromDoc(action)
+      return { type, ...(transition && { transition }) }
+    }
+    case 'URL':
+      return { type, url: action.connectionURL ?? '', openInNewTab: action.openUrlInNewTab ?? false }
+    case 'SET_VARIABLE': {
+      const variableValue = variableDataFromDoc(action.targetVariableData)
+      return { type, variableId: refText(action.targetVariable?.id), variableValue }
+    }
+    case 'SET_VARIABLE_MODE': {
+      const variableCollectionId = refText(action.targetVariableSetID)
+      return { type, variableCollectionId, variableModeId: action.targetVariableModeID ?? null }
+    }
+    case 'CONDITIONAL': {
+      const blocks = (action.conditionalActions ?? []).map(({ condition, actions = [] }) => ({
+        ...(condition && { condition: variableDataFromDoc(condition) }),
+        actions: actions.map(actionFromDoc),
+      }))
+      return { type, conditionalBlocks: blocks }
+    }
+    case 'UPDATE_MEDIA_RUNTIME': {
+      const { mediaAction = 'PLAY', mediaSkipByAmount, mediaSkipToTime } = action
+      return {
+        ...{ type, destinationId, mediaAction },
+        ...(mediaSkipByAmount !== undefined && { amountToSkip: mediaSkipByAmount }),
+        ...(mediaSkipToTime !== undefined && { newTimestamp: mediaSkipToTime }),
+      }
+    }
+    default:
+      return { type: 'NONE' }
+  }
+}

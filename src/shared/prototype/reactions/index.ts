@@ -1,0 +1,84 @@
+import type { EnginePrototypeInteraction, GuidText } from '../../schema/index.ts'
+import { liveInteractions } from '../interactions.ts'
+import { actionFromDoc, actionsToDoc, actionToDoc } from './actions.ts'
+import {
+  type FoundLayer,
+  type Given,
+  isGiven,
+  isThere,
+  type Lookup,
+  type OverlayWrite,
+  strict,
+} from './given.ts'
+import { LONGEST_STORED_TIMEOUT, triggerFromDoc, triggerToDoc } from './triggers.ts'
+
+/**
+ * Interactions as agents and plugins speak of them, to the document's and back. Nothing is written here: callers
+ * write what they get when the list of problems stayed empty, then the settings of overlays.
+ */
+
+export { actionFromDoc, actionsToDoc, destination, overlaySettings } from './actions.ts'
+export type { Context, FoundLayer, Lookup, OverlayWrite } from './given.ts'
+export { SETTING_KEYS, settingsFromDoc, settingsToDoc } from './settings.ts'
+export { easingFromDoc, easingToDoc, transitionFromDoc, transitionToDoc } from './transitions.ts'
+export { keyCodesOf, triggerFromDoc, triggerToDoc } from './triggers.ts'
+export { variableDataFromDoc, variableDataToDoc } from './values.ts'
+
+export function reactionToDoc(
+  reaction: unknown,
+  lookup: Lookup,
+  source: FoundLayer,
+  path: string,
+  errors: string[],
+  overlays: OverlayWrite[],
+  keptId?: GuidText,
+): EnginePrototypeInteraction | undefined {
+  if (!isGiven(reaction)) {
+    errors.push(`${path}: a reaction {trigger, actions}`)
+    return
+  }
+  strict(reaction, ['trigger', 'actions', 'action', 'id', 'index'], 'a reaction', path, errors)
+  if (reaction.trigger === undefined) errors.push(`${path}.trigger: needed ({type: "ON_CLICK"} …)`)
+  const wasRead = keptId !== undefined || isThere(reaction.id)
+  const { trigger = 'ON_CLICK', actions, action } = reaction
+  const event = triggerToDoc(trigger, `${path}.trigger`, errors, wasRead ? LONGEST_STORED_TIMEOUT : undefined)
+  const context = { lookup, source, overlays }
+  let converted: EnginePrototypeInteraction['actions'] = []
+  if (Array.isArray(actions)) converted = actionsToDoc(context, actions, `${path}.actions`, errors)
+  else if (isThere(actions) || !isThere(action)) errors.push(`${path}.actions: needed (a list of actions)`)
+  else converted = [actionToDoc(context, action, `${path}.action`, errors)]
+  return { id: keptId ?? lookup.newId(), stateManagementVersion: 1, event, actions: converted }
+}
+
+export interface ReadReaction {
+  id: GuidText
+  /** Among the live interactions. */
+  index: number
+  trigger: Given | null
+  actions: Given[]
+}
+
+export const reactionsFromDoc = (
+  list: readonly EnginePrototypeInteraction[] | null | undefined,
+): ReadReaction[] =>
+  liveInteractions(list).map(({ id = '', event, actions = [] }, index) => ({
+    ...{ id, index },
+    trigger: triggerFromDoc(event),
+    actions: actions.map(actionFromDoc),
+  }))
+
+/** Whether a list holds the document's own interactions, not reactions. */
+export const isDocShape = (list: readonly unknown[]): boolean =>
+  list.length > 0 && list.every((each) => isGiven(each) && 'event' in each && !('trigger' in each))
+
+/** The document's own interactions, checked; those without an id get one. */
+export const docInteractions = (
+  list: readonly unknown[],
+  lookup: Lookup,
+  path: string,
+  errors: string[],
+): EnginePrototypeInteraction[] =>
+  list.flatMap((each, i) => {
+    const read = lookup.record('PrototypeInteraction', each, `${path}[${i}]`, errors)
+    return read ? [{ id: lookup.newId(), ...(read as EnginePrototypeInteraction) }] : []
+  })

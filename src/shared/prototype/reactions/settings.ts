@@ -1,0 +1,137 @@
+import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
+import { type EngineNodeChange, MODEL } from '../../schema/index.ts'
+import { backgroundOf } from './actions.ts'
+import { type Given, isGiven, isThere, json, upper } from './given.ts'
+
+/** A layer's prototype settings, as agents read and write them: only what differs from the usual. */
+
+type Fields = { [K in keyof EngineNodeChange]?: EngineNodeChange[K] | null }
+const FIXED = 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
+
+interface Setting {
+  field: keyof EngineNodeChange
+  /** What to list; undefined for the usual. */
+  read(stored: never): unknown
+  /** What to store; undefined where the value doesn't fit. */
+  write(value: unknown): unknown
+  takes: string
+}
+
+/** A setting with the names of an enumeration; the usual one is not stored. */
+function names(
+  field: keyof EngineNodeChange,
+  type: string,
+  usual: string,
+  others: Record<string, string> = {},
+): Setting {
+  const known = [...MODEL.def(type).byName.keys()]
+  const shown = (name: string) => Object.keys(others).find((key) => others[key] === name) ?? name
+  return {
+    field,
+    read: (stored: string) => (stored && stored !== usual ? shown(stored) : undefined),
+    write(value) {
+      const name = upper(value)
+      const stored = Object.hasOwn(others, name) ? others[name]! : name
+      if (!known.includes(stored)) return undefined
+      return stored === usual ? null : stored
+    },
+    takes: `one of ${known.map(shown).join(', ')}`,
+  }
+}
+
+const SETTINGS: Readonly<Record<string, Setting>> = {
+  overflowDirection: names('scrollDirection', 'ScrollDirection', 'NONE'),
+  scrollBehavior: names('scrollBehavior', 'ScrollBehavior', 'SCROLLS', { FIXED }),
+  overlayPositionType: names('overlayPositionType', 'OverlayPositionType', 'CENTER'),
+  overlayBackground: {
+    field: 'overlayBackgroundAppearance',
+    read: (stored: EngineNodeChange['overlayBackgroundAppearance']) =>
+      stored?.backgroundType === 'SOLID_COLOR'
+        ? { type: 'SOLID_COLOR', color: colorToHex(stored.backgroundColor) }
+        : undefined,
+    write: (value) => {
+      const none = isGiven(value) && upper(value.type) === 'NONE'
+      return backgroundOf(none ? null : value) ?? undefined
+    },
+    takes: '{type: "SOLID_COLOR", color: "#RRGGBBAA"} or null',
+  },
+  overlayBackgroundInteraction: names('overlayBackgroundInteraction', 'OverlayBackgroundInteraction', 'NONE'),
+  flowStartingPoint: {
+    field: 'prototypeStartingPoint',
+    read: (stored: EngineNodeChange['prototypeStartingPoint']) =>
+      stored && { name: stored.name ?? '', ...(stored.description && { description: stored.description }) },
+    // a flow has a place among the page's flows, which its own tools give it
+    write: () => undefined,
+    takes: 'set_flow_starting_point and remove_flow_starting_point change it',
+  },
+  prototypeTextInput: {
+    field: 'prototypeTextInput',
+    read: (stored) => stored,
+    write(value) {
+      if (!isGiven(value)) return undefined
+      const type = upper(value.type ?? 'TEXT')
+      const { maxLength } = value
+      const isLimit = !isThere(maxLength) || (Number.isInteger(maxLength) && (maxLength as number) >= 0)
+      if (!isLimit || !MODEL.def('PrototypeTextInputType').byName.has(type)) return undefined
+      return { type, ...(maxLength ? { maxLength } : {}) }
+    },
+    takes: `{type: ${[...MODEL.def('PrototypeTextInputType').byName.keys()].join(' | ')}, maxLength} or null`,
+  },
+  prototypeCursor: names('prototypeCursor', 'PrototypeCursor', 'AUTO'),
+  overlayEdgeBehavior: names('overlayEdgeBehavior', 'OverlayEdgeBehavior', 'AUTO'),
+  overlayStack: {
+    field: 'overlayStack',
+    read: (stored) => stored ?? undefined,
+    write(value) {
+      if (!isGiven(value)) return undefined
+      const { gap, max } = value
+      if (![gap, max].every((each) => !isThere(each) || (Number.isFinite(each) && (each as number) >= 0)))
+        return undefined
+      return { ...(isThere(gap) && { gap }), ...(isThere(max) && { max }) }
+    },
+    takes: '{gap, max} or null',
+  },
+  overlayFitWindow: names('overlayFitWindow', 'OverlayFitWindow', 'NONE'),
+  prototypeScrollbar: {
+    field: 'prototypeScrollbar',
+    read: (stored) => stored === true || undefined,
+    write: (value) => (typeof value === 'boolean' ? value || null : undefined),
+    takes: 'true or false',
+  },
+  prototypeScrollbarColor: {
+    field: 'prototypeScrollbarColor',
+    read: (stored) => stored && colorToHex(stored),
+    write: (value) => parseColorValue(value) ?? undefined,
+    takes: 'a colour "#RRGGBBAA", or null for the automatic one',
+  },
+  prototypeScrollbarWidth: {
+    field: 'prototypeScrollbarWidth',
+    read: (stored) => (typeof stored === 'number' ? stored : undefined),
+    write: (value) => (Number.isFinite(value) && (value as number) > 0 ? value : undefined),
+    takes: 'a number above 0, or null for the usual one',
+  },
+}
+
+export const SETTING_KEYS: readonly string[] = Object.keys(SETTINGS)
+
+export function settingsFromDoc(node: Partial<EngineNodeChange>): Given {
+  const settings: Given = {}
+  for (const [key, { field, read }] of Object.entries(SETTINGS)) {
+    const value = read(node[field] as never)
+    if (isThere(value)) settings[key] = value
+  }
+  return settings
+}
+
+/** The fields to write; null clears one. Keys that are no settings are the caller's. */
+export function settingsToDoc(settings: Given, path: string, errors: string[]): Fields {
+  const fields: Given = {}
+  for (const [key, { field, write, takes }] of Object.entries(SETTINGS)) {
+    const value = settings[key]
+    if (value === undefined) continue
+    const stored = value === null && key !== 'flowStartingPoint' ? null : write(value)
+    if (stored === undefined) errors.push(`${path}.${key}: ${takes} (got ${json(value)})`)
+    else fields[field] = stored
+  }
+  return fields as Fields
+}

@@ -1,0 +1,198 @@
+import { easingFromData, easingToData, isEasing, MOTION_EASING_TYPES } from '../../motion/easing.ts'
+import {
+  type EasingType,
+  type EnginePrototypeAction,
+  MODEL,
+  type TransitionType,
+} from '../../schema/index.ts'
+import { springOf, springSettleTime } from '../springs.ts'
+import { type Animation, animationOf, type Direction, transitionOf } from '../transitions.ts'
+import { flag, type Given, isGiven, isThere, json, round, strict, upper } from './given.ts'
+
+const DIRECTED: readonly string[] = ['MOVE_IN', 'MOVE_OUT', 'PUSH', 'SLIDE_IN', 'SLIDE_OUT']
+const TRANSITION_TYPES = ['DISSOLVE', 'SMART_ANIMATE', ...DIRECTED]
+const INSTANT = ['INSTANT', 'NONE', 'INSTANT_TRANSITION']
+/** The document's own names are taken too, but for those that mean the same in both. */
+const DOC_TRANSITIONS = [...MODEL.def('TransitionType').byName.keys()].filter(
+  (name) => !TRANSITION_TYPES.includes(name) && !INSTANT.includes(name),
+)
+/** Callers name the edges of the screen. */
+const DIRECTIONS: Readonly<Record<string, Direction>> = {
+  LEFT: 'LEFT',
+  RIGHT: 'RIGHT',
+  TOP: 'UP',
+  BOTTOM: 'DOWN',
+}
+
+const BASE = {
+  transitionType: 'INSTANT_TRANSITION',
+  transitionDuration: 0.3,
+  easingType: 'OUT_CUBIC',
+} as const satisfies EnginePrototypeAction
+
+export function transitionToDoc(transition: unknown, path: string, errors: string[]): EnginePrototypeAction {
+  if (!isThere(transition)) return { ...BASE }
+  const given: Given = isGiven(transition) ? transition : { type: transition }
+  strict(
+    given,
+    ['type', 'direction', 'matchLayers', 'duration', 'durationMs', 'easing'],
+    'a transition',
+    path,
+    errors,
+  )
+  const transitionType = typeOf(given, path, errors)
+  if (!transitionType) return { ...BASE }
+  const result: EnginePrototypeAction = {
+    ...BASE,
+    transitionType,
+    transitionDuration: durationOf(given, path, errors),
+    ...(isThere(given.easing) && easingToDoc(given.easing, `${path}.easing`, errors)),
+  }
+  const fitted = !result.easingFunction && fitSpring(result.easingType!, result.transitionDuration!)
+  if (fitted) result.easingFunction = fitted
+  if (flag(given.matchLayers, `${path}.matchLayers`, errors)) result.transitionShouldSmartAnimate = true
+  return result
+}
+
+function typeOf(given: Given, path: string, errors: string[]): TransitionType | null {
+  const type = upper(given.type)
+  if (INSTANT.includes(type)) return 'INSTANT_TRANSITION'
+  if (DOC_TRANSITIONS.includes(type)) return type as TransitionType
+  if (!TRANSITION_TYPES.includes(type)) {
+    const list = TRANSITION_TYPES.join(', ')
+    errors.push(`${path}.type: ${json(given.type)} is not a transition (${list}, or null for instant)`)
+    return null
+  }
+  if (!DIRECTED.includes(type)) {
+    if (isThere(given.direction))
+      errors.push(`${path}.direction: only MOVE_IN, MOVE_OUT, PUSH, SLIDE_IN and SLIDE_OUT take a direction`)
+    return type as TransitionType
+  }
+  const name = upper(given.direction ?? 'LEFT')
+  const direction = Object.hasOwn(DIRECTIONS, name) ? DIRECTIONS[name] : undefined
+  if (!direction)
+    errors.push(
+      `${path}.direction: ${json(given.direction)} is not one of ${Object.keys(DIRECTIONS).join(', ')}`,
+    )
+  return transitionOf(type as Animation, direction)
+}
+
+function durationOf({ duration, durationMs }: Given, path: string, errors: string[]): number {
+  if (isThere(durationMs)) {
+    if (typeof durationMs === 'number' && durationMs >= 0 && durationMs <= 10_000) return durationMs / 1000
+    errors.push(`${path}.durationMs: 0–10000`)
+  } else if (isThere(duration)) {
+    if (typeof duration !== 'number' || !(duration >= 0))
+      errors.push(`${path}.duration: seconds, a number ≥ 0`)
+    else if (duration <= 10) return duration
+    else
+      errors.push(
+        `${path}.duration: seconds (0–10; Vuzir's longest is 10 s) — got ${duration}; for milliseconds pass durationMs`,
+      )
+  }
+  return BASE.transitionDuration
+}
+
+const PRESETS: readonly EasingType[] = [
+  ...(['GENTLE_SPRING', 'SPRING_PRESET_ONE', 'SPRING_PRESET_TWO', 'SPRING_PRESET_THREE'] as const),
+]
+
+/** The numbers with which a preset's spring settles in a given time; null where it does so by itself. */
+function fitSpring(type: EasingType, seconds: number): number[] | null {
+  if (!PRESETS.includes(type) || seconds <= 0) return null
+  const spring = springOf(type)
+  const faster = springSettleTime(spring) / seconds
+  if (Math.abs(faster - 1) <= 0.001) return null
+  const [mass, stiffness, damping] = spring
+  return [mass, stiffness * faster ** 2, damping * faster, 0]
+}
+
+export function transitionFromDoc(action: EnginePrototypeAction): Given | null {
+  const { transitionType: type, transitionDuration } = action
+  if (!type || type === 'INSTANT_TRANSITION') return null
+  const rest = {
+    duration: round(transitionDuration || BASE.transitionDuration),
+    easing: easingFromDoc(action),
+  }
+  const { animation, direction } = animationOf(type)
+  if (DIRECTED.includes(animation)) {
+    const [edge] = Object.entries(DIRECTIONS).find(([, each]) => each === direction)!
+    return {
+      ...{ type: animation, direction: edge, matchLayers: action.transitionShouldSmartAnimate === true },
+      ...rest,
+    }
+  }
+  if (type === 'SCROLL_ANIMATE') return { type, ...rest }
+  return { type: animation === 'SMART_ANIMATE' ? animation : 'DISSOLVE', ...rest }
+}
+
+// ---------------------------------------------------------------- easings
+
+/** Transitions always move: they know no easing that holds still. */
+const EASING_TYPES = MOTION_EASING_TYPES.filter((type) => type !== 'HOLD')
+const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
+
+export function easingToDoc(
+  easing: unknown,
+  path: string,
+  errors: string[],
+): Pick<EnginePrototypeAction, 'easingType' | 'easingFunction'> {
+  const given: Given = isGiven(easing) ? easing : { type: easing }
+  const { easingFunctionCubicBezier: bezier, easingFunctionSpring: spring } = given
+  strict(given, ['type', 'easingFunctionCubicBezier', 'easingFunctionSpring'], 'an easing', path, errors)
+  const type = upper(given.type)
+  const named = type !== 'HOLD' && isEasing({ type }) ? easingToData({ type } as never).easingType : undefined
+  const easingType = named ?? (MODEL.def('EasingType').byName.has(type) ? (type as EasingType) : null)
+  if (!easingType) {
+    errors.push(`${path}: ${json(given.type)} is not an easing (${EASING_TYPES.join(', ')})`)
+    return {}
+  }
+  for (const [key, value, owner, stored] of [
+    ['easingFunctionCubicBezier', bezier, 'CUSTOM_CUBIC_BEZIER', 'CUSTOM_CUBIC'],
+    ['easingFunctionSpring', spring, 'CUSTOM_SPRING', 'CUSTOM_SPRING'],
+  ] as const)
+    if (isThere(value) && easingType !== stored) {
+      errors.push(`${path}.${key}: only with type ${owner} (got ${json(given.type)})`)
+      return {}
+    }
+  if (easingType === 'CUSTOM_CUBIC') {
+    const { x1, y1, x2, y2 } = isThere(bezier) ? (bezier as Given) : { x1: 0, y1: 0, x2: 0.58, y2: 1 }
+    const numbers = [x1, y1, x2, y2].map((value) => (isThere(value) ? Number(value) : Number.NaN))
+    if (numbers.every(Number.isFinite)) {
+      const [a, b, c, d] = numbers as [number, number, number, number]
+      return { easingType, easingFunction: [clamp(0, a, 1), b, clamp(0, c, 1), d] }
+    }
+    errors.push(`${path}.easingFunctionCubicBezier: {x1, y1, x2, y2} numbers`)
+    return {}
+  }
+  if (easingType !== 'CUSTOM_SPRING') return { easingType }
+  const { mass, stiffness, damping } = (spring ?? {}) as Given
+  const numbers = [Number(mass ?? 1), Number(stiffness ?? 100), Number(damping ?? 15)] as const
+  if (numbers.every(Number.isFinite)) {
+    const [m, s, d] = numbers
+    return { easingType, easingFunction: [clamp(0, m, 1000), clamp(0, s, 10_000), clamp(0, d, 1000), 0] }
+  }
+  errors.push(`${path}.easingFunctionSpring: {mass, stiffness, damping} numbers`)
+  return {}
+}
+
+export function easingFromDoc({
+  easingType = 'OUT_CUBIC',
+  easingFunction = [],
+}: EnginePrototypeAction): Given {
+  if (easingType === 'CUSTOM_CUBIC') {
+    const type = 'CUSTOM_CUBIC_BEZIER'
+    if (easingFunction.length !== 4) return { type }
+    const [x1, y1, x2, y2] = easingFunction.map(round)
+    return { type, easingFunctionCubicBezier: { x1, y1, x2, y2 } }
+  }
+  if (easingType === 'CUSTOM_SPRING') {
+    if (easingFunction.length < 3) return { type: easingType }
+    const [mass, stiffness, damping] = easingFunction.map(round)
+    return { type: easingType, easingFunctionSpring: { mass, stiffness, damping, initialVelocity: 0 } }
+  }
+  // the oldest way to say it
+  if (easingType === 'IN_CUBIC') return { type: 'EASE_IN' }
+  const { type } = easingFromData({ easingType })
+  return { type: type === 'HOLD' || type === 'CUSTOM_CUBIC_BEZIER' ? 'EASE_OUT' : type }
+}
