@@ -1,0 +1,81 @@
+import { isText } from '../document/kinds.ts'
+import type { Color } from '../schema/index.ts'
+import { COLLAPSE_AFTER, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
+import { line, resourceName, rotationOf } from './native.ts'
+import { num, rounded } from './numbers.ts'
+import { firstSolid, hexOf, shownEffects, shownPaints } from './paints.ts'
+import { typographyOf } from './type-info.ts'
+
+const NOT_SUPPORTED = 'A starting point: drawables, fonts and texts are resources of your project'
+
+const GRAVITY: Partial<Record<string, string>> = {
+  CENTER: 'center_horizontal|top',
+  RIGHT: 'right|top',
+  JUSTIFIED: 'left|top',
+}
+
+/** #aarrggbb. */
+const androidColor = (color: Color, opacity = 1): string => {
+  const alpha = Math.round(Math.min(1, Math.max(0, (color.a ?? 1) * opacity)) * 255)
+  return `#${alpha.toString(16).padStart(2, '0')}${hexOf(color).slice(1)}`.toUpperCase()
+}
+
+export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSection[] {
+  const text = isText(node.type)
+  const id = resourceName(node.name ?? '')
+  const { x, y } = sizeOf(node)
+  const dp = (value: number | undefined) => `${num(value ?? 0)}dp`
+  const { opacity = 1, transform } = node
+  const rotation = rotationOf(node)
+  const shadow = shownEffects(node).find(({ type }) => type === 'DROP_SHADOW')
+  const type = typographyOf(node)
+  const painted = shownPaints(node.fillPaints).length > 0 || shownPaints(node.strokePaints).length > 0
+  const attributes: [name: string, value: string | false | undefined][] = [
+    ['id', `@+id/${id}`],
+    ['layout_width', dp(x)],
+    ['layout_height', dp(y)],
+    ['layout_alignParentLeft', 'true'],
+    ['layout_marginLeft', dp(transform?.m02)],
+    ['layout_alignParentTop', 'true'],
+    ['layout_marginTop', dp(transform?.m12)],
+    ['elevation', shadow && dp(shadow.radius)],
+    ['rotation', rotation !== 0 && num(-rotation)],
+    ['alpha', opacity !== 1 && String(rounded(opacity, 4))],
+    ['text', text && `@string/${id}`],
+    ['textAppearance', text && `@style/${id}`],
+    ['lineSpacingExtra', text && type.lineHeightPx !== null && `${num(type.lineHeightPx - type.size)}sp`],
+    ['gravity', text && GRAVITY[type.align]],
+    ['background', !text && painted && `@drawable/${id}`],
+  ]
+  const written = attributes.filter(([, value]) => value).map(([name, value]) => `android:${name}="${value}"`)
+  const name = text ? 'TextView' : 'View'
+  const view: CodeSection = {
+    name,
+    language: 'xml',
+    lines: [
+      line(`<!-- ${NOT_SUPPORTED} -->`),
+      line(`<${name}`),
+      ...written.map((code, i) => line(i === written.length - 1 ? `${code} />` : code, 1)),
+    ],
+    collapseAfterIndex: COLLAPSE_AFTER,
+  }
+  if (!text) return [view]
+
+  const fill = firstSolid(node.fillPaints)
+  const style = [type.weight >= 600 && 'bold', type.italic && 'italic'].filter(Boolean).join('|')
+  const items: typeof attributes = [
+    ['textSize', `${num(type.size)}sp`],
+    ['fontFamily', `@font/${resourceName(type.family)}`],
+    ['textColor', fill?.color && androidColor(fill.color, fill.opacity)],
+    ['letterSpacing', type.letterSpacingPx !== 0 && num(type.letterSpacingPx / type.size)],
+    ['textStyle', style],
+  ]
+  const lines = [
+    line(`<style name="${id}">`),
+    ...items
+      .filter(([, value]) => value)
+      .map(([key, value]) => line(`<item name="android:${key}">${value}</item>`, 1)),
+    line('</style>'),
+  ]
+  return [view, { name: 'Style', language: 'xml', lines, collapseAfterIndex: COLLAPSE_AFTER }]
+}

@@ -1,0 +1,39 @@
+import { androidXmlSections } from './android-xml.ts'
+import { composeSections } from './compose.ts'
+import { cssSections } from './css.ts'
+import type { CodeLanguage, CodeSection, InspectInput } from './inspection.ts'
+import { swiftUISections } from './swiftui.ts'
+import { uikitSections } from './uikit.ts'
+import { composeInUnit, cssInUnit, DEFAULT_UNITS, swiftUIInUnit, type UnitSettings } from './units.ts'
+
+interface Writer {
+  write: (input: InspectInput) => CodeSection[]
+  convert?: (code: string, units: UnitSettings) => string
+}
+const WRITERS: Readonly<Record<CodeLanguage, Writer>> = {
+  css: { write: cssSections, convert: cssInUnit },
+  swiftui: { write: swiftUISections, convert: swiftUIInUnit },
+  uikit: { write: uikitSections },
+  compose: { write: composeSections, convert: composeInUnit },
+  xml: { write: androidXmlSections },
+}
+
+/** One layer in a developer's language and units. Panel, plugins, agents and "Copy as code" all take this. */
+export function codeSections(
+  input: InspectInput,
+  language: CodeLanguage,
+  units: UnitSettings = DEFAULT_UNITS,
+): CodeSection[] {
+  const { write, convert } = Object.hasOwn(WRITERS, language) ? WRITERS[language] : WRITERS.css
+  const sections = write(input)
+  if (!convert) return sections
+  return sections.map((section) => ({
+    ...section,
+    lines: section.lines.map((line) => ({ ...line, code: convert(line.code, units) })),
+  }))
+}
+
+export const codeText = (sections: readonly CodeSection[]): string =>
+  sections
+    .map(({ lines }) => lines.map(({ code, indent }) => '  '.repeat(code ? indent : 0) + code).join('\n'))
+    .join('\n\n')

@@ -1,0 +1,74 @@
+import { isText } from '../document/kinds.ts'
+import type { EngineNodeChange } from '../schema/index.ts'
+import { rotationAndMirror } from './box.ts'
+import { camelCase, syntaxOf } from './code-variables.ts'
+import type { CodeLine, InspectInput } from './inspection.ts'
+
+export interface Constant {
+  name: string
+  type: string
+  value: string
+}
+
+/** Words that neither language takes as a name. */
+const KEYWORDS = new Set(
+  'as break class continue default do else enum extension false for fun func if import in init is let nil null object operator private protocol public return self static struct super switch this throw true try typealias typeof val var when where while'.split(
+    ' ',
+  ),
+)
+
+/** The variables that one run of a native writer names; those without a name in the developers' code get constants. */
+export class Bindings {
+  readonly constants: Constant[] = []
+
+  constructor(
+    private readonly input: Pick<InspectInput, 'variables'>,
+    private readonly platform: 'iOS' | 'ANDROID',
+  ) {}
+
+  use(target: string, type: string, literal: string): string {
+    const variable = this.input.variables[target]
+    if (!variable) return literal
+    const syntax = syntaxOf(variable, this.platform)
+    if (syntax) return syntax
+    const name = constantName(variable.name)
+    if (!this.constants.some((constant) => constant.name === name))
+      this.constants.push({ name, type, value: literal })
+    return `${this.platform === 'iOS' ? 'Constants' : 'Variables'}.${name}`
+  }
+}
+
+function constantName(name: string): string {
+  const plain = camelCase(name) || 'unnamed'
+  return /^\p{N}/u.test(plain) || KEYWORDS.has(plain) ? `_${plain}` : plain
+}
+
+const ESCAPES: Partial<Record<string, string>> = { '\n': '\\n', '\r': '\\r', '\t': '\\t' }
+
+export const swiftString = (text: string): string =>
+  `"${text.replace(/["\\]/g, '\\$&').replace(/\p{Cc}|[\u2028\u2029]/gu, (sign) => ESCAPES[sign] ?? `\\u{${sign.charCodeAt(0).toString(16)}}`)}"`
+
+export const kotlinString = (text: string): string =>
+  `"${text.replace(/["\\$]/g, '\\$&').replace(/\p{Cc}|[\u2028\u2029]/gu, (sign) => ESCAPES[sign] ?? `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`)}"`
+
+/** As Android takes the names of its resources. */
+export const resourceName = (name: string): string => {
+  const plain = name
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .replace(/[^a-z\d]+/g, '_')
+    .replace(/^_+|_+$/g, '')
+  return /^[a-z]/.test(plain) ? plain : plain ? `layer_${plain}` : 'layer'
+}
+
+/** As the Design panel has it: degrees against the clock. */
+export const rotationOf = (node: EngineNodeChange): number => -rotationAndMirror(node).rotate || 0
+
+export const charactersOf = ({ type, textData }: EngineNodeChange): string =>
+  isText(type) ? (textData?.characters ?? '') : ''
+
+export const indented = (lines: readonly CodeLine[], by = 1): CodeLine[] =>
+  lines.map((line) => ({ ...line, indent: line.indent + by }))
+
+export const line = (code: string, indent = 0): CodeLine => ({ code, indent })
