@@ -1,0 +1,137 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { Hand } from '../../../cloud/testing/edits.ts'
+import { applyStructure, diffTables, NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  FIRST_PAGE_GUID,
+  guidKey,
+  type Message,
+  type NodeChange,
+} from '../../shared/schema/index.ts'
+import { Merge } from './merge.ts'
+import { Waiting } from './waiting.ts'
+
+afterEach(() => vi.restoreAllMocks())
+
+interface Frame {
+  from: Copy
+  seq: number
+  message: Uint8Array
+}
+
+/** A copy of a shared file as its store keeps it: a journal, and what waits for the room. */
+class Copy {
+  readonly table = NodeTable.fromMessage(newDocumentMessage())
+  readonly journal: Uint8Array[] = []
+  readonly outbox: Frame[] = []
+  readonly waiting = new Waiting()
+  readonly merge = new Merge(this.waiting, () => {})
+  readonly hand: Hand
+  /** So many frames of the room arrived. */
+  heard = 0
+
+  constructor(number: number) {
+    this.hand = new Hand(number, this.table)
+  }
+
+  /** A change of this copy, in as many parts as given. */
+  write(parts: Uint8Array[]) {
+    for (const part of parts) this.table.apply(decodeMessage(part))
+    const whole = parts.flatMap((part) => decodeMessage(part).nodeChanges ?? [])
+    const seq = this.journal.push(encodeMessage({ nodeChanges: whole }))
+    this.waiting.add(seq, parts)
+    for (const message of parts) this.outbox.push({ from: this, seq, message })
+  }
+
+  async hear({ from, seq, message }: Frame) {
+    this.heard++
+    if (from === this) return void this.merge.echo(seq)
+    const entries = await this.merge.take(message, async (without) => {
+      const tree = applyStructure(new Map(), newDocumentMessage())
+      this.journal.forEach((each, i) => {
+        if (!without.includes(i + 1)) applyStructure(tree, decodeMessage(each))
+      })
+      return tree
+    })
+    for (const entry of entries)
+      if (entry.kind === 'merge') this.write([entry.message])
+      else {
+        this.table.apply(decodeMessage(entry.message))
+        this.journal.push(entry.message)
+      }
+  }
+}
+
+/** Whether an editor would do this: it puts nothing into itself, nor into what isn't there. */
+function isSound(table: NodeTable, parts: Message[]): boolean {
+  const after = table.clone()
+  for (const part of parts) after.apply(part)
+  const before = new Set(loose(table))
+  return loose(after).every((key) => before.has(key))
+}
+
+/** Nodes that hang in the air or lie on a circle. */
+function loose(table: NodeTable): string[] {
+  return [...table.nodes.keys()].filter((key) => {
+    let at = key
+    for (let steps = 0; steps <= table.size && at !== '0:0'; steps++) {
+      const parentIndex = table.get(at)?.parentIndex
+      if (!parentIndex) return true
+      at = guidKey(parentIndex.guid)
+    }
+    return at !== '0:0'
+  })
+}
+
+/** Numbers that are the same for the same seed. */
+function seeded(seed: number) {
+  let state = seed * 0x9e3779b9
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let t = Math.imul(state ^ (state >>> 15), 1 | state)
+    t = (t + Math.imul(t ^ (t >>> 7), 61 | t)) ^ t
+    return ((t ^ (t >>> 14)) >>> 0) / 4294967296
+  }
+}
+
+// the last two once found layers left in the air
+test.each([4, 5, 8, 19])('copies that edit by chance end equal (%i)', async (seed) => {
+  const random = vi.spyOn(Math, 'random').mockImplementation(seeded(seed))
+  const copies = [1, 2, 3].map((number) => new Copy(number))
+  const room: Frame[] = []
+  const step = async (editing: boolean) => {
+    const copy = copies[Math.floor(random() * copies.length)]!
+    const what = random()
+    if (editing && what < 0.3) {
+      const parts = copy.hand.next()
+      if (isSound(copy.table, parts)) copy.write(parts.map((part) => encodeMessage(part)))
+    } else if (what < 0.6 && copy.outbox.length > 0) room.push(copy.outbox.shift()!)
+    else if (copy.heard < room.length) await copy.hear(room[copy.heard]!)
+  }
+  for (let i = 0; i < 1500; i++) await step(true)
+  const busy = () => copies.some(({ outbox, heard }) => outbox.length > 0 || heard < room.length)
+  while (busy()) await step(false)
+
+  const truth = NodeTable.fromMessage(newDocumentMessage())
+  for (const { message } of room) truth.apply(decodeMessage(message))
+  for (const copy of copies) {
+    expect(copy.waiting.size).toBe(0)
+    expect(diffTables(truth, copy.table).nodeChanges).toEqual([])
+  }
+  expect(loose(truth)).toEqual([])
+})
+
+test('what came back of a change in parts gives way to what the room has ordered behind it', async () => {
+  const waiting = new Waiting()
+  const merge = new Merge(waiting, () => {})
+  const set = (fields: NodeChange) => encodeMessage({ nodeChanges: [{ guid: FIRST_PAGE_GUID, ...fields }] })
+  waiting.add(7, [set({ name: 'mine' }), set({ opacity: 0.5 })])
+  merge.echo(7)
+  const entries = await merge.take(set({ name: 'theirs', opacity: 1 }), async () => null)
+  expect(entries.map(({ message }) => decodeMessage(message).nodeChanges)).toEqual([
+    [{ guid: FIRST_PAGE_GUID, name: 'theirs' }],
+  ])
+  expect(merge.echo(7)).toMatchObject({ echoed: 2, parts: 2 })
+  expect([waiting.size, merge.echo(7)]).toEqual([0, null])
+})

@@ -1,0 +1,178 @@
+// While changes of this copy wait for their echo, frames of others arrive that were made without them and that the
+// room has ordered before them. What the waiting changes set therefore stays. Where moves and deletions meet, only the
+// copy whose change still waits mends the tree, by a change of its own: everybody else gets that as any other.
+import {
+  applyStructure,
+  repairStructure,
+  type Structure,
+  structureTouched,
+  touchedBy,
+  withoutPending,
+  withPendingOnRemade,
+} from '../../shared/document/index.ts'
+import {
+  compareKeys,
+  DOCUMENT_GUID,
+  decodeMessage,
+  encodeMessage,
+  guidKey,
+  INTERNAL_CANVAS_GUID,
+  type Message,
+  type NodeChange,
+  parseGuid,
+} from '../../shared/schema/index.ts'
+import type { Log } from '../log.ts'
+import { treeOf, type Waiting } from './waiting.ts'
+
+/** For the journal. `merge` is a change of this copy, which goes to the room; `remote` came from there. */
+export interface Entry {
+  kind: 'merge' | 'remote'
+  message: Uint8Array
+}
+
+/** The file's tree without these entries of its journal; null when one of them is in the snapshot already. */
+export type ReadTree = (without: readonly number[]) => Promise<Structure | null>
+
+const messageOf = (nodeChanges: NodeChange[]): Message => ({
+  type: 'NODE_CHANGES',
+  sessionID: 0,
+  ackID: 0,
+  nodeChanges,
+})
+
+export class Merge {
+  /** The tree as the room has it; kept only while changes to the tree wait here. */
+  #room: Structure | null = null
+  /** Where nodes lay that went meanwhile: the way up from what somebody still puts into them. */
+  #gone: Structure = new Map()
+
+  constructor(
+    private readonly waiting: Waiting,
+    private readonly log: Log,
+  ) {}
+
+  /** A part of a change of this copy came back: the room has it now. Answers as `Waiting.echo`. */
+  echo(seq: number): ReturnType<Waiting['echo']> {
+    const echo = this.waiting.echo(seq)
+    if (this.#room && echo?.part.tree) {
+      this.#noteGone(this.#room, echo.part.tree)
+      applyStructure(this.#room, echo.part.tree)
+    }
+    this.#forget()
+    return echo
+  }
+
+  /**
+   * What has to go into the journal, in one go, for another copy's frame. Nothing may be journaled between this call
+   * and its entries. Who can't write to the room mends nothing.
+   */
+  async take(frame: Uint8Array, readTree: ReadTree, canMend = true): Promise<Entry[]> {
+    if (this.waiting.size === 0) return [{ kind: 'remote', message: frame }]
+    const tree = treeOf(decodeMessage(frame))
+    const mending = tree && canMend ? await this.#mend(readTree, tree, frame) : null
+    const kept = this.#kept(frame, mending?.correction)
+    const entries: Entry[] = mending?.correction ? [{ kind: 'merge', message: mending.correction }] : []
+    const remote = mending?.reasserts.length ? withChanges(kept, mending.reasserts) : kept
+    if (remote) entries.push({ kind: 'remote', message: remote })
+    return entries
+  }
+
+  /**
+   * The same for a change made here just now: its page may not have known yet what a frame did to the tree. The change
+   * waits already.
+   */
+  async check(readTree: ReadTree): Promise<Entry[]> {
+    const mending = await this.#mend(readTree)
+    const entries: Entry[] = []
+    if (mending?.correction) entries.push({ kind: 'merge', message: mending.correction })
+    if (mending?.reasserts.length)
+      entries.push({ kind: 'remote', message: encodeMessage(messageOf(mending.reasserts)) })
+    return entries
+  }
+
+  /** A frame less what waits here. */
+  #kept(frame: Uint8Array, correction?: Uint8Array): Uint8Array | undefined {
+    let touched = this.waiting.touched()
+    const waiting = this.waiting.parts().map(({ message }) => message)
+    if (correction) {
+      touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
+      touchedBy(decodeMessage(correction), touched)
+      waiting.push(correction)
+    }
+    const kept = withoutPending(frame, touched)
+    return kept && withPendingOnRemade(kept, touched, waiting)
+  }
+
+  async #mend(readTree: ReadTree, tree?: Message, frame?: Uint8Array) {
+    const mine = this.waiting.parts().flatMap((part) => part.tree ?? [])
+    if (mine.length === 0) return null
+    const before = this.#room ?? (await this.#read(readTree))
+    if (!before) {
+      this.log('warn', "the tree can't be checked (this copy's waiting changes are compacted)")
+      return null
+    }
+    const room = tree ? applyStructure(new Map(before), tree) : before
+    this.#room = room
+    const local: Structure = new Map(before)
+    for (const each of mine) applyStructure(local, each)
+    const kept = frame && this.#kept(frame)
+    if (kept) applyStructure(local, decodeMessage(kept))
+    const ancestry = new Map([...this.#gone, ...before])
+    const input = { local, room, ancestry, ...structureTouched(mine) }
+    const { corrections, reasserts } = repairStructure(input)
+    if (tree) this.#noteGone(before, tree)
+    applyStructure(local, { nodeChanges: corrections })
+    corrections.push(...ontoPage(local, input))
+    if (corrections.length > 0)
+      this.log('info', `${corrections.length} layer(s) put back after a concurrent move or delete`)
+    return {
+      correction: corrections.length > 0 ? encodeMessage(messageOf(corrections)) : undefined,
+      reasserts,
+    }
+  }
+
+  async #read(readTree: ReadTree): Promise<Structure | null> {
+    const tree = await readTree(this.waiting.seqs())
+    if (tree) for (const part of this.waiting.echoedParts()) if (part.tree) applyStructure(tree, part.tree)
+    return tree
+  }
+
+  #noteGone(tree: Structure, { nodeChanges = [] }: Message) {
+    for (const { guid, phase } of nodeChanges) {
+      const key = guid && guidKey(guid)
+      if (phase === 'REMOVED' && key && tree.has(key)) this.#gone.set(key, tree.get(key)!)
+    }
+  }
+
+  #forget() {
+    if (!this.#room || this.waiting.parts().some(({ tree }) => tree)) return
+    this.#room = null
+    this.#gone.clear()
+  }
+}
+
+const DOCUMENT = guidKey(DOCUMENT_GUID)
+const INTERNAL = guidKey(INTERNAL_CANVAS_GUID)
+
+/** Where nobody knows any more what a lost parent lay in, the first page takes what this copy's changes leave loose. */
+function ontoPage(tree: Structure, mine: ReturnType<typeof structureTouched>): NodeChange[] {
+  const loose = [...tree].filter(([key, place]) => {
+    const parent = place && guidKey(place.guid)
+    return parent !== null && !tree.has(parent) && (mine.placed.has(key) || mine.removed.has(parent))
+  })
+  if (loose.length === 0) return []
+  const pages = [...tree].filter(
+    ([key, place]) => place && guidKey(place.guid) === DOCUMENT && key !== INTERNAL,
+  )
+  const [page] = pages.sort(([, a], [, b]) => compareKeys(a!.position ?? '', b!.position ?? ''))[0] ?? []
+  if (!page) return []
+  return loose.map(([key, place]) => ({
+    guid: parseGuid(key),
+    parentIndex: { guid: parseGuid(page), position: place!.position },
+  }))
+}
+
+function withChanges(bytes: Uint8Array | undefined, changes: NodeChange[]): Uint8Array {
+  const message = bytes ? decodeMessage(bytes) : messageOf([])
+  return encodeMessage({ ...message, nodeChanges: [...(message.nodeChanges ?? []), ...changes] })
+}

@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import { NodeTable } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message, type NodeChange } from '../../shared/schema/index.ts'
+import { splitChange } from './split.ts'
+
+const id = (localID: number) => ({ sessionID: 1, localID })
+const long = (length: number) => 'x'.repeat(length)
+
+const CASES: [what: string, nodeChanges: NodeChange[], parts: number][] = [
+  ['one that fits', [{ guid: id(1), phase: 'CREATED', name: 'a' }], 1],
+  [
+    'many layers',
+    Array.from({ length: 10 }, (_, i) => ({ guid: id(i), phase: 'CREATED', name: long(300) })),
+    4,
+  ],
+  [
+    'one large layer',
+    [{ guid: id(1), phase: 'CREATED', type: 'TEXT', name: long(900), textData: { characters: long(900) } }],
+    2,
+  ],
+]
+
+test.each(CASES)('%s arrives whole', (_, nodeChanges, count) => {
+  const bytes = encodeMessage({ nodeChanges })
+  const parts = splitChange(bytes, 1000)!
+  expect(parts).toHaveLength(count)
+  for (const part of parts) expect(part.length).toBeLessThanOrEqual(1000)
+  const after = (messages: Uint8Array[]) => {
+    const table = new NodeTable()
+    for (const each of messages) table.apply(decodeMessage(each))
+    return table.nodes
+  }
+  expect(after(parts)).toEqual(after([bytes]))
+})
+
+test('each part brings the blobs of its own layers', () => {
+  const blob = (value: number) => ({ bytes: new Uint8Array(400).fill(value) })
+  const line = (localID: number, vectorNetworkBlob: number): NodeChange => ({
+    guid: id(localID),
+    phase: 'CREATED',
+    type: 'VECTOR',
+    vectorData: { vectorNetworkBlob },
+  })
+  const message: Message = {
+    nodeChanges: [line(1, 2), line(2, 2), line(3, 0)],
+    blobs: [blob(1), blob(2), blob(3)],
+  }
+  const parts = splitChange(encodeMessage(message), 700)!.map((part) => decodeMessage(part))
+  expect(parts.map(({ blobs }) => blobs?.map(({ bytes }) => bytes?.[0]))).toEqual([[3], [1]])
+  expect(parts[1]!.nodeChanges![0]!.vectorData!.vectorNetworkBlob).toBe(0)
+})
+
+test('a value larger than a frame can not be split', () => {
+  expect(splitChange(encodeMessage({ nodeChanges: [{ guid: id(1), name: long(2000) }] }), 1000)).toBeNull()
+})
