@@ -1,0 +1,106 @@
+import { applyStructure, NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
+import { SerialQueue } from '../queue.ts'
+import type { LinkEnd, LinkHost, SocketEvents } from './link-host.ts'
+import type { LinkRecord } from './link-record.ts'
+import { RoomLink } from './room-link.ts'
+
+/** What a store keeps of a shared file: it outlives the program. */
+export interface Disk {
+  record: LinkRecord
+  journal: { seq: number; isOwn: boolean; message: Uint8Array }[]
+  table: NodeTable
+}
+
+export const newDisk = (key: string, copy: string): Disk => ({
+  record: { key, copy, since: 0, acked: 0, sessions: [], role: 'editor' },
+  journal: [],
+  table: NodeTable.fromMessage(newDocumentMessage()),
+})
+
+type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost>
+
+/** A linked file over a journal in memory. */
+export function openCopy(disk: Disk, outside: Outside) {
+  const line = new SerialQueue()
+  const ends: LinkEnd[] = []
+  const add = (isOwn: boolean, message: Uint8Array) => {
+    const seq = disk.journal.length + 1
+    disk.journal.push({ seq, isOwn, message })
+    disk.table.apply(decodeMessage(message))
+    if (isOwn) link.local(seq, message)
+  }
+  const link: RoomLink = new RoomLink({
+    record: disk.record,
+    save: async () => {},
+    log: () => {},
+    client: disk.record.copy.slice(0, 8),
+    schema: async () => undefined,
+    reader: async () => (message) => message,
+    own: async (after) => disk.journal.filter(({ seq, isOwn }) => isOwn && seq > after),
+    journal: (make) =>
+      line.run(async () => {
+        const entries = await make(async (without) => {
+          const tree = applyStructure(new Map(), newDocumentMessage())
+          for (const { seq, message } of disk.journal)
+            if (!without.includes(seq)) applyStructure(tree, decodeMessage(message))
+          return tree
+        })
+        for (const { kind, message } of entries) add(kind === 'merge', message)
+      }),
+    checkAccess: async () => false,
+    changed() {},
+    hear() {},
+    ended: (end) => ends.push(end),
+    ...outside,
+  })
+  const edit = (...changes: Message[]) =>
+    line.run(() => {
+      for (const each of changes) add(true, encodeMessage(each))
+    })
+  return { disk, link, ends, edit }
+}
+
+/** A clock that stands until it is told to go on. */
+export class SlowTime {
+  #now = 0
+  #timers: { at: number; run: () => void }[] = []
+
+  now = () => this.#now
+
+  after = (ms: number, run: () => void) => {
+    const timer = { at: this.#now + ms, run }
+    this.#timers.push(timer)
+    return () => {
+      this.#timers = this.#timers.filter((each) => each !== timer)
+    }
+  }
+
+  async pass(ms: number): Promise<void> {
+    const end = this.#now + ms
+    for (;;) {
+      await idle()
+      const [next] = this.#timers.filter(({ at }) => at <= end).sort((a, b) => a.at - b.at)
+      if (!next) break
+      this.#timers = this.#timers.filter((each) => each !== next)
+      this.#now = next.at
+      next.run()
+    }
+    this.#now = end
+  }
+}
+
+/** Lets everything happen that needs no time. */
+export const idle = () => new Promise<void>((done) => setTimeout(done))
+
+/** One connection, seen from the room. */
+export class Line {
+  readonly heard: (string | Uint8Array)[] = []
+  closed: string | null = null
+
+  constructor(readonly events: SocketEvents) {}
+
+  say(message: object): void {
+    this.events.message(JSON.stringify(message))
+  }
+}

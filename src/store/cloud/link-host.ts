@@ -1,0 +1,64 @@
+import type { FromRoom } from '../../shared/cloud/room.ts'
+import type { Log } from '../log.ts'
+import type { LinkRecord } from './link-record.ts'
+import type { Entry, ReadTree } from './merge.ts'
+
+export interface Socket {
+  send(data: string | Uint8Array): void
+  close(code: number, reason: string): void
+}
+
+export interface SocketEvents {
+  open(): void
+  message(data: string | Uint8Array): void
+  close(code: number): void
+}
+
+export interface Time {
+  /** ms, of a clock that nobody sets. */
+  now(): number
+  /** Answers what calls it off. */
+  after(ms: number, run: () => void): () => void
+}
+
+/** Why a link is over; the copy needs something else than a new connection. */
+export type LinkEnd =
+  | { why: 'unshared' | 'too-old' | 'too-large' | 'read-only' }
+  | { why: 'closed'; code: string; gate?: unknown }
+
+export interface LinkHost {
+  record: LinkRecord
+  save(): Promise<void>
+  /** Null while nobody is signed in. */
+  address(): string | null
+  connect(address: string, events: SocketEvents): Socket
+  time: Time
+  log: Log
+  /** Names this program in the room. */
+  client: string
+  /** Whether an editor here can answer questions about the file for the room. */
+  renders?(): { render?: true; helper?: true }
+  /** The schema that this copy writes, stored at the service; nothing for guests, who never write. */
+  schema(): Promise<string | undefined>
+  reader(schema: string): Promise<(message: Uint8Array) => Uint8Array>
+  /** The journal's entries after a number, less those of kind "remote". */
+  own(after: number): Promise<{ seq: number; message: Uint8Array }[]>
+  /**
+   * Journals what `make` answers, in one go. From the call of `make` on nothing else may enter the file's journal, and
+   * the link has been told of all that is in it: else a change made meanwhile is lost here and wins elsewhere.
+   */
+  journal(make: (readTree: ReadTree) => Promise<Entry[]>): Promise<void>
+  /** Sends the pictures of a change ahead of it. */
+  sendImages?(message: Uint8Array): Promise<void>
+  /** Gets those of a colleague's. */
+  fetchImages?(message: Uint8Array): Promise<void>
+  /** Marks the room's state before what was made during a long time offline. */
+  savepoint?(): Promise<void>
+  /** Whether something else than the connection stands in the way, such as a new password: then it takes over. */
+  checkAccess(): Promise<boolean>
+  /** Something that the file's state shows changed. */
+  changed(): void
+  /** What the room says to others than the link. */
+  hear(message: FromRoom): void
+  ended(end: LinkEnd): void
+}

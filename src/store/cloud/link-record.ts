@@ -1,0 +1,53 @@
+import { SHA1 } from '../../shared/cloud/keys.ts'
+import type { RoomRole } from '../../shared/cloud/room.ts'
+
+/** What a copy of a shared file keeps of its room. */
+export interface LinkRecord {
+  /** The room's key: the file's on the server. */
+  key: string
+  /** This copy among all others of the file: a newer session of a copy replaces its older ones. */
+  copy: string
+  /** The last frame of the room that this copy holds. */
+  since: number
+  /** The last entry of the file's journal that the room has; those before it aren't sent again. */
+  acked: number
+  /** The numbers that this copy had in the room: frames of theirs are its own changes. */
+  sessions: number[]
+  role: RoomRole
+  /** The file was registered, its first content hasn't arrived. */
+  pendingUpload?: true
+  /** The account that the link belongs to. */
+  uid?: string
+  /** A change of several parts of which the room sent some back. */
+  partial?: { batch: number; parts: number; echoed: number }
+  /** Pictures that still have to come. */
+  images?: string[]
+}
+
+export const KEPT_SESSIONS = 64
+const COPY = /^[\w-]{24}$/
+
+/** A saved record, field by field; null without a key. `newCopy` names a copy that has no name yet. */
+export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecord | null {
+  const saved = (typeof value === 'object' && value ? value : {}) as Record<string, unknown>
+  if (typeof saved.key !== 'string') return null
+  const { key, copy, since, acked, sessions, role, uid, images } = saved
+  const record: LinkRecord = {
+    key,
+    copy: typeof copy === 'string' && COPY.test(copy) ? copy : newCopy(),
+    since: wholeOr0(since),
+    acked: wholeOr0(acked),
+    sessions: (Array.isArray(sessions) ? sessions : []).filter(Number.isInteger).slice(-KEPT_SESSIONS),
+    role: role === 'owner' || role === 'viewer' ? role : 'editor',
+  }
+  if (saved.pendingUpload === true) record.pendingUpload = true
+  if (typeof uid === 'string' && uid) record.uid = uid
+  const { batch, parts, echoed } = (saved.partial ?? {}) as Record<string, number>
+  if ([batch, parts, echoed].every(Number.isInteger) && echoed! < parts!)
+    record.partial = { batch: batch!, parts: parts!, echoed: echoed! }
+  const known = (Array.isArray(images) ? images : []).filter((id) => typeof id === 'string' && SHA1.test(id))
+  if (known.length > 0) record.images = known
+  return record
+}
+
+const wholeOr0 = (value: unknown): number => (Number.isInteger(value) ? (value as number) : 0)

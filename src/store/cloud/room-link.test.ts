@@ -1,0 +1,199 @@
+import { expect, test } from 'vitest'
+import {
+  CLOSE,
+  decodeChangeUp,
+  encodeChangeDown,
+  HEARTBEAT_REPLY,
+  HEARTBEAT_TEXT,
+} from '../../shared/cloud/room.ts'
+import { encodeMessage, FIRST_PAGE_GUID, type Message } from '../../shared/schema/index.ts'
+import { type Disk, idle, Line, newDisk, openCopy, SlowTime } from './fixture.ts'
+import type { LinkHost } from './link-host.ts'
+
+const rename = (name: string): Message => ({
+  type: 'NODE_CHANGES',
+  nodeChanges: [{ guid: FIRST_PAGE_GUID, name }],
+})
+
+/** A copy whose room is played by the test. */
+function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Partial<LinkHost> = {}) {
+  const time = new SlowTime()
+  const lines: Line[] = []
+  const copy = openCopy(disk, {
+    time,
+    address: () => 'ws://room',
+    connect(_, events) {
+      const line = new Line(events)
+      lines.push(line)
+      return {
+        send: (data) => line.heard.push(data),
+        close: (code, reason) => {
+          line.closed = `${code} ${reason}`
+        },
+      }
+    },
+    ...host,
+  })
+  copy.link.start()
+  const line = () => lines.at(-1)!
+  return {
+    ...copy,
+    time,
+    lines,
+    line,
+    /** The room lets it in. */
+    async welcome(sessionID: number, more: object = {}) {
+      await idle()
+      line().events.open()
+      line().say({ t: 'welcome', sessionID, role: 'editor', peers: [], snapshotSeq: 0, ...more })
+      line().say({ t: 'ready' })
+      await idle()
+    },
+    async frame(seq: number, sessionID: number, batch: number, message: Message) {
+      line().events.message(encodeChangeDown({ seq, sessionID, batch, message: encodeMessage(message) }))
+      await idle()
+    },
+    /** Which changes went up on this connection. */
+    sent: () => line().heard.flatMap((data) => (typeof data === 'string' ? [] : decodeChangeUp(data)!.batch)),
+  }
+}
+
+const nameIn = ({ disk }: { disk: Disk }) => disk.table.get(FIRST_PAGE_GUID)?.name
+
+test('sends what was made offline once the room is ready, and wins until it is echoed', async () => {
+  const copy = start()
+  await copy.edit(rename('mine'))
+  await idle()
+  expect(copy.line().heard).toEqual([])
+  copy.line().events.open()
+  await idle()
+  expect(JSON.parse(copy.line().heard[0] as string)).toMatchObject({
+    t: 'hello',
+    since: 0,
+    copy: 'a'.repeat(24),
+  })
+  copy.line().say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+  await copy.frame(1, 4, 1, rename('theirs'))
+  expect([nameIn(copy), copy.sent()]).toEqual(['mine', []])
+  copy.line().say({ t: 'ready' })
+  await idle()
+  expect([copy.sent(), copy.link.connection, copy.link.pendingCount]).toEqual([[1], 'live', 1])
+  await copy.frame(2, 5, 1, rename('mine'))
+  expect(copy.disk.record).toMatchObject({ since: 2, acked: 1, sessions: [5] })
+  expect(copy.link.pendingCount).toBe(0)
+  await copy.frame(3, 4, 2, rename('later'))
+  expect(nameIn(copy)).toBe('later')
+  // what the room sends again is known
+  await copy.frame(3, 4, 2, rename('again'))
+  expect(nameIn(copy)).toBe('later')
+})
+
+test('after a break only those parts of a change go out again that never came back', async () => {
+  const layer = (localID: number) => ({
+    guid: { sessionID: 1, localID },
+    phase: 'CREATED' as const,
+    name: 'x'.repeat(700_000),
+  })
+  const copy = start()
+  await copy.welcome(1)
+  await copy.edit({ nodeChanges: [layer(1), layer(2), layer(3)] })
+  await idle()
+  expect(copy.sent()).toEqual([1, 1, 1])
+  await copy.frame(1, 1, 1, { nodeChanges: [layer(1)] })
+  await copy.frame(2, 1, 1, { nodeChanges: [layer(2)] })
+  expect(copy.disk.record.partial).toEqual({ batch: 1, parts: 3, echoed: 2 })
+  copy.link.stop()
+  // the program ended: another one reads the file
+  const again = start(structuredCloneOf(copy.disk))
+  await again.welcome(2)
+  expect(again.sent()).toEqual([1])
+  await again.frame(3, 2, 1, { nodeChanges: [layer(3)] })
+  expect(again.disk.record).toMatchObject({ acked: 1, since: 3 })
+  expect(again.disk.record.partial).toBeUndefined()
+})
+
+const structuredCloneOf = ({ record, journal, table }: Disk): Disk => ({
+  record: structuredClone(record),
+  journal: [...journal],
+  table: table.clone(),
+})
+
+const CLOSES: [code: number, ms: number | null][] = [
+  [CLOSE.unshared, null],
+  [CLOSE.tooOld, null],
+  [CLOSE.replaced, 30_000],
+  [CLOSE.full, 30_000],
+  [CLOSE.moving, 1000],
+  [CLOSE.access, 0],
+  [1006, 1000],
+]
+
+test.each(CLOSES)('closed with %i it comes back after %s ms', async (code, ms) => {
+  const copy = start()
+  await copy.welcome(1)
+  copy.line().events.close(code)
+  await idle()
+  expect(copy.link.connection).toBe('offline')
+  if (ms) await copy.time.pass(ms - 1)
+  if (ms) expect(copy.lines).toHaveLength(1)
+  await copy.time.pass(ms === null ? 100_000 : 1)
+  expect([copy.lines.length, copy.ends.length]).toEqual(ms === null ? [1, 1] : [2, 0])
+})
+
+test('gives up a connection that brings nothing back, or that fell silent', async () => {
+  const copy = start()
+  await copy.welcome(1)
+  await copy.edit(rename('mine'))
+  await copy.time.pass(14_000)
+  expect(copy.line().closed).toBeNull()
+  await copy.time.pass(2100)
+  expect(copy.lines.map(({ closed }) => closed)).toEqual(['4000 no ack', null])
+  await copy.welcome(2)
+  expect(copy.sent()).toEqual([1])
+  await copy.frame(1, 2, 1, rename('mine'))
+  copy.line().events.message(HEARTBEAT_REPLY)
+  await copy.time.pass(61_000)
+  expect(copy.lines[1]!.heard.filter((data) => data === HEARTBEAT_TEXT)).toHaveLength(3)
+  expect(copy.lines[1]!.closed).toBe('4000 no pong')
+})
+
+test('says why a copy can’t go on', async () => {
+  const reader = start()
+  await reader.edit(rename('unsent'))
+  await reader.welcome(1, { role: 'viewer' })
+  expect(reader.ends).toEqual([{ why: 'read-only' }])
+
+  const refused = start()
+  await refused.welcome(1)
+  await refused.edit(rename('odd'))
+  for (let i = 0; i < 3; i++) {
+    refused.line().say({ t: 'error', code: 'bad-frame', message: '' })
+    await idle()
+  }
+  expect(refused.ends).toEqual([{ why: 'too-large' }])
+
+  const closed = start()
+  await closed.welcome(1)
+  closed.line().say({ t: 'error', code: 'policy_required', message: '', gate: { id: 'p' } })
+  expect(closed.ends).toEqual([{ why: 'closed', code: 'policy_required', gate: { id: 'p' } }])
+})
+
+test('a frame that can’t be taken in is asked for again, and none behind it is taken', async () => {
+  let isOffline = true
+  const copy = start(undefined, {
+    fetchImages: async () => {
+      if (isOffline) throw new Error('offline')
+    },
+  })
+  await copy.welcome(1)
+  const { message } = copy.line().events
+  for (const seq of [1, 2])
+    message(encodeChangeDown({ seq, sessionID: 9, batch: seq, message: encodeMessage(rename(`${seq}`)) }))
+  await idle()
+  expect([copy.line().closed, copy.disk.record.since]).toEqual(['4000 frame failed', 0])
+  isOffline = false
+  await copy.time.pass(1000)
+  await copy.welcome(2)
+  await copy.frame(1, 9, 1, rename('1'))
+  expect([copy.disk.record.since, nameIn(copy)]).toEqual([1, '1'])
+})

@@ -1,0 +1,404 @@
+import { SIZES } from '../../shared/cloud/limits.ts'
+import {
+  type ChangeDown,
+  CLOSE,
+  decodeChangeDown,
+  encodeChangeUp,
+  type FromRoom,
+  HEARTBEAT_REPLY,
+  PROTOCOL_VERSION,
+  ROOM_TIMES,
+  type RoomPeer,
+  type ToRoom,
+} from '../../shared/cloud/room.ts'
+import { decodeMessage } from '../../shared/schema/index.ts'
+import { SerialQueue } from '../queue.ts'
+import type { LinkEnd, LinkHost, Socket } from './link-host.ts'
+import { KEPT_SESSIONS } from './link-record.ts'
+import { Merge } from './merge.ts'
+import { Patience } from './patience.ts'
+import { closesFile } from './refusals.ts'
+import { asObject } from './retry.ts'
+import { splitChange } from './split.ts'
+import { type Part, treeOf, Waiting } from './waiting.ts'
+
+const DROPPED = 4000
+const BAD_FRAMES = 3
+const MOVING_TRIES = 3
+/** A page that didn't know yet of a colleague's move or deletion makes its own changes within this time, in ms. */
+const STRUCTURE_RECENT = 10_000
+
+export const backoff = (attempt: number): number => Math.min(30_000, 500 * 2 ** Math.min(attempt, 6))
+
+/** Keeps one copy of a shared file in step with its room. */
+export class RoomLink {
+  connection: 'offline' | 'connecting' | 'live' = 'offline'
+  readonly peers = new Map<number, RoomPeer>()
+  /** The room has as many editors as it takes: this one reads until a place is free. */
+  limited = false
+  /** This copy's number in the room, 0 while it isn't live. */
+  sessionID = 0
+  snapshotSeq = 0
+  unackedSince: number | null = null
+  lastAckAt = 0
+
+  readonly #waiting = new Waiting()
+  readonly #merge: Merge
+  readonly #inbox = new SerialQueue()
+  readonly #patience: Patience
+  #socket: Socket | null = null
+  #stopped = false
+  #loaded = false
+  #attempt = 0
+  #session = 0
+  #offlineSince: number | null = null
+  #structureAt = Number.NEGATIVE_INFINITY
+  #read = (message: Uint8Array) => message
+  /** What went out on this socket. */
+  #sent = new WeakSet<Part>()
+  #sending = false
+  #refused = { seq: 0, times: 0 }
+  #cancelRetry = () => {}
+
+  constructor(private readonly host: LinkHost) {
+    this.#merge = new Merge(this.#waiting, host.log)
+    this.#patience = new Patience(host.time, (reason) => {
+      host.log('warn', `the room is silent, reconnecting: ${reason}`)
+      this.#drop(DROPPED, reason, true)
+    })
+  }
+
+  get pendingCount(): number {
+    return this.#waiting.size
+  }
+
+  get #canWrite(): boolean {
+    return this.host.record.role !== 'viewer' && !this.limited
+  }
+
+  start(): void {
+    void this.#connect()
+  }
+
+  stop(): void {
+    this.#stopped = true
+    this.#cancelRetry()
+    this.#drop(1000, 'closing')
+  }
+
+  /** Comes back with what this program can do by now. */
+  rehello(): void {
+    if (!this.#socket) return
+    this.#drop(1000, 'hello again')
+    void this.#connect()
+  }
+
+  /** A change of this copy that entered the journal just now, in the file's line. */
+  local(seq: number, message: Uint8Array): void {
+    if (this.#stopped || seq <= this.host.record.acked || !this.#adopt(seq, message)) return
+    const isRecent = this.host.time.now() - this.#structureAt < STRUCTURE_RECENT
+    if (isRecent && this.#canWrite && treeOf(decodeMessage(message)))
+      void this.#inbox
+        .run(() => this.host.journal((readTree) => this.#merge.check(readTree)))
+        .catch((error) => this.host.log('error', "the tree wasn't checked", error))
+    this.#flush()
+  }
+
+  /** Silently nothing while the room isn't there. */
+  say(message: Exclude<ToRoom, { t: 'hello' }>): void {
+    if (this.connection === 'live') this.#socket?.send(JSON.stringify(message))
+  }
+
+  /** Takes a change among the waiting ones. False when no frame can take it. */
+  #adopt(seq: number, message: Uint8Array): boolean {
+    const parts = splitChange(message, SIZES.change)
+    if (!parts) {
+      this.#end({ why: 'too-large' })
+      return false
+    }
+    const { partial } = this.host.record
+    const isPartial = partial?.batch === seq && partial.parts === parts.length
+    this.#waiting.add(seq, parts, isPartial ? partial.echoed : 0)
+    this.#notePending()
+    return true
+  }
+
+  async #connect(): Promise<void> {
+    const { host } = this
+    const address = host.address()
+    if (this.#stopped || this.#socket || address === null) return
+    this.connection = 'connecting'
+    host.changed()
+    // stands for the socket until there is one
+    const ahead: Socket = { send() {}, close() {} }
+    this.#socket = ahead
+    try {
+      if (!this.#loaded)
+        for (const { seq, message } of await host.own(host.record.acked))
+          if (!this.#adopt(seq, message)) return
+      this.#loaded = true
+      const schema = await host.schema()
+      if (this.#socket !== ahead) return
+      let socket: Socket | null = null
+      const isCurrent = () => socket !== null && this.#socket === socket
+      socket = host.connect(address, {
+        // a frame of the last connection may still be on its way into the journal
+        open: () => void this.#inbox.run(() => isCurrent() && this.#hello(schema)).catch(() => {}),
+        message: (data) => isCurrent() && this.#hear(data, isCurrent),
+        close: (code) => void (isCurrent() && this.#lost(code)),
+      })
+      this.#socket = socket
+      this.#sent = new WeakSet()
+      this.#patience.heard('')
+    } catch (error) {
+      host.log('warn', "the room wasn't reached", error)
+      if (this.#socket === ahead) this.#lost(DROPPED)
+    }
+  }
+
+  #hello(schema: string | undefined): void {
+    const { record, client } = this.host
+    const hello: ToRoom = {
+      t: 'hello',
+      v: PROTOCOL_VERSION,
+      since: record.since,
+      client,
+      copy: record.copy,
+      beat: ROOM_TIMES.heartbeat,
+      ...(schema && { schema }),
+      ...this.host.renders?.(),
+    }
+    this.#socket?.send(JSON.stringify(hello))
+  }
+
+  #hear(data: string | Uint8Array, isCurrent: () => boolean): void {
+    this.#patience.heard(data)
+    if (data === HEARTBEAT_REPLY) return
+    const message = typeof data === 'string' ? (asObject(data) as FromRoom | null) : decodeChangeDown(data)
+    if (!message) return
+    // what comes right before a close must not wait for frames: those come again
+    if ('t' in message && message.t === 'error') return this.#refuse(message)
+    if ('t' in message && message.t === 'mp-signal') return this.host.hear(message)
+    this.#inbox
+      .run(() => {
+        if (isCurrent()) return 't' in message ? this.#obey(message, isCurrent) : this.#take(message)
+      })
+      .catch((error) => {
+        this.host.log('error', 'a frame failed', error)
+        // it comes again with the next connection
+        if (isCurrent()) this.#drop(DROPPED, 'frame failed', true)
+      })
+  }
+
+  #refuse(refusal: Extract<FromRoom, { t: 'error' }>): void {
+    const { code, message, gate } = refusal
+    this.host.log('warn', `the room refused: ${code} ${message}`)
+    if (closesFile(code)) return this.#end({ why: 'closed', code, gate })
+    if (code === 'too-old') return this.#end({ why: 'too-old' })
+    this.host.hear(refusal)
+    if (code !== 'bad-frame') return
+    const [seq = 0] = this.#waiting.seqs()
+    this.#refused = { seq, times: this.#refused.seq === seq ? this.#refused.times + 1 : 1 }
+    // the same change would be refused for ever, and keep back all behind it
+    if (seq > 0 && this.#refused.times >= BAD_FRAMES) this.#end({ why: 'too-large' })
+  }
+
+  async #obey(message: FromRoom, isCurrent: () => boolean): Promise<void> {
+    const { host } = this
+    switch (message.t) {
+      case 'welcome':
+        await this.#welcome(message)
+        break
+      case 'schema':
+        this.#read = await host.reader(message.sha1)
+        return
+      case 'ready':
+        return this.#ready(isCurrent)
+      case 'peer-joined':
+        if (message.peer.client !== host.client) this.peers.set(message.peer.sessionID, message.peer)
+        break
+      case 'peer-left':
+        this.peers.delete(message.sessionID)
+        break
+      case 'presence': {
+        const peer = this.peers.get(message.sessionID)
+        if (peer) this.peers.set(message.sessionID, { ...peer, presence: message.data })
+        break
+      }
+      default:
+        host.hear(message)
+        return
+    }
+    host.changed()
+  }
+
+  async #welcome(message: Extract<FromRoom, { t: 'welcome' }>): Promise<void> {
+    const { host } = this
+    const { record } = host
+    this.#session = message.sessionID
+    this.limited = message.limited === 'editors'
+    if (!this.limited) record.role = message.role
+    else if (record.role === 'viewer') record.role = 'editor'
+    if (!record.sessions.includes(message.sessionID))
+      record.sessions = [...record.sessions, message.sessionID].slice(-KEPT_SESSIONS)
+    this.peers.clear()
+    for (const peer of message.peers) if (peer.client !== host.client) this.peers.set(peer.sessionID, peer)
+    this.snapshotSeq = message.snapshotSeq ?? 0
+    this.#read = message.schema ? await host.reader(message.schema) : (bytes) => bytes
+    host.hear(message)
+    await host.save()
+  }
+
+  async #ready(isCurrent: () => boolean): Promise<void> {
+    const { host } = this
+    if (host.record.role === 'viewer' && this.#waiting.size > 0) return this.#end({ why: 'read-only' })
+    const offline = this.#offlineSince === null ? 0 : host.time.now() - this.#offlineSince
+    if (offline >= ROOM_TIMES.savepointEvery && this.#waiting.size > 0 && this.#canWrite)
+      await host.savepoint?.().catch((error) => host.log('warn', 'no savepoint before the changes', error))
+    if (!isCurrent()) return
+    this.#attempt = 0
+    this.#offlineSince = null
+    this.connection = 'live'
+    this.sessionID = this.#session
+    this.#patience.beat((text) => this.#socket?.send(text))
+    host.changed()
+    this.#flush()
+  }
+
+  async #take({ seq, sessionID, batch, message }: ChangeDown): Promise<void> {
+    const { host } = this
+    const { record } = host
+    if (seq <= record.since) return
+    if (record.sessions.includes(sessionID)) this.#echoed(batch)
+    else {
+      const frame = this.#readable(message)
+      if (frame) {
+        await host.fetchImages?.(frame)
+        await host.journal((readTree) => this.#merge.take(frame, readTree, this.#canWrite))
+        if (treeOf(decodeMessage(frame))) this.#structureAt = host.time.now()
+      }
+    }
+    record.since = seq
+    await host.save()
+  }
+
+  /** Nobody can read what isn't a message: it is nothing in every copy. */
+  #readable(message: Uint8Array): Uint8Array | null {
+    try {
+      const frame = this.#read(message.slice())
+      decodeMessage(frame)
+      return frame
+    } catch (error) {
+      this.host.log('error', "a colleague's change can't be read", error)
+      return null
+    }
+  }
+
+  #echoed(batch: number): void {
+    const { record } = this.host
+    const echo = this.#merge.echo(batch)
+    if (!echo) return
+    this.#patience.echoed(batch, echo.part.message.length, echo.echoed === echo.parts)
+    this.#refused = { seq: 0, times: 0 }
+    if (echo.echoed < echo.parts) record.partial = { batch, parts: echo.parts, echoed: echo.echoed }
+    else {
+      delete record.partial
+      record.acked = Math.max(record.acked, batch)
+      this.#notePending()
+    }
+  }
+
+  /** Sends what waits and hasn't gone out on this socket, one after the other. */
+  #flush(): void {
+    if (this.#sending || this.connection !== 'live' || !this.#canWrite) return
+    const socket = this.#socket!
+    this.#sending = true
+    this.#sendAll(socket).catch((error) => {
+      this.#sending = false
+      this.host.log('error', "a frame wasn't sent", error)
+      if (this.#socket === socket) this.#drop(DROPPED, 'send failed', true)
+      else this.#flush()
+    })
+  }
+
+  async #sendAll(socket: Socket): Promise<void> {
+    for (;;) {
+      const parts = this.#waiting.parts().filter((part) => !this.#sent.has(part))
+      if (parts.length === 0) {
+        this.#sending = false
+        return
+      }
+      for (const part of parts) {
+        await this.host.sendImages?.(part.message)
+        if (this.#socket !== socket) {
+          this.#sending = false
+          // another connection may be live by now
+          return this.#flush()
+        }
+        socket.send(encodeChangeUp({ batch: part.seq, message: part.message }))
+        this.#sent.add(part)
+        this.#patience.sent(part.seq, part.message.length)
+      }
+    }
+  }
+
+  /** Leaves the socket without waiting for it to close. */
+  #drop(code: number, reason: string, again = false): void {
+    const socket = this.#socket
+    if (again) this.#lost(code)
+    else this.#forget()
+    try {
+      socket?.close(code, reason)
+    } catch {
+      // it is gone already
+    }
+  }
+
+  #forget(): void {
+    this.#patience.stop()
+    if (this.connection === 'live') this.#offlineSince = this.host.time.now()
+    this.#socket = null
+    this.connection = 'offline'
+    this.sessionID = 0
+    this.peers.clear()
+    this.host.changed()
+  }
+
+  #lost(code: number): void {
+    this.#forget()
+    if (code === CLOSE.unshared) this.#end({ why: 'unshared' })
+    else if (code === CLOSE.tooOld) this.#end({ why: 'too-old' })
+    else if (code === CLOSE.replaced || code === CLOSE.full) this.#retry(ROOM_TIMES.fullRetry)
+    else if (code === CLOSE.moving && this.#attempt < MOVING_TRIES) this.#retry(ROOM_TIMES.movingRetry)
+    else if (code === CLOSE.access || (code !== CLOSE.moving && this.#attempt > 0)) void this.#askAccess(code)
+    else this.#retry()
+  }
+
+  async #askAccess(code: number): Promise<void> {
+    const isFirst = this.#attempt === 0
+    const isTaken = await this.host.checkAccess().catch(() => false)
+    if (!isTaken) this.#retry(code === CLOSE.access && isFirst ? 0 : undefined)
+  }
+
+  #retry(delay?: number): void {
+    if (this.#stopped || this.#socket) return
+    this.#attempt++
+    this.#cancelRetry()
+    this.#cancelRetry = this.host.time.after(delay ?? backoff(this.#attempt), () => void this.#connect())
+  }
+
+  #end(end: LinkEnd): void {
+    if (this.#stopped) return
+    this.stop()
+    this.host.ended(end)
+  }
+
+  #notePending(): void {
+    const isWaiting = this.#waiting.size > 0
+    if (isWaiting === (this.unackedSince !== null)) return
+    const now = this.host.time.now()
+    if (!isWaiting) this.lastAckAt = now
+    this.unackedSince = isWaiting ? now : null
+    this.host.changed()
+  }
+}

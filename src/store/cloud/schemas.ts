@@ -1,0 +1,48 @@
+import { decodeOlderMessage } from '../../shared/document/index.ts'
+import { encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
+import type { CloudClient } from './client.ts'
+
+/** Changes travel in the form of their writer. Who reads one of another build looks that form up. */
+export class Schemas {
+  #own: Promise<string> | null = null
+  readonly #readers = new Map<string, Promise<(message: Uint8Array) => Uint8Array>>()
+
+  constructor(private readonly client: CloudClient) {}
+
+  /** The name of this build's schema, once the service has it: no room may hear of it before. */
+  own(): Promise<string> {
+    this.#own ??= this.#store().catch((error) => {
+      this.#own = null
+      throw error
+    })
+    return this.#own
+  }
+
+  async #store(): Promise<string> {
+    const sha1 = await sha1Of(SCHEMA_BINARY)
+    await this.client.call('PUT /schemas/:sha1', { params: { sha1 }, bytes: SCHEMA_BINARY })
+    return sha1
+  }
+
+  /** What brings messages of that schema into this build's. */
+  reader(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
+    let reader = this.#readers.get(sha1)
+    if (!reader) {
+      reader = this.#read(sha1)
+      this.#readers.set(sha1, reader)
+      reader.catch(() => this.#readers.delete(sha1))
+    }
+    return reader
+  }
+
+  async #read(sha1: string) {
+    if (sha1 === (await sha1Of(SCHEMA_BINARY))) return (message: Uint8Array) => message
+    const { bytes } = await this.client.bytes('GET /schemas/:sha1', { params: { sha1 } })
+    return (message: Uint8Array) => encodeMessage(decodeOlderMessage(bytes, message).message)
+  }
+}
+
+async function sha1Of(bytes: Uint8Array): Promise<string> {
+  const hash = new Uint8Array(await crypto.subtle.digest('SHA-1', new Uint8Array(bytes)))
+  return Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join('')
+}
