@@ -3,7 +3,7 @@ import type { Color } from '../schema/index.ts'
 import { COLLAPSE_AFTER, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
 import { line, resourceName, rotationOf } from './native.ts'
 import { num, rounded } from './numbers.ts'
-import { firstSolid, hexOf, shownEffects, shownPaints } from './paints.ts'
+import { firstSolid, hexOf, visibleEffects, visiblePaints } from './paints.ts'
 import { typographyOf } from './type-info.ts'
 
 const NOT_SUPPORTED = 'A starting point: drawables, fonts and texts are resources of your project'
@@ -27,9 +27,9 @@ export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSe
   const dp = (value: number | undefined) => `${num(value ?? 0)}dp`
   const { opacity = 1, transform } = node
   const rotation = rotationOf(node)
-  const shadow = shownEffects(node).find(({ type }) => type === 'DROP_SHADOW')
+  const shadow = visibleEffects(node).find(({ type }) => type === 'DROP_SHADOW')
   const type = typographyOf(node)
-  const painted = shownPaints(node.fillPaints).length > 0 || shownPaints(node.strokePaints).length > 0
+  const painted = visiblePaints(node.fillPaints).length > 0 || visiblePaints(node.strokePaints).length > 0
   const attributes: [name: string, value: string | false | undefined][] = [
     ['id', `@+id/${id}`],
     ['layout_width', dp(x)],

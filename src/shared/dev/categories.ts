@@ -61,6 +61,12 @@ export function categoriesOf(record: EngineAnnotationCategories | null | undefin
   })
 }
 
+/** For a new category; the first of all once each is taken. */
+export const unusedColor = (list: readonly Pick<NoteCategory, 'color'>[]): AnnotationCategoryColor => {
+  const colors = Object.keys(CATEGORY_COLORS) as AnnotationCategoryColor[]
+  return colors.find((color) => !list.some((category) => category.color === color)) ?? colors[0]
+}
+
 /** The list with an id for each category, and the record to store. */
 export function encodeCategories(list: readonly NoteCategory[], newId: () => GuidText) {
   const named = list.map((category) => ({ ...category, id: category.id ?? newId() }))

@@ -33,7 +33,10 @@ export function codeSections(
   }))
 }
 
-export const codeText = (sections: readonly CodeSection[]): string =>
-  sections
-    .map(({ lines }) => lines.map(({ code, indent }) => '  '.repeat(code ? indent : 0) + code).join('\n'))
-    .join('\n\n')
+export const sectionText = ({ lines }: CodeSection): string =>
+  lines.map(({ code, indent }) => '  '.repeat(code ? indent : 0) + code).join('\n')
+/** What "Copy as code" puts on the clipboard. */
+export const sectionsText = (sections: readonly CodeSection[]): string =>
+  sections.map(sectionText).join('\n\n')
+
+export const cssText = (input: InspectInput): string => sectionsText(codeSections(input, 'css'))

@@ -7,7 +7,7 @@ import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, siz
 import { Bindings, charactersOf, kotlinString, line, resourceName } from './native.ts'
 import { paddingOf } from './notes.ts'
 import { num } from './numbers.ts'
-import { hexOf, shownEffects, shownPaints } from './paints.ts'
+import { hexOf, visibleEffects, visiblePaints } from './paints.ts'
 import { typographyOf } from './type-info.ts'
 
 const composeColor = (color: Color, opacity = 1): string => {
@@ -168,7 +168,7 @@ function shapeCode(node: EngineNodeChange, bindings: Bindings): string {
 function lookCodes(node: EngineNodeChange, bindings: Bindings): string[] {
   const shape = shapeCode(node, bindings)
   const codes: string[] = []
-  const shadow = shownEffects(node).find(({ type }) => type === 'DROP_SHADOW')
+  const shadow = visibleEffects(node).find(({ type }) => type === 'DROP_SHADOW')
   if (shadow) {
     const color = composeColor(shadow.color ?? { r: 0, g: 0, b: 0, a: 0.25 })
     codes.push(`.shadow(elevation = ${dp(shadow.radius ?? 0)}, shape = ${shape}, spotColor = ${color})`)
@@ -184,7 +184,7 @@ function lookCodes(node: EngineNodeChange, bindings: Bindings): string[] {
       codes.push(`.clip(${shape})`, `.paint(${picture}, contentScale = ContentScale.${scale})`)
     }
   }
-  const stroke = shownPaints(node.strokePaints)[0]
+  const stroke = visiblePaints(node.strokePaints)[0]
   const color = stroke?.type === 'SOLID' && stroke.color
   const { strokeWeight = 1 } = node
   if (color && strokeWeight > 0) {
@@ -229,7 +229,7 @@ function paintCode(
 function turnCodes(node: EngineNodeChange, bindings: Bindings): string[] {
   const { rotate, mirror } = rotationAndMirror(node)
   const { opacity = 1 } = node
-  const blur = shownEffects(node).find(({ type }) => type === 'FOREGROUND_BLUR')
+  const blur = visibleEffects(node).find(({ type }) => type === 'FOREGROUND_BLUR')
   return [
     ...(opacity !== 1 ? [`.alpha(${bindings.use('OPACITY', 'Float', fraction(opacity))})`] : []),
     ...(rotate ? [`.rotate(${fraction(rotate)})`] : []),

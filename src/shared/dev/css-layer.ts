@@ -8,11 +8,11 @@ import { typography } from './css-typography.ts'
 import { type CssDecl, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
 import { paddingOf } from './notes.ts'
 import { num, px } from './numbers.ts'
-import { cssColor, shownEffects, shownPaints } from './paints.ts'
+import { cssColor, visibleEffects, visiblePaints } from './paints.ts'
 
 const DRAWN = new Set<string | undefined>(['VECTOR', 'STAR', 'LINE', 'REGULAR_POLYGON', 'BOOLEAN_OPERATION'])
 /** Layers that CSS has no box for: developers take them as SVG. */
-export const isDrawn = ({ type }: Pick<EngineNodeChange, 'type'>): boolean => DRAWN.has(type)
+export const isVectorClass = ({ type }: Pick<EngineNodeChange, 'type'>): boolean => DRAWN.has(type)
 
 type Set = (property: string, value: string | null | undefined, more?: Partial<CssDecl>) => void
 
@@ -28,7 +28,7 @@ export function declsOf(input: InspectInput): CssDecl[] {
   placeDecls(input, set)
   if (isFlow(node.stackMode)) flowDecls(input, set, v)
   if (isText(node.type)) typography(node, input, (decl) => decls.set(decl.property, decl), v)
-  else if (!isDrawn(node)) boxDecls(input, set, v)
+  else if (!isVectorClass(node)) boxDecls(input, set, v)
   strokeDecls(input, set, v)
   effectDecls(node, set)
   const { opacity = 1, blendMode = 'PASS_THROUGH' } = node
@@ -194,20 +194,20 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
 
 function strokeDecls(input: InspectInput, set: Set, v: VariableWriter) {
   const { node } = input
-  if (isDrawn(node)) {
-    const fill = shownPaints(node.fillPaints)[0]
+  if (isVectorClass(node)) {
+    const fill = visiblePaints(node.fillPaints)[0]
     if (fill) {
       const { value, hint } = colorOf(fill, input, 'fillPaints', node.fillPaints!.indexOf(fill))
       set('fill', value, { hint })
     }
   }
-  const paint = shownPaints(node.strokePaints)[0]
+  const paint = visiblePaints(node.strokePaints)[0]
   const { strokeWeight = 1, strokeAlign = 'INSIDE' } = node
   if (!paint || isGroup(node)) return
   const { value: color, hint } = colorOf(paint, input, 'strokePaints', node.strokePaints!.indexOf(paint))
   const width = v('STROKE_WEIGHT', px(strokeWeight))
   const line = node.dashPattern?.length ? 'dashed' : 'solid'
-  if (isDrawn(node)) {
+  if (isVectorClass(node)) {
     set('stroke', color, { hint })
     set('stroke-width', width)
   } else if (isText(node.type)) set('-webkit-text-stroke', `${width} ${color}`, { hint })
@@ -234,8 +234,10 @@ function effectDecls(node: EngineNodeChange, set: Set) {
   const filters: string[] = []
   const text = isText(node.type)
   const cast =
-    text || isDrawn(node) || (!shownPaints(node.fillPaints).length && !shownPaints(node.strokePaints).length)
-  for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of shownEffects(node)) {
+    text ||
+    isVectorClass(node) ||
+    (!visiblePaints(node.fillPaints).length && !visiblePaints(node.strokePaints).length)
+  for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of visibleEffects(node)) {
     const shade = cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
     const lengths = [px(offset?.x ?? 0), px(offset?.y ?? 0), px(radius)]
     if (type === 'DROP_SHADOW' && text) shadows.push([...lengths, shade].join(' '))

@@ -4,7 +4,7 @@ import { sortDecls } from './css-order.ts'
 import { backgroundCss, colorOf } from './css-paints.ts'
 import { type CssDecl, type CssRun, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
 import { percent, px } from './numbers.ts'
-import { cssColor, firstSolid, shownPaints } from './paints.ts'
+import { cssColor, firstSolid, visiblePaints } from './paints.ts'
 import { typographyOf } from './type-info.ts'
 
 type Set = (decl: CssDecl) => void
@@ -66,7 +66,7 @@ const familyCss = (family: string) =>
   /^[\p{L}_-][\p{L}\p{N}_-]*$/u.test(family) ? family : `"${family.replace(/["\\]/g, '\\$&')}"`
 
 function colorDecls(node: EngineNodeChange, input: Pick<InspectInput, 'variables'>, set: Set) {
-  const fills = shownPaints(node.fillPaints)
+  const fills = visiblePaints(node.fillPaints)
   const [paint] = fills
   if (!paint) return
   const index = node.fillPaints!.indexOf(paint)

@@ -1,5 +1,5 @@
 import { isText } from '../document/kinds.ts'
-import { declsOf, isDrawn } from './css-layer.ts'
+import { declsOf, isVectorClass } from './css-layer.ts'
 import { groupOf, sortDecls } from './css-order.ts'
 import { runsOf } from './css-typography.ts'
 import {
@@ -44,6 +44,13 @@ export function cssSnippet(input: InspectInput): CssSnippet {
   }
 }
 
+/** The declarations for people who read a list rather than code. */
+export const listRows = (decls: readonly CssDecl[]) =>
+  decls.map(({ property, value }) => {
+    const words = property.replace(/^-webkit-/, '').replaceAll('-', ' ')
+    return { label: words[0].toUpperCase() + words.slice(1), value }
+  })
+
 const commented = (text: string) => `/* ${text.replace(/\s+/g, ' ').replaceAll('*/', '* /')} */`
 
 /** Declarations as lines; those that a style sets stand under its name. */
@@ -86,7 +93,8 @@ export function cssSections(input: InspectInput): CodeSection[] {
         collapseAfterIndex: COLLAPSE_AFTER,
       }),
     )
-  if (input.svg && isDrawn(input.node)) sections.push(svgSection(input.svg.markup, input.svg.transformed))
+  if (input.svg && isVectorClass(input.node))
+    sections.push(svgSection(input.svg.markup, input.svg.transformed))
   return sections
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../schema/index.ts'
-import { codeSections, codeText } from './code.ts'
+import { codeSections, sectionsText } from './code.ts'
 import type { CodeLanguage, InspectInput } from './inspection.ts'
 import { Bindings, kotlinString, resourceName, swiftString } from './native.ts'
 import { swiftColor, swiftPaint } from './swiftui.ts'
@@ -19,7 +19,7 @@ const variables: InspectInput['variables'] = {
   STACK_SPACING: { ...ink, name: 'gap', codeSyntax: { ANDROID: ' Space.s ', iOS: 'Space.small' } },
 }
 const written = (node: EngineNodeChange, language: CodeLanguage, units?: UnitSettings) =>
-  codeText(
+  sectionsText(
     codeSections(
       { node, parentStackMode: null, parent: null, childrenFill: false, variables, styles: {} },
       language,

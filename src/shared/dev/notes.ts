@@ -8,7 +8,7 @@ import type {
 } from '../schema/index.ts'
 import { htmlText, markdownPlain } from './markdown.ts'
 import { num, px } from './numbers.ts'
-import { cssColor, firstSolid, shownEffects } from './paints.ts'
+import { cssColor, firstSolid, visibleEffects } from './paints.ts'
 import { typographyOf } from './type-info.ts'
 
 /** A designer's note on a layer, as it is edited. */
@@ -131,7 +131,7 @@ const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
   EFFECT: [
     'Effects',
     (node) =>
-      shownEffects(node)
+      visibleEffects(node)
         .map(({ type = '' }) => words(type))
         .join(', ') || NONE,
   ],

@@ -1,13 +1,13 @@
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
 
-export const shownPaints = (paints: readonly EnginePaint[] | undefined): EnginePaint[] =>
+export const visiblePaints = (paints: readonly EnginePaint[] | undefined): EnginePaint[] =>
   (paints ?? []).filter((paint) => paint.visible !== false)
 
 /** The plain colour that people see first. */
 export const firstSolid = (paints: readonly EnginePaint[] | undefined): EnginePaint | undefined =>
-  shownPaints(paints).find((paint) => paint.type === 'SOLID')
+  visiblePaints(paints).find((paint) => paint.type === 'SOLID')
 
-export const shownEffects = (node: Pick<EngineNodeChange, 'effects'>) =>
+export const visibleEffects = (node: Pick<EngineNodeChange, 'effects'>) =>
   (node.effects ?? []).filter((effect) => effect.visible !== false)
 
 const byte = (channel: number) => Math.round(channel * 255)

@@ -5,11 +5,11 @@ import type { EditInfo, PluginData, SectionStatusInfo } from '../schema/index.ts
  * owner works with. Where both are there the owner's is shown.
  */
 export const FRAME_STATUSES = [
-  { id: 'in-progress', label: 'In progress' },
-  { id: 'in-review', label: 'In review' },
-  { id: 'ready-to-dev', label: 'Ready for dev' },
-  { id: 'completed', label: 'Completed' },
-  { id: 'cancelled', label: 'Cancelled' },
+  { id: 'in-progress', label: 'In progress', color: '#0d99ff' },
+  { id: 'in-review', label: 'In review', color: '#9747ff' },
+  { id: 'ready-to-dev', label: 'Ready for dev', color: '#14ae5c' },
+  { id: 'completed', label: 'Completed', color: '#007be5' },
+  { id: 'cancelled', label: 'Cancelled', color: '#757575' },
 ] as const
 export type FrameStatus = (typeof FRAME_STATUSES)[number]['id']
 export type DevStatus = 'NONE' | 'BUILD' | 'COMPLETED'
@@ -17,6 +17,13 @@ export type ShownDevStatus = 'READY_FOR_DEV' | 'COMPLETED' | 'CHANGED'
 
 export const frameStatusLabel = (id: string): string =>
   FRAME_STATUSES.find((status) => status.id === id)?.label ?? id
+
+/** A status as its tag shows it. */
+export const statusShown = (id: string, dev: ShownDevStatus | null) => ({
+  label: frameStatusLabel(id),
+  color: FRAME_STATUSES.find((status) => status.id === id)?.color ?? '#757575',
+  changed: dev === 'CHANGED' && CHANGE_TRACKED.has(id),
+})
 
 const STANDS_FOR: Readonly<Partial<Record<string, FrameStatus>>> = {
   BUILD: 'ready-to-dev',

@@ -7,7 +7,7 @@ import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, siz
 import { Bindings, charactersOf, indented, line, swiftString } from './native.ts'
 import { paddingOf } from './notes.ts'
 import { num, rounded } from './numbers.ts'
-import { firstSolid, shownEffects } from './paints.ts'
+import { firstSolid, visibleEffects } from './paints.ts'
 import { typographyOf } from './type-info.ts'
 
 const PATH_TO_IMAGE = 'PATH_TO_IMAGE'
@@ -301,7 +301,7 @@ function lookLines(input: InspectInput, bindings: Bindings): CodeLine[] {
 
 function effectLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   const lines: CodeLine[] = []
-  for (const { type, color, radius = 0, offset } of shownEffects(node)) {
+  for (const { type, color, radius = 0, offset } of visibleEffects(node)) {
     const shade = swiftColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
     if (type === 'DROP_SHADOW')
       lines.push(

@@ -6,7 +6,7 @@ import { gradientHandles } from './css-paints.ts'
 import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
 import { charactersOf, line, rotationOf, swiftString } from './native.ts'
 import { num, rounded } from './numbers.ts'
-import { firstSolid, shownEffects, shownPaints } from './paints.ts'
+import { firstSolid, visibleEffects, visiblePaints } from './paints.ts'
 import { typographyOf } from './type-info.ts'
 
 const NOTICE = 'A starting point: check fonts, images and constraints in your project'
@@ -101,7 +101,7 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
       `view.layer.addSublayer(${layer})`,
     )
   const corners = cornersOf(node)
-  for (const { type, color, radius = 0, offset } of shownEffects(node)) {
+  for (const { type, color, radius = 0, offset } of visibleEffects(node)) {
     if (type !== 'DROP_SHADOW') continue
     const layer = `layer${count++}`
     const shade = color ?? { ...BLACK, a: 0.25 }
@@ -116,7 +116,7 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
     )
     placed(layer)
   }
-  for (const paint of shownPaints(node.fillPaints)) {
+  for (const paint of visiblePaints(node.fillPaints)) {
     const layer = `layer${count++}`
     if (paint.type === 'SOLID' && paint.color)
       add(

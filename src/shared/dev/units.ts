@@ -79,6 +79,9 @@ export function cssInUnit(code: string, { unit, scale, remOnText }: UnitSettings
   return code.replace(/(?<![\w-])(-?\d*\.?\d+)px\b/g, (_, value: string) => `${divided(value, scale.css)}rem`)
 }
 
+export const cssValueInUnit = (property: string, value: string, units: UnitSettings): string =>
+  cssInUnit(`${property}:${value}`, units).slice(property.length + 1)
+
 const TEXT = String.raw`"(?:\\.|[^"\\])*"`
 const NUMBER = String.raw`-?\d+(?:\.\d+)?`
 const SWIFT_LENGTH = new RegExp(

@@ -1,0 +1,163 @@
+import type { ComponentInfo, ReadCalls } from '../../../../engine/index.ts'
+import {
+  type CodeConnectMapping,
+  type CodeConnectTarget,
+  keyOf,
+  mappingsFor,
+} from '../../../shared/dev/connect/mapping.ts'
+import {
+  type CreateSandbox,
+  runTemplate,
+  type TemplateError,
+  templateError,
+} from '../../../shared/dev/connect/run.ts'
+import {
+  type ComponentSnapshot,
+  instancesIn,
+  MAX_SNAPSHOT_DEPTH,
+  MAX_SNAPSHOT_NODES,
+  pascal,
+  propsOf,
+} from '../../../shared/dev/connect/snapshot.ts'
+import {
+  generatedSnippet,
+  type RenderedCode,
+  renderSections,
+  withImports,
+} from '../../../shared/dev/connect/snippet.ts'
+import { isText } from '../../../shared/document/kinds.ts'
+
+export interface CodeConnectSource {
+  fileKey: string | null
+  mappings(fileKey: string): Promise<CodeConnectMapping[]>
+  /** Where templates can run: the machine, and the script that runs them. */
+  templates?: { createSandbox: CreateSandbox; runtime: string }
+}
+export interface CodeConnectSnippet
+  extends RenderedCode,
+    Pick<
+      CodeConnectMapping,
+      'label' | 'language' | 'source' | 'component' | 'instructions' | 'origin' | 'imports'
+    > {
+  error: TemplateError | null
+}
+
+type Reads = Pick<ReadCalls, 'componentInfo' | 'readNode'>
+
+const MAPPED = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTANCE', 'COMPONENT', 'VARIANT'])
+
+/** Components of a library have their mappings in its file. */
+export function targetOf(
+  engine: Reads,
+  id: string,
+  info: ComponentInfo | null,
+  fileKey: string | null,
+): CodeConnectTarget | null {
+  if (info?.kind === 'COMPONENT_SET') return fileKey ? { fileKey, nodeIds: [id] } : null
+  if (!info?.main || !MAPPED.has(info.kind)) return null
+  const { ref, set, remote } = info.main
+  const library = remote && engine.readNode(ref, { fields: ['sourceLibraryKey'] })?.sourceLibraryKey
+  const key = library || fileKey
+  return key ? { fileKey: key, nodeIds: [ref, ...(set ? [set] : [])] } : null
+}
+
+export function snapshotOf(engine: Reads, id: string): ComponentSnapshot | null {
+  let count = 0
+  const read = (ref: string, depth: number): ComponentSnapshot | null => {
+    if (++count > MAX_SNAPSHOT_NODES || depth > MAX_SNAPSHOT_DEPTH) return null
+    const node = engine.readNode(ref, { fields: ['name', 'type', 'visible', 'textData'], childIds: true })
+    if (!node) return null
+    const snapshot: ComponentSnapshot = {
+      id: ref,
+      name: node.name ?? '',
+      type: node.type === 'SYMBOL' ? 'COMPONENT' : node.type,
+      visible: node.visible !== false,
+      children: [],
+    }
+    if (isText(node.type)) snapshot.text = node.textData?.characters ?? ''
+    const mapped = depth === 0 || node.type === 'INSTANCE' || node.type === 'SYMBOL'
+    const info = mapped ? engine.componentInfo(ref) : null
+    if (info && info.kind !== 'NONE' && !info.kind.endsWith('_SUBLAYER')) {
+      snapshot.props = propsOf(info)
+      if (info.main) snapshot.mainName = info.main.name.split('/').at(-1)?.trim() || info.main.name
+      if (depth === 0) snapshot.type = 'INSTANCE'
+    }
+    for (const child of node.childIds ?? []) {
+      const inside = read(child, depth + 1)
+      if (inside) snapshot.children.push(inside)
+    }
+    return snapshot
+  }
+  return read(id, 0)
+}
+
+/** How a layer is written in each code base that knows its component. */
+export async function codeConnectSnippets(
+  engine: Reads,
+  id: string,
+  source: CodeConnectSource,
+  { target }: { target?: CodeConnectTarget } = {},
+): Promise<CodeConnectSnippet[]> {
+  const read = new Map<string, Promise<CodeConnectMapping[]>>()
+  const applying = async (wanted: CodeConnectTarget) => {
+    const { fileKey } = wanted
+    const load = async () => source.mappings(fileKey)
+    if (!read.has(fileKey))
+      read.set(
+        fileKey,
+        load().catch(() => []),
+      )
+    return mappingsFor(await read.get(fileKey)!, wanted)
+  }
+  const targetAt = (ref: string) => targetOf(engine, ref, engine.componentInfo(ref), source.fileKey)
+  const own = target ?? targetAt(id)
+  const mappings = own ? await applying(own) : []
+  const root = mappings.length ? snapshotOf(engine, id) : null
+  if (!root) return []
+  const inside: { node: ComponentSnapshot; mappings: CodeConnectMapping[] }[] = []
+  for (const node of instancesIn(root)) {
+    const nested = targetAt(node.id)
+    if (nested) inside.push({ node, mappings: await applying(nested) })
+  }
+
+  const snippets: CodeConnectSnippet[] = []
+  for (const mapping of mappings) {
+    const nested = new Map<string, CodeConnectMapping>()
+    for (const { node, mappings } of inside) {
+      const same = mappings.find((each) => each.label === mapping.label)
+      node.mapping = same && keyOf(same)
+      if (same) nested.set(keyOf(same), same)
+    }
+    snippets.push(await snippetOf(root, mapping, nested, source.templates))
+  }
+  return snippets
+}
+
+async function snippetOf(
+  root: ComponentSnapshot,
+  mapping: CodeConnectMapping,
+  nested: ReadonlyMap<string, CodeConnectMapping>,
+  templates: CodeConnectSource['templates'],
+): Promise<CodeConnectSnippet> {
+  const { label, language, source, component, instructions } = mapping
+  const head = { label, language, source, component, instructions }
+  if (mapping.origin !== 'cli' || !mapping.template) {
+    const nameOf = (node: ComponentSnapshot) =>
+      nested.get(node.mapping ?? '')?.component || pascal(node.mainName || node.name)
+    const code = generatedSnippet(root, mapping, nameOf)
+    return { ...head, code, imports: mapping.imports, origin: 'ui', error: null, segments: [{ text: code }] }
+  }
+  const answer = templates
+    ? await runTemplate(root, mapping, nested, templates.createSandbox, templates.runtime)
+    : { error: templateError('Code Connect templates run in the app') }
+  if ('error' in answer)
+    return { ...head, code: '', imports: [], origin: 'cli', error: answer.error, segments: [] }
+  const { sections, imports } = answer
+  return {
+    ...head,
+    ...withImports(imports, renderSections(sections, language)),
+    imports,
+    origin: 'cli',
+    error: null,
+  }
+}

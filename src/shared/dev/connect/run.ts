@@ -1,0 +1,76 @@
+import { batchOf, type CodeConnectMapping, keyOf } from './mapping.ts'
+import type { ComponentSnapshot } from './snapshot.ts'
+import { importsOf, type TemplateSection } from './snippet.ts'
+
+export interface Sandbox {
+  call(name: string, ...args: unknown[]): Promise<unknown>
+  dispose(): void
+}
+export type CreateSandbox = (options: {
+  kind: 'template'
+  code: string
+  api: Record<string, unknown>
+  timeoutMs: number
+  memoryMb: number
+}) => Promise<Sandbox>
+
+const ERROR_TYPES = [
+  'PROPERTY_NOT_FOUND',
+  'CHILD_LAYER_NOT_FOUND',
+  'PROPERTY_TYPE_MISMATCH',
+  'TEMPLATE_EXECUTION_ERROR',
+] as const
+export interface TemplateError {
+  type: (typeof ERROR_TYPES)[number]
+  message: string
+}
+type Answer = { sections: TemplateSection[]; imports: string[] } | { error: TemplateError }
+
+export const templateError = (message: string, type?: unknown): TemplateError => ({
+  type: ERROR_TYPES.find((each) => each === type) ?? 'TEMPLATE_EXECUTION_ERROR',
+  message,
+})
+
+/** What the runtime gets for a mapping made by hand: a template that writes its bare tag. */
+function plainTemplate(mapping: CodeConnectMapping): string {
+  const component = mapping.component || 'Component'
+  const imports = JSON.stringify(importsOf(mapping, component))
+  const text = `<${component} />`.replace(/[\\`$]/g, '\\$&')
+  return `export default { example: vuzir.code\`${text}\`, imports: ${imports}, metadata: { nestable: ${mapping.nestable} } }`
+}
+
+/** Runs a mapping's template over the inspected layer; `runtime` is the script that defines `__ccRun`. */
+export async function runTemplate(
+  root: ComponentSnapshot,
+  mapping: CodeConnectMapping,
+  nested: ReadonlyMap<string, CodeConnectMapping>,
+  createSandbox: CreateSandbox,
+  runtime: string,
+): Promise<Answer> {
+  const entry = (each: CodeConnectMapping) => ({
+    template: each.template || plainTemplate(each),
+    batch: each.template ? batchOf(each.template) : undefined,
+    nestable: each.nestable,
+    component: each.component,
+    label: each.label,
+  })
+  const templates = Object.fromEntries(
+    [[keyOf(mapping), mapping] as const, ...nested].map(([key, each]) => [key, entry(each)]),
+  )
+  const { language } = mapping
+  let sandbox: Sandbox | undefined
+  try {
+    sandbox = await createSandbox({ kind: 'template', code: runtime, api: {}, timeoutMs: 1000, memoryMb: 64 })
+    const answer = (await sandbox.call('__ccRun', {
+      root: { ...root, mapping: keyOf(mapping) },
+      templates,
+      language,
+    })) as { error?: { type?: unknown; message?: unknown }; sections?: TemplateSection[]; imports?: string[] }
+    if (answer.error) return { error: templateError(String(answer.error.message ?? ''), answer.error.type) }
+    return { sections: answer.sections ?? [], imports: answer.imports ?? [] }
+  } catch (error) {
+    return { error: templateError(error instanceof Error ? error.message : String(error)) }
+  } finally {
+    sandbox?.dispose()
+  }
+}

@@ -1,0 +1,76 @@
+import type { GuidText } from '../../schema/index.ts'
+
+export interface SnapshotProperty {
+  type: string
+  value: boolean | string | null
+  /** The first layer that the property is bound to. */
+  layer: GuidText | null
+}
+/** The inspected layer as a plain tree, which templates read. */
+export interface ComponentSnapshot {
+  id: GuidText
+  name: string
+  type: string
+  visible: boolean
+  children: ComponentSnapshot[]
+  text?: string
+  props?: Record<string, SnapshotProperty>
+  mainName?: string
+  /** The mapping that applies to this layer in the run at hand. */
+  mapping?: string
+}
+export const MAX_SNAPSHOT_NODES = 2000
+export const MAX_SNAPSHOT_DEPTH = 40
+
+export function findNode(root: ComponentSnapshot, id: string): ComponentSnapshot | null {
+  if (root.id === id) return root
+  for (const child of root.children) {
+    const found = findNode(child, id)
+    if (found) return found
+  }
+  return null
+}
+
+/** Those inside it, each before the ones in it. */
+export const instancesIn = (node: ComponentSnapshot): ComponentSnapshot[] =>
+  node.children.flatMap((child) => [...(child.type === 'INSTANCE' ? [child] : []), ...instancesIn(child)])
+
+interface Property {
+  name: string
+  type: string
+  value: unknown
+  defaultValue: unknown
+  boundLayers?: readonly string[]
+}
+export function propsOf({
+  properties,
+}: {
+  properties: readonly Property[]
+}): Record<string, SnapshotProperty> {
+  const props: Record<string, SnapshotProperty> = {}
+  for (const { name, type, value, defaultValue, boundLayers } of properties) {
+    const held = value ?? defaultValue
+    props[name] = {
+      type,
+      value: typeof held === 'boolean' || typeof held === 'string' ? held : null,
+      layer: boundLayers?.[0] ?? null,
+    }
+  }
+  return props
+}
+
+const runs = (name: string) => name.match(/[a-z\d]+/gi) ?? []
+const capital = (word: string) => word[0].toUpperCase() + word.slice(1)
+
+/** A property's name as code has it: "Has icon#12:3" is hasIcon. */
+export function camel(name: string): string {
+  const [first, ...rest] = runs(name.split('#', 1)[0])
+  if (!first) return 'prop'
+  const key = first[0].toLowerCase() + first.slice(1) + rest.map(capital).join('')
+  return /^\d/.test(key) ? `_${key}` : key
+}
+/** A component's: "Buttons/primary button" is PrimaryButton. */
+export const pascal = (name: string): string =>
+  runs(name.slice(name.lastIndexOf('/') + 1))
+    .map(capital)
+    .join('') || 'Component'
