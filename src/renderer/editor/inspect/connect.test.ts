@@ -78,7 +78,10 @@ test('a template that fails leaves the others', async () => {
   })
   const mappings = ['slow', 'odd', 'good'].map(published)
   const [slow, odd, good] = await snippets('3:2', mappings, createSandbox)
-  expect(slow).toMatchObject({ code: '', error: { type: 'TEMPLATE_EXECUTION_ERROR', message: expect.stringContaining('too long') } })
+  expect(slow).toMatchObject({
+    code: '',
+    error: { type: 'TEMPLATE_EXECUTION_ERROR', message: expect.stringContaining('too long') },
+  })
   expect(odd.error).toEqual({ type: 'TEMPLATE_EXECUTION_ERROR', message: 'no' })
   expect(good.code).toBe('import x\n\n<Icon />')
   expect(good.segments[1]).toEqual({ pill: 'Icon', nodeId: '2:2' })
