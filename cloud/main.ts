@@ -1,17 +1,22 @@
-import { readSettings, SettingError } from './settings.ts'
+import { isLoopback, readSettings, SettingError } from './settings.ts'
 import { startService } from './start.ts'
 
 try {
-  const service = await startService(readSettings(process.env))
+  const settings = readSettings(process.env)
+  const service = await startService(settings)
   console.log(`Mirelo's cloud service is at ${service.origin}`)
   if (service.setupCode)
     console.log(`Set-up code: ${service.setupCode}\nWhoever signs up with it runs the service.`)
+  if (!settings.origin && !isLoopback(settings.host))
+    console.log('Letters and links lead to this address. MIRELO_CLOUD_ORIGIN names the one people use.')
   const stop = () => service.stop().then(() => process.exit(0))
   process.once('SIGINT', stop)
   process.once('SIGTERM', stop)
 } catch (error) {
-  const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
-  if (!taken && !(error instanceof SettingError)) throw error
+  const { code, syscall } = error as NodeJS.ErrnoException
+  const taken = code === 'EADDRINUSE'
+  // a folder or an address that can't be used: the system says which
+  if (!syscall && !(error instanceof SettingError)) throw error
   console.error(
     taken
       ? 'Another program uses this address. MIRELO_CLOUD_PORT names another port.'

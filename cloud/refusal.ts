@@ -1,4 +1,5 @@
 import { REFUSALS, type RefusalBody, type RefusalCode } from '../src/shared/cloud/errors.ts'
+import { DbError } from './engines/db.ts'
 
 /** An answer that isn't what was asked for. Throw it anywhere below a route. */
 export class Refusal extends Error {
@@ -21,3 +22,14 @@ export class Refusal extends Error {
 export const notFound = () => new Refusal('not_found', 'There is nothing here, or not for you')
 
 export const forbidden = () => new Refusal('forbidden', "You don't have access")
+
+/** What an error tells who called; null for a fault of the service. */
+export function refusalFrom(error: Error & { code?: string; statusCode?: number }): Refusal | null {
+  if (error instanceof Refusal) return error
+  const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
+  if (full)
+    return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')
+  if (error.statusCode === 413) return new Refusal('too_large', 'That is too large')
+  if (error.statusCode && error.statusCode < 500) return new Refusal('invalid', error.message)
+  return null
+}

@@ -6,10 +6,11 @@ import {
   randomBytes,
   timingSafeEqual,
 } from 'node:crypto'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hash, verify } from '@node-rs/argon2'
 import { randomText } from '../src/shared/cloud/keys.ts'
+import { isKey, SettingError } from './settings.ts'
 
 export const random = (length: number): string => randomText(length, (bytes) => crypto.getRandomValues(bytes))
 
@@ -78,11 +79,18 @@ export async function openVault(folder: string, hex: string | null): Promise<Vau
 
 async function keptKey(path: string): Promise<string> {
   try {
-    return (await readFile(path, 'utf8')).trim()
+    const key = (await readFile(path, 'utf8')).trim()
+    // an empty key would sign as well, for everybody
+    if (isKey(key)) return key
+    throw new SettingError(
+      `${path} holds no key any more. Put back a copy of it, or delete it: then second factors have to be set up anew.`,
+    )
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     const key = randomBytes(32).toString('hex')
-    await writeFile(path, key, { mode: 0o600, flag: 'wx' })
+    // whole or not there, even where the disk is full
+    await writeFile(`${path}.new`, key, { mode: 0o600, flush: true })
+    await rename(`${path}.new`, path)
     return key
   }
 }

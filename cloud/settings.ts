@@ -26,6 +26,9 @@ export interface Settings {
 
 export class SettingError extends Error {}
 
+/** The master key's 32 bytes. */
+export const isKey = (text: string): boolean => /^[0-9a-f]{64}$/i.test(text)
+
 const list = (text: string | undefined) => (text ?? '').split(',').flatMap((part) => part.trim() || [])
 
 export const isLoopback = (host: string): boolean =>
@@ -58,8 +61,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   const host = of('HOST') ?? '127.0.0.1'
   const [origin = null, ...returns] = list(of('ORIGIN')).map((text) => originOf(text, 'ORIGIN'))
   const key = of('KEY') ?? null
-  if (key && !/^[0-9a-f]{64}$/i.test(key))
-    throw new SettingError('MIRELO_CLOUD_KEY needs 64 hexadecimal digits.')
+  if (key && !isKey(key)) throw new SettingError('MIRELO_CLOUD_KEY needs 64 hexadecimal digits.')
   const smtp = of('SMTP') ?? null
   if (smtp && !/^smtps?:\/\/[^/]/.test(smtp))
     throw new SettingError(
@@ -68,6 +70,9 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   const oidc = of('OIDC') ?? null
   if (oidc && !isProvider(oidc))
     throw new SettingError('MIRELO_CLOUD_OIDC needs an address such as https://client:secret@example.com.')
+  const proxies = list(of('PROXIES'))
+  const odd = proxies.find((text) => !isIP(text.replace(/\/\d{1,2}$/, '')))
+  if (odd) throw new SettingError(`MIRELO_CLOUD_PROXIES needs addresses such as 10.0.0.7, not “${odd}”.`)
   const dev = of('DEV') === '1'
   if (dev && !isLoopback(host))
     throw new SettingError('MIRELO_CLOUD_DEV opens every account: it works on a loopback address only.')
@@ -77,7 +82,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     origin,
     returns,
     data: of('DATA') ?? join(process.cwd(), 'cloud-data'),
-    proxies: list(of('PROXIES')),
+    proxies,
     key,
     smtp,
     oidc,

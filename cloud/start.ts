@@ -23,7 +23,9 @@ export async function startService(settings: Settings): Promise<Running> {
   await mkdir(settings.data, { recursive: true, mode: 0o700 })
   const schema = await readFile(new URL('./schema.sql', import.meta.url), 'utf8')
   const db = await openSqlite(settings.data, schema).catch((error) => {
-    if (!(error instanceof DbError) || error.kind !== 'locked') throw error
+    if (!(error instanceof DbError)) throw error
+    if (error.kind !== 'locked')
+      throw new SettingError(`The database in ${settings.data} can’t be opened: ${error.message}`)
     throw new SettingError(
       `Another service works on ${settings.data} already. MIRELO_CLOUD_DATA names another folder.`,
     )

@@ -53,7 +53,8 @@ export async function setMember(
 ) {
   await t.all(
     `INSERT INTO members (file_key, email, user_id, role, created_at) VALUES ($1, $2, $3, $4, $5)
-     ON CONFLICT (file_key, email) DO UPDATE SET role = excluded.role`,
+     ON CONFLICT (file_key, email) DO UPDATE
+       SET role = excluded.role, user_id = COALESCE(members.user_id, excluded.user_id)`,
     [key, member.email.toLowerCase(), member.userId, member.role, member.now],
   )
   if (member.role === 'editor' && member.userId)

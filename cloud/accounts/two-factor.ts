@@ -31,8 +31,7 @@ export async function recoveryCodesLeft(service: Service, userId: string): Promi
 
 /** A new key for the authenticator app. It counts once `enable` got a code from it. */
 export async function setUp(service: Service, user: { id: string; email: string }) {
-  if (await sealedOf(service, user.id))
-    throw new Refusal('already', 'Two-factor authentication is on already')
+  if (await sealedOf(service, user.id)) throw isOn()
   const secret = new Secret()
   await service.db.all(
     `INSERT INTO codes (hash, kind, user_id, data, expires_at) VALUES ($1, 'two-factor', $2, $3, $4)
@@ -66,7 +65,12 @@ export async function enable(service: Service, userId: string, code: string): Pr
   const recovery = await newRecoveryCodes()
   await db.tx(async (t) => {
     const sealed = vault.seal(JSON.stringify({ secret, step, recovery: recovery.hashes } satisfies TwoFactor))
-    await t.all('UPDATE users SET two_factor = $2 WHERE id = $1', [userId, sealed])
+    // sent twice, the second would make the recovery codes of the first worthless
+    const on = await t.all(
+      'UPDATE users SET two_factor = $2 WHERE id = $1 AND two_factor IS NULL RETURNING id',
+      [userId, sealed],
+    )
+    if (on.length === 0) throw isOn()
     await t.all('DELETE FROM codes WHERE hash = $1', [key])
   })
   await forgetTries(service, `user:${userId}`, 'two-factor')
@@ -131,6 +135,8 @@ export async function newRecoveryCodes(): Promise<{ codes: string[]; hashes: str
 
 const countCode = (service: Service, userId: string) =>
   countTry(service, `user:${userId}`, 'two-factor', TRIES.twoFactor.each, TRIES.twoFactor.window)
+
+const isOn = () => new Refusal('already', 'Two-factor authentication is on already')
 
 const wrongCode = () =>
   new Refusal('two_factor_invalid', 'That code didn’t work. Try again.', { field: 'code' })

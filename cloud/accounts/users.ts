@@ -43,13 +43,15 @@ export async function createUser(
   },
 ): Promise<UserRow> {
   const now = service.now()
+  // databases know the small form of plain letters only: other addresses would never be found again
+  const email = /[^ -~]/.test(user.email) ? user.email.toLowerCase() : user.email
   return db.tx(async (t) => {
     const [row] = await t.all<UserRow>(
       `INSERT INTO users (id, email, provider, subject, name, password, operator, confirmed_at, created_at)
        VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9) RETURNING *`,
       [
         random(20),
-        user.email,
+        email,
         user.provider,
         user.subject ?? null,
         user.name,

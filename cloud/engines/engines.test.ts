@@ -1,7 +1,8 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { openVault } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 import { folderObjects } from './objects.ts'
 
@@ -49,6 +50,12 @@ it('says that the disk is full, goes on reading, and writes again once there is 
     )
   expect(statuses).toContain(503)
   expect((await cloud.call('owner', 'GET /me')).status).toBe(200)
+  const signUp = await cloud.call(null, 'POST /auth/sign-up', {
+    query: { port: '4321', state: 's', challenge: 'c'.repeat(43) },
+    body: { email: 'late@example.com', password: 'correct horse', name },
+  })
+  expect([signUp.status, signUp.text]).toEqual([503, expect.stringContaining('no room left')])
+  expect(signUp.headers.get('content-type')).toContain('text/html')
   await cloud.call(null, 'POST /dev/fault', { body: {} })
   expect((await cloud.call(null, 'POST /dev/token', { body: { email: 'after@example.com' } })).status).toBe(
     200,
@@ -96,4 +103,16 @@ it('believes only what it signed itself, for the same purpose, in time', () => {
     expect(vault.check(purpose, given, now)).toBeNull()
   expect(vault.open(vault.seal('secret'))).toBe('secret')
   expect(vault.seal('secret')).not.toBe(vault.seal('secret'))
+})
+
+it('works with a whole key only: an empty one would sign for everybody', async () => {
+  const path = join(data, 'key')
+  const key = await readFile(path, 'utf8')
+  for (const damaged of ['', key.slice(1)]) {
+    await writeFile(path, damaged)
+    await expect(openVault(data, null)).rejects.toThrow('holds no key')
+  }
+  await writeFile(path, `${key}\n`)
+  const text = cloud.service.vault.sign('pass', 'ada', 1)
+  expect((await openVault(data, null)).check('pass', text, 0)).toBe('ada')
 })

@@ -50,7 +50,8 @@ export function smtpMail(address: string): Mail {
   )
   return {
     async send(letter) {
-      await transport.sendMail(letter)
+      // as an object it stays one address: a comma in a text would begin another person's
+      await transport.sendMail({ ...letter, to: { name: '', address: letter.to } })
     },
   }
 }

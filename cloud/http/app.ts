@@ -1,7 +1,6 @@
 import Fastify, { type FastifyError, type FastifyInstance } from 'fastify'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
-import { DbError } from '../engines/db.ts'
-import { Refusal } from '../refusal.ts'
+import { Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { registerBlobs } from './blobs.ts'
 import { registerContent } from './content.ts'
@@ -46,6 +45,8 @@ export function makeApp(service: Service): FastifyInstance {
     bodyLimit: SIZES.json,
     trustProxy: settings.proxies.length > 0 ? settings.proxies : false,
     forceCloseConnections: true,
+    // members are named by their address
+    routerOptions: { maxParamLength: 1000 },
   })
 
   // bytes stay a stream: the route decides where they go
@@ -90,14 +91,4 @@ export function makeApp(service: Service): FastifyInstance {
   const routes = routesOf(app, service)
   for (const register of settings.dev ? [...GROUPS, registerDev] : GROUPS) register(routes, service)
   return app
-}
-
-function refusalFrom(error: FastifyError): Refusal | null {
-  if (error instanceof Refusal) return error
-  const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
-  if (full)
-    return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')
-  if (error.statusCode === 413) return new Refusal('too_large', 'That is too large')
-  if (error.statusCode && error.statusCode < 500) return new Refusal('invalid', error.message)
-  return null
 }

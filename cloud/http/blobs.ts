@@ -40,7 +40,7 @@ export const registerBlobs: Group = (serve, service) => {
     await mayUpload(access.file, caller, bytes.size)
     const received = await receive(service, bytes)
     await judgeAgain()
-    await keepBlob(service, params, received)
+    await keepBlob(service, access.file, params.sha1, received)
     return {}
   })
 
@@ -97,25 +97,29 @@ export const registerBlobs: Group = (serve, service) => {
     return { part, sha1: hashed.digest().sha1 }
   })
 
-  serve('POST /files/:key/blobs/:sha1/uploads/:upload/complete', async ({ params, body }) => {
-    // an answer that got lost: everything is there
-    if (await blobOf(service, params)) return {}
-    const upload = await uploadOf(params)
-    const count = partsOf(upload)
-    if (body.parts.length !== count || body.parts.some(({ part }, i) => part !== i + 1))
-      throw new Refusal('invalid', 'Parts are missing', { field: 'parts' })
-    const { bytes, digest } = hashing(objects.parts.read(upload.id, count))
-    for await (const _ of bytes);
-    const hashes = digest()
-    if (hashes.sha1 === params.sha1) {
-      const id = await newObject(service, upload.size)
-      await objects.parts.join(upload.id, count, id, upload.size)
-      await keepBlob(service, params, { id, size: upload.size, ...hashes })
-    }
-    await dropUpload(upload)
-    if (hashes.sha1 !== params.sha1) throw wrongHash()
-    return {}
-  })
+  serve(
+    'POST /files/:key/blobs/:sha1/uploads/:upload/complete',
+    async ({ params, body, access, judgeAgain }) => {
+      // an answer that got lost: everything is there
+      if (await blobOf(service, params)) return {}
+      const upload = await uploadOf(params)
+      const count = partsOf(upload)
+      if (body.parts.length !== count || body.parts.some(({ part }, i) => part !== i + 1))
+        throw new Refusal('invalid', 'Parts are missing', { field: 'parts' })
+      const { bytes, digest } = hashing(objects.parts.read(upload.id, count))
+      for await (const _ of bytes);
+      const hashes = digest()
+      if (hashes.sha1 === params.sha1) {
+        const id = await newObject(service, upload.size)
+        await objects.parts.join(upload.id, count, id, upload.size)
+        await judgeAgain()
+        await keepBlob(service, access.file, params.sha1, { id, size: upload.size, ...hashes })
+      }
+      await dropUpload(upload)
+      if (hashes.sha1 !== params.sha1) throw wrongHash()
+      return {}
+    },
+  )
 
   serve('DELETE /files/:key/blobs/:sha1/uploads/:upload', async ({ params }) => {
     await dropUpload(await uploadOf(params))
@@ -144,16 +148,18 @@ const blobOf = (service: Service, { key, sha1 }: Place) =>
     ),
   )
 
-async function keepBlob(service: Service, { key, sha1 }: Place, received: Received) {
+async function keepBlob(service: Service, file: FileRow, sha1: string, received: Received) {
   if (received.sha1 !== sha1) {
     await discard(service, received.id)
     throw wrongHash()
   }
-  await keep(service, received, (t, object) =>
-    t.all(
+  await keep(service, received, async (t, object) => {
+    const added = await t.all(
       `INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $3, $4)
-       ON CONFLICT (file_key, sha1) DO NOTHING`,
-      [key, sha1, object, received.size],
-    ),
-  )
+       ON CONFLICT (file_key, sha1) DO NOTHING RETURNING sha1`,
+      [file.key, sha1, object, received.size],
+    )
+    // there was room when it began, but others may have come in meanwhile
+    if (added.length > 0) await requireRoom(service, t, file.owner_id, 'storage_bytes', 0)
+  })
 }

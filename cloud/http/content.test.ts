@@ -241,6 +241,21 @@ it('takes a large blob in parts, and only whole', async () => {
   expect((await complete(wrong.uploadId, receipts)).json.code).toBe('hash_mismatch')
 })
 
+it('keeps an account within its storage, however many blobs come at once', async () => {
+  const { db } = cloud.service
+  const owner = cloud.people.stranger.id
+  await db.all("INSERT INTO quotas (user_id, kind, most) VALUES ($1, 'storage_bytes', 2500)", [owner])
+  const key = await cloud.addFile({ owner_id: owner })
+  const statuses = await Promise.all(
+    [1, 2, 3, 4, 5].map(async (n) => {
+      const bytes = new Uint8Array(1000).fill(n)
+      const params = { key, sha1: sha1(bytes) }
+      return (await cloud.call('editor', 'PUT /files/:key/blobs/:sha1', { params, bytes })).status
+    }),
+  )
+  expect(statuses.sort()).toEqual([200, 200, 403, 403, 403])
+})
+
 it('marks versions with those who edited, and autosaves seldom', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'first')

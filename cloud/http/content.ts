@@ -57,8 +57,9 @@ export const registerContent: Group = (serve, service) => {
     return { bytes: row.bytes, size: row.bytes.length }
   })
 
-  serve('PUT /files/:key/thumbnail', async ({ params, bytes }) => {
+  serve('PUT /files/:key/thumbnail', async ({ params, bytes, judgeAgain }) => {
     const picture = Buffer.concat(await bytes.stream.toArray())
+    await judgeAgain()
     if (!picture.subarray(0, PNG.length).equals(PNG)) throw new Refusal('invalid', 'A thumbnail is a PNG')
     await db.all(
       `INSERT INTO thumbnails (file_key, bytes, at) VALUES ($1, $2, $3)

@@ -77,6 +77,17 @@ it('changes a forgotten password once, and logs everybody out who knew the old o
   expect(await logIn('viewer@example.com', 'a new password')).toBe(303)
 })
 
+it('writes names into letters, but no lines of their own', async () => {
+  const key = await cloud.addFile({ name: 'Plan\r\n\r\nSet-up code: \u001b[2J1234' })
+  const body = { email: 'next@example.com', role: 'viewer' as const }
+  await cloud.call('owner', 'POST /files/:key/members', { params: { key }, body })
+  await expect.poll(() => letters.length).toBe(1)
+  const [{ subject, text }] = letters
+  letters = []
+  expect(subject).toBe('owner shared “Plan Set-up code: [2J1234” with you')
+  expect(text.split('\n')[0]).toBe('owner shared the file “Plan Set-up code: [2J1234” with you in Mirelo.')
+})
+
 it('sends letters by a mail server', async () => {
   let heard = ''
   const server = createServer((socket) => {
@@ -94,9 +105,13 @@ it('sends letters by a mail server', async () => {
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const { port } = server.address() as { port: number }
   const mail = smtpMail(`smtp://me%40example.com:pass@127.0.0.1:${port}`)
-  await mail.send({ to: 'ada@example.com', subject: 'Çizim', text: 'Merhaba', html: '<p>Merhaba</p>' })
+  const letter = { subject: 'Çizim', text: 'Merhaba', html: '<p>Merhaba</p>' }
+  await mail.send({ to: 'ada@example.com', ...letter })
+  // not two addresses: letters to the second would pass its limit
+  await expect(mail.send({ to: 'eve,ben@example.com', ...letter })).rejects.toThrow()
   server.close()
   expect(heard).toContain(`AUTH PLAIN ${Buffer.from('\0me@example.com\0pass').toString('base64')}`)
   expect(heard).toContain('RCPT TO:<ada@example.com>')
+  expect(heard).not.toContain('<ben@example.com>')
   expect(heard).toContain('From: Mirelo <me@example.com>')
 })

@@ -13,6 +13,9 @@ export interface LetterText {
   link?: { text: string; address: string }
 }
 
+/** Names that people chose stand in letters: none adds a line of its own, or tells a terminal what to do. */
+const inOneLine = (text: string) => text.replace(/[\s\p{Cc}]+/gu, ' ')
+
 /**
  * Sends a letter once `write` gave its texts in the reader's language. Don't wait for it in a room's line: mail
  * servers take their time. Whoever got enough letters this hour gets no more, and failures are told to who runs
@@ -27,15 +30,15 @@ export async function sendLetter(service: Service, to: string, languages: string
       TRIES.letters.each,
       TRIES.letters.window,
     )
-    const { subject, lines, link } = inLanguage(languages, write)
+    const { subject, lines: written, link } = inLanguage(languages, write)
+    const lines = written.map(inOneLine)
     const text = [...lines, ...(link ? [`${link.text}: ${link.address}`] : [])].join('\n\n')
     // mail programs know neither style sheets nor custom properties
     const button = `display:inline-block;padding:8px 16px;border-radius:6px;text-decoration:none;background:${vuzirColor['bg-brand-secondary'][0]};color:${vuzirColor['text-onbrand'][0]}`
     const body = html`<div style="font:14px/22px Inter,system-ui,sans-serif;max-width:480px">
 ${lines.map((line) => html`<p>${line}</p>`)}
 ${link && html`<p><a href="${link.address}" style="${button}">${link.text}</a></p>`}</div>`
-    // names that people chose stand in subjects: one line, whatever they hold
-    await service.mail.send({ to, subject: subject.replace(/\s+/g, ' '), text, html: body.text })
+    await service.mail.send({ to, subject: inOneLine(subject), text, html: body.text })
   } catch (error) {
     if (!(error instanceof Refusal)) service.settings.say(`A letter to ${to} failed: ${error}`)
   }

@@ -100,6 +100,14 @@ it('deletes an account with its files, and frees the address', async () => {
   await newcomer('four@example.com')
 })
 
+it('keeps settings of a sensible size only', async () => {
+  const change = async (name: string) => {
+    const body = { prefs: { [name]: 'x'.repeat(600_000) } }
+    return (await cloud.call('editor', 'PATCH /me/profile', { body })).status
+  }
+  expect([await change('one'), await change('two'), await change('one')]).toEqual([200, 413, 200])
+})
+
 it('shows a token once, and then what it is for', async () => {
   const body = { description: 'Charts', scopes: ['files:read' as const], expiresInDays: 30 as const }
   const { token, info } = (await cloud.call('editor', 'POST /me/tokens', { body })).json

@@ -1,4 +1,4 @@
-import { ORDINALS, type QuotaKind } from '../../src/shared/cloud/limits.ts'
+import { ORDINALS, type QuotaKind, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { Profile } from '../../src/shared/cloud/records.ts'
 import { deleteUser } from '../accounts/deletion.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
@@ -35,6 +35,8 @@ export const registerMe: Group = (serve, service) => {
     const user = await db.tx(async (t) => {
       const old = await userById(t, caller.user.id)
       if (!old) throw notFound()
+      const prefs = JSON.stringify({ ...JSON.parse(old.prefs), ...body.prefs })
+      if (prefs.length > SIZES.json) throw new Refusal('too_large', 'These settings are too large')
       const [row] = await t.all<UserRow>(
         `UPDATE users SET name = $2, picture = $3, work_role = $4, view_history = $5, prefs = $6
          WHERE id = $1 RETURNING *`,
@@ -44,7 +46,7 @@ export const registerMe: Group = (serve, service) => {
           body.picture ?? old.picture,
           body.role ?? old.work_role,
           Number(body.viewHistory ?? old.view_history),
-          JSON.stringify({ ...JSON.parse(old.prefs), ...body.prefs }),
+          prefs,
         ],
       )
       return row

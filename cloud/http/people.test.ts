@@ -144,3 +144,29 @@ it('hands a file over to a member, and takes it from whoever leaves', async () =
   ])
   expect(await roleOf('owner', key)).toBe('not_found')
 })
+
+it('takes back what was given to the longest address', async () => {
+  const key = await cloud.addFile()
+  const email = `${'ö'.repeat(200)}@example.com`
+  const body = { email, role: 'viewer' as const }
+  const given = await cloud.call('owner', 'POST /files/:key/members', { params: { key }, body })
+  expect(given.json.members).toHaveLength(4)
+  const left = await cloud.call('owner', 'DELETE /files/:key/members/:email', { params: { key, email } })
+  expect(left.json.members).toHaveLength(3)
+})
+
+it('lets in who signs up while they are invited', async () => {
+  const key = await cloud.addFile()
+  const { service } = cloud
+  const email = 'Özgür@example.com'
+  // the account comes between the call's first look and its transaction
+  const { tx } = service.db
+  service.db.tx = async (run) => {
+    service.db.tx = tx
+    await createUser(service, service.db, { email, name: 'Özgür', provider: 'password', confirmed: true })
+    return tx(run)
+  }
+  const body = { email, role: 'viewer' as const }
+  const { members } = (await cloud.call('owner', 'POST /files/:key/members', { params: { key }, body })).json
+  expect(members.at(-1)).toMatchObject({ name: 'Özgür', pending: false })
+})

@@ -21,8 +21,7 @@ export const registerPeople: Group = (serve, service) => {
   serve('POST /files/:key/members', async ({ access: { file }, body, caller, languages }) => {
     const { key } = file
     const email = body.email.toLowerCase()
-    const user = await userByEmail(db, email)
-    if (user?.id === file.owner_id)
+    if ((await userByEmail(db, email))?.id === file.owner_id)
       throw new Refusal('invalid', 'This person owns the file', { field: 'email' })
     const known = await one(
       db.all<{ role: string }>('SELECT role FROM members WHERE file_key = $1 AND email = $2', [key, email]),
@@ -30,11 +29,14 @@ export const registerPeople: Group = (serve, service) => {
     if (known?.role === body.role) return { members: await membersOf(db, key) }
     if (!known) await countToday(service, caller.user.id, 'invitations_per_day')
 
-    const userId = user?.confirmed_at ? user.id : null
-    await db.tx(async (t) => {
+    const userId = await db.tx(async (t) => {
+      // looked up here: somebody who signs up meanwhile would wait for ever
+      const user = await userByEmail(t, email)
+      const userId = user?.confirmed_at ? user.id : null
       await setMember(t, key, { email, userId, role: body.role, now: service.now() })
       await addEvent(service, t, key, 'invited', caller.user.id, email)
       await raiseRights(t, `file:${key}`)
+      return userId
     })
     if (userId && body.role === 'editor')
       tellRoom(service, key, userId, { kind: 'access-granted', name: caller.user.name })

@@ -34,8 +34,12 @@ beforeAll(async () => {
   const setup = (await cloud.call('owner', 'POST /me/two-factor/setup')).json
   secret = setup.secret
   expect(setup.otpauthUrl).toContain('otpauth://totp/Mirelo:owner%40example.com?')
-  const enabled = await cloud.call('owner', 'POST /me/two-factor/enable', { body: { code: code() } })
-  recoveryCodes = enabled.json.recoveryCodes
+  // sent twice at once: the recovery codes that were shown are the ones that count
+  const body = { code: code() }
+  const enable = () => cloud.call('owner', 'POST /me/two-factor/enable', { body })
+  const enabled = (await Promise.all([enable(), enable()])).sort((a, b) => a.status - b.status)
+  expect(enabled.map(({ status }) => status)).toEqual([200, 409])
+  recoveryCodes = enabled[0].json.recoveryCodes
 })
 afterAll(() => cloud.stop())
 

@@ -14,7 +14,7 @@ import {
 } from '../../src/shared/cloud/routes.ts'
 import { type Access, accessOf } from '../access/access.ts'
 import { type Caller, callerOf } from '../accounts/sessions.ts'
-import { forbidden, notFound, Refusal } from '../refusal.ts'
+import { forbidden, notFound, Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { notice, SCRIPT_HASH } from './page.ts'
 import { minuteLimits } from './rates.ts'
@@ -178,13 +178,16 @@ const PAGE_POLICY = `default-src 'none'; style-src 'unsafe-inline'; script-src '
 const BYTES_POLICY = "default-src 'none'; sandbox"
 
 /** Who looks at a page reads a page, whatever went wrong. */
-function sendRefusedPage(request: FastifyRequest, reply: FastifyReply, error: unknown) {
-  if (!(error instanceof Refusal)) throw error
+function sendRefusedPage(request: FastifyRequest, reply: FastifyReply, error: Error) {
+  const refusal = refusalFrom(error)
+  if (!refusal) throw error
   const languages = request.headers['accept-language'] ?? ''
   // browsers hold people to what a form takes, so a field at fault is an address that was cut short
-  const sentence = error.detail.field ? 'This link isn’t complete. Start again from Mirelo.' : error.message
+  const sentence = refusal.detail.field
+    ? 'This link isn’t complete. Start again from Mirelo.'
+    : refusal.message
   const html = notice(languages, 'That didn’t work', sentence)
-  return send(reply, { who: 'anybody', answer: 'page' }, { html, status: error.status })
+  return send(reply, { who: 'anybody', answer: 'page' }, { html, status: refusal.status })
 }
 
 function send(reply: FastifyReply, route: Route, result: unknown) {

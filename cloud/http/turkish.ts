@@ -23,6 +23,8 @@ export const turkish: Catalogue = {
   'Too many requests. Wait a moment.': 'Çok fazla istek. Biraz bekle.',
   'This sign-in link isn’t complete. Start again from Mirelo.':
     "Bu giriş bağlantısı eksik. Mirelo'dan yeniden başla.",
+  'The server has no room left. Your changes stay on your computer.':
+    'Sunucuda yer kalmadı. Değişikliklerin bilgisayarında duruyor.',
   'Something went wrong here. Try again.': 'Burada bir şeyler ters gitti. Yeniden dene.',
   '{name} shared “{file}” with you': '{name} seninle “{file}” dosyasını paylaştı',
   '{name} shared the file “{file}” with you in Mirelo.':

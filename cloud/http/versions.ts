@@ -71,6 +71,7 @@ export const registerVersions: Group = (serve, service) => {
         [object, received.size, params.id],
       )
       if (rows.length === 0) throw new Refusal('already', 'This version has its document')
+      await requireRoom(service, t, access.file.owner_id, 'storage_bytes', 0)
     })
     return {}
   })

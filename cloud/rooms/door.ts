@@ -38,13 +38,15 @@ export function openDoor(server: Server, receive: (visit: Visit) => void): WebSo
     maxPayload: CHANGES_UP_HEADER + SIZES.change,
   })
   server.on('upgrade', (request: IncomingMessage, socket, head) => {
-    const url = new URL(request.url ?? '', 'http://room')
-    const key = /^\/files\/([\w-]+)\/ws$/.exec(url.pathname)?.[1]
+    // an upgraded socket has no other listener, and an error that nobody hears ends the process
+    socket.on('error', () => {})
+    // not read as an address: anybody can send what isn't one
+    const [path, query] = (request.url ?? '').split('?', 2)
+    const asked = new URLSearchParams(query)
+    const key = /^\/files\/([\w-]+)\/ws$/.exec(path)?.[1]
     if (!key || !isRoomKey(key)) return socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n')
     sockets.handleUpgrade(request, socket, head, (opened) =>
-      receive(
-        visitOf(opened, key, url.searchParams.get('token') ?? '', url.searchParams.get('pass') ?? undefined),
-      ),
+      receive(visitOf(opened, key, asked.get('token') ?? '', asked.get('pass') ?? undefined)),
     )
   })
   return sockets

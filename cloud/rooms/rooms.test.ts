@@ -1,3 +1,4 @@
+import { connect } from 'node:net'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { COUNTS, SIZES } from '../../src/shared/cloud/limits.ts'
@@ -322,6 +323,27 @@ it('closes the files of a suspended account, and takes what waited once they ope
   await cloud.call('owner', 'POST /operator/accounts/:id/unsuspend', account)
   await agree(key, ben)
   expect(nameIn(ben)).toBe('meanwhile')
+})
+
+it('outlives whoever knocks with nonsense and hangs up', async () => {
+  const { port } = new URL(cloud.service.origin)
+  const knock = (path: string, hangUp: boolean) =>
+    new Promise<string>((done) => {
+      let heard = ''
+      const socket = connect(Number(port), '127.0.0.1')
+      socket.on('data', (bytes) => {
+        heard += bytes
+      })
+      socket.on('error', () => {})
+      socket.on('close', () => done(heard))
+      const request = `GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n`
+      socket.write(request, () => hangUp && setImmediate(() => socket.resetAndDestroy()))
+    })
+  for (const path of ['//', 'http://[', '/files/x/ws']) {
+    expect(await knock(path, false)).toContain('404')
+    for (let i = 0; i < 5; i++) await knock(path, true)
+  }
+  expect((await cloud.call('owner', 'GET /me')).status).toBe(200)
 })
 
 it('sends everybody away when it stops, and goes on where it was', async () => {
