@@ -67,9 +67,9 @@ export const htmlText = (html: string): string => withoutTags(html, '• ')
 const withoutTags = (html: string, item: string) =>
   html
     .replace(/<\s*br\s*\/?\s*>/gi, '\n')
-    .replace(/<li\b[^>]*>/gi, item)
+    .replace(/<li\b[^<>]*>/gi, item)
     .replace(/<\s*\/\s*(?:p|div|li|h[1-9])\s*>/gi, '\n')
-    .replace(/<[^>]*>/g, '')
+    .replace(/<[^<>]*>/g, '')
     .replaceAll('&nbsp;', ' ')
     .replaceAll('&lt;', '<')
     .replaceAll('&gt;', '>')

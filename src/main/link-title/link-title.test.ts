@@ -1,0 +1,85 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, test, vi } from 'vitest'
+import { type LinkTitleOptions, linkTitle, type Resolver } from './link-title.ts'
+import { isLocalHost } from './local.ts'
+import { decode, readHead, titleOf } from './title.ts'
+
+test('hosts of this machine and its network', () => {
+  const local = `localhost a.localhost printer.local 0.0.0.0 127.1.2.3 10.1.2.3 172.31.255.255 192.168.0.1 169.254.1.1
+    100.64.0.1 ::1 :: [fd00::1] fe80::1%eth0 ::ffff:8.8.8.8 64:ff9b::10.0.0.1 2002:7f00:1::`
+  const others =
+    'example.com mylocal 100.128.0.1 172.15.0.1 fec0::1 2606:4700::1 64:ff9b::8.8.8.8 2002:808:808::'
+  expect(local.split(/\s+/).filter((host) => !isLocalHost(host))).toEqual([])
+  expect(others.split(' ').filter(isLocalHost)).toEqual([])
+})
+
+test.each([
+  ['<TITLE lang="en">\n A &amp;amp; B\n</title >', 'A &amp; B'],
+  ['<title>&#x41;&#66;&#xD800; &Ouml;deme &ccedil;i&unknown;</title>', 'AB\ufffd Ödeme çi&unknown;'],
+  ['<title>  </title>', null],
+  ['<titles>a</titles>', null],
+  [`<title>${'x'.repeat(400)}</title>`, 'x'.repeat(300)],
+])('%s', (html, title) => {
+  expect(titleOf(html)).toBe(title)
+})
+
+test('a page made to be slow is read as quickly', () => {
+  expect(titleOf('<title '.repeat(70_000))).toBeNull()
+  expect(titleOf('<title>'.repeat(70_000))).toBeNull()
+})
+
+test('a page in its own character set, read up to its title', async () => {
+  const turkish = Buffer.from('<meta charset="iso-8859-9"><title>\xde</title>', 'latin1')
+  expect(decode(turkish, 'text/html; charset=nonsense')).toContain('Ş')
+  const stream = new ReadableStream({
+    pull: (controller) => controller.enqueue(Buffer.from('<title>a</ti')),
+  })
+  expect(await readHead(new Response(stream), 30)).toHaveLength(30)
+  const chunks = ['<title>a</ti', 'tle>', 'never']
+  const parts = new ReadableStream({ pull: (controller) => controller.enqueue(Buffer.from(chunks.shift()!)) })
+  expect(decode(await readHead(new Response(parts), 999), '')).toBe('<title>a</title>')
+})
+
+const page = (title: string, init: ResponseInit = {}) =>
+  new Response(`<title>${title}</title>`, { headers: { 'content-type': 'text/html' }, ...init })
+const moved = (location: string) => new Response(null, { status: 302, headers: { location } })
+
+test('nothing is asked of private places, whatever leads there', async () => {
+  const fetcher = vi.fn(async (url: URL) =>
+    url.pathname === '/in' ? moved('https://10.0.0.1/') : page('Docs'),
+  )
+  const ask = (url: unknown, more: LinkTitleOptions = {}) =>
+    linkTitle(url, { fetcher, ...more }).then(({ title }) => title)
+  expect(await ask('https://a.test/')).toBe('Docs')
+  expect(await ask('https://a.test/in')).toBeNull()
+  expect(fetcher).toHaveBeenCalledTimes(2)
+  const refused = ['http://a.test/', 'https://me@a.test/', `https://a.test/${'x'.repeat(2048)}`, 'no link', 7]
+  for (const url of [...refused, 'https://localhost/', 'https://[::1]/']) expect(await ask(url)).toBeNull()
+  const resolver: Resolver = async () => [
+    { address: '8.8.8.8', family: 4 },
+    { address: '10.0.0.1', family: 4 },
+  ]
+  expect(await ask('https://a.test/', { resolver })).toBeNull()
+  expect(fetcher).toHaveBeenCalledTimes(2)
+  expect(await ask('https://a.test/', { fetcher: async () => moved('/again') })).toBeNull()
+  expect(await ask('https://a.test/', { fetcher: async () => page('Lost', { status: 404 }) })).toBeNull()
+})
+
+test('the request goes to the address that was tested', async () => {
+  const hosts: unknown[] = []
+  const server = createServer((request, answer) => {
+    hosts.push(request.headers.host)
+    answer.setHeader('content-type', 'text/html')
+    answer.end('<title>Here</title>')
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as AddressInfo
+  const resolver: Resolver = async () => [{ address: '127.0.0.1', family: 4 }]
+  const url = `http://docs.test:${port}/`
+  const options = { schemes: ['http:'], resolver, allowLocal: true }
+  expect(await linkTitle(url, options)).toEqual({ title: 'Here' })
+  expect(await linkTitle(url, { ...options, allowLocal: false })).toEqual({ title: null })
+  expect(hosts).toEqual([`docs.test:${port}`])
+  server.close()
+})

@@ -1,0 +1,105 @@
+const MOST_CHARACTERS = 300
+
+const NAMED: Readonly<Record<string, string>> = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  nbsp: ' ',
+  copy: '©',
+  reg: '®',
+  trade: '™',
+  hellip: '…',
+  mdash: '—',
+  ndash: '–',
+  lsquo: '‘',
+  rsquo: '’',
+  ldquo: '“',
+  rdquo: '”',
+  laquo: '«',
+  raquo: '»',
+  middot: '·',
+  bull: '•',
+  times: '×',
+  euro: '€',
+  szlig: 'ß',
+  rarr: '→',
+  larr: '←',
+}
+const MARKS: Readonly<Record<string, string>> = {
+  uml: '\u0308',
+  acute: '\u0301',
+  grave: '\u0300',
+  circ: '\u0302',
+  tilde: '\u0303',
+  cedil: '\u0327',
+  ring: '\u030a',
+}
+
+function character(code: number): string {
+  const valid = code > 0 && code <= 0x10ffff && !(code >= 0xd800 && code <= 0xdfff)
+  return valid ? String.fromCodePoint(code) : '\ufffd'
+}
+
+function named(all: string, name: string): string {
+  const marked = /^([a-z])(uml|acute|grave|circ|tilde|cedil|ring)$/i.exec(name)
+  if (marked) return (marked[1] + MARKS[marked[2].toLowerCase()]).normalize('NFC')
+  const key = name.toLowerCase()
+  return Object.hasOwn(NAMED, key) ? NAMED[key] : all
+}
+
+/** The title of a page; null when it has none. */
+export function titleOf(html: string): string | null {
+  // a search at a time: one pattern for both tags would take minutes over a page made to be slow
+  const open = html.search(/<title[\s>]/i)
+  const start = open < 0 ? -1 : html.indexOf('>', open) + 1
+  const inside = start > 0 ? html.slice(start) : ''
+  const end = inside.search(/<\/title\s*>/i)
+  const title = end < 0 ? undefined : inside.slice(0, end)
+  const text = title
+    ?.replace(
+      /&(?:#x([\da-f]{1,6})|#(\d{1,7})|([a-z]+));/gi,
+      (all, hex?: string, decimal?: string, name = '') =>
+        hex ? character(Number.parseInt(hex, 16)) : decimal ? character(Number(decimal)) : named(all, name),
+    )
+    .replace(/\s+/g, ' ')
+    .trim()
+  return text ? text.slice(0, MOST_CHARACTERS).replace(/[\ud800-\udbff]$/, '') : null
+}
+
+const latin1 = (bytes: Uint8Array) =>
+  Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1')
+const charsetIn = (text: string) => /charset\s*=\s*["']?([\w-]+)/i.exec(text)?.[1]
+
+/** A page's text in the character set that its server, or else the page itself, names. */
+export function decode(bytes: Uint8Array, contentType: string): string {
+  const metas = latin1(bytes.subarray(0, 4096)).match(/<meta\b[^>]*>/gi) ?? []
+  for (const label of [charsetIn(contentType), metas.map(charsetIn).find(Boolean)]) {
+    if (!label) continue
+    try {
+      return new TextDecoder(label).decode(bytes)
+    } catch {
+      // a set that nobody knows: the next one may do
+    }
+  }
+  return new TextDecoder().decode(bytes)
+}
+
+/** A page up to the end of its title, and never more than `max` bytes. */
+export async function readHead(response: Response, max: number): Promise<Uint8Array> {
+  const reader = response.body?.getReader()
+  const bytes = new Uint8Array(max)
+  let length = 0
+  while (reader && length < max) {
+    const { done, value } = await reader.read()
+    if (done) break
+    // the closing tag may lie across two chunks
+    const from = Math.max(0, length - 64)
+    bytes.set(value.subarray(0, max - length), length)
+    length = Math.min(max, length + value.length)
+    if (/<\/title\s*>/i.test(latin1(bytes.subarray(from, length)))) break
+  }
+  await reader?.cancel().catch(() => {})
+  return bytes.subarray(0, length)
+}
