@@ -1,0 +1,100 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import { unpackFrames } from '../../src/shared/cloud/room.ts'
+import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
+import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
+import { CloudClient } from '../../src/store/cloud/client.ts'
+import { type Disk, newDisk, openCopy } from '../../src/store/cloud/fixture.ts'
+import type { Socket, SocketEvents } from '../../src/store/cloud/link-host.ts'
+import { Schemas } from '../../src/store/cloud/schemas.ts'
+import { random } from '../secrets.ts'
+import { Hand } from '../testing/edits.ts'
+import { sleep } from '../testing/kills.ts'
+import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+const clientOf = (who: Person) => {
+  const client = new CloudClient({ log: () => {}, onEnded: () => {} })
+  client.use({ server: cloud.service.origin, token: cloud.people[who].token })
+  return client
+}
+
+/** The application's own link over a real socket, which can be cut. */
+function open(disk: Disk, who: Person) {
+  const client = clientOf(who)
+  const schemas = new Schemas(client)
+  let socket: WebSocket | null = null
+  const copy = openCopy(disk, {
+    address: () => client.roomAddress(disk.record.key),
+    schema: () => schemas.own(),
+    reader: (sha1) => schemas.reader(sha1),
+    time: {
+      now: () => performance.now(),
+      after(ms, run) {
+        // nobody wants to wait here
+        const timer = setTimeout(run, ms / 20)
+        return () => clearTimeout(timer)
+      },
+    },
+    connect(address: string, events: SocketEvents): Socket {
+      const own = new WebSocket(address, { perMessageDeflate: false })
+      socket = own
+      own.on('open', events.open)
+      own.on('message', (data: Buffer, isBinary) => events.message(isBinary ? data : String(data)))
+      own.on('close', events.close)
+      own.on('error', () => {})
+      return { send: (data) => own.send(data), close: (code, reason) => own.close(code, reason) }
+    },
+  })
+  copy.link.start()
+  return { ...copy, cut: () => socket?.terminate() }
+}
+
+it('keeps copies equal that the application links, whatever is cut or ended', async () => {
+  const owner = clientOf('owner')
+  const key = await cloud.addFile({ link_access: 'editor' })
+  const params = { key }
+  const start = newDocumentMessage()
+  await owner.call('PUT /files/:key/snapshot', { params, query: { seq: '0' }, bytes: encodeMessage(start) })
+  const people: Person[] = ['owner', 'editor', 'stranger']
+  const copies = people.map((who) => open(newDisk(key, random(24)), who))
+  const hands = copies.map(({ disk }, i) => new Hand(i + 1, disk.table))
+  for (let step = 0; step < 300; step++) {
+    const i = Math.floor(Math.random() * copies.length)
+    const copy = copies[i]!
+    await copy.edit(...hands[i]!.next())
+    if (Math.random() < 0.05) copy.cut()
+    if (Math.random() < 0.02) {
+      copy.link.stop()
+      copies[i] = open(copy.disk, people[i]!)
+    }
+    if (Math.random() < 0.3) await sleep(5)
+  }
+  const isSettled = () => {
+    const head = Math.max(...copies.map(({ disk }) => disk.record.since))
+    return copies.every(
+      ({ link, disk }) => link.connection === 'live' && link.pendingCount === 0 && disk.record.since === head,
+    )
+  }
+  for (let i = 0; i < 1000 && !isSettled(); i++) await sleep(20)
+  expect(isSettled()).toBe(true)
+
+  const truth = NodeTable.fromMessage(start)
+  for (let after = 0; ; ) {
+    const { bytes } = await owner.bytes('GET /files/:key/frames', { params, query: { after: `${after}` } })
+    const frames = unpackFrames(bytes)
+    if (frames.length === 0) break
+    for (const { message } of frames) truth.apply(decodeMessage(message))
+    after = frames.at(-1)!.seq
+  }
+  for (const { disk, link } of copies) {
+    link.stop()
+    expect(diffTables(truth, disk.table).nodeChanges).toEqual([])
+  }
+  expect(truth.size).toBeGreaterThan(10)
+}, 60_000)
