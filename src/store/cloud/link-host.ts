@@ -54,6 +54,11 @@ export interface LinkHost {
   fetchImages?(message: Uint8Array): Promise<void>
   /** Marks the room's state before what was made during a long time offline. */
   savepoint?(): Promise<void>
+  /**
+   * Sends the document as the room's snapshot at that frame. It is read in the file's own line, where `isAsInRoom` has to
+   * hold: a change made just now would reach the room twice. False when it doesn't.
+   */
+  sendSnapshot?(seq: number, isAsInRoom: () => boolean): Promise<boolean>
   /** Whether something else than the connection stands in the way, such as a new password: then it takes over. */
   checkAccess(): Promise<boolean>
   /** Something that the file's state shows changed. */

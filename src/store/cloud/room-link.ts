@@ -13,6 +13,7 @@ import {
 } from '../../shared/cloud/room.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { SerialQueue } from '../queue.ts'
+import { Compaction } from './compaction.ts'
 import type { LinkEnd, LinkHost, Socket } from './link-host.ts'
 import { KEPT_SESSIONS } from './link-record.ts'
 import { Merge } from './merge.ts'
@@ -46,6 +47,7 @@ export class RoomLink {
   readonly #merge: Merge
   readonly #inbox = new SerialQueue()
   readonly #patience: Patience
+  readonly #compaction: Compaction
   #socket: Socket | null = null
   #stopped = false
   #loaded = false
@@ -66,6 +68,13 @@ export class RoomLink {
       host.log('warn', `the room is silent, reconnecting: ${reason}`)
       this.#drop(DROPPED, reason, true)
     })
+    const standing = () => {
+      if (this.connection !== 'live') return null
+      const { sessionID, limited, snapshotSeq, pendingCount: pending } = this
+      const { role, since } = host.record
+      return { sessionID, limited, snapshotSeq, pending, role, since, peers: this.peers.values() }
+    }
+    this.#compaction = new Compaction(host.time, standing, (seq) => this.#inbox.run(() => this.#compact(seq)))
   }
 
   get pendingCount(): number {
@@ -280,6 +289,20 @@ export class RoomLink {
     }
     record.since = seq
     await host.save()
+    if (this.connection === 'live') this.#compaction.consider()
+  }
+
+  async #compact(seq: number): Promise<boolean> {
+    const { host } = this
+    const isAsInRoom = () => host.record.since === seq && this.#waiting.size === 0
+    try {
+      if (!isAsInRoom() || !(await host.sendSnapshot?.(seq, isAsInRoom))) return false
+    } catch (error) {
+      host.log('warn', "the room's snapshot wasn't renewed", error)
+      return false
+    }
+    this.snapshotSeq = seq
+    return true
   }
 
   /** Nobody can read what isn't a message: it is nothing in every copy. */
@@ -356,6 +379,7 @@ export class RoomLink {
 
   #forget(): void {
     this.#patience.stop()
+    this.#compaction.stop()
     if (this.connection === 'live') this.#offlineSince = this.host.time.now()
     this.#socket = null
     this.connection = 'offline'
