@@ -1,0 +1,59 @@
+import { type CodeConnectMapping, languageOfLabel } from '../../shared/dev/connect/mapping.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import { cleanNodeId, oneLine } from './clean.ts'
+import { isObject } from './record.ts'
+import type { Writer } from './resources.ts'
+
+type Mappings = readonly CodeConnectMapping[]
+const MOST_IMPORTS = 50
+
+export const isMapping = (value: unknown): value is CodeConnectMapping =>
+  isObject(value) && typeof value.nodeId === 'string' && typeof value.label === 'string'
+
+/** A mapping as somebody made it by hand, within its limits. */
+export function cleanMapping(value: unknown) {
+  const given = isObject(value) ? value : {}
+  const label = oneLine(given.label, 50)
+  if (!label) throw new StoreError('invalid', 'a mapping has a label')
+  const imports = Array.isArray(given.imports) ? given.imports : []
+  return {
+    nodeId: cleanNodeId(given.nodeId),
+    label,
+    language: oneLine(given.language, 50) ?? languageOfLabel(label),
+    source: oneLine(given.source, 1000),
+    component: oneLine(given.component, 200),
+    imports: imports.flatMap((line) => oneLine(line, 1000) ?? []).slice(0, MOST_IMPORTS),
+    nestable: given.nestable !== false,
+    instructions: typeof given.instructions === 'string' ? given.instructions.slice(0, 5000) : '',
+  }
+}
+
+export const listMappings = (list: Mappings): CodeConnectMapping[] =>
+  list.toSorted((a, b) => a.nodeId.localeCompare(b.nodeId) || a.label.localeCompare(b.label))
+
+const without = (list: Mappings, { nodeId, label }: Pick<CodeConnectMapping, 'nodeId' | 'label'>) =>
+  list.filter((each) => each.nodeId !== nodeId || each.label !== label)
+
+/** In place of the one that the component had for that label. */
+export function setMapping(
+  list: Mappings,
+  fileKey: string,
+  value: unknown,
+  { userId, now }: Pick<Writer, 'userId' | 'now'>,
+): { list: CodeConnectMapping[]; mapping: CodeConnectMapping } {
+  const mapping: CodeConnectMapping = {
+    fileKey,
+    ...cleanMapping(value),
+    origin: 'ui',
+    template: null,
+    updatedBy: userId,
+    updatedAt: now,
+  }
+  return { list: [...without(list, mapping), mapping], mapping }
+}
+
+export function removeMapping(list: Mappings, nodeId: string, label: string): CodeConnectMapping[] {
+  const left = without(list, { nodeId, label })
+  if (left.length === list.length) throw new StoreError('not-found', 'no such mapping')
+  return left
+}

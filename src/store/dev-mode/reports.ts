@@ -1,0 +1,36 @@
+import { StoreError } from '../../shared/store/index.ts'
+import { cleanNodeId, oneLine } from './clean.ts'
+import { isObject } from './record.ts'
+
+/** Which statuses go with what happened to a design. */
+const KIND_STATUS = {
+  ready: ['READY_FOR_DEV'],
+  completed: ['COMPLETED'],
+  removed: ['NONE'],
+  changed_done: ['READY_FOR_DEV', 'COMPLETED'],
+} as const
+export type ReportKind = keyof typeof KIND_STATUS
+export interface StatusReport {
+  nodeId: string
+  nodeName: string
+  status: 'READY_FOR_DEV' | 'COMPLETED' | 'NONE'
+  kind: ReportKind
+  changeMessage?: string
+}
+
+export function cleanReport(value: unknown): StatusReport {
+  if (!isObject(value)) throw new StoreError('invalid', 'a status report is {nodeId, nodeName, status, kind}')
+  const { kind, status, changeMessage } = value
+  const known = typeof kind === 'string' && Object.hasOwn(KIND_STATUS, kind)
+  const statuses: readonly unknown[] = known ? KIND_STATUS[kind as ReportKind] : []
+  if (!statuses.includes(status))
+    throw new StoreError('invalid', "the status doesn't go with the kind of change")
+  const message = typeof changeMessage === 'string' ? changeMessage.trim().slice(0, 1000) : ''
+  return {
+    nodeId: cleanNodeId(value.nodeId),
+    nodeName: oneLine(value.nodeName, 200) ?? '',
+    status: status as StatusReport['status'],
+    kind: kind as ReportKind,
+    ...(message && { changeMessage: message }),
+  }
+}

@@ -1,0 +1,89 @@
+import {
+  DEV_RESOURCE_LIMIT,
+  DEV_RESOURCE_URL_LENGTH,
+  type DevResourceRecord,
+} from '../../shared/dev/resource.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import { cleanNodeId, oneLine } from './clean.ts'
+import { isObject } from './record.ts'
+
+/** Who writes, and when. */
+export interface Writer {
+  userId: string
+  now: number
+  newId: () => string
+}
+type Resources = readonly DevResourceRecord[]
+
+const TEXTS = ['id', 'nodeId', 'name', 'url'] as const
+export const isResource = (value: unknown): value is DevResourceRecord =>
+  isObject(value) && TEXTS.every((field) => typeof value[field] === 'string')
+
+export function cleanUrl(value: unknown): string {
+  const url = typeof value === 'string' ? value.trim() : ''
+  if (!URL.canParse(url)) throw new StoreError('invalid', 'url is a link (https://…)')
+  if (!/^https?:$/.test(new URL(url).protocol) || url.length > DEV_RESOURCE_URL_LENGTH)
+    throw new StoreError('invalid', `url is an http(s) link of at most ${DEV_RESOURCE_URL_LENGTH} characters`)
+  return url
+}
+
+/** The name that was given, or what the link itself tells. */
+function nameFor(name: unknown, url: string): string {
+  const { hostname, pathname } = new URL(url)
+  const place = pathname.replace(/\/+$/, '')
+  return oneLine(name, 200) ?? (hostname.replace(/^www\./, '') + place).slice(0, 200)
+}
+
+const compare = (a: string, b: string) => a.localeCompare(b)
+
+export function listResources(list: Resources, nodeIds: readonly string[] | null): DevResourceRecord[] {
+  const byAge = (a: DevResourceRecord, b: DevResourceRecord) =>
+    (a.createdAt ?? 0) - (b.createdAt ?? 0) || compare(a.id, b.id)
+  if (nodeIds) return list.filter(({ nodeId }) => nodeIds.includes(nodeId)).sort(byAge)
+  return list.toSorted((a, b) => compare(a.nodeId, b.nodeId) || byAge(a, b))
+}
+
+const refuseTwin = (list: Resources, nodeId: string, url: string, id?: string) => {
+  if (list.some((each) => each.nodeId === nodeId && each.url === url && each.id !== id))
+    throw new StoreError('conflict', t('This layer already has that link'))
+}
+
+export function addResource(
+  list: Resources,
+  fileKey: string,
+  input: { nodeId: unknown; name?: unknown; url: unknown },
+  { userId, now, newId }: Writer,
+): { list: DevResourceRecord[]; added: DevResourceRecord } {
+  const nodeId = cleanNodeId(input.nodeId)
+  const url = cleanUrl(input.url)
+  if (list.filter((each) => each.nodeId === nodeId).length >= DEV_RESOURCE_LIMIT)
+    throw new StoreError('invalid', t('You can add up to {n} links to a layer.', { n: DEV_RESOURCE_LIMIT }))
+  refuseTwin(list, nodeId, url)
+  const name = nameFor(input.name, url)
+  const times = { createdAt: now, updatedAt: now }
+  const added = { id: newId(), fileKey, nodeId, name, url, createdBy: userId, ...times }
+  return { list: [...list, added], added }
+}
+
+const noResource = () => new StoreError('not-found', 'no such dev resource')
+
+export function editResource(
+  list: Resources,
+  id: string,
+  patch: { name?: unknown; url?: unknown },
+  { now }: Pick<Writer, 'now'>,
+): { list: DevResourceRecord[]; edited: DevResourceRecord } {
+  const old = list.find((each) => each.id === id)
+  if (!old) throw noResource()
+  const url = patch.url === undefined ? old.url : cleanUrl(patch.url)
+  if (url !== old.url) refuseTwin(list, old.nodeId, url, id)
+  const name = patch.name === undefined ? old.name : nameFor(patch.name, url)
+  const edited = { ...old, url, name, updatedAt: now }
+  return { list: list.map((each) => (each === old ? edited : each)), edited }
+}
+
+export function removeResource(list: Resources, id: string): DevResourceRecord[] {
+  if (!list.some((each) => each.id === id)) throw noResource()
+  return list.filter((each) => each.id !== id)
+}
