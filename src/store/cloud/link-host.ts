@@ -28,7 +28,11 @@ export type LinkEnd =
 
 export interface LinkHost {
   record: LinkRecord
-  save(): Promise<void>
+  /**
+   * What is urgent has to be on disk before anything else happens. The rest may wait and go together: of a record that
+   * lags behind, the room only sends some frames again.
+   */
+  save(isUrgent: boolean): Promise<void>
   /** Null while nobody is signed in. */
   address(): string | null
   connect(address: string, events: SocketEvents): Socket

@@ -255,7 +255,8 @@ export class RoomLink {
     this.snapshotSeq = message.snapshotSeq ?? 0
     this.#read = message.schema ? await host.reader(message.schema) : (bytes) => bytes
     host.hear(message)
-    await host.save()
+    // whoever doesn't know its own changes again takes them for a colleague's
+    await host.save(true)
   }
 
   async #ready(isCurrent: () => boolean): Promise<void> {
@@ -288,7 +289,7 @@ export class RoomLink {
       }
     }
     record.since = seq
-    await host.save()
+    await host.save(false)
     if (this.connection === 'live') this.#compaction.consider()
   }
 

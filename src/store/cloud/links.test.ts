@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest'
+import { CLOSE, encodeChangeDown } from '../../shared/cloud/room.ts'
+import { idle, Line, SlowTime } from './fixture.ts'
+import type { LinkEnd } from './link-host.ts'
+import { CloudLinks, type CloudState } from './links.ts'
+
+const SESSION = { server: 'http://cloud.test', token: 'secret' }
+const RECORD = { key: 'file-1234567890', since: 3, acked: 2, role: 'editor' as const }
+
+/** `answers` by method and path; a missing one fails as a network does. */
+function start(saved: unknown, answers: Record<string, [status: number, body: object]> = {}) {
+  const time = new SlowTime()
+  const rooms: { address: string; line: Line }[] = []
+  const states: CloudState[] = []
+  const ended: [string, LinkEnd][] = []
+  const over: string[] = []
+  const ordinals: number[] = []
+  let count = 0
+  const links = new CloudLinks(
+    {
+      time,
+      log: () => {},
+      load: async () => saved,
+      save: async (state) => void states.push(structuredClone(state)),
+      randomText: (length) => `${++count}`.padStart(length, 'r'),
+      setDeviceOrdinal: async (ordinal) => void ordinals.push(ordinal),
+      file: () => ({ own: async () => [], journal: async () => {}, checkAccess: async () => false }),
+      wanted: async (fileKeys) => fileKeys.filter((key) => key !== 'old'),
+      connect(address, events) {
+        const line = new Line(events)
+        rooms.push({ address, line })
+        return { send: (data) => line.heard.push(data), close: () => {} }
+      },
+      changed() {},
+      hear() {},
+      ended: (fileKey, end) => ended.push([fileKey, end]),
+      sessionEnded: (reason) => over.push(reason),
+    },
+    {
+      readDelays: [],
+      fetch: async (url, init) => {
+        const path = `${init!.method} ${new URL(String(url)).pathname.replace(/[0-9a-f]{40}/, 'sha1')}`
+        const [status, body] = answers[path] ?? [0, {}]
+        if (!status) throw new TypeError('fetch failed')
+        return new Response(JSON.stringify(body), { status })
+      },
+    },
+  )
+  return { links, time, rooms, states, ended, over, ordinals }
+}
+
+const SERVICE: Record<string, [number, object]> = {
+  'GET /me': [200, { id: 'ada', email: 'ada@example.com' }],
+  'POST /devices': [200, { ordinal: 7 }],
+  'PUT /schemas/sha1': [200, {}],
+}
+
+test('signing in names the installation and joins the rooms worth it, signing out leaves them', async () => {
+  const saved = { installationId: 'short', links: { plan: RECORD, old: RECORD, broken: { since: 1 } } }
+  const there = start(saved, SERVICE)
+  expect(await there.links.setSession(SESSION)).toEqual({ signedIn: true })
+  await there.links.setSession({ ...SESSION })
+  await there.time.pass(1)
+  expect([there.ordinals, there.links.userId]).toEqual([[7], 'ada'])
+  expect(there.rooms.map(({ address }) => address)).toEqual([
+    'ws://cloud.test/files/file-1234567890/ws?token=secret',
+  ])
+  expect(there.states[0]!.installationId).toMatch(/^i_.{24}$/)
+  expect(Object.keys(there.states[0]!.links)).toEqual(['plan', 'old'])
+  expect(there.links.state('plan')).toMatchObject({ shared: true, connection: 'connecting', role: 'editor' })
+  const { line } = there.rooms[0]!
+  line.events.open()
+  line.say({ t: 'welcome', sessionID: 5, role: 'editor', peers: [], snapshotSeq: 0 })
+  await idle()
+  expect(there.states.at(-1)!.links.plan!.sessions).toEqual([5])
+  line.events.message(encodeChangeDown({ seq: 4, sessionID: 5, batch: 1, message: new Uint8Array() }))
+  await idle()
+  expect(there.states.at(-1)!.links.plan!.since).toBe(3)
+  await there.links.close()
+  expect(there.states.at(-1)!.links.plan!.since).toBe(4)
+  expect(there.links.state('plan')).toMatchObject({ shared: true, connection: 'offline' })
+})
+
+test('a server that is away keeps nobody from signing in, one that refuses the session ends it', async () => {
+  const away = start({})
+  expect(await away.links.setSession(SESSION)).toEqual({ signedIn: true })
+  const refused = start({ links: { plan: RECORD } }, { 'GET /me': [401, { code: 'idle_timeout' }] })
+  expect(await refused.links.setSession(SESSION)).toEqual({ signedIn: false })
+  expect([refused.over, refused.rooms]).toEqual([['idle_timeout'], []])
+})
+
+test('a file that isn’t shared any more stays as a local one; a closed one is tried again', async () => {
+  const there = start({ installationId: 'i'.repeat(20), links: { plan: RECORD, map: RECORD } }, SERVICE)
+  await there.links.setSession(SESSION)
+  await there.time.pass(1)
+  const [plan, map] = there.rooms.map(({ line }) => line)
+  plan!.events.close(CLOSE.unshared)
+  map!.say({ t: 'error', code: 'policy_required', message: '' })
+  await idle()
+  expect(there.ended.map(([fileKey, { why }]) => `${fileKey} ${why}`).sort()).toEqual([
+    'map closed',
+    'plan unshared',
+  ])
+  expect(there.links.state('plan').shared).toBe(false)
+  expect(Object.keys(there.states.at(-1)!.links)).toEqual(['map'])
+  expect(there.links.state('map')).toMatchObject({ shared: true, blocked: { code: 'policy_required' } })
+  await there.time.pass(5 * 60_000)
+  expect([there.rooms.length, there.links.state('map').blocked]).toEqual([3, null])
+})

@@ -1,0 +1,302 @@
+import type { FromRoom, RoomPeer, RoomPolicy, RoomRole } from '../../shared/cloud/room.ts'
+import type { Log } from '../log.ts'
+import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
+import type { LinkEnd, LinkHost, Time } from './link-host.ts'
+import { type LinkRecord, readLinkRecord } from './link-record.ts'
+import { RoomLink } from './room-link.ts'
+import { Schemas } from './schemas.ts'
+
+/** Kept with the workspace. */
+export interface CloudState {
+  /** Names this installation to the service. */
+  installationId: string
+  /** By the key of the local file. */
+  links: Record<string, LinkRecord>
+}
+
+export interface Block {
+  code: string
+  gate?: unknown
+}
+
+/** How a file's people work together on it, as its editor shows it. */
+export interface Together {
+  shared: boolean
+  key: string | null
+  role: RoomRole | null
+  limited?: 'editors'
+  connection: RoomLink['connection']
+  peers: RoomPeer[]
+  /** This copy's number in the room. */
+  me: number | null
+  policy: RoomPolicy | null
+  blocked: Block | null
+  unacked: { since: number | null; lastAckAt: number } | null
+}
+
+/** What a link needs of its file. */
+export type FileHost = Pick<
+  LinkHost,
+  'own' | 'journal' | 'sendImages' | 'fetchImages' | 'savepoint' | 'sendSnapshot' | 'checkAccess' | 'renders'
+>
+
+export interface CloudLinksHost {
+  load(): Promise<unknown>
+  save(state: CloudState): Promise<void>
+  /** Letters and digits that nobody can guess. */
+  randomText(length: number): string
+  /** The service gave this installation another number. */
+  setDeviceOrdinal(ordinal: number): Promise<void>
+  file(fileKey: string): FileHost
+  /** Which of the linked files are worth a connection: open ones, those with unsent changes, the last ones opened. */
+  wanted(fileKeys: string[]): Promise<string[]>
+  connect: LinkHost['connect']
+  time: Time
+  log: Log
+  changed(fileKey: string, state: Together): void
+  hear(fileKey: string, message: FromRoom): void
+  /** The copy needs more than a connection. An unshared one is a local file by now. */
+  ended(fileKey: string, end: LinkEnd): void
+  sessionEnded(reason: SessionEnd): void
+}
+
+const CLIENT_LETTERS = 20
+const LEAST_ID = 16
+/** ms until a file that an organisation's rules closed is tried again. */
+const BLOCKED_RETRY = 5 * 60_000
+/** ms that what isn't urgent waits for more. */
+const SAVE_DELAY = 1000
+
+/** Who is signed in, and the shared files that are kept in step with their rooms meanwhile. */
+export class CloudLinks {
+  readonly client: CloudClient
+  userId: string | null = null
+  /** Reads only, and has no number of its own. */
+  isGuest = false
+  readonly #schemas: Schemas
+  readonly #clientId: string
+  readonly #live = new Map<string, RoomLink>()
+  readonly #blocked = new Map<string, Block>()
+  readonly #policies = new Map<string, RoomPolicy>()
+  #state: Promise<CloudState> | null = null
+  #links: Record<string, LinkRecord> = {}
+  #cancelRetry: (() => void) | null = null
+  #cancelSave: (() => void) | null = null
+
+  constructor(
+    private readonly host: CloudLinksHost,
+    parts: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'> = {},
+  ) {
+    this.client = new CloudClient({
+      ...parts,
+      log: host.log,
+      onEnded: (reason) => {
+        this.#leave()
+        host.sessionEnded(reason)
+      },
+    })
+    this.#schemas = new Schemas(this.client)
+    this.#clientId = host.randomText(CLIENT_LETTERS)
+  }
+
+  get signedIn(): boolean {
+    return this.client.session !== null
+  }
+
+  /** Null signs out: the links stay, their connections end. */
+  async setSession(session: CloudSession | null): Promise<{ signedIn: boolean }> {
+    const old = this.client.session
+    if (old?.server === session?.server && old?.token === session?.token) return { signedIn: this.signedIn }
+    this.#leave()
+    this.client.use(session)
+    if (!session) return { signedIn: false }
+    const isCurrent = () => this.client.session === session
+    const state = await this.#load()
+    try {
+      const { id, email } = await this.client.call('GET /me', {})
+      if (!isCurrent()) return { signedIn: this.signedIn }
+      this.userId = id
+      this.isGuest = email === ''
+      if (this.isGuest) return { signedIn: true }
+      const { installationId } = state
+      const { ordinal } = await this.client.call('POST /devices', { body: { installationId } })
+      if (isCurrent()) await this.host.setDeviceOrdinal(ordinal)
+    } catch (error) {
+      this.host.log('warn', "multiplayer: couldn't reach the server", error)
+    }
+    for (const fileKey of isCurrent() ? await this.host.wanted(Object.keys(state.links)) : [])
+      if (isCurrent()) this.join(fileKey)
+    return { signedIn: this.signedIn }
+  }
+
+  #leave(): void {
+    for (const link of this.#live.values()) link.stop()
+    const left = [...this.#live.keys(), ...this.#blocked.keys()]
+    this.#live.clear()
+    this.#blocked.clear()
+    this.#policies.clear()
+    this.#cancelRetry?.()
+    this.#cancelRetry = null
+    this.userId = null
+    this.isGuest = false
+    for (const fileKey of left) this.#tell(fileKey)
+  }
+
+  #load(): Promise<CloudState> {
+    this.#state ??= this.#read()
+    return this.#state
+  }
+
+  async #read(): Promise<CloudState> {
+    const { host } = this
+    const saved = ((await host.load().catch(() => null)) ?? {}) as Partial<Record<keyof CloudState, unknown>>
+    const links = Object.entries(saved.links ?? {}).flatMap(([fileKey, value]) => {
+      const record = readLinkRecord(value, () => host.randomText(24))
+      return record ? [[fileKey, record] as const] : []
+    })
+    this.#links = Object.fromEntries(links)
+    const known = typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
+    const installationId = known ? (saved.installationId as string) : `i_${host.randomText(24)}`
+    const state = { installationId, links: this.#links }
+    if (!known) await host.save(state)
+    return state
+  }
+
+  async #save(): Promise<void> {
+    this.#cancelSave?.()
+    this.#cancelSave = null
+    await this.host.save(await this.#load())
+  }
+
+  #saveSoon(): void {
+    this.#cancelSave ??= this.host.time.after(SAVE_DELAY, () => {
+      this.#save().catch((error) => this.host.log('error', "the cloud's state wasn't saved", error))
+    })
+  }
+
+  /** Ends all connections, with everything saved. */
+  async close(): Promise<void> {
+    this.#leave()
+    this.client.use(null)
+    if (this.#cancelSave) await this.#save()
+  }
+
+  record(fileKey: string): LinkRecord | null {
+    return this.#links[fileKey] ?? null
+  }
+
+  /** The local file that is a copy of a room's. */
+  copyOf(roomKey: string): string | null {
+    return Object.keys(this.#links).find((fileKey) => this.#links[fileKey]!.key === roomKey) ?? null
+  }
+
+  /** From now on a file is a copy of a shared one. */
+  async link(fileKey: string, record: Omit<LinkRecord, 'copy' | 'sessions'>): Promise<void> {
+    await this.#load()
+    this.#links[fileKey] = { ...record, copy: this.host.randomText(24), sessions: [] }
+    await this.#save()
+    this.join(fileKey)
+  }
+
+  /** The file stays as a local one. */
+  async unlink(fileKey: string): Promise<void> {
+    this.#live.get(fileKey)?.stop()
+    this.#live.delete(fileKey)
+    this.#blocked.delete(fileKey)
+    this.#policies.delete(fileKey)
+    await this.#load()
+    delete this.#links[fileKey]
+    await this.#save()
+    this.#tell(fileKey)
+  }
+
+  /** Connects a file with its room, unless it is or can't be. */
+  join(fileKey: string): void {
+    const record = this.record(fileKey)
+    if (!record || !this.signedIn || this.#live.has(fileKey) || this.#blocked.has(fileKey)) return
+    const { host } = this
+    const link: RoomLink = new RoomLink({
+      ...host.file(fileKey),
+      record,
+      save: async (isUrgent) => (isUrgent ? this.#save() : this.#saveSoon()),
+      address: () => this.client.roomAddress(record.key),
+      connect: host.connect,
+      time: host.time,
+      log: host.log,
+      client: this.#clientId,
+      schema: async () => (this.isGuest ? undefined : this.#schemas.own()),
+      reader: (sha1) => this.#schemas.reader(sha1),
+      changed: () => this.#live.get(fileKey) === link && this.#tell(fileKey),
+      hear: (message) => this.#hear(fileKey, message),
+      ended: (end) => void this.#ended(fileKey, end).catch((error) => host.log('error', 'a link', error)),
+    })
+    this.#live.set(fileKey, link)
+    link.start()
+  }
+
+  /** A file's link while it is joined: it has to hear of each change of this copy. */
+  live(fileKey: string): RoomLink | null {
+    return this.#live.get(fileKey) ?? null
+  }
+
+  #hear(fileKey: string, message: FromRoom): void {
+    if (message.t === 'welcome' || message.t === 'policy') {
+      const { policy } = message
+      if (policy)
+        this.#policies.set(fileKey, {
+          cursorChat: policy.cursorChat !== false,
+          audio: policy.audio !== false,
+        })
+      else this.#policies.delete(fileKey)
+      this.#tell(fileKey)
+    }
+    this.host.hear(fileKey, message)
+  }
+
+  async #ended(fileKey: string, end: LinkEnd): Promise<void> {
+    this.#live.delete(fileKey)
+    if (end.why === 'closed') this.#block(fileKey, { code: end.code, gate: end.gate })
+    else if (end.why === 'unshared') await this.unlink(fileKey)
+    else this.#tell(fileKey)
+    this.host.ended(fileKey, end)
+  }
+
+  #block(fileKey: string, block: Block): void {
+    this.#blocked.set(fileKey, block)
+    this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => this.retryBlocked())
+    this.#tell(fileKey)
+  }
+
+  /** The person did what a rule asks for, or some time went by. */
+  retryBlocked(): void {
+    this.#cancelRetry?.()
+    this.#cancelRetry = null
+    const fileKeys = [...this.#blocked.keys()]
+    this.#blocked.clear()
+    for (const fileKey of fileKeys) {
+      this.join(fileKey)
+      this.#tell(fileKey)
+    }
+  }
+
+  #tell(fileKey: string): void {
+    this.host.changed(fileKey, this.state(fileKey))
+  }
+
+  state(fileKey: string): Together {
+    const record = this.record(fileKey)
+    const link = this.live(fileKey)
+    return {
+      shared: record !== null,
+      key: record?.key ?? null,
+      role: link?.limited ? 'viewer' : (record?.role ?? null),
+      ...(link?.limited && { limited: 'editors' }),
+      connection: link?.connection ?? 'offline',
+      peers: [...(link?.peers.values() ?? [])],
+      me: link?.sessionID || null,
+      policy: this.#policies.get(fileKey) ?? null,
+      blocked: this.#blocked.get(fileKey) ?? null,
+      unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },
+    }
+  }
+}
