@@ -66,6 +66,7 @@ export interface AnnotationEntry {
 
 const MOST_ANCESTORS = 256
 const NODES_A_CALL = 500
+const STATUS_FIELDS = ['name', 'sectionStatusInfo', 'editInfo', 'pluginData']
 const PARENT_FIELDS = [
   'type',
   'name',
@@ -187,25 +188,22 @@ export class ViewerDoc {
   /** Designs with a status, in the order of the Layers panel. */
   statuses(page: string): StatusEntry[] {
     return kept(this.statusCache, page, () => {
-      const { nodes, roots } = this.tree(page)
-      const designs: string[] = []
-      const walk = (ids: readonly string[]) => {
-        for (const id of ids) {
-          const node = nodes.get(id)
-          if (!node || !takesStatus(node.type)) continue
-          designs.push(id)
-          if (node.type === 'SECTION') walk(node.children)
+      // without the tree: a page can hold more layers than anybody waits for
+      const entries: StatusEntry[] = []
+      const walk = (parent: string) => {
+        const ids = this.childIds(parent).reverse()
+        for (const node of ids.length
+          ? this.engine.readNodes(ids, { fields: STATUS_FIELDS, rough: true })
+          : []) {
+          if (!takesStatus(node.type)) continue
+          const { guid: id, name = '' } = node
+          const workflow = statusIn(node.pluginData, devStatusOf(node.sectionStatusInfo?.status))
+          if (workflow) entries.push({ id, name, status: statusOf(node), workflow })
+          if (node.type === 'SECTION') walk(id)
         }
       }
-      walk(roots)
-      const records = designs.length
-        ? this.engine.readNodes(designs, { fields: ['sectionStatusInfo', 'editInfo', 'pluginData'] })
-        : []
-      return records.flatMap((record) => {
-        const workflow = statusIn(record.pluginData, devStatusOf(record.sectionStatusInfo?.status))
-        const name = nodes.get(record.guid)?.name ?? ''
-        return workflow ? [{ id: record.guid, name, status: statusOf(record), workflow }] : []
-      })
+      walk(page)
+      return entries
     })
   }
 
@@ -267,8 +265,12 @@ export class ViewerDoc {
     }
   }
 
+  private childIds(id: string): string[] {
+    return [...(this.engine.readNode(id, { fields: [], childIds: true })?.childIds ?? [])]
+  }
+
   private childrenFill(id: string): boolean {
-    const ids = this.engine.readNode(id, { fields: [], childIds: true })?.childIds ?? []
+    const ids = this.childIds(id)
     const children = ids.length ? this.engine.readNodes(ids, { fields: ['stackChildAlignSelf'] }) : []
     return children.length > 0 && children.every((child) => child.stackChildAlignSelf === 'STRETCH')
   }
