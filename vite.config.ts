@@ -52,7 +52,7 @@ const COMMON = [
     name: 'document',
     test: /src.shared.(schema|document|container).index|src.shared.*(network|xml)\.ts|fflate/,
   },
-  { name: 'engine', test: /engine.(index|module.assetsPage)\.ts/ },
+  { name: 'engine', test: /engine.(index|module.assets-page)\.ts/ },
 ]
 
 export default defineConfig({
