@@ -199,10 +199,13 @@ test.each([
   expect(await page.locator('#field').inputValue()).toBe('before busy after')
 })
 
+/** Main asks a page every few seconds and gives it time to answer: a hang shows after twelve at the latest. */
+const HANG_MS = 14_000
+
 test('a page that has hung gets the keyboard back when its question goes', async () => {
   const page = await pageWithField()
   const question = app.window.getByText('“Poster” isn’t responding.')
-  await Promise.all([block(page, 11_000), question.waitFor()])
+  await Promise.all([block(page, HANG_MS), question.waitFor()])
   await page.waitForFunction(() => document.hasFocus() && document.activeElement?.id === 'field')
   await app.window.keyboard.type('after')
   expect(await page.locator('#field').inputValue()).toBe('before after')
@@ -211,7 +214,7 @@ test('a page that has hung gets the keyboard back when its question goes', async
 test('a page that hangs loses neither the keyboard nor its question', async () => {
   const home = await start()
   const page = await openFile(home, 'Poster')
-  const busy = block(page, 11_000)
+  const busy = block(page, HANG_MS)
   await app.window.getByText('“Poster” isn’t responding.').waitFor()
   await app.window.getByRole('button', { name: 'Wait' }).click()
   await app.window.keyboard.press('Control+Tab')
