@@ -4,7 +4,7 @@ import type { FastifyInstance } from 'fastify'
 import { memoryBus } from './engines/bus.ts'
 import { DbError } from './engines/db.ts'
 import { folderMail, smtpMail } from './engines/mail.ts'
-import { folderObjects } from './engines/objects.ts'
+import { dropUnfinished, folderObjects } from './engines/objects.ts'
 import { openProvider } from './engines/provider.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { makeApp } from './http/app.ts'
@@ -33,13 +33,15 @@ export async function startService(settings: Settings): Promise<Running> {
   let app: FastifyInstance | undefined
   try {
     const distance = (await db.clock()) - Date.now()
+    const objects = join(settings.data, 'objects')
+    await dropUnfinished(objects)
     const operators = await db.all('SELECT id FROM users WHERE operator = 1 LIMIT 1')
     const faults: Faults = { busy: 0, delay: 0, ahead: 0, limits: !settings.dev, quota: {}, dieUntold: false }
     const service: Service = {
       faults,
       settings,
       db,
-      objects: folderObjects(join(settings.data, 'objects')),
+      objects: folderObjects(objects),
       bus: memoryBus(),
       mail: settings.smtp ? smtpMail(settings.smtp) : folderMail(join(settings.data, 'mail'), settings.say),
       provider: settings.oidc ? openProvider(settings.oidc) : null,

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -10,6 +10,9 @@ let data: string
 let cloud: TestCloud
 beforeAll(async () => {
   data = await mkdtemp(join(tmpdir(), 'mirelo-engines-'))
+  // half of an upload, as a killed service leaves it
+  await mkdir(join(data, 'objects', 'new'), { recursive: true })
+  await writeFile(join(data, 'objects', 'new', 'half'), 'half')
   cloud = await startTestCloud({ data })
 })
 afterAll(async () => {
@@ -36,7 +39,8 @@ it('commits all of a transaction or nothing, while others read what stood before
   expect(await db.all('SELECT * FROM revs')).toEqual([{ scope: 'c', n: 20 }])
 })
 
-it('lets one process work on a folder', async () => {
+it('lets one process work on a folder, and clears away what another left half-written', async () => {
+  expect(await readdir(join(data, 'objects'))).toEqual([])
   await expect(startTestCloud({ data })).rejects.toThrow('Another service works on')
 })
 

@@ -27,6 +27,9 @@ export interface Objects {
 
 export class SizeError extends Error {}
 
+/** Clears away what a killed process was writing. Only while nobody else works on the folder. */
+export const dropUnfinished = (folder: string) => rm(join(folder, 'new'), { recursive: true, force: true })
+
 export function folderObjects(folder: string): Objects {
   const place = (kind: string, id: string) => {
     if (!isId(id)) throw new Error('Not an object’s id')

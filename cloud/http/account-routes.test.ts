@@ -64,6 +64,7 @@ const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R
     '403 403 403 403 401 403',
   ],
 
+  'GET /': [nothing, everybody(200)],
   'GET /health': [nothing, everybody(200)],
   'GET /f/:key': [async () => ({ params: { key: await cloud.addFile() } }), everybody(200)],
   'GET /embed/:key': [async () => ({ params: { key: await cloud.addFile() } }), everybody(404)],

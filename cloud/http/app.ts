@@ -80,6 +80,8 @@ export function makeApp(service: Service): FastifyInstance {
   })
   app.setErrorHandler((error: FastifyError, request, reply) => {
     const refusal = refusalFrom(error)
+    // hung up in the middle of their bytes: nobody's fault, and nobody hears an answer
+    if (error.code === 'ECONNRESET' && request.socket.destroyed) return reply.code(400).send()
     if (!refusal) {
       settings.say(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
       return reply.code(500).send({ error: 'Something went wrong here. Try again.' })

@@ -15,6 +15,14 @@ export const registerPages: Group = (serve, service) => {
     return { ok: true }
   })
 
+  serve('GET /', async ({ languages }) => ({
+    html: page(languages, () => ({
+      title: t('Cloud service'),
+      body: html`<h1>${t('Mirelo’s cloud service')}</h1>
+<p>${t('It works. To log in or create an account, connect Mirelo to {server}.', { server: service.origin })}</p>`,
+    })),
+  }))
+
   serve('GET /f/:key', async ({ params: { key }, query, languages }) => {
     const seen = await seenByAnybody(service, key)
     const name = seen && !seen.locked ? seen.file.name : null

@@ -69,6 +69,9 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
     const checkAnswer =
       service.settings.dev && typeof route.answer !== 'string' ? Compile(route.answer) : null
 
+    // other people's websites reach a service on their visitors' computer: none makes accounts or logs in there
+    const ownPagesOnly = Boolean(body && 'form' in body) || url.startsWith('/dev/')
+
     const handle = async (request: FastifyRequest, reply: FastifyReply) => {
       const { faults } = service
       if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
@@ -76,6 +79,8 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         faults.busy--
         throw new Refusal('busy', 'The server is busy. Try again in a moment.')
       }
+      if (ownPagesOnly && request.headers['sec-fetch-site'] === 'cross-site')
+        throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
       const kind = route.rate ?? 'api'
       const token = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
       const byAddress = kind === 'page' || kind === 'token' || !token || route.who === 'anybody'

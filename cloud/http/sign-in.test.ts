@@ -40,6 +40,12 @@ it('leads from a new account to a session, once', async () => {
   expect([ended.status, ended.json.code]).toEqual([401, 'session_ended'])
 })
 
+it('takes forms from its own pages only: other websites make no accounts on a visitor’s computer', async () => {
+  const from = (site: string) =>
+    cloud.call(null, 'POST /auth/password', { query: flow, body: ada, headers: { 'sec-fetch-site': site } })
+  expect([(await from('cross-site')).status, (await from('same-origin')).status]).toEqual([400, 303])
+})
+
 it('gives a caught code to nobody: another verifier uses it up', async () => {
   const { headers } = await cloud.call(null, 'POST /auth/password', { query: flow, body: ada })
   const code = wayBack(headers).searchParams.get('code') ?? ''

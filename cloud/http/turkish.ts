@@ -25,6 +25,10 @@ export const turkish: Catalogue = {
     "Bu giriş bağlantısı eksik. Mirelo'dan yeniden başla.",
   'The server has no room left. Your changes stay on your computer.':
     'Sunucuda yer kalmadı. Değişikliklerin bilgisayarında duruyor.',
+  'Cloud service': 'Bulut hizmeti',
+  'Mirelo’s cloud service': 'Mirelo bulut hizmeti',
+  'It works. To log in or create an account, connect Mirelo to {server}.':
+    "Çalışıyor. Giriş yapmak veya hesap oluşturmak için Mirelo'yu {server} adresine bağla.",
   'Something went wrong here. Try again.': 'Burada bir şeyler ters gitti. Yeniden dene.',
   '{name} shared “{file}” with you': '{name} seninle “{file}” dosyasını paylaştı',
   '{name} shared the file “{file}” with you in Mirelo.':

@@ -6,6 +6,8 @@ import type { Route } from './route.ts'
 const Intent = Type.Partial(Type.Object({ 'node-id': Text(100), m: Text(20), dev: Text(20) }))
 
 export const pageRoutes = {
+  /** For who opens the address that the service prints. */
+  'GET /': { who: 'anybody', answer: 'page' },
   'GET /f/:key': { who: 'anybody', query: Intent, answer: 'page' },
   /** Only files that everybody with the link may see, without a password. */
   'GET /embed/:key': { who: 'anybody', query: Intent, answer: 'page' },
