@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { CLOSE, encodeChangeDown } from '../../shared/cloud/room.ts'
 import { idle, Line, SlowTime } from './fixture.ts'
 import type { LinkEnd } from './link-host.ts'
@@ -46,7 +46,9 @@ function start(saved: unknown, answers: Record<string, [status: number, body: ob
       },
     },
   )
-  return { links, time, rooms, states, ended, over, ordinals }
+  /** The schema's name is computed elsewhere, which takes real time. */
+  const joined = (count: number) => vi.waitFor(() => expect(rooms).toHaveLength(count), 10_000)
+  return { links, time, rooms, states, ended, over, ordinals, joined }
 }
 
 const SERVICE: Record<string, [number, object]> = {
@@ -60,7 +62,7 @@ test('signing in names the installation and joins the rooms worth it, signing ou
   const there = start(saved, SERVICE)
   expect(await there.links.setSession(SESSION)).toEqual({ signedIn: true })
   await there.links.setSession({ ...SESSION })
-  await there.time.pass(1)
+  await there.joined(1)
   expect([there.ordinals, there.links.userId]).toEqual([[7], 'ada'])
   expect(there.rooms.map(({ address }) => address)).toEqual([
     'ws://cloud.test/files/file-1234567890/ws?token=secret',
@@ -92,7 +94,7 @@ test('a server that is away keeps nobody from signing in, one that refuses the s
 test('a file that isn’t shared any more stays as a local one; a closed one is tried again', async () => {
   const there = start({ installationId: 'i'.repeat(20), links: { plan: RECORD, map: RECORD } }, SERVICE)
   await there.links.setSession(SESSION)
-  await there.time.pass(1)
+  await there.joined(2)
   const [plan, map] = there.rooms.map(({ line }) => line)
   plan!.events.close(CLOSE.unshared)
   map!.say({ t: 'error', code: 'policy_required', message: '' })
@@ -105,5 +107,6 @@ test('a file that isn’t shared any more stays as a local one; a closed one is 
   expect(Object.keys(there.states.at(-1)!.links)).toEqual(['map'])
   expect(there.links.state('map')).toMatchObject({ shared: true, blocked: { code: 'policy_required' } })
   await there.time.pass(5 * 60_000)
-  expect([there.rooms.length, there.links.state('map').blocked]).toEqual([3, null])
+  await there.joined(3)
+  expect(there.links.state('map').blocked).toBeNull()
 })
