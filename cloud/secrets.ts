@@ -83,7 +83,7 @@ async function keptKey(path: string): Promise<string> {
     // an empty key would sign as well, for everybody
     if (isKey(key)) return key
     throw new SettingError(
-      `${path} holds no key any more. Put back a copy of it, or delete it: then second factors have to be set up anew.`,
+      `${path} holds no key any more. Put back a copy of it: without it nobody with a second factor can log in. Where nobody has one, delete the file and start again.`,
     )
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error

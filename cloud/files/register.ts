@@ -3,6 +3,7 @@ import type { Body } from '../../src/shared/cloud/routes.ts'
 import { accessOf, type FileRow, judge } from '../access/access.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
+import { userById } from '../accounts/users.ts'
 import { one } from '../engines/db.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -27,6 +28,8 @@ export const registerFile = (
       return answer(known)
     }
 
+    // deleted while the call waited: nobody would ever clear the file away
+    if (!(await userById(t, user.id))) throw new Refusal('session_ended', 'This account was deleted')
     const source = duplicateOf ? await accessOf(service, person, duplicateOf, undefined, t) : null
     if (source && !source.rights.canExport) throw forbidden()
     await requireRoom(service, t, user.id, 'shared_files', 1)

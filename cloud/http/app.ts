@@ -15,7 +15,7 @@ import { registerPeople } from './people.ts'
 import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
 import { registerSecurity } from './security.ts'
-import { type Group, routesOf } from './serve.ts'
+import { FAULT, type Group, routesOf, sayFault } from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
 import { registerVersions } from './versions.ts'
 
@@ -83,8 +83,8 @@ export function makeApp(service: Service): FastifyInstance {
     // hung up in the middle of their bytes: nobody's fault, and nobody hears an answer
     if (error.code === 'ECONNRESET' && request.socket.destroyed) return reply.code(400).send()
     if (!refusal) {
-      settings.say(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
-      return reply.code(500).send({ error: 'Something went wrong here. Try again.' })
+      sayFault(service, request, error)
+      return reply.code(500).send({ error: FAULT })
     }
     if (refusal.detail.retryAfter) reply.header('retry-after', refusal.detail.retryAfter)
     return reply.code(refusal.status).send(refusal.body)

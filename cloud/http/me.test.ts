@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { ORDINALS } from '../../src/shared/cloud/limits.ts'
+import { deleteUser } from '../accounts/deletion.ts'
 import { openSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -98,6 +99,18 @@ it('deletes an account with its files, and frees the address', async () => {
   expect((await cloud.call('editor', 'GET /files/:key', { params: { key } })).json.code).toBe('gone')
   expect(rights.sort()).toEqual([`file:${key}`, `user:${id}`])
   await newcomer('four@example.com')
+})
+
+it('leaves no file behind that was made while its account was deleted', async () => {
+  const { id, headers } = await newcomer('five@example.com')
+  const { tx } = cloud.service.db
+  cloud.service.db.tx = async (run) => {
+    cloud.service.db.tx = tx
+    await deleteUser(cloud.service, id)
+    return tx(run)
+  }
+  const body = { key: 'file-made-too-late-by-five', name: 'Late' }
+  expect((await cloud.call(null, 'POST /files', { headers, body })).json.code).toBe('session_ended')
 })
 
 it('keeps settings of a sensible size only', async () => {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { Secret, TOTP } from 'otpauth'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
-import { hashPassword } from '../secrets.ts'
+import { hashPassword, openVault } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -88,4 +88,20 @@ it('forgets a key that nobody confirmed', async () => {
   later(60 * 60 * 1000)
   const enabled = await cloud.call('editor', 'POST /me/two-factor/enable', { body: { code: code() } })
   expect([enabled.status, enabled.json.code]).toEqual([409, 'setup_expired'])
+})
+
+it('shows a page to people even where the service is at fault: its key was changed', async () => {
+  const { service } = cloud
+  const { vault, settings } = service
+  const { say } = settings
+  const said: string[] = []
+  settings.say = (line) => void said.push(line)
+  service.vault = await openVault('', 'a'.repeat(64))
+  await service.db.all('UPDATE users SET two_factor = $1 WHERE email = $2', [vault.seal('{}'), owner.email])
+  const got = await second(pendingOf(await password()), '123456')
+  expect([got.status, got.text]).toEqual([500, expect.stringContaining('Something went wrong here')])
+  expect(got.headers.get('content-type')).toContain('text/html')
+  expect(said.join()).toContain('another key')
+  Object.assign(service, { vault })
+  settings.say = say
 })

@@ -116,7 +116,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
     const handler =
       route.answer === 'page'
         ? (request: FastifyRequest, reply: FastifyReply) =>
-            handle(request, reply).catch((error) => sendRefusedPage(request, reply, error))
+            handle(request, reply).catch((error) => sendRefusedPage(service, request, reply, error))
         : handle
     app.route({ method, url, exposeHeadRoute: false, handler })
   }
@@ -182,17 +182,22 @@ const PAGE_POLICY = `default-src 'none'; style-src 'unsafe-inline'; script-src '
 /** What people stored is never run, whatever it is. */
 const BYTES_POLICY = "default-src 'none'; sandbox"
 
+/** All that callers learn of a fault of the service. */
+export const FAULT = 'Something went wrong here. Try again.'
+export const sayFault = ({ settings }: Service, request: FastifyRequest, error: Error) =>
+  settings.say(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
+
 /** Who looks at a page reads a page, whatever went wrong. */
-function sendRefusedPage(request: FastifyRequest, reply: FastifyReply, error: Error) {
+function sendRefusedPage(service: Service, request: FastifyRequest, reply: FastifyReply, error: Error) {
   const refusal = refusalFrom(error)
-  if (!refusal) throw error
+  if (!refusal) sayFault(service, request, error)
   const languages = request.headers['accept-language'] ?? ''
   // browsers hold people to what a form takes, so a field at fault is an address that was cut short
-  const sentence = refusal.detail.field
+  const sentence = refusal?.detail.field
     ? 'This link isn’t complete. Start again from Mirelo.'
-    : refusal.message
+    : (refusal?.message ?? FAULT)
   const html = notice(languages, 'That didn’t work', sentence)
-  return send(reply, { who: 'anybody', answer: 'page' }, { html, status: refusal.status })
+  return send(reply, { who: 'anybody', answer: 'page' }, { html, status: refusal?.status ?? 500 })
 }
 
 function send(reply: FastifyReply, route: Route, result: unknown) {
