@@ -86,7 +86,7 @@ export function folderObjects(folder: string): Objects {
 }
 
 /** Passes bytes on and fails unless they are `size` many. */
-function counted(size: number) {
+export function counted(size: number) {
   return async function* (bytes: Bytes) {
     let seen = 0
     for await (const chunk of bytes) {

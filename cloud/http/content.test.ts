@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto'
+import { truncate } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { contentRoutes } from '../../src/shared/cloud/content-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
@@ -239,6 +241,15 @@ it('takes a large blob in parts, and only whole', async () => {
   const wrong = await begin()
   for (const part of [1, 2]) await send(wrong.uploadId, part)
   expect((await complete(wrong.uploadId, receipts)).json.code).toBe('hash_mismatch')
+})
+
+it('breaks off where an object was damaged, so that nobody waits for the rest', async () => {
+  const key = await cloud.addFile()
+  await putSnapshot(key, 0, 'a document that loses its end')
+  const { db, settings } = cloud.service
+  const [{ object }] = await db.all<{ object: string }>('SELECT object FROM snapshots WHERE room = $1', [key])
+  await truncate(join(settings.data, 'objects', 'whole', object.slice(-2), object), 10)
+  await expect(cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })).rejects.toThrow()
 })
 
 it('keeps an account within its storage, however many blobs come at once', async () => {

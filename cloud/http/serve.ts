@@ -14,6 +14,7 @@ import {
 } from '../../src/shared/cloud/routes.ts'
 import { type Access, accessOf } from '../access/access.ts'
 import { type Caller, callerOf } from '../accounts/sessions.ts'
+import { counted } from '../engines/objects.ts'
 import { forbidden, notFound, Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { notice, SCRIPT_HASH } from './page.ts'
@@ -220,7 +221,9 @@ function send(reply: FastifyReply, route: Route, result: unknown) {
       'content-disposition': 'attachment',
       ...headers,
     })
-    return reply.send(bytes)
+    if (!(bytes instanceof Readable)) return reply.send(bytes)
+    // a damaged object breaks off: with bytes missing, its reader would wait for ever
+    return reply.send(Readable.from(counted(size)(bytes), { objectMode: false }))
   }
   return reply.send(result)
 }
