@@ -1,5 +1,5 @@
 import { createReadStream, createWriteStream } from 'node:fs'
-import { copyFile, link, mkdir, open, rename, rm } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -11,6 +11,8 @@ type Bytes = AsyncIterable<Uint8Array>
 export interface Objects {
   /** Fails, and stores nothing, when the bytes aren't `size` many. */
   put(id: string, bytes: Bytes, size: number): Promise<void>
+  /** Whether it is there with all its bytes. */
+  has(id: string, size: number): Promise<boolean>
   /** `end` is the last byte's place. Fails when it isn't there. */
   get(id: string, range?: { start: number; end: number }): Promise<Readable>
   copy(from: string, to: string): Promise<void>
@@ -67,6 +69,7 @@ export function folderObjects(folder: string): Objects {
 
   return {
     put: (id, bytes, size) => write(place('whole', id), bytes, size),
+    has: async (id, size) => (await stat(place('whole', id)).catch(() => null))?.size === size,
     get: (id, range) => read(place('whole', id), range),
     async copy(from, to) {
       await mkdir(dirname(place('whole', to)), { recursive: true })

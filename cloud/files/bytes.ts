@@ -72,9 +72,16 @@ export async function keep(
   let kept = ''
   try {
     await service.db.tx(async (t) => {
-      const same = await one(
+      const known = await one(
         t.all<{ id: string }>('SELECT id FROM objects WHERE sha256 = $1 AND size = $2', [sha256, size]),
       )
+      const same = known && (await service.objects.has(known.id, size)) ? known : undefined
+      // lost or damaged on the disk: what just came takes its place everywhere
+      if (known && !same) {
+        await t.all("UPDATE objects SET sha256 = '' WHERE id = $1", [known.id])
+        for (const table of ['file_blobs', 'snapshots', 'versions'])
+          await t.all(`UPDATE ${table} SET object = $1 WHERE object = $2`, [id, known.id])
+      }
       if (!same) await t.all('UPDATE objects SET sha256 = $1 WHERE id = $2', [sha256, id])
       await point(t, same?.id ?? id)
       kept = same?.id ?? id

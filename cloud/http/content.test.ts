@@ -249,7 +249,11 @@ it('breaks off where an object was damaged, so that nobody waits for the rest', 
   const { db, settings } = cloud.service
   const [{ object }] = await db.all<{ object: string }>('SELECT object FROM snapshots WHERE room = $1', [key])
   await truncate(join(settings.data, 'objects', 'whole', object.slice(-2), object), 10)
-  await expect(cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })).rejects.toThrow()
+  const read = () => cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
+  await expect(read()).rejects.toThrow()
+  // the same bytes, sent to any file, mend it
+  await putSnapshot(await cloud.addFile(), 0, 'a document that loses its end')
+  expect((await read()).text).toBe('a document that loses its end')
 })
 
 it('keeps an account within its storage, however many blobs come at once', async () => {
