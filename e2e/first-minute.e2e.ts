@@ -43,10 +43,15 @@ test('a first minute by keys on a small screen, and the one after a restart', as
   await app.command('file.open-file-browser')
   await search.click()
   await window.keyboard.type('Unti')
-  await window.keyboard.press('Control+z')
-  await until('nothing typed', async () => (await search.inputValue()) === '')
-  await window.keyboard.press('Control+Shift+z')
-  await until('the word again', async () => (await search.inputValue()) === 'Unti')
+  // how many letters one press takes back is the browser's choice
+  const pressUntil = (keys: string, value: string) =>
+    until(`“${value}” in the search`, async () => {
+      if ((await search.inputValue()) === value) return true
+      await window.keyboard.press(keys)
+      return false
+    })
+  await pressUntil('Control+z', '')
+  await pressUntil('Control+Shift+z', 'Unti')
   await search.fill('')
   const card = home.locator('.home-collection [data-collection-item]')
   expect(

@@ -43,8 +43,6 @@ link.listen((value) => {
     case 'focus':
       return focusFrame(message.id, message.anew)
     case 'take':
-      // a frame that still counts as focused wouldn't get the keyboard back when it is asked to take it
-      if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur()
       return window.focus()
     case 'state':
       return tellState()
