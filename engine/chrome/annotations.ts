@@ -1,3 +1,4 @@
+import { CATEGORY_COLORS } from '../../src/shared/dev/categories.ts'
 import type { Annotation } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { layerBox } from '../doc/layers.ts'
@@ -34,16 +35,7 @@ export interface AnnotationHit {
   color: string
 }
 
-const COLORS: Partial<Record<string, string>> = {
-  GREEN: '#14ae5c',
-  BLUE: '#0d99ff',
-  PURPLE: '#9747ff',
-  PINK: '#ff24bd',
-  RED: '#f24822',
-  ORANGE: '#ffa629',
-  YELLOW: '#e6a800',
-  GRAY: '#757575',
-}
+const COLORS: Partial<Record<string, string>> = CATEGORY_COLORS
 const DOT = 12
 const CARD = { width: 200, height: 24, gap: 24, pad: 8 }
 /** Smaller layers have no room for notes beside them. */
