@@ -1,6 +1,7 @@
 import type { Box, Point } from '../src/shared/geometry/matrix.ts'
 import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
+import type { PresentCalls } from './player/types.ts'
 
 /**
  * The engine as pages see it: every call, event and number. References are GUID texts "s:l" ("I…;…" inside
@@ -560,7 +561,8 @@ export interface ViewCalls {
   takeBoardDrop(): { grid: string; ids: string[] } | null
   setPresence(peers: Peer[]): void
   setMotion(state: Record<string, unknown>): void
-  setPartial(state: { subset: boolean; screens?: string[] }): void
+  /** `screens`: lay out what a prototype shows, not whole pages. */
+  setPartial(state: { subset: boolean; screens?: boolean }): void
   /** Computes what hidden pages and a copy with derived fields still lack for up to so many ms; true while something remains. */
   deriveNext(ms: number): boolean
   /** Ids that were needed but are missing, since the last call. */
@@ -627,14 +629,6 @@ export interface MotionCalls {
     scale: number,
     options?: { allowPending?: boolean },
   ): EnginePixels | null
-  presentStart(options: { page?: string; node?: string }): Status
-  presentStop(): void
-  presentState(): Record<string, unknown> | null
-  presentSetOptions(options: Record<string, unknown>): void
-  presentKey(phase: 'down' | 'up', keyCode: number, modifiers: number): boolean
-  presentPointer(type: PointerType, x: number, y: number, buttons: number, modifiers: number): void
-  presentCursor(): string
-  presentMedia(): Record<string, unknown>[]
 }
 
 export interface PasteOptions {
@@ -645,7 +639,14 @@ export interface PasteOptions {
 }
 
 /** Calls that go to one instance of the module and answer at once. */
-export interface EngineCalls extends ReadCalls, WriteCalls, StepCalls, ViewCalls, PictureCalls, MotionCalls {}
+export interface EngineCalls
+  extends ReadCalls,
+    WriteCalls,
+    StepCalls,
+    ViewCalls,
+    PictureCalls,
+    MotionCalls,
+    PresentCalls {}
 
 /** What the page-side object over one instance has besides its calls. */
 export interface EngineObject {
@@ -823,4 +824,5 @@ export interface AssetInfo {
   [more: string]: unknown
 }
 
+export type * from './player/types.ts'
 export type { CommandName }

@@ -9,7 +9,7 @@ import type { DocNode } from './doc/node.ts'
 import type { EngineCalls, Status, ViewOptions } from './engine.ts'
 import type { EngineInstance } from './instance.ts'
 import type { ChromeLayer, InputMode } from './kernel.ts'
-import type { Box, Fields, GUID, Layer, NodeChange, Vector } from './layer.ts'
+import type { Box, Fields, GUID, Layer, Matrix, NodeChange, Vector } from './layer.ts'
 import type { Write } from './steps/write.ts'
 
 /**
@@ -198,6 +198,8 @@ export interface Look {
   readonly leaves?: boolean
   /** What a layer's video or animation shows while it plays. */
   mediaFrame?(layer: Layer): Image | undefined
+  /** Where a layer lies in its parent, while that isn't what layout says. */
+  place?(layer: Layer): Matrix
   /** Paints one child; the canvas stands in its parent's space. Painters call this instead of themselves. */
   child(canvas: Canvas, layer: Layer): void
 }

@@ -23,7 +23,7 @@ import type {
   ViewOptions,
 } from './engine.ts'
 import { type GestureView, hooks } from './hooks.ts'
-import type { CameraMove, CanvasView, Hands, InputMode, PaintOrders } from './kernel.ts'
+import type { CameraMove, CanvasView, Hands, InputMode, PaintOrders, PlayerView } from './kernel.ts'
 import type { Box, GUID, Layer, Vector } from './layer.ts'
 import { PlainChange } from './steps/plain.ts'
 import { splitMessage } from './steps/split.ts'
@@ -133,6 +133,8 @@ export class EngineInstance implements StepsHost {
   input: Hands | null = null
   /** Null until somebody asks for one. */
   scenes: PaintOrders | null = null
+  /** Null until somebody plays a prototype. */
+  player: PlayerView | null = null
   viewer: { devEdits: boolean; inspect: boolean } | null = null
   fileKey = ''
   nudge = { small: 1, big: 10 }

@@ -135,6 +135,16 @@ export interface PaintOrders {
   releaseDamage(): void
 }
 
+/** What an engine's prototypes ask of its frames (`player/player.ts`). */
+export interface PlayerView {
+  /** One runs, and shows in place of the page. */
+  readonly active: boolean
+  /** Once a frame, before it is drawn. */
+  tick(): void
+  /** Milliseconds until it wants the next frame, null for none. */
+  nextFrame(): number | null
+}
+
 /** A move of the camera that takes a few frames. */
 export interface CameraMove {
   readonly to: Camera

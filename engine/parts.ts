@@ -22,13 +22,23 @@ import { hooks } from './hooks.ts'
 import { installLayout } from './layout/install.ts'
 import { installLook } from './look/index.ts'
 import { installOut } from './out/index.ts'
+import { presentCalls } from './player/calls.ts'
 import { installText } from './text/install.ts'
 import { installVector } from './vector/index.ts'
 
 // first: all others read and write layers through it
 installComponents(hooks)
 installLayout(hooks)
-Object.assign(hooks.calls, readCalls, writeCalls, stepCalls, viewCalls, clipboardCalls, overlayCalls)
+Object.assign(
+  hooks.calls,
+  readCalls,
+  writeCalls,
+  stepCalls,
+  viewCalls,
+  clipboardCalls,
+  overlayCalls,
+  presentCalls,
+)
 Object.assign(
   hooks.commands,
   historyCommands,

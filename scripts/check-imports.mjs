@@ -31,7 +31,7 @@ const TYPES_ONLY = /^src\/shared\/cloud\/(records|routes?|\w+-routes)\.ts$/
  * of each other, so it may name types of the whole core.
  */
 const ENGINE_CORE = [
-  ['hooks.ts', 'kernel.ts', 'layer.ts', 'engine.ts', 'counts.ts', 'commands/names.ts'],
+  ['hooks.ts', 'kernel.ts', 'layer.ts', 'engine.ts', 'counts.ts', 'commands/names.ts', 'player/types.ts'],
   ['doc', 'ahead.ts'],
   ['steps'],
   ['instance.ts'],

@@ -6,6 +6,7 @@ import type { EngineCalls, EngineObject } from '../engine.ts'
 import type { layoutCalls } from '../layout/calls.ts'
 import type { pictureCalls } from '../look/index.ts'
 import type { outCalls } from '../out/index.ts'
+import type { presentCalls } from '../player/calls.ts'
 import type { textCalls } from '../text/calls.ts'
 import type { variableCalls } from '../variables/reads.ts'
 import type { editCalls } from '../vector/edit/index.ts'
@@ -25,6 +26,7 @@ type Answers = typeof readCalls &
   typeof viewCalls &
   typeof clipboardCalls &
   typeof overlayCalls &
+  typeof presentCalls &
   typeof layoutCalls &
   typeof textCalls &
   typeof componentCalls &

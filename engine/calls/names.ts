@@ -179,6 +179,10 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   presentKey: () => false,
   presentPointer: nothing,
   presentCursor: () => 'default',
+  presentWheel: () => false,
+  presentText: () => '',
+  presentSave: () => null,
+  presentRestore: status,
   presentMedia: () => [],
 }
 

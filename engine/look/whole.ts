@@ -15,12 +15,13 @@ export function wholeLook(look: Look): Look {
     view: look.view,
     leaves: look.leaves,
     mediaFrame: look.mediaFrame,
+    place: look.place,
     get scale() {
       return look.scale
     },
     child(canvas, layer) {
       canvas.save()
-      canvas.concat(nativeMatrix(layer.laid.transform))
+      canvas.concat(nativeMatrix(look.place?.(layer) ?? layer.laid.transform))
       hooks.paint(canvas, layer, whole)
       canvas.restore()
     },

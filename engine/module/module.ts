@@ -155,7 +155,11 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('needsFrame', (handle: number) => {
     const it = instances.get(handle)
     const canvas = canvases.get(handle)
-    return !!it && !!canvas && (it.dirty || it.glide !== null || canvas.unfinished || it.owesLayout)
+    return (
+      !!it &&
+      !!canvas &&
+      (it.dirty || it.glide !== null || canvas.unfinished || (it.owesLayout && !it.player?.active))
+    )
   })
   put('tick', (handle: number) => {
     const it = instances.get(handle)
@@ -164,7 +168,9 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     it.input?.tick()
     if (it.glide && !it.glide.step()) it.glide = null
     // the picture comes before everything else
-    if (it.owesLayout && !it.busy && !it.dirty && !canvas.unfinished)
+    it.player?.tick()
+    // a prototype shows one design at a time, and asks for that
+    if (it.owesLayout && !it.player?.active && !it.busy && !it.dirty && !canvas.unfinished)
       it.layOutOwed(performance.now() + LAYOUT_MS)
     it.settle()
     return it.dirty || canvas.unfinished ? TICK_NEEDS_RENDER : 0
@@ -180,8 +186,12 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const it = instances.get(handle)
     const canvas = canvases.get(handle)
     if (!it || !canvas) return -1
-    if (it.dirty || it.glide || canvas.unfinished || it.owesLayout) return 0
-    const wanted = [it.mode?.nextFrame?.(), ...hooks.chrome.map((layer) => layer.nextFrame?.(it))]
+    if (it.dirty || it.glide || canvas.unfinished || (it.owesLayout && !it.player?.active)) return 0
+    const wanted = [
+      it.player?.nextFrame(),
+      it.mode?.nextFrame?.(),
+      ...hooks.chrome.map((layer) => layer.nextFrame?.(it)),
+    ]
     const delays = wanted.filter((delay) => typeof delay === 'number')
     return delays.length > 0 ? Math.min(...delays) : -1
   })

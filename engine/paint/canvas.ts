@@ -47,12 +47,28 @@ const UNUSED_MS = 30_000
 /** Changes of the zoom that follow each other this quickly belong to one gesture. */
 const GESTURE_MS = 150
 
+/** What a stage draws with. */
+export interface StageFrame {
+  readonly canvas: Canvas
+  readonly surface: Surface
+  readonly surfaces: Surfaces
+  readonly painter: PagePainter
+}
+
+/** Draws in place of the page while a prototype runs. */
+export interface Staged {
+  draw(frame: StageFrame): void
+  /** The surfaces go: what it keeps of them must go first. */
+  end(): void
+}
+
 /** The visible canvas: its graphics context, the kept pixels, and what is drawn over them each frame. */
 export class CanvasPainter implements CanvasView {
   element: HTMLCanvasElement
   readonly painter: PagePainter
   readonly pen: CanvasPen
   unfinished = false
+  stage: Staged | null = null
   #surfaces: Surfaces | null = null
   #surface: Surface | null = null
   /** The surface's own: each call for it makes another object. */
@@ -117,6 +133,7 @@ export class CanvasPainter implements CanvasView {
 
   #close() {
     this.forgetMedia()
+    this.stage?.end()
     this.#dropLift()
     this.#tilePainter?.release()
     this.#tiles?.destroy()
@@ -206,6 +223,10 @@ export class CanvasPainter implements CanvasView {
     const behind = this.unfinished
     this.unfinished = false
     if (admitPictures(1)) it.redraw()
+    if (this.stage) {
+      this.#drawStage(surface, canvas, this.stage, start)
+      return
+    }
     if (!it.input?.gesture) this.#slow = false
     if (page) this.#drawPage(canvas, page, start, behind, again)
     else canvas.clear(pageColor(null, it.theme))
@@ -225,6 +246,16 @@ export class CanvasPainter implements CanvasView {
     this.#surfaces!.present(surface, seen)
     this.#frame = performance.now() - start
     if (it.input?.gesture && this.#frame > SLOW_MS && this.#drawn > DIRECT_LAYERS) this.#slow = true
+  }
+
+  #drawStage(surface: Surface, canvas: Canvas, stage: Staged, start: number) {
+    const { width, height } = this.element
+    stage.draw({ canvas, surface, surfaces: this.#surfaces!, painter: this.painter })
+    this.#unshown = false
+    this.#drawn = this.painter.drawn
+    this.#layersPainted += this.#drawn
+    this.#surfaces!.present(surface, { x: 0, y: 0, width, height })
+    this.#frame = performance.now() - start
   }
 
   /** Lets go of what no frame needed for a while; the pixels of the view stay. */

@@ -259,6 +259,21 @@ export class PagePainter {
     return look
   }
 
+  /** Paints one layer of a prototype, in its own space; `rests`: nothing in it lies or looks other than it was laid out. */
+  play(canvas: Canvas, layer: Layer, look: Look, rests: boolean) {
+    const shown = rests ? shownAs(layer) : layer
+    const chunk = rests && (shown !== layer || isChunk(layer))
+    if (chunk && !this.#changing) {
+      const picture = this.#recorded(shown, look)
+      if (picture) {
+        canvas.drawPicture(picture)
+        this.drawn++
+        return
+      }
+    }
+    this.#paint(canvas, layer, shown, look, chunk)
+  }
+
   #layer(canvas: Canvas, layer: Layer, at: number, scene: PageScene, look: Look) {
     const count = at >= 0 ? scene.end[at]! - at : 1
     const shown = shownAs(layer)
@@ -272,6 +287,10 @@ export class PagePainter {
         return
       }
     }
+    this.#paint(canvas, layer, shown, look, chunk)
+  }
+
+  #paint(canvas: Canvas, layer: Layer, shown: Layer, look: Look, chunk: boolean) {
     if (chunk) this.#changing++
     this.drawn++
     try {
@@ -392,6 +411,22 @@ const MOST_SKETCHED = 2000
 const greyed = (channel: number) => channel * 0.8 + 0.1
 
 const EVERYWHERE = [-1e7, -1e7, 1e7, 1e7]
+
+/** Whether a layer is worth a recording: it holds a few others, and not too many. */
+function isChunk(layer: Layer): boolean {
+  const known = sizes.get(layer)
+  if (known?.rev === layer.rev) return known.isChunk
+  let count = 0
+  const visit = ({ children }: Layer) => {
+    count += children.length
+    for (const child of children) if (count <= MOST_RECORDED) visit(child)
+  }
+  visit(layer)
+  const isChunk = count >= LEAST_RECORDED && count <= MOST_RECORDED
+  sizes.set(layer, { rev: layer.rev, isChunk })
+  return isChunk
+}
+const sizes = new WeakMap<Layer, { rev: number; isChunk: boolean }>()
 
 /** Whether a layer's ink meets the region and is large enough to leave a trace. */
 function meets(scene: PageScene, i: number, region: Box, scale: number): boolean {

@@ -1,0 +1,133 @@
+import type { Box } from '../../src/shared/geometry/matrix.ts'
+import type { Scale } from '../../src/shared/prototype/screens.ts'
+import type { OverlayEdgeBehavior, OverlayPositionType } from '../../src/shared/schema/index.ts'
+import type { Vector } from '../layer.ts'
+import type { PresentOptions } from './types.ts'
+
+/** Where in the canvas a prototype's designs show, and how large. */
+
+export interface AreaInput {
+  /** CSS pixels. */
+  canvas: Vector
+  /** The screen as it was drawn. */
+  screen: Vector
+  /** The size of the simulated device's screen. */
+  device: Vector | null
+  scale: Scale
+  responsive: boolean
+  ignoreDevice: boolean
+  bars: PresentOptions['bars']
+  around: PresentOptions['around']
+  /** How far a device larger than the canvas is pushed, in CSS pixels. */
+  pushed: Vector
+}
+
+export interface Area {
+  /** CSS pixels of the canvas. */
+  box: Box
+  /** CSS pixels per unit of the designs. */
+  scale: number
+  /** The device's screen, its bars included; `scale`: CSS pixels per pixel of the device. */
+  device: (Box & { scale: number }) | null
+  /** Screens are laid out in this room; null: they keep the size they were drawn in. */
+  fit: Vector | null
+  /** The last position of a scroll lies so many units further: bars cover the lower edge. */
+  covered: number
+}
+
+const NO_BARS = { top: 0, bottom: 0, under: false }
+
+export function areaOf(input: AreaInput): Area {
+  const { canvas, device } = input
+  if (device) return deviceArea(input, device)
+  const whole = { x: 0, y: 0, width: canvas.x, height: canvas.y }
+  const scale = scaleFor(input, canvas)
+  const fit = input.scale === 'RESPONSIVE' ? canvas : null
+  return { box: whole, scale, device: null, fit, covered: 0 }
+}
+
+function scaleFor({ scale, screen, ignoreDevice }: AreaInput, { x: width, y: height }: Vector): number {
+  const [across, down] = [width / Math.max(1, screen.x), height / Math.max(1, screen.y)]
+  switch (scale) {
+    case 'FIT':
+      return Math.min(1, across, down)
+    case 'FIT_WIDTH':
+      return ignoreDevice ? across : Math.min(1, across)
+    case 'FILL':
+      return Math.min(across, down)
+    default:
+      return 1
+  }
+}
+
+function deviceArea(
+  { canvas, screen, scale, responsive, bars, around, pushed }: AreaInput,
+  size: Vector,
+): Area {
+  const [left, top, right, bottom] = around
+  const room = { x: Math.max(1, canvas.x - left - right), y: Math.max(1, canvas.y - top - bottom) }
+  const shown = responsive ? room : size
+  const fitting = Math.min(room.x / size.x, room.y / size.y)
+  const zoom = responsive || scale === 'ACTUAL' ? 1 : scale === 'FILL' ? fitting : Math.min(1, fitting)
+  const [width, height] = [shown.x * zoom, shown.y * zoom]
+  const device = {
+    x: place(left, room.x, width, pushed.x),
+    y: place(top, room.y, height, pushed.y),
+    width,
+    height,
+    scale: zoom,
+  }
+  const taken = bars.under ? NO_BARS : bars
+  const box = {
+    ...device,
+    y: device.y + taken.top * zoom,
+    height: Math.max(1, height - (taken.top + taken.bottom) * zoom),
+  }
+  const units = responsive ? 1 : width / Math.max(1, screen.x)
+  return {
+    box: { x: box.x, y: box.y, width: box.width, height: box.height },
+    scale: units,
+    device,
+    fit: responsive ? { x: box.width, y: box.height } : null,
+    covered: bars.under ? (bars.bottom * zoom) / units : 0,
+  }
+}
+
+/** In the middle; what is larger than its room can be pushed from edge to edge. */
+const place = (from: number, room: number, size: number, pushed: number) =>
+  size <= room ? from + Math.round((room - size) / 2) : from - Math.min(size - room, Math.max(0, pushed))
+
+/** A screen as people see it in a room: hugging ones keep their height, fixed ones fill at least the room. */
+export const fittedSize = (drawn: Vector, room: Vector, hugs: boolean, asHighAsDevice: boolean): Vector => ({
+  x: room.x,
+  y: hugs ? drawn.y : asHighAsDevice ? room.y : Math.max(drawn.y, room.y),
+})
+
+// ---------------------------------------------------------------- overlays
+
+export interface OverlayPlace {
+  type: OverlayPositionType
+  edge: OverlayEdgeBehavior
+  /** For MANUAL: the corner in the room. */
+  at: Vector
+}
+
+/** The corner of an overlay in the visible part of the area, everything in the same unit. */
+export function overlayCorner({ type, edge, at }: OverlayPlace, room: Vector, size: Vector): Vector {
+  const share = { LEFT: 0, CENTER: 0.5, RIGHT: 1, TOP: 0, BOTTOM: 1 }
+  const [down, across = 'CENTER'] = type.split('_') as (keyof typeof share)[]
+  const corner =
+    type === 'MANUAL'
+      ? at
+      : {
+          x: (room.x - size.x) * share[across as 'LEFT'],
+          y: (room.y - size.y) * share[type === 'CENTER' ? 'CENTER' : (down as 'TOP')],
+        }
+  if (edge === 'CLIP') return corner
+  return { x: inside(corner.x, room.x - size.x), y: inside(corner.y, room.y - size.y) }
+}
+
+const inside = (at: number, room: number) => Math.max(0, Math.min(at, room))
+
+/** The edge that overlays at one place line up away from: 1 down, −1 up. */
+export const stackDirection = (type: OverlayPositionType): 1 | -1 => (type.startsWith('BOTTOM') ? -1 : 1)

@@ -1,0 +1,96 @@
+import type { Color } from '../../src/shared/schema/index.ts'
+import { isOpaque } from '../look/paints.ts'
+import type { Player } from './player.ts'
+import type { Run } from './run.ts'
+import type { PresentState } from './types.ts'
+
+const GROUND: Color = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
+
+/** The colour around what is on show. */
+export const groundOf = (run: Run): Color => run.page.rec.prototypeBackgroundColor ?? GROUND
+
+const two = (channel: number) =>
+  Math.round(Math.min(1, Math.max(0, channel)) * 255)
+    .toString(16)
+    .padStart(2, '0')
+const hex = ({ r, g, b }: Color) => `#${two(r)}${two(g)}${two(b)}`
+
+const round = (value: number) => Math.round(value * 100) / 100
+
+const RESTING = {
+  active: false,
+  screen: null,
+  start: null,
+  step: [0, 0],
+  scaleOrder: [],
+  allWide: false,
+  firstFrameWidth: 0,
+  device: false,
+  deviceType: 'NONE',
+  devicePreset: null,
+  hasDeviceFrame: false,
+  bareDevice: false,
+  deviceScreen: null,
+  baseScroll: [0, 0],
+  viewScale: 1,
+  content: [0, 0],
+  overlays: [],
+  events: [],
+  cursor: null,
+  scrubbing: false,
+  hotspot: false,
+  screenColor: '#1e1e1e',
+  field: null,
+} satisfies Partial<PresentState>
+
+/** What pages know of a player. */
+export function report({ options, run }: Player, peek: boolean): PresentState {
+  const { responsive, deviceFrame, hints, shortcuts, websiteBehaviours } = options
+  const chosen = { responsive, deviceFrame, hints, shortcuts, websiteBehaviours }
+  if (!run)
+    return { ...structuredClone(RESTING), ...chosen, scale: options.scale ?? 'ACTUAL' } as PresentState
+  const { state, area, shown, screens } = run
+  const [screen] = shown
+  const stored = run.page.rec.prototypeDevice
+  const isPreset = run.device !== null && stored?.type === 'PRESET'
+  const events = run.events
+  if (!peek) run.events = []
+  const fill = screen?.node.get('fillPaints').findLast((paint) => isOpaque(paint) && paint.color)
+  const { device } = area
+  return {
+    active: true,
+    screen: state.screen,
+    start: state.start,
+    step: [screens.findIndex(({ key }) => key === state.screen), screens.length],
+    scale: run.scale,
+    scaleOrder: [...run.scaleOrder],
+    allWide: run.allWide,
+    firstFrameWidth: round(screens[0]?.size.x ?? 0),
+    device: run.device !== null,
+    deviceType: stored?.type ?? 'NONE',
+    devicePreset: stored?.presetIdentifier ?? null,
+    hasDeviceFrame: isPreset,
+    bareDevice: isPreset && deviceFrame && !responsive,
+    deviceScreen: device && {
+      x: round(device.x),
+      y: round(device.y),
+      w: round(device.width),
+      h: round(device.height),
+      scale: round(device.scale),
+      landscape: device.width > device.height,
+    },
+    ...chosen,
+    baseScroll: screen
+      ? [round(screen.outer.x + screen.inner.x), round(screen.outer.y + screen.inner.y)]
+      : [0, 0],
+    viewScale: round(area.scale),
+    content: screen ? [round(screen.view.x + screen.most.x), round(screen.view.y + screen.most.y)] : [0, 0],
+    overlays: state.overlays.map(({ id }) => id),
+    events,
+    cursor: null,
+    scrubbing: false,
+    hotspot: false,
+    screenColor: hex(fill?.color ?? groundOf(run)),
+    field: null,
+  }
+}

@@ -1,0 +1,123 @@
+import { isFlow } from '../../src/shared/document/kinds.ts'
+import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { clipsChildren } from '../doc/layers.ts'
+import type { Layer, Vector } from '../layer.ts'
+import type { Shown } from './shown.ts'
+import { surveyOf } from './survey.ts'
+
+/** How far content goes, and where layers lie in it while it is scrolled. */
+
+export const clamp = (value: number, most: number) => Math.max(0, Math.min(value, most))
+const NO_SHIFT: Vector = Object.freeze({ x: 0, y: 0 })
+
+const isFixed = (layer: Layer) => layer.get('scrollBehavior') === 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
+
+const reaches = new WeakMap<Layer, { rev: number; reach: Vector }>()
+
+/** How far a frame can be scrolled within its own box. */
+export function reachOf(layer: Layer): Vector {
+  const direction = layer.get('scrollDirection') ?? 'NONE'
+  if (direction === 'NONE' || !clipsChildren(layer)) return NO_SHIFT
+  const known = reaches.get(layer)
+  if (known?.rev === layer.rev) return known.reach
+  let [right, bottom] = [0, 0]
+  for (const child of layer.children) {
+    if (!child.get('visible') || isFixed(child)) continue
+    const { size, transform } = child.laid
+    const box = boundsOf(transform, 0, 0, size.x, size.y)
+    right = Math.max(right, box.x + box.width)
+    bottom = Math.max(bottom, box.y + box.height)
+  }
+  if (isFlow(layer.get('stackMode'))) {
+    right += layer.get('stackPaddingRight') ?? layer.get('stackHorizontalPadding') ?? 0
+    bottom += layer.get('stackPaddingBottom') ?? layer.get('stackVerticalPadding') ?? 0
+  }
+  const { x, y } = layer.laid.size
+  const reach = {
+    x: direction === 'VERTICAL' ? 0 : Math.max(0, right - x),
+    y: direction === 'HORIZONTAL' ? 0 : Math.max(0, bottom - y),
+  }
+  reaches.set(layer, { rev: layer.rev, reach })
+  return reach
+}
+
+/**
+ * Where the layers of one design lie while parts of it are scrolled: how far each is off its own place, in the space of
+ * its parent.
+ */
+export class Shifts {
+  /** How far the children of a scrolled layer are moved. */
+  readonly #scrolled = new Map<Layer, Vector>()
+  readonly #stuck = new Map<Layer, Vector>()
+
+  constructor(readonly shown: Shown) {
+    const { node, inner, scrolls } = shown
+    if (inner.x || inner.y) this.#scrolled.set(node, inner)
+    const survey = surveyOf(node)
+    for (const layer of survey.scrollers) {
+      const at = layer === node ? undefined : scrolls[layer.id]
+      if (!at) continue
+      const most = reachOf(layer)
+      const [x, y] = [clamp(at[0], most.x), clamp(at[1], most.y)]
+      if (x || y) this.#scrolled.set(layer, { x, y })
+    }
+    for (const layer of survey.sticky) this.#stick(layer)
+  }
+
+  get isEmpty(): boolean {
+    const { outer } = this.shown
+    return !this.#scrolled.size && !this.#stuck.size && !outer.x && !outer.y
+  }
+
+  /** The layers that lie elsewhere, or whose children do. */
+  *moving(): Generator<Layer> {
+    yield* this.#scrolled.keys()
+    yield* this.#stuck.keys()
+    // what stays while the design moves
+    const { outer, node } = this.shown
+    if (outer.x || outer.y) for (const child of node.children) if (isFixed(child)) yield child
+  }
+
+  of(layer: Layer): Vector | null {
+    const { parent } = layer
+    if (!parent) return null
+    const { node, outer } = this.shown
+    const stuck = this.#stuck.get(layer)
+    const by = this.#scrolled.get(parent)
+    if (isFixed(layer)) return parent === node && (outer.x || outer.y) ? outer : null
+    if (!by) return stuck ?? null
+    return { x: (stuck?.x ?? 0) - by.x, y: (stuck?.y ?? 0) - by.y }
+  }
+
+  /** It goes up to the edge of what scrolls, and stays there until the end of its parent pushes it out. */
+  #stick(layer: Layer) {
+    const { node, outer, inner } = this.shown
+    const { parent } = layer
+    if (!parent || isFixed(layer)) return
+    let matrix = layer.laid.transform
+    let up: Layer | null = parent
+    while (up && up !== node && !this.#scrolled.has(up)) {
+      matrix = multiply(up.laid.transform, matrix)
+      up = up.parent
+    }
+    if (!up) return
+    const scroll = up === node ? { x: outer.x + inner.x, y: outer.y + inner.y } : this.#scrolled.get(up)!
+    const { x: width, y: height } = layer.laid.size
+    const box = boundsOf(matrix, 0, 0, width, height)
+    const own = boundsOf(layer.laid.transform, 0, 0, width, height)
+    // a page goes on to the end of its content
+    const most = up === parent ? reachOf(parent) : NO_SHIFT
+    const room = {
+      x: parent.laid.size.x + most.x - own.x - own.width,
+      y: parent.laid.size.y + most.y - own.y - own.height,
+    }
+    const by = { x: clamp(scroll.x - box.x, room.x), y: clamp(scroll.y - box.y, room.y) }
+    if (!by.x && !by.y) return
+    // the way is that of the scroller, the place that of the parent
+    const turn = { ...invert(multiply(matrix, invert(layer.laid.transform))), m02: 0, m12: 0 }
+    this.#stuck.set(layer, {
+      x: turn.m00 * by.x + turn.m01 * by.y,
+      y: turn.m10 * by.x + turn.m11 * by.y,
+    })
+  }
+}

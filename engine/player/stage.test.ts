@@ -1,0 +1,25 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import { solid, startLookInNode } from '../look/fixture.ts'
+import { playing } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const red = solid(1, 0, 0)
+const blue = solid(0, 0, 1)
+const frame = { type: 'FRAME' as const, fillPaints: [solid(1, 1, 1)] }
+
+test('a screen smaller than the canvas stands in its middle, on the ground of its page', () => {
+  const { player, frame: draw } = playing(kit, [
+    { ...frame, x: 5000, w: 100, h: 100, children: [{ x: 10, y: 10, w: 20, h: 20, fillPaints: [red] }] },
+  ])
+  expect(player.start({})).toBe(0)
+  expect(draw([10, 10], [52, 52], [62, 62], [151, 100])).toEqual(['#1e1e1e', '#ffffff', '#ff0000', '#1e1e1e'])
+})
+
+test('a page without frames has nothing to present', () => {
+  expect(playing(kit, [{ fillPaints: [blue] }]).player.start({})).toBe(-2)
+})

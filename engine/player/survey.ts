@@ -1,0 +1,50 @@
+import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Layer } from '../layer.ts'
+import { isShown } from '../look/paints.ts'
+
+/** The layers of a design that a run has to know before anybody points at them. */
+export interface Survey {
+  /** Frames whose content people scroll. */
+  readonly scrollers: readonly Layer[]
+  readonly sticky: readonly Layer[]
+  /** With interactions that a time, a key or a video sets off. */
+  readonly timed: readonly Layer[]
+  readonly keyed: readonly Layer[]
+  readonly media: readonly Layer[]
+  readonly fields: readonly Layer[]
+}
+
+const surveys = new WeakMap<DocNode, { rev: number; survey: Survey }>()
+
+export function surveyOf(design: DocNode): Survey {
+  const known = surveys.get(design)
+  if (known?.rev === design.rev) return known.survey
+  const [scrollers, sticky, timed, keyed, media, fields]: Layer[][] = [[], [], [], [], [], []]
+  const visit = (layer: Layer) => {
+    if ((layer.get('scrollDirection') ?? 'NONE') !== 'NONE') scrollers!.push(layer)
+    if (layer.get('scrollBehavior') === 'STICKY') sticky!.push(layer)
+    if (layer.get('prototypeTextInput')) fields!.push(layer)
+    if (playsMedia(layer)) media!.push(layer)
+    const interactions = layer.get('prototypeInteractions')
+    if (interactions?.length)
+      for (const { event } of liveInteractions(interactions)) {
+        const type = event?.interactionType
+        if (type === 'AFTER_TIMEOUT' && timed!.at(-1) !== layer) timed!.push(layer)
+        if (type === 'ON_KEY_DOWN' && keyed!.at(-1) !== layer) keyed!.push(layer)
+      }
+    for (const child of layer.children) if (child.get('visible')) visit(child)
+  }
+  visit(design)
+  const survey = { scrollers, sticky, timed, keyed, media, fields } as Survey
+  surveys.set(design, { rev: design.rev, survey })
+  return survey
+}
+
+/** The fill that a layer's video or animation shows in: the topmost visible one, if it moves. */
+export function mediaPaint(layer: Layer) {
+  const paint = layer.get('fillPaints').findLast(isShown)
+  return paint && (paint.type === 'VIDEO' || paint.animatedImage) ? paint : null
+}
+
+const playsMedia = (layer: Layer) => mediaPaint(layer) !== null
