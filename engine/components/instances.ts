@@ -142,6 +142,12 @@ export function scopeOf(layer: Layer): Scope {
   return scopeAt(layer as DocNode, layer.node.doc)
 }
 
+/** Where the values of a layer's own fields come from: its modes, and the properties around it. */
+export function valuesAt(layer: Layer): Place {
+  if (layer instanceof InnerLayer) return layer.sub.place
+  return layer instanceof Sub ? layer.place : placeOf(layer as DocNode, layer.node.doc)
+}
+
 /** The layers that stand for an instance when it is painted: equal instances share them, and their picture. */
 export function paintedAs(layer: Layer): Layer | null {
   if (layer instanceof Sub) return layer.isInstance ? (layer.inner?.root ?? null) : null

@@ -51,7 +51,8 @@ const GESTURE_MS = 150
 export interface StageFrame {
   readonly canvas: Canvas
   readonly surface: Surface
-  readonly surfaces: Surfaces
+  /** Null where pixels are only made to be read. */
+  readonly surfaces: Surfaces | null
   readonly painter: PagePainter
 }
 

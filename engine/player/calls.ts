@@ -1,6 +1,9 @@
 import type { Calls } from '../calls/table.ts'
+import { MOD_SHIFT } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
 import { type Options, playerOf } from './player.ts'
 import { report } from './report.ts'
+import type { Run } from './run.ts'
 
 const SCALES = new Set(['ACTUAL', 'FIT', 'FIT_WIDTH', 'FILL', 'RESPONSIVE'])
 const HOSTS = new Set(['mac', 'windows', 'linux', 'other'])
@@ -37,6 +40,18 @@ function isOption(name: string, value: unknown): boolean {
   return false
 }
 
+/** What people do counts at the moment at which they do it. */
+function during<T>(it: EngineInstance, act: (run: Run) => T): T | null {
+  const player = playerOf(it)
+  const { run } = player
+  if (!run || it.steps.open) return null
+  it.settle()
+  run.tick(player.now())
+  const answer = act(run)
+  if (!run.isOver) run.timeouts.follow()
+  return answer
+}
+
 export const presentCalls = {
   presentStart: (it, options) => playerOf(it).start(options ?? {}),
   presentStop: (it) => playerOf(it).stop(),
@@ -45,13 +60,27 @@ export const presentCalls = {
     const player = playerOf(it)
     const known = Object.entries(options).filter(([name, value]) => isOption(name, value))
     Object.assign(player.options, Object.fromEntries(known) as Partial<Options>)
-    if (known.length) player.run?.changed()
+    if (known.length) player.run?.resized()
   },
-  presentKey: () => false,
-  presentPointer() {},
-  presentCursor: () => 'default',
-  presentWheel: () => false,
-  presentText: () => '',
+  presentKey: (it, phase, code, modifiers) =>
+    during(it, (run) => run.keys.event(phase, code, modifiers)) ?? false,
+  presentPointer(it, type, x, y) {
+    during(it, (run) => run.pointer.event(type, { x, y }))
+  },
+  presentCursor(it) {
+    const pointer = playerOf(it).run?.pointer
+    if (!pointer) return 'default'
+    return pointer.cursor ?? (pointer.drag.scrubbing ? 'grabbing' : pointer.hotspot ? 'pointer' : 'default')
+  },
+  presentWheel: (it, x, y, dx, dy, mode, modifiers) =>
+    during(it, (run) => {
+      const sideways = (modifiers & MOD_SHIFT) !== 0 && !dx
+      const delta = sideways ? { x: dy, y: 0 } : { x: dx, y: dy }
+      const used = run.pointer.wheel({ x, y }, delta, mode)
+      return used
+    }) ?? false,
+  presentText: (it, text, from, to, composing) =>
+    during(it, (run) => run.fields.type(text, from, to, composing)) ?? '',
   presentSave: () => null,
   presentRestore: () => 0,
   presentMedia: () => [],

@@ -1,30 +1,92 @@
 import type { CanvasKit, Surface } from 'canvaskit-wasm'
+import type { PrototypeAction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
+import { PointerType } from '../engine.ts'
 import { type Drawn, engineOf } from '../look/fixture.ts'
 import { PagePainter } from '../paint/page.ts'
 import { hooks } from '../parts.ts'
 import { playerOf } from './player.ts'
 import { Stage } from './stage.ts'
 
-/** A player without a canvas: it draws when it is asked, at one device pixel per CSS pixel. */
+export const guid = (localID: number) => ({ sessionID: 1, localID })
+
+/** An interaction as documents hold it. */
+export const on = (
+  event: PrototypeInteraction['event'] | NonNullable<PrototypeInteraction['event']>['interactionType'],
+  ...actions: PrototypeAction[]
+): PrototypeInteraction => ({
+  id: guid(900_000 + ++interactions),
+  event: typeof event === 'string' ? { interactionType: event } : event,
+  actions,
+})
+let interactions = 0
+
+export const to = (
+  localID: number,
+  navigationType: PrototypeAction['navigationType'] = 'NAVIGATE',
+  more: PrototypeAction = {},
+): PrototypeAction => ({
+  connectionType: 'INTERNAL_NODE',
+  navigationType,
+  transitionNodeID: guid(localID),
+  ...more,
+})
+
+/** A player without a canvas, with a clock that the test winds: one device pixel a CSS pixel. */
 export function playing(kit: CanvasKit, layers: readonly Drawn[], width = 200, height = 200) {
   const it = engineOf(kit, layers)
   it.viewport = { width, height, ratio: 1, pixelWidth: width, pixelHeight: height }
   const player = playerOf(it)
+  let time = 1000
+  player.now = () => time
   const painter = new PagePainter(it)
   painter.raster = true
   const surface = kit.MakeSurface(width, height) as Surface
   let stage: Stage | null = null
+  const point = (type: number, x: number, y: number) => hooks.calls.presentPointer!(it, type as 0, x, y, 1, 0)
+  const draw = () => {
+    it.settle()
+    player.tick()
+    if (!player.run) return
+    if (stage?.run !== player.run) {
+      const own = new Stage(player.run)
+      player.run.picture = () => own.picture()
+      stage = own
+    }
+    stage.draw({ canvas: surface.getCanvas(), surface, surfaces: null, painter })
+  }
   return {
     it,
     player,
-    calls: hooks.calls,
+    get run() {
+      return player.run!
+    },
+    get state() {
+      return hooks.calls.presentState!(it, { peek: true })!
+    },
+    move: (x: number, y: number) => point(PointerType.MOVE, x, y),
+    down: (x: number, y: number) => point(PointerType.DOWN, x, y),
+    up: (x: number, y: number) => point(PointerType.UP, x, y),
+    click(x: number, y: number) {
+      point(PointerType.MOVE, x, y)
+      point(PointerType.DOWN, x, y)
+      point(PointerType.UP, x, y)
+    },
+    key(code: number, modifiers = 0) {
+      const used = hooks.calls.presentKey!(it, 'down', code, modifiers)
+      hooks.calls.presentKey!(it, 'up', code, modifiers)
+      return used
+    },
+    wheel: (x: number, y: number, dy: number, dx = 0) => hooks.calls.presentWheel!(it, x, y, dx, dy, 0, 0),
+    /** Frames for so long. */
+    wait(ms: number) {
+      for (const end = time + ms; time < end; ) {
+        time = Math.min(end, time + 16)
+        draw()
+      }
+    },
     /** The colours at some places, as "#rrggbb". */
     frame(...places: [x: number, y: number][]): string[] {
-      it.settle()
-      player.tick()
-      if (player.run && stage?.run !== player.run) stage = new Stage(player.run)
-      const canvas = surface.getCanvas()
-      stage!.draw({ canvas, surface, surfaces: null as never, painter })
+      draw()
       const info = {
         width,
         height,
@@ -32,7 +94,7 @@ export function playing(kit: CanvasKit, layers: readonly Drawn[], width = 200, h
         colorType: kit.ColorType.RGBA_8888,
         colorSpace: kit.ColorSpace.SRGB,
       }
-      const pixels = canvas.readPixels(0, 0, info) as Uint8Array
+      const pixels = surface.getCanvas().readPixels(0, 0, info) as Uint8Array
       return places.map(([x, y]) => {
         const at = (y * width + x) * 4
         return `#${[...pixels.slice(at, at + 3)].map((c) => c.toString(16).padStart(2, '0')).join('')}`

@@ -33,6 +33,8 @@ const DEFAULTS: Options = {
 export class Player implements PlayerView {
   readonly options: Options = { ...DEFAULTS }
   run: Run | null = null
+  /** Milliseconds of the frames. */
+  now = () => performance.now()
   /** How far a device larger than the canvas is pushed. */
   pushed: Vector = { x: 0, y: 0 }
 
@@ -54,16 +56,33 @@ export class Player implements PlayerView {
     it.showPage(home)
     it.layOutAround(first)
     it.settle()
-    this.run = new Run(this, home, first.key, first.key)
+    const run = new Run(this, home, first.key, first.key)
+    this.run = run
+    run.prepare()
     const canvas = it.canvas as CanvasPainter | null
-    if (canvas) canvas.stage = new Stage(this.run)
+    if (canvas) {
+      const stage = new Stage(run)
+      canvas.stage = stage
+      run.picture = () => stage.picture()
+    }
     it.redraw()
     return OK
+  }
+
+  /** From the start again, with all as it was drawn. */
+  restart() {
+    const { run } = this
+    if (!run) return
+    const { start } = run.state
+    const events = run.events
+    this.start({ page: run.page.key, node: start })
+    if (this.run) this.run.events = [...events, { type: 'RESTARTED' }]
   }
 
   stop() {
     const { it, run } = this
     if (!run) return
+    run.end()
     this.run = null
     const canvas = it.canvas as CanvasPainter | null
     canvas?.stage?.end()
@@ -72,11 +91,11 @@ export class Player implements PlayerView {
   }
 
   tick() {
-    this.run?.renew()
+    this.run?.tick(this.now())
   }
 
   nextFrame(): number | null {
-    return null
+    return this.run?.nextFrame ?? null
   }
 }
 

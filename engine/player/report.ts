@@ -87,10 +87,10 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     content: screen ? [round(screen.view.x + screen.most.x), round(screen.view.y + screen.most.y)] : [0, 0],
     overlays: state.overlays.map(({ id }) => id),
     events,
-    cursor: null,
-    scrubbing: false,
-    hotspot: false,
+    cursor: run.pointer.cursor,
+    scrubbing: run.pointer.drag.scrubbing,
+    hotspot: run.pointer.hotspot,
     screenColor: hex(fill?.color ?? groundOf(run)),
-    field: null,
+    field: run.fields.current,
   }
 }

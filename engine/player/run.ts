@@ -1,18 +1,36 @@
+import { boundsOf, IDENTITY, moved, multiply } from '../../src/shared/geometry/matrix.ts'
 import { deviceSize } from '../../src/shared/prototype/devices.ts'
 import { type Scale, scaleOrder } from '../../src/shared/prototype/screens.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { type Area, areaOf } from './area.ts'
+import { Clock } from './clock.ts'
+import { Fields } from './fields.ts'
+import { Glides } from './glides.ts'
+import { pointIn } from './hits.ts'
+import { Keys } from './keys.ts'
+import { Media } from './media.ts'
+import { type Move, type Picture, progressOf, type Transition } from './moves.ts'
 import type { Player } from './player.ts'
+import { Pointer } from './pointer.ts'
+import { prepareDesign } from './prepare.ts'
 import { screensOf } from './screens.ts'
 import { Shifts } from './scrolls.ts'
 import { type Design, type Shown, showOverlays, showScreen } from './shown.ts'
 import { designState, newState, type OpenOverlay, type RunState } from './state.ts'
+import { surveyOf } from './survey.ts'
+import { Timeouts } from './timeouts.ts'
 import type { PresentEvent } from './types.ts'
+import { Writes } from './writes.ts'
 
 /** From this share of its height on a screen counts as wide. */
 const WIDE = 1.3
+
+/** A chain of interactions that set each other off goes on in the next frame after so many. */
+const MOST_AT_ONCE = 100
+/** So long hotspots show after a click beside them. */
+const HINT_MS = 400
 
 /** One run of a prototype, from its start to its end. */
 export class Run {
@@ -20,6 +38,27 @@ export class Run {
   state: RunState
   /** What the page has to hear. */
   events: PresentEvent[] = []
+  isOver = false
+  readonly clock = new Clock()
+  readonly writes: Writes
+  readonly glides = new Glides(this)
+  readonly pointer = new Pointer(this)
+  readonly keys = new Keys(this)
+  readonly timeouts = new Timeouts(this)
+  readonly fields = new Fields(this)
+  readonly media = new Media(this)
+  /** Components on show, with the instances that stand for them. */
+  readonly guests = new Map<string, string>()
+  /** The modes that were chosen on each design, and the room that each was fitted into. */
+  readonly modesOf = new Map<string, string>()
+  readonly fitted = new Map<string, string>()
+  /** How each overlay came: it goes the same way. */
+  readonly openedBy = new Map<string, Move>()
+  transition: Transition | null = null
+  /** The last picture, from whoever draws; absent without a canvas. */
+  picture: (() => Picture | null) | null = null
+  /** Hotspots are outlined until then. */
+  hintUntil = 0
   #shown: readonly Shown[] | null = null
   #area: Area | null = null
   readonly #shifts = new Map<Shown, Shifts>()
@@ -32,7 +71,172 @@ export class Run {
     screen: string,
   ) {
     this.it = player.it
+    this.writes = new Writes(this.it)
     this.state = newState(start, screen)
+  }
+
+  // ---------------------------------------------------------------- time
+
+  /** Something is on its way, and wants one frame after another. */
+  get isMoving(): boolean {
+    return this.transition !== null
+  }
+
+  tick(now: number) {
+    const { clock } = this
+    clock.advance(now, this.isMoving || this.glides.busy)
+    this.renew()
+    this.glides.tick(clock.time)
+    const { transition } = this
+    if (transition && transition.held === undefined && progressOf(transition, clock.time) >= 1) this.finish()
+    this.followDocument()
+    this.timeouts.follow()
+    if (clock.runDue(MOST_AT_ONCE)) this.pointer.refresh()
+    if (this.isOver) return
+    this.timeouts.follow()
+    if (this.isMoving || this.glides.busy || clock.time < this.hintUntil) this.it.redraw()
+  }
+
+  /** Milliseconds until the next frame is wanted; null: nothing will move. */
+  get nextFrame(): number | null {
+    return this.isMoving || this.glides.busy ? 0 : this.clock.wait
+  }
+
+  /** A frame with the pictures of a transition was drawn: its time begins now. */
+  drawn() {
+    if (this.transition) this.transition.started ??= this.clock.time
+  }
+
+  begin(transition: Transition) {
+    this.transition = transition
+    this.it.redraw()
+  }
+
+  /** Whatever is on its way is there. */
+  finish() {
+    const { transition } = this
+    this.transition = null
+    transition?.old?.release()
+    if (transition) this.it.redraw()
+  }
+
+  stopGlides() {
+    this.glides.stop()
+  }
+
+  // ---------------------------------------------------------------- a hand moves a transition
+
+  get held(): number {
+    return this.transition?.held ?? 0
+  }
+
+  hold(progress: number) {
+    if (this.transition) this.transition.held = progress
+    this.it.redraw()
+  }
+
+  /** It goes to one of its ends by itself. */
+  letGo(to: 0 | 1, done: () => void) {
+    const { transition, clock } = this
+    if (!transition) return done()
+    const from = transition.held ?? 0
+    const ms = Math.max(1, transition.move.ms * Math.abs(to - from))
+    const started = clock.time
+    const go = () => {
+      if (this.transition !== transition) return
+      const part = Math.min(1, (clock.time - started) / ms)
+      transition.held = from + (to - from) * part
+      this.it.redraw()
+      if (part < 1) clock.after(1, go)
+      else {
+        done()
+        if (this.transition === transition) this.finish()
+      }
+    }
+    go()
+  }
+
+  // ---------------------------------------------------------------- changes
+
+  /** Makes ready what is to be on show. */
+  prepare() {
+    const { state } = this
+    this.renew()
+    prepareDesign(this, state.screen, true)
+    for (const { id } of state.overlays) prepareDesign(this, id, false)
+    this.it.settle()
+    this.renew()
+  }
+
+  /** The canvas has another size, or other options count. */
+  resized() {
+    this.prepare()
+    this.changed()
+  }
+
+  /** Designs that somebody deleted give way to the last ones that are still there. */
+  followDocument() {
+    const { state } = this
+    const lives = (id: string) => this.it.doc.node(id)?.page === this.page
+    if (lives(state.screen) && state.overlays.every(({ id }) => lives(id))) return
+    state.overlays = state.overlays.filter(({ id }) => lives(id))
+    while (!lives(state.screen)) {
+      const last = state.history.pop()
+      const next = last ?? { screen: state.start, overlays: [] }
+      state.screen = next.screen
+      state.overlays = next.overlays.filter(({ id }) => lives(id))
+      if (last || lives(state.screen)) continue
+      const [first] = this.screens
+      if (!first) return this.player.stop()
+      state.screen = first.key
+    }
+    this.finish()
+    this.prepare()
+    this.changed()
+  }
+
+  showsAnew(layer: Layer) {
+    this.timeouts.showsAnew(layer)
+  }
+
+  /** Instances and texts of a design are as they were drawn again. */
+  forgetStates(id: string) {
+    const own = designState(this.state, id)
+    own.states = {}
+    own.texts = {}
+    this.writes.takeBackWhere(({ what, design }) => design === id && (what === 'state' || what === 'text'))
+  }
+
+  /** Frames of the same name are scrolled as far in the other design. */
+  matchScrolls(from: string, to: string) {
+    const [old, next] = [this.designNode(from), this.designNode(to)]
+    if (!old || !next) return
+    const { scrolls } = designState(this.state, from)
+    const names = new Map(surveyOf(old).scrollers.map((layer) => [layer.get('name'), scrolls[layer.id]]))
+    const own = designState(this.state, to).scrolls
+    for (const layer of surveyOf(next).scrollers) {
+      const at = layer === next ? undefined : names.get(layer.get('name'))
+      if (at) own[layer.id] = at
+    }
+  }
+
+  /** Outlines what can be clicked, after a click beside all of that. */
+  hint(hit: boolean) {
+    if (hit || !this.player.options.hints) return
+    this.hintUntil = this.clock.time + HINT_MS
+    this.clock.after(HINT_MS, () => this.it.redraw())
+    this.it.redraw()
+  }
+
+  note() {
+    return null
+  }
+  morph(_seen: unknown, _move: Move) {}
+
+  end() {
+    this.isOver = true
+    this.finish()
+    this.writes.takeBackWhere(() => true)
   }
 
   /** Something moved or changed: where everything lies is worked out again when somebody asks. */
@@ -83,7 +287,7 @@ export class Run {
 
   /** What stands for a design while it is on show. */
   designNode(id: string): DocNode | null {
-    return this.it.doc.node(id)
+    return this.it.doc.node(this.guests.get(id)) ?? this.it.doc.node(id)
   }
 
   #design(id: string, overlay: OpenOverlay | null): Design[] {
@@ -126,6 +330,20 @@ export class Run {
     return shifts
   }
 
+  /** The upper left corner of a layer's box on the canvas, in CSS pixels. */
+  cornerOf(layer: Layer): Vector {
+    const shown = this.shownAround(layer)
+    if (!shown) return { x: 0, y: 0 }
+    const shifts = this.shiftsOf(shown)
+    const { x: width, y: height } = layer.laid.size
+    let matrix = layer === shown.node ? IDENTITY : placeIn(layer, shifts)
+    for (let up = layer.parent; up && layer !== shown.node && up !== shown.node; up = up.parent)
+      matrix = multiply(placeIn(up, shifts), matrix)
+    const { x, y } = boundsOf(matrix, 0, 0, width, height)
+    const origin = pointIn(shown, { x: 0, y: 0 })
+    return { x: (x - origin.x) * shown.scale, y: (y - origin.y) * shown.scale }
+  }
+
   /** The design on show that a layer lies in. */
   shownAround(layer: Layer): Shown | null {
     const tops = new Map(this.shown.map((shown) => [shown.node as Layer, shown]))
@@ -135,4 +353,9 @@ export class Run {
     }
     return null
   }
+}
+
+function placeIn(layer: Layer, shifts: Shifts) {
+  const by = shifts.of(layer)
+  return by ? moved(layer.laid.transform, by.x, by.y) : layer.laid.transform
 }

@@ -8,6 +8,7 @@ import { followDemand } from '../look/demand.ts'
 import type { Staged, StageFrame } from '../paint/canvas.ts'
 import { Descent } from '../paint/descent.ts'
 import { native } from '../paint/page.ts'
+import type { Picture } from './moves.ts'
 import { groundOf } from './report.ts'
 import type { Run } from './run.ts'
 import type { Shown } from './shown.ts'
@@ -20,6 +21,11 @@ export class Stage implements Staged {
   constructor(readonly run: Run) {}
 
   end() {}
+
+  /** What shows now, to stay while something else comes. */
+  picture(): Picture | null {
+    return null
+  }
 
   draw(frame: StageFrame) {
     const { run } = this

@@ -6,7 +6,7 @@ import { type DocNode, MAX_DEPTH, MOST_NESTED } from '../doc/node.ts'
 import { Replaced, Trace } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import { changeMessage, editsOf, trimTrace } from './change.ts'
+import { changeMessage, type Edits, editsOf, trimTrace } from './change.ts'
 import { KeptEdits } from './kept.ts'
 import { storeLayout } from './laid.ts'
 import { nestsDeeper } from './nesting.ts'
@@ -51,7 +51,7 @@ export interface StepsHost {
   historyChanged(): void
 }
 
-type OpenKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system'
+type OpenKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system' | 'play'
 
 interface Open {
   kind: OpenKind
@@ -210,6 +210,44 @@ export class Steps {
     return { kind, label: open.write.label, actor: open.actor, message, refs }
   }
 
+  /**
+   * What a running prototype does to its own copy of the document: nobody hears of it, and no history has it. Answers
+   * what `takeBack` needs; null while somebody else writes.
+   */
+  play(fn: (write: Write) => void): Edits | null {
+    if (this.#open) return null
+    const write = this.begin('play', '')
+    const { trace } = this.#open!
+    try {
+      fn(write)
+      return this.#played(trace)
+    } catch (error) {
+      this.cancel()
+      throw error
+    }
+  }
+
+  /** Takes back what still stands of it; the answer brings that forth again. */
+  takeBack(edits: Edits): Edits {
+    const { doc } = this.host
+    const trace = new Trace()
+    doc.note(trace)
+    const whole = standsWhole(doc, edits)
+    revert(doc, edits)
+    return this.#played(trace, !whole)
+  }
+
+  /** `stores`: boxes that came of layout go into the records, as with any step. */
+  #played(trace: Trace, stores = true): Edits {
+    const { doc } = this.host
+    this.host.settle()
+    if (stores) storeLayout(doc, trace)
+    trimTrace(trace)
+    const edits = editsOf(trace)
+    this.#close()
+    return edits
+  }
+
   /** Puts everything back as it was when the write was opened, the selection too. */
   cancel() {
     const open = this.#open
@@ -218,7 +256,7 @@ export class Steps {
     this.#open = null
     takeBack(this.host.doc, open.trace)
     open.write.cancelled()
-    if (open.kind !== 'system') this.host.restoreSelection(open.page, open.selBefore)
+    if (open.kind !== 'system' && open.kind !== 'play') this.host.restoreSelection(open.page, open.selBefore)
     this.tidy()
   }
 

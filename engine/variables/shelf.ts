@@ -118,6 +118,12 @@ export class Shelf implements Lookup<Variable, Collection> {
     return this.#collections.get(id)
   }
 
+  /** The copy of a library's asset with this key. */
+  copyOf(key: string): DocNode | null {
+    for (const node of this.copies) if (node.rec.key === key) return node
+    return null
+  }
+
   /** The values that extensions give a variable. */
   overridesOf(variable: string): DocNode[] {
     return [...this.#overrides].filter(({ rec }) => idText(rec.overriddenVariableId?.guid) === variable)

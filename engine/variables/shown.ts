@@ -38,6 +38,9 @@ export class Place implements Environment {
   variable(id: string, mode?: string) {
     return this.scope.value(id, mode)
   }
+  copyOf(key: string) {
+    return this.scope.shelf.copyOf(key)?.key ?? null
+  }
   property(id: string, given = false): unknown {
     return this.owner?.property(id, given, this)
   }

@@ -77,7 +77,7 @@ function insert(it: EngineInstance, args: Given<typeof INSERT>): string[] {
 }
 
 /** Shows another component in an instance; what was changed on it stays. */
-function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
+export function swapTo(it: EngineInstance, layer: Layer, main: DocNode) {
   if (contentOf(layer)?.main.node === main) return
   const top = storedAround(layer)
   refuseCircle(it, main, top)

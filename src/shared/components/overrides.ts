@@ -49,6 +49,11 @@ export const SWAP_ROOT_FIELDS = [
   'overlayPositionType',
   'overlayBackgroundAppearance',
   'overlayBackgroundInteraction',
+  'overlayEdgeBehavior',
+  'overlayFitWindow',
+  'overlayStack',
+  'prototypeCursor',
+  'videoPlayback',
 ] as const satisfies readonly (keyof NodeChange)[]
 
 /** Where a layer stands among others, which no component decides for its instances. */

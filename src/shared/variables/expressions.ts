@@ -4,6 +4,8 @@ import { fromData, idText, type Literal } from './values.ts'
 /** Where the names in an expression get their values: a layer's place, or a running prototype. */
 export interface Environment {
   variable(id: string, mode?: string): Literal | null
+  /** The document's own copy of what a library calls by this key. */
+  copyOf?(key: string): string | null
   /** A component property's value, as it is shown at that place. */
   property?(id: string): unknown
 }
@@ -17,13 +19,16 @@ export function evaluate(data: VariableData | undefined, at: Environment, depth 
   const { alias, expressionValue, propRefValue, fontStyleValue, textDataValue, symbolIdValue } = data.value
   if (expressionValue) return apply(expressionValue, at, depth)
   if (propRefValue) return at.property?.(idText(propRefValue.defId) ?? '') ?? null
-  if (alias) return at.variable(idText(alias.guid) ?? '')
+  if (alias) return at.variable(aliasId(alias, at) ?? '')
   if (fontStyleValue) return evaluate(fontStyleValue.asString ?? fontStyleValue.asFloat, at, depth + 1)
   if (textDataValue) return textDataValue.characters ?? ''
   if (symbolIdValue) return idText(symbolIdValue.guid)
   const value = fromData(data)
   return value?.kind === 'literal' ? value.value : null
 }
+
+const aliasId = (alias: { guid?: unknown; assetRef?: { key?: string } }, at: Environment): string | null =>
+  idText(alias.guid) ?? (alias.assetRef?.key ? (at.copyOf?.(alias.assetRef.key) ?? null) : null)
 
 /** Whether a value counts as true: what a visibility or a condition bound to it shows. */
 export function isTruthy(value: unknown): boolean {
@@ -91,7 +96,8 @@ function apply(
     case 'TERNARY':
       return isTruthy(value(0)) ? value(1) : value(2)
     case 'VAR_MODE_LOOKUP': {
-      const id = idText(expressionArguments[0]?.value?.alias?.guid)
+      const alias = expressionArguments[0]?.value?.alias
+      const id = alias && aliasId(alias, at)
       const mode = value(1)
       return id && typeof mode === 'string' ? at.variable(id, mode) : null
     }

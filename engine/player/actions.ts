@@ -1,0 +1,259 @@
+import { normalizeLink } from '../../src/shared/links.ts'
+import type { GUID, PrototypeAction, VariableData } from '../../src/shared/schema/index.ts'
+import { guidKey, parseGuid } from '../../src/shared/schema/index.ts'
+import { evaluate, isTruthy, text } from '../../src/shared/variables/expressions.ts'
+import { idText, type Literal, toData, type VarType } from '../../src/shared/variables/values.ts'
+import { contentOf } from '../components/assigned.ts'
+import { swapTo } from '../components/commands/instances.ts'
+import { valuesAt } from '../components/instances.ts'
+import { definerOf, familyOf, mainOf } from '../components/mains.ts'
+import type { DocNode } from '../doc/node.ts'
+import { Refused } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import { shelfOf, type Variable } from '../variables/shelf.ts'
+import { scrollInto } from './glides.ts'
+import { type Move, moveOf } from './moves.ts'
+import type { Run } from './run.ts'
+import { back, closeOverlay, navigate, openOverlay, swapOverlay, type Undo } from './scenes.ts'
+import { designAround } from './screens.ts'
+import { designState, type OpenOverlay } from './state.ts'
+
+/**
+ * Does what an interaction asks for, from the first action to the last; conditions see what earlier ones did. An action
+ * that leads nowhere, since a layer or a value is gone, does nothing, and the others go on.
+ */
+export function perform(run: Run, source: Layer, actions: readonly PrototypeAction[], undo: Undo = null) {
+  for (const action of actions) {
+    if (run.isOver) return
+    act(run, source, action, undo)
+  }
+}
+
+function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
+  const move = () => moveOf(action, source)
+  switch (action.connectionType) {
+    case 'INTERNAL_NODE':
+      return lead(run, source, action, undo)
+    case 'BACK':
+      return back(run, move(), undo)
+    case 'CLOSE':
+      return closeOverlay(run, source, move(), undo)
+    case 'URL': {
+      const url = normalizeLink(action.connectionURL ?? '')
+      if (url) run.events.push({ type: 'OPEN_URL', url, newTab: !!action.openUrlInNewTab })
+      return
+    }
+    case 'SET_VARIABLE': {
+      const variable = shelfOf(run.it.doc).variable(idOf(run, action.targetVariable?.id) ?? '')
+      const value = variable && valueFor(variable.type, action.targetVariableData, source)
+      if (variable && value !== null && value !== undefined) setVariable(run, variable, value, undo)
+      return
+    }
+    case 'SET_VARIABLE_MODE':
+      return setMode(run, action, undo)
+    case 'CONDITIONAL': {
+      const blocks = action.conditionalActions ?? []
+      const chosen = blocks.find(({ condition }, i) =>
+        // one without a condition that isn't the last was never finished
+        condition ? isTruthy(evaluate(condition, valuesAt(source))) : i > 0 && i === blocks.length - 1,
+      )
+      if (chosen) perform(run, source, chosen.actions ?? [], undo)
+      return
+    }
+    case 'UPDATE_MEDIA_RUNTIME': {
+      const target = action.transitionNodeID
+        ? copyNear(run, run.it.doc.node(action.transitionNodeID), source)
+        : source
+      if (target) run.media.act(target, action)
+    }
+  }
+}
+
+/** A reference as the document's own id; a library's key means the copy that is here. */
+function idOf(run: Run, ref: { guid?: GUID; assetRef?: { key?: string } } | undefined): string | null {
+  const own = ref?.guid && guidKey(ref.guid)
+  if (own && run.it.doc.node(own)) return own
+  const key = ref?.assetRef?.key
+  return (key && shelfOf(run.it.doc).copyOf(key)?.key) || null
+}
+
+// ---------------------------------------------------------------- to other layers
+
+function lead(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
+  const target = run.it.doc.node(action.transitionNodeID)
+  if (!target) {
+    if (action.transitionNodeID) run.it.doc.lacks(action.transitionNodeID)
+    return
+  }
+  const move = moveOf(action, source)
+  switch (action.navigationType ?? 'NAVIGATE') {
+    case 'SWAP_STATE':
+      return changeTo(run, source, target, move, undo)
+    case 'SCROLL_TO': {
+      const layer = copyNear(run, target, source)
+      if (layer) scrollInto(run, layer, action.extraScrollOffset ?? { x: 0, y: 0 }, move)
+      return
+    }
+  }
+  const design = target.page && designAround(target)
+  if (!design) return
+  switch (action.navigationType) {
+    case 'OVERLAY':
+      return openOverlay(run, overlayFor(run, design, source, action), move, undo)
+    case 'SWAP':
+      return swapOverlay(run, source, overlayFor(run, design, source, action), move, undo)
+  }
+  const flags = {
+    preserveScroll: action.transitionPreserveScroll,
+    resetScroll: action.transitionResetScrollPosition,
+    resetStates: action.transitionResetInteractiveComponents,
+    resetMedia: action.transitionResetVideoPosition,
+  }
+  navigate(run, design.key, move, flags, undo)
+}
+
+/** One that was placed by hand keeps its distance to the layer that opens it. */
+function overlayFor(run: Run, { key }: DocNode, source: Layer, action: PrototypeAction): OpenOverlay {
+  const { box, scale } = run.area
+  const corner = run.cornerOf(source)
+  const { x = 0, y = 0 } = action.overlayRelativePosition ?? {}
+  return {
+    id: key,
+    source: source.id,
+    x: (corner.x - box.x) / scale + x,
+    y: (corner.y - box.y) / scale + y,
+  }
+}
+
+/**
+ * A layer of a component means, to whoever stands in an instance of that, the layer there: the nearest on show that
+ * shows it.
+ */
+function copyNear(run: Run, target: DocNode | null, source: Layer): Layer | null {
+  if (!target) return null
+  if (run.shownAround(target)) return target
+  const find = (layer: Layer): Layer | null => {
+    if (layer.node === target) return layer
+    for (const child of layer.children) {
+      const found = find(child)
+      if (found) return found
+    }
+    return null
+  }
+  for (let up: Layer | null = source; up && up.node.type !== 'CANVAS'; up = up.parent) {
+    const found =
+      up.node.type === 'INSTANCE' || !up.parent || up.parent.node.type === 'CANVAS' ? find(up) : null
+    if (found) return found
+  }
+  return null
+}
+
+// ---------------------------------------------------------------- what the run remembers
+
+function changeTo(run: Run, source: Layer, target: DocNode, move: Move | null, undo: Undo) {
+  const variant = mainOf(run.it.doc, target.key)
+  if (!variant) return
+  const set = definerOf(variant)
+  let instance: Layer | null = source
+  for (; instance; instance = instance.parent) {
+    const shown = contentOf(instance)?.main.node
+    if (shown && familyOf(shown) === set) break
+  }
+  if (instance) showVariant(run, instance, variant, move, undo)
+}
+
+export function showVariant(
+  run: Run,
+  instance: Layer,
+  variant: DocNode,
+  move: Move | null,
+  undo: Undo = null,
+) {
+  const design = run.shownAround(instance)?.id
+  const before = contentOf(instance)?.main.node
+  if (!design || before === variant) return
+  const { states } = designState(run.state, design)
+  const stateBefore = states[instance.id]
+  const seen = move ? run.note() : null
+  let made: ReturnType<typeof run.writes.write> = null
+  try {
+    made = run.writes.write({ what: 'state', design }, () => swapTo(run.it, instance, variant))
+  } catch (error) {
+    // it would come to hold itself
+    if (error instanceof Refused) return
+    throw error
+  }
+  states[instance.id] = variant.key
+  run.showsAnew(instance)
+  run.changed()
+  if (seen) run.morph(seen, move!)
+  undo?.push(() => {
+    const now = run.it.doc.layer(instance.id)
+    if (!made || !now || contentOf(now)?.main.node !== variant) return
+    const shown = move ? run.note() : null
+    run.writes.takeBack(made)
+    if (stateBefore === undefined) delete states[instance.id]
+    else states[instance.id] = stateBefore
+    run.showsAnew(now)
+    run.changed()
+    if (shown) run.morph(shown, move!)
+  })
+}
+
+/** Numbers and truth values go into texts as people read them; anything else keeps to its own kind. */
+function valueFor(type: VarType, data: VariableData | undefined, source: Layer): Literal | null {
+  const value = evaluate(data, valuesAt(source))
+  if (type === 'STRING')
+    return value === null ? null : typeof value === 'string' ? value : text(value) || null
+  const kind = { BOOLEAN: 'boolean', FLOAT: 'number', TIMING: 'number', COLOR: 'object', EASING: 'object' }[
+    type
+  ]
+  return typeof value === kind ? (value as Literal) : null
+}
+
+/** In every mode, so that a later choice of modes doesn't set a counter back. */
+export function setVariable(run: Run, variable: Variable, value: Literal, undo: Undo = null) {
+  const { doc } = run.it
+  const { variables } = run.state
+  const before = variables[variable.id]
+  const shelf = shelfOf(doc)
+  const variableData = toData(variable.type, { kind: 'literal', value })
+  const modes = shelf.collection(variable.collection)?.modes ?? []
+  const made = run.writes.write({ what: 'variable' }, (write) => {
+    const entries = modes.map(({ id }) => ({ modeID: parseGuid(id), variableData }))
+    write.set(doc.node(variable.id)!, { variableDataValues: { entries } })
+    for (const node of shelf.overridesOf(variable.id)) {
+      const own = node.rec.variableDataValues?.entries ?? []
+      write.set(node, { variableDataValues: { entries: own.map((entry) => ({ ...entry, variableData })) } })
+    }
+  })
+  variables[variable.id] = value
+  run.changed()
+  undo?.push(() => {
+    if (variables[variable.id] !== value) return
+    if (before === undefined) delete variables[variable.id]
+    else variables[variable.id] = before
+    if (made) run.writes.takeBack(made)
+    run.changed()
+  })
+}
+
+function setMode(run: Run, action: PrototypeAction, undo: Undo) {
+  const { modes } = run.state
+  const set = action.variableSetTargetExtensionId ?? action.targetVariableSetID
+  const collection = idOf(run, set ?? { assetRef: { key: action.targetVariableSetKey } })
+  const mode = idText(action.targetVariableModeID)
+  const known = collection && shelfOf(run.it.doc).collection(collection)
+  if (!known || !mode || !known.modes.some(({ id }) => id === mode)) return
+  const before = modes[collection]
+  modes[collection] = mode
+  run.prepare()
+  run.changed()
+  undo?.push(() => {
+    if (modes[collection] !== mode) return
+    if (before === undefined) delete modes[collection]
+    else modes[collection] = before
+    run.prepare()
+    run.changed()
+  })
+}

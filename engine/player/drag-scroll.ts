@@ -1,0 +1,132 @@
+import type { Layer, Vector } from '../layer.ts'
+import { DragTransition } from './drag-transition.ts'
+import { scrollOf, scrollTo } from './glides.ts'
+import type { Under } from './hits.ts'
+import type { Run } from './run.ts'
+
+/** A drag scrolls after so many CSS pixels. */
+const SLOP = 4
+/** The speed of a throw is that of its last moments; it dies away within such a time. */
+const SPEED_MS = 100
+const GLIDE_MS = 325
+/** In this many of those it is as good as at rest. */
+const GLIDES = 6
+/** Slower ones than this, in units a millisecond, just stop. */
+const LEAST_SPEED = 0.05
+/** So long without a wheel, and the next turn may go to another list. */
+const WHEEL_REST_MS = 150
+const LINE = 16
+
+const canGo = (most: number, at: number, by: number) => (by > 0 ? at < most - 0.01 : by < 0 && at > 0.01)
+
+/** The innermost frame around a place that can be scrolled that way; the design itself comes last. */
+function scrollerAt(run: Run, layers: readonly Layer[], by: Vector): Layer | null {
+  for (const layer of layers) {
+    const known = scrollOf(run, layer)
+    if (!known) continue
+    const { most, at } = known
+    const across = Math.abs(by.x) > Math.abs(by.y)
+    if (across ? canGo(most.x, at.x, by.x) : canGo(most.y, at.y, by.y)) return layer
+  }
+  return null
+}
+
+/** Scrolling by hand: drags with a throw at their end, and the wheel. */
+export class DragScroll {
+  #from: Vector | null = null
+  #drag: { layer: Layer; start: Vector; from: Vector } | null = null
+  #transition: DragTransition | null = null
+  #samples: { time: number; at: Vector }[] = []
+  #wheel: { layer: Layer; time: number } | null = null
+
+  constructor(readonly run: Run) {}
+
+  begin(_at: Vector) {
+    this.#from = null
+    this.#drag = null
+    this.#transition = null
+    this.#samples = []
+  }
+
+  /** A transition follows the hand. */
+  get scrubbing(): boolean {
+    return this.#transition !== null
+  }
+
+  /** True while the drag does something, and means no click. */
+  move(pressed: Vector, at: Vector, { layers }: Under): boolean {
+    const { run } = this
+    this.#samples.push({ time: run.clock.time, at })
+    if (this.#transition) {
+      this.#transition.move(at)
+      return true
+    }
+    // pages keep the first pixels of a touch back: nothing must jump by those
+    this.#from ??= at
+    if (!this.#drag) {
+      const transition = DragTransition.start(run, layers, pressed, at)
+      if (transition === 'waits') return false
+      if (transition) {
+        this.#transition = transition
+        return true
+      }
+      const way = { x: at.x - this.#from.x, y: at.y - this.#from.y }
+      if (Math.hypot(way.x, way.y) < SLOP) return false
+      const layer = scrollerAt(run, layers, { x: -way.x, y: -way.y })
+      if (!layer) return false
+      this.#drag = { layer, start: at, from: scrollOf(run, layer)!.at }
+    }
+    const { layer, start, from } = this.#drag
+    const { scale } = run.area
+    const to = { x: from.x - (at.x - start.x) / scale, y: from.y - (at.y - start.y) / scale }
+    scrollTo(run, layer, to, null)
+    return true
+  }
+
+  /** Answers whether something was dragged. */
+  end(): boolean {
+    const drag = this.#drag
+    const transition = this.#transition
+    this.#drag = this.#transition = null
+    transition?.end(this.#speed)
+    if (!drag) return transition !== null
+    const { scale } = this.run.area
+    const { x, y } = this.#speed
+    const known = scrollOf(this.run, drag.layer)
+    if (!known || Math.hypot(x, y) < LEAST_SPEED) return true
+    const to = { x: known.at.x - (x * GLIDE_MS) / scale, y: known.at.y - (y * GLIDE_MS) / scale }
+    scrollTo(this.run, drag.layer, to, {
+      type: 'SCROLL_ANIMATE',
+      ms: GLIDE_MS * GLIDES,
+      ease: (progress) => (1 - Math.exp(-progress * GLIDES)) / (1 - Math.exp(-GLIDES)),
+    })
+    return true
+  }
+
+  /** CSS pixels a millisecond. */
+  get #speed(): Vector {
+    const now = this.run.clock.time
+    const recent = this.#samples.filter(({ time }) => now - time <= SPEED_MS)
+    const [first, last] = [recent[0], recent.at(-1)]
+    const time = first && last ? last.time - first.time : 0
+    if (!time) return { x: 0, y: 0 }
+    return { x: (last!.at.x - first!.at.x) / time, y: (last!.at.y - first!.at.y) / time }
+  }
+
+  wheel(layers: readonly Layer[], delta: Vector, mode: number): boolean {
+    const { run } = this
+    const { scale, box } = run.area
+    const unit = mode === 1 ? LINE : mode === 2 ? box.height : 1
+    const by = { x: (delta.x * unit) / scale, y: (delta.y * unit) / scale }
+    const { time } = run.clock
+    const last = this.#wheel
+    const kept = last && time - last.time < WHEEL_REST_MS && layers.some(({ id }) => id === last.layer.id)
+    const layer = kept ? last.layer : scrollerAt(run, layers, by)
+    if (!layer) return false
+    this.#wheel = { layer, time }
+    const known = scrollOf(run, layer)
+    if (!known) return false
+    scrollTo(run, layer, { x: known.at.x + by.x, y: known.at.y + by.y }, null)
+    return true
+  }
+}

@@ -1,0 +1,103 @@
+import { isFrame } from '../../src/shared/document/kinds.ts'
+import { apply, invert, moved } from '../../src/shared/geometry/matrix.ts'
+import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
+import { triggerType } from '../../src/shared/prototype/triggers.ts'
+import type { InteractionType, PrototypeInteraction } from '../../src/shared/schema/index.ts'
+import { clipsChildren, shownKind } from '../doc/layers.ts'
+import { hooks } from '../hooks.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { paintOrder } from '../layout/order.ts'
+import { isOpaque } from '../look/paints.ts'
+import type { Run } from './run.ts'
+import type { Shifts } from './scrolls.ts'
+import type { Shown } from './shown.ts'
+
+/** What lies under a point of the canvas, as far as it can be reached there. */
+export interface Under {
+  /** The design that was met; null beside all of them. */
+  shown: Shown | null
+  /** From the front to the back, what lies in a layer before itself. */
+  layers: readonly Layer[]
+  /** An overlay that the point lies beside, and that keeps what is below from it. */
+  outside: Shown | null
+}
+
+export const interactionsOf = (layer: Layer, type: InteractionType): PrototypeInteraction[] =>
+  liveInteractions(layer.get('prototypeInteractions')).filter(({ event }) => triggerType(event) === type)
+
+export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): boolean => {
+  const stored = layer.get('prototypeInteractions')
+  return !!stored?.length && liveInteractions(stored).some(({ event }) => types.has(triggerType(event)))
+}
+
+/** Where a point of the canvas lies in a design, which may be scrolled. */
+export function pointIn({ x, y, scale, outer }: Shown, at: Vector): Vector {
+  return { x: (at.x - x) / scale + outer.x, y: (at.y - y) / scale + outer.y }
+}
+
+export function isInView({ x, y, scale, view }: Shown, at: Vector): boolean {
+  const [left, top] = [(at.x - x) / scale, (at.y - y) / scale]
+  return left >= 0 && top >= 0 && left < view.x && top < view.y
+}
+
+export function under(run: Run, at: Vector): Under {
+  const { area, shown } = run
+  const { x, y, width, height } = area.box
+  const isInside = at.x >= x && at.y >= y && at.x < x + width && at.y < y + height
+  if (!isInside) return { shown: null, layers: [], outside: null }
+  for (const each of [...shown].reverse()) {
+    const layers: Layer[] = []
+    // a design may have layers that stick out of it
+    if (isInView(each, at) || !clipsChildren(each.node))
+      reach(each.node, pointIn(each, at), run.shiftsOf(each), layers)
+    if (layers.length) return { shown: each, layers, outside: null }
+    if (each.overlay && keepsBelow(each)) return { shown: null, layers: [], outside: each }
+  }
+  return { shown: null, layers: [], outside: null }
+}
+
+/** A backdrop takes the pointer, and so does an overlay that closes when one clicks beside it. */
+const keepsBelow = ({ node }: Shown): boolean =>
+  node.get('overlayBackgroundAppearance')?.backgroundType === 'SOLID_COLOR' || closesOutside(node)
+
+export const closesOutside = (layer: Layer): boolean =>
+  layer.get('overlayBackgroundInteraction') === 'CLOSE_ON_CLICK_OUTSIDE'
+
+/**
+ * Adds what a point in a layer's own space meets. True once an opaque frame was met: behind that, only what it lies in
+ * can still be reached. Texts, shapes and groups let a press through.
+ */
+function reach(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolean {
+  const { x: width, y: height } = layer.laid.size
+  const inBox = at.x >= 0 && at.y >= 0 && at.x < width && at.y < height
+  if (!inBox && clipsChildren(layer)) return false
+  const children = paintOrder(layer, layer.children)
+  let covered = false
+  for (let i = children.length - 1; i >= 0 && !covered; i--) {
+    const child = children[i]!
+    if (!child.get('visible')) continue
+    const own = inChild(child, at, shifts)
+    if (isMaskedAway(children, i, at, shifts)) continue
+    covered = reach(child, own, shifts, found)
+  }
+  const hit = layer.get('prototypeInteractions')?.length ? inBox : hooks.hits(layer, at.x, at.y, 0)
+  if (hit || covered) found.push(layer)
+  return covered || (hit && inBox && isFrame(shownKind(layer)) && layer.get('fillPaints').some(isOpaque))
+}
+
+function inChild(child: Layer, at: Vector, shifts: Shifts): Vector {
+  const by = shifts.of(child)
+  const { transform } = child.laid
+  return apply(invert(by ? moved(transform, by.x, by.y) : transform), at.x, at.y)
+}
+
+function isMaskedAway(children: readonly Layer[], i: number, at: Vector, shifts: Shifts): boolean {
+  if (children[i]!.get('mask')) return false
+  for (let below = i - 1; below >= 0; below--) {
+    const mask = children[below]!
+    if (!mask.get('mask') || !mask.get('visible')) continue
+    const own = inChild(mask, at, shifts)
+    return !hooks.hits(mask, own.x, own.y, 0)
+  }
+  return false
+}

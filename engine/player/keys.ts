@@ -1,0 +1,125 @@
+import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
+import { MOD_ALT, MOD_CTRL, MOD_META, MOD_SHIFT } from '../engine.ts'
+import type { Layer } from '../layer.ts'
+import { perform } from './actions.ts'
+import { scrollOf, scrollTo } from './glides.ts'
+import type { Run } from './run.ts'
+import { closeOverlay, step } from './scenes.ts'
+import { surveyOf } from './survey.ts'
+
+const [TAB, ENTER, ESCAPE, SPACE, PAGE_UP, PAGE_DOWN, END, HOME] = [9, 13, 27, 32, 33, 34, 35, 36]
+const [LEFT, UP, RIGHT, DOWN] = [37, 38, 39, 40]
+const [N, R, Z] = [78, 82, 90]
+/** A modifier whose release nobody heard of isn't held any more. */
+const MODIFIERS: readonly [bit: number, codes: readonly number[]][] = [
+  [MOD_SHIFT, [16]],
+  [MOD_CTRL, [17]],
+  [MOD_ALT, [18]],
+  [MOD_META, [91, 92, 93, 224]],
+]
+/** What one press of an arrow key scrolls, in CSS pixels. */
+const LINE = 40
+
+/** Keys: the prototype's own first, then those of the player, then what web pages do with them. */
+export class Keys {
+  readonly #held = new Set<number>()
+
+  constructor(readonly run: Run) {}
+
+  event(phase: 'down' | 'up', code: number, modifiers: number): boolean {
+    for (const [bit, codes] of MODIFIERS)
+      if (!(modifiers & bit)) for (const each of codes) this.#held.delete(each)
+    // a system that takes a chord away tells of no release
+    if (phase === 'up') {
+      if (MODIFIERS.some(([, codes]) => codes.includes(code))) this.#held.clear()
+      this.#held.delete(code)
+      return false
+    }
+    const { run } = this
+    const repeated = this.#held.has(code)
+    this.#held.add(code)
+    if (run.fields.key(code)) return true
+    const own = this.#hotkey()
+    if (own) {
+      if (!repeated) for (const { actions } of own.interactions) perform(run, own.layer, actions ?? [])
+      return true
+    }
+    const { shortcuts, websiteBehaviours } = run.player.options
+    const plain = !(modifiers & ~MOD_SHIFT)
+    if (!plain) return false
+    return (
+      (shortcuts && this.#shortcut(code, modifiers)) || (websiteBehaviours && this.#website(code, modifiers))
+    )
+  }
+
+  /** The front-most layer that waits for exactly these keys. */
+  #hotkey() {
+    for (const { node } of [...this.run.shown].reverse())
+      for (const layer of [...surveyOf(node).keyed].reverse()) {
+        const interactions = liveInteractions(layer.get('prototypeInteractions')).filter(({ event }) => {
+          const { keyCodes = [], triggerDevice = 'KEYBOARD' } = event?.keyTrigger ?? {}
+          if (event?.interactionType !== 'ON_KEY_DOWN' || triggerDevice !== 'KEYBOARD' || !keyCodes.length)
+            return false
+          return keyCodes.length === this.#held.size && keyCodes.every((code) => this.#held.has(code))
+        })
+        if (interactions.length) return { layer, interactions }
+      }
+    return null
+  }
+
+  #shortcut(code: number, modifiers: number): boolean {
+    if (modifiers) return false
+    const { run } = this
+    switch (code) {
+      case RIGHT:
+      case SPACE:
+      case N:
+        step(run, 1)
+        return true
+      case LEFT:
+        step(run, -1)
+        return true
+      case R:
+        run.player.restart()
+        return true
+      case Z: {
+        const order = run.scaleOrder
+        run.player.options.scale = order[(order.indexOf(run.scale) + 1) % order.length]!
+        run.resized()
+        return true
+      }
+    }
+    return false
+  }
+
+  #website(code: number, modifiers: number): boolean {
+    const { run } = this
+    if (code === ESCAPE && run.state.overlays.length) {
+      closeOverlay(run, null)
+      return true
+    }
+    if (code === TAB) return run.fields.next(modifiers & MOD_SHIFT ? -1 : 1)
+    const top = run.shown.at(-1)
+    if (!top) return false
+    const page = top.view.y * 0.9
+    const line = LINE / top.scale
+    const by: Record<number, number> = {
+      [UP]: -line,
+      [DOWN]: line,
+      [PAGE_UP]: -page,
+      [PAGE_DOWN]: page,
+      [HOME]: Number.NEGATIVE_INFINITY,
+      [END]: Number.POSITIVE_INFINITY,
+    }
+    return by[code] !== undefined && this.#scroll(top.node, by[code])
+  }
+
+  #scroll(layer: Layer, by: number): boolean {
+    const known = scrollOf(this.run, layer)
+    if (!known || known.most.y <= 0) return false
+    scrollTo(this.run, layer, { x: known.at.x, y: known.at.y + by }, null)
+    return true
+  }
+}
+
+export { ENTER, ESCAPE, TAB }

@@ -1,0 +1,89 @@
+import { guidKey } from '../../src/shared/schema/index.ts'
+import { withExplicitMode } from '../../src/shared/variables/records.ts'
+import { instanceFields } from '../components/commands/instances.ts'
+import { chain } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
+import { hooks } from '../hooks.ts'
+import { Cell } from '../layout/cell.ts'
+import { shelfOf } from '../variables/shelf.ts'
+import { fittedSize } from './area.ts'
+import type { Run } from './run.ts'
+
+/** What a design needs before it can be on show. */
+
+/** No person's session: a change from elsewhere never meets what a run made. */
+export const GUEST_SESSION = 4294967294
+
+/** Makes a design ready: laid out, in the modes that were chosen, in the size that the area asks for. */
+export function prepareDesign(run: Run, id: string, isScreen: boolean) {
+  const { it } = run
+  const node = it.doc.node(id)
+  if (!node) return
+  it.layOutAround(node)
+  if (node.type === 'SYMBOL') invite(run, node)
+  chooseModes(run, id)
+  fit(run, id, isScreen)
+}
+
+/**
+ * A component shows through an instance of its own: what is typed into it, or changed in it, would show in all of its
+ * instances otherwise.
+ */
+function invite(run: Run, main: DocNode) {
+  const { doc } = run.it
+  if (doc.node(run.guests.get(main.key))) return
+  const home = chain(main.parent).find(({ type }) => type === 'CANVAS' || type === 'SECTION')
+  if (!home) return
+  const guid = { sessionID: GUEST_SESSION, localID: main.guid.localID }
+  while (doc.node(guid)) guid.localID += 1 << 20
+  run.writes.write({ what: 'guest', design: main.key }, (write) => {
+    write.create(home, { ...instanceFields(main), guid, transform: main.transform, visible: true })
+  })
+  run.guests.set(main.key, guidKey(guid))
+}
+
+/** Modes are chosen on each design as it is shown: to choose them on the page would lay out all of its designs. */
+function chooseModes(run: Run, id: string) {
+  const node = run.designNode(id)
+  const wanted = JSON.stringify(run.state.modes)
+  if (!node || (run.modesOf.get(id) ?? '{}') === wanted) return
+  run.writes.takeBackWhere(({ what, design }) => what === 'mode' && design === id)
+  run.modesOf.set(id, wanted)
+  const shelf = shelfOf(run.it.doc)
+  let choice = node.rec.variableModeBySetMap ?? {}
+  for (const [collection, mode] of Object.entries(run.state.modes)) {
+    const base = shelf.lineage(collection).at(-1)?.id
+    choice = withExplicitMode(
+      { variableModeBySetMap: choice },
+      collection,
+      mode,
+      base === collection ? undefined : base,
+    )
+  }
+  if (!Object.keys(run.state.modes).length) return
+  run.writes.write({ what: 'mode', design: id }, (write) => write.set(node, { variableModeBySetMap: choice }))
+}
+
+/** Screens that adapt take the area's size as they would take that of a hand at their edge. */
+function fit(run: Run, id: string, isScreen: boolean) {
+  const node = run.designNode(id)
+  if (!node) return
+  const { area } = run
+  const room = { x: area.box.width / area.scale, y: area.box.height / area.scale }
+  const fits = node.get('overlayFitWindow') ?? 'NONE'
+  const wanted = isScreen
+    ? area.fit && `${area.fit.x} ${area.fit.y}`
+    : fits !== 'NONE' && `${fits} ${room.x} ${room.y}`
+  if ((run.fitted.get(id) ?? '') === (wanted || '')) return
+  run.writes.takeBackWhere(({ what, design }) => what === 'size' && design === id)
+  run.fitted.set(id, wanted || '')
+  if (!wanted) return
+  const drawn = node.laid.size
+  const hugs = new Cell(node).hugsHeight
+  const size = isScreen
+    ? fittedSize(drawn, area.fit!, hugs, !!run.device && drawn.y === run.device.y)
+    : { x: fits === 'HEIGHT' ? drawn.x : room.x, y: fits === 'WIDTH' ? drawn.y : room.y }
+  const axes = { x: size.x !== drawn.x, y: size.y !== drawn.y }
+  if (!axes.x && !axes.y) return
+  run.writes.write({ what: 'size', design: id }, (write) => write.set(node, hooks.resized(node, size, axes)))
+}

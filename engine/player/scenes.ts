@@ -1,0 +1,185 @@
+import { sameValue } from '../../src/shared/document/index.ts'
+import type { Layer } from '../layer.ts'
+import { closesOutside } from './hits.ts'
+import type { Move, Transition } from './moves.ts'
+import type { Run } from './run.ts'
+import { designState, type OpenOverlay, type Scene, sceneOfState } from './state.ts'
+
+/** Going from one scene to the next: screens, overlays and the way back. */
+
+/** What takes a change back, newest last; null where nobody will ask for that. */
+export type Undo = (() => void)[] | null
+
+interface Change {
+  scene: Scene
+  history: Scene[]
+  move?: Move | null
+  back?: boolean
+  coming?: string
+  leaving?: OpenOverlay
+}
+
+function change(run: Run, { scene, history, move = null, back = false, coming, leaving }: Change) {
+  const { state } = run
+  run.finish()
+  const whole = !coming && !leaving
+  // the old picture is made while everything is still as it was
+  const seen = move?.type === 'SMART_ANIMATE' ? run.note() : null
+  const old = move && !seen && whole ? (run.picture?.() ?? null) : null
+  state.screen = scene.screen
+  state.overlays = [...scene.overlays]
+  state.history = history
+  run.prepare()
+  run.changed()
+  if (seen) run.morph(seen, move!)
+  else if (move)
+    run.begin({ move, back, old, coming: coming ?? null, leaving: leaving ?? null, started: null })
+}
+
+const isSame = (a: Scene, b: Scene) => a.screen === b.screen && sameValue(a.overlays, b.overlays)
+
+/** While this scene still shows, `undo` brings the one before back. */
+function noteScene(run: Run, undo: Undo, move: Move | null, by: Pick<Transition, 'coming'> | null = null) {
+  if (!undo) return () => {}
+  const [before, history] = [sceneOfState(run.state), [...run.state.history]]
+  return () => {
+    const after = sceneOfState(run.state)
+    undo.push(() => {
+      if (!isSame(run.state, after)) return
+      const leaving = by?.coming ? after.overlays.find(({ id }) => id === by.coming) : undefined
+      change(run, { scene: before, history, move, back: true, leaving })
+    })
+  }
+}
+
+export interface Flags {
+  preserveScroll?: boolean
+  resetScroll?: boolean
+  resetStates?: boolean
+  resetMedia?: boolean
+}
+
+export function navigate(run: Run, screen: string, move: Move | null, flags: Flags = {}, undo: Undo = null) {
+  const { state } = run
+  const from = designState(state, state.screen)
+  const to = designState(state, screen)
+  if (flags.resetScroll) to.scrolls = {}
+  if (flags.resetStates) run.forgetStates(screen)
+  if (flags.resetMedia) run.media.reset(screen)
+  if (flags.preserveScroll && from !== to) {
+    const [x, y] = from.scrolls[state.screen] ?? [0, 0]
+    to.scrolls = { ...to.scrolls, [screen]: [x, y] }
+    run.matchScrolls(state.screen, screen)
+  }
+  if (screen === state.screen && !state.overlays.length) return run.changed()
+  const note = noteScene(run, undo, move)
+  change(run, { scene: { screen, overlays: [] }, history: [...state.history, sceneOfState(state)], move })
+  note()
+}
+
+export function back(run: Run, move: Move | null, undo: Undo = null) {
+  const { state } = run
+  // what was deleted meanwhile is passed over
+  const at = state.history.findLastIndex(({ screen }) => run.it.doc.node(screen)?.page === run.page)
+  if (at < 0) return
+  const scene = state.history[at]!
+  const note = noteScene(run, undo, move)
+  const closed = state.overlays.length === scene.overlays.length + 1 && scene.screen === state.screen
+  const leaving = closed
+    ? state.overlays.find(({ id }) => !scene.overlays.some((o) => o.id === id))
+    : undefined
+  change(run, { scene, history: state.history.slice(0, at), move, leaving })
+  note()
+}
+
+export function openOverlay(run: Run, overlay: OpenOverlay, move: Move | null, undo: Undo = null) {
+  const { state } = run
+  const others = state.overlays.filter(({ id }) => id !== overlay.id)
+  const isOpen = others.length < state.overlays.length
+  const overlays = withinStack(run, [...others, overlay])
+  const note = noteScene(run, undo, move, { coming: overlay.id })
+  change(run, {
+    scene: { screen: state.screen, overlays },
+    history: [...state.history, sceneOfState(state)],
+    // one that is open only comes to the front
+    move: isOpen ? null : move,
+    coming: overlay.id,
+  })
+  if (move) run.openedBy.set(overlay.id, move)
+  note()
+}
+
+/** Past the most that may stand at one place the oldest closes. */
+function withinStack(run: Run, overlays: OpenOverlay[]): OpenOverlay[] {
+  const node = run.designNode(overlays.at(-1)!.id)
+  const max = node?.get('overlayStack')?.max
+  if (!node || !max) return overlays
+  const place = node.get('overlayPositionType') ?? 'CENTER'
+  const together = overlays.filter(
+    ({ id }) => (run.designNode(id)?.get('overlayPositionType') ?? 'CENTER') === place,
+  )
+  const closing = new Set(together.slice(0, Math.max(0, together.length - max)))
+  return overlays.filter((overlay) => !closing.has(overlay))
+}
+
+export function swapOverlay(
+  run: Run,
+  source: Layer,
+  overlay: OpenOverlay,
+  move: Move | null,
+  undo: Undo = null,
+) {
+  const { state } = run
+  const old = overlayOf(run, source)
+  if (!old) return openOverlay(run, overlay, move, undo)
+  const overlays = state.overlays
+    .filter(({ id }) => id !== overlay.id || id === old.id)
+    .map((each) => (each === old ? overlay : each))
+  const note = noteScene(run, undo, move)
+  change(run, {
+    scene: { screen: state.screen, overlays },
+    history: [...state.history, sceneOfState(state)],
+    move,
+    coming: overlay.id,
+    leaving: old,
+  })
+  note()
+}
+
+/** The overlay that holds a layer, else the topmost. */
+function overlayOf(run: Run, source: Layer | null): OpenOverlay | null {
+  const around = source && run.shownAround(source)?.overlay
+  return around ?? run.state.overlays.at(-1) ?? null
+}
+
+/** `move` undefined: by the way on which it came. */
+export function closeOverlay(run: Run, source: Layer | null, move?: Move | null, undo: Undo = null) {
+  const { state } = run
+  const leaving = overlayOf(run, source)
+  if (!leaving) return
+  const scene = { screen: state.screen, overlays: state.overlays.filter((each) => each !== leaving) }
+  const history = [...state.history]
+  // the entries that only opened it lead nowhere now
+  while (history.length && isSame(history.at(-1)!, scene)) history.pop()
+  const note = noteScene(run, undo, move ?? null)
+  const opened = run.openedBy.get(leaving.id) ?? null
+  change(run, { scene, history, move: move === undefined ? opened : move, back: move === undefined, leaving })
+  note()
+}
+
+/** A click beside an overlay that asks for it closes it. */
+export function closeIfOutside(run: Run, id: string): boolean {
+  const overlay = run.state.overlays.find((each) => each.id === id)
+  const node = overlay && run.designNode(id)
+  if (!node || !closesOutside(node)) return false
+  closeOverlay(run, node)
+  return true
+}
+
+/** To the screen that comes so many places later. */
+export function step(run: Run, by: 1 | -1) {
+  const { screens, state } = run
+  const at = screens.findIndex(({ key }) => key === state.screen)
+  const next = screens[at < 0 ? 0 : at + by]
+  if (next) navigate(run, next.key, null)
+}

@@ -1,0 +1,133 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { guid, on, playing, to } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const white = solid(1, 1, 1)
+const screen = (id: number, children: Drawn[] = [], more: Drawn = {}): Drawn => ({
+  type: 'FRAME',
+  guid: guid(id),
+  name: `Screen ${id}`,
+  x: id * 300,
+  w: 200,
+  h: 200,
+  fillPaints: [white],
+  children,
+  ...more,
+})
+const button = (...prototypeInteractions: Drawn['prototypeInteractions'] & {}): Drawn => ({
+  x: 20,
+  y: 20,
+  w: 60,
+  h: 40,
+  fillPaints: [solid(1, 0, 0)],
+  prototypeInteractions,
+})
+
+describe('going from screen to screen', () => {
+  const pages = [
+    screen(1, [button(on('ON_CLICK', to(2)))]),
+    screen(2, [button(on('ON_CLICK', { connectionType: 'BACK' }))]),
+    screen(3),
+  ]
+
+  test('a click goes there, and back', () => {
+    const play = playing(kit, pages)
+    play.player.start({})
+    play.click(100, 150)
+    expect(play.state.screen).toBe('1:1')
+    play.click(30, 30)
+    expect(play.state.screen).toBe('1:2')
+    play.click(30, 30)
+    expect(play.state.screen).toBe('1:1')
+  })
+
+  test('keys go through the screens as they were laid out', () => {
+    const play = playing(kit, pages)
+    play.player.start({})
+    play.key(39)
+    play.key(32)
+    play.key(39)
+    expect(play.state).toMatchObject({ screen: '1:3', step: [2, 3] })
+    play.key(37)
+    expect(play.state.screen).toBe('1:2')
+    play.key(82)
+    expect(play.state).toMatchObject({ screen: '1:1', events: [{ type: 'RESTARTED' }] })
+  })
+
+  test('a screen that is deleted gives way to the one before', () => {
+    const play = playing(kit, pages)
+    play.player.start({})
+    play.click(30, 30)
+    play.it.doc.drop(play.it.doc.node('1:2')!)
+    play.wait(16)
+    expect(play.state.screen).toBe('1:1')
+  })
+})
+
+describe('overlays', () => {
+  const overlay = (more: Drawn = {}) =>
+    screen(5, [], {
+      w: 80,
+      h: 60,
+      overlayPositionType: 'BOTTOM_RIGHT',
+      fillPaints: [solid(0, 0, 1)],
+      ...more,
+    })
+
+  test('stand where they ask to, over what stays usable', () => {
+    const play = playing(kit, [screen(1, [button(on('ON_CLICK', to(5, 'OVERLAY')))]), overlay()])
+    play.player.start({})
+    play.click(30, 30)
+    expect(play.state.overlays).toEqual(['1:5'])
+    expect(play.frame([119, 139], [121, 141], [199, 199])).toEqual(['#ffffff', '#0000ff', '#0000ff'])
+    expect(play.state.hotspot).toBe(true)
+  })
+
+  test('a click beside one that asks for it closes it, and does nothing else', () => {
+    const play = playing(kit, [
+      screen(1, [button(on('ON_CLICK', to(5, 'OVERLAY')))]),
+      overlay({ overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE' }),
+    ])
+    play.player.start({})
+    play.click(30, 30)
+    play.click(30, 30)
+    expect(play.state.overlays).toEqual([])
+    play.click(30, 30)
+    expect(play.key(27)).toBe(true)
+    expect(play.state.overlays).toEqual([])
+  })
+
+  test('what a hover opened stays while the pointer is in it', () => {
+    const play = playing(kit, [screen(1, [button(on('ON_HOVER', to(5, 'OVERLAY')))]), overlay()])
+    play.player.start({})
+    play.move(30, 30)
+    play.move(150, 180)
+    expect(play.state.overlays).toEqual(['1:5'])
+    play.move(100, 100)
+    expect(play.state.overlays).toEqual([])
+  })
+})
+
+test('a delay runs once a showing, and not while nobody looks', () => {
+  const play = playing(kit, [
+    screen(1, [], {
+      prototypeInteractions: [on({ interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0.5 }, to(2))],
+    }),
+    screen(2, [button(on('ON_CLICK', { connectionType: 'BACK' }))]),
+  ])
+  play.player.start({})
+  play.wait(400)
+  expect(play.state.screen).toBe('1:1')
+  play.wait(200)
+  expect(play.state.screen).toBe('1:2')
+  play.click(30, 30)
+  expect(play.state.screen).toBe('1:1')
+  play.wait(600)
+  expect(play.state.screen).toBe('1:2')
+})
