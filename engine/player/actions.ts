@@ -174,7 +174,9 @@ export function showVariant(
   if (!design || before === variant) return
   const { states } = designState(run.state, design)
   const stateBefore = states[instance.id]
-  const seen = move ? run.note() : null
+  const smart = move?.type === 'SMART_ANIMATE'
+  const seen = smart ? run.note() : null
+  const old = move && !smart ? run.still(instance) : null
   let made: ReturnType<typeof run.writes.write> = null
   try {
     made = run.writes.write({ what: 'state', design }, () => swapTo(run.it, instance, variant))
@@ -187,16 +189,19 @@ export function showVariant(
   run.showsAnew(instance)
   run.changed()
   if (seen) run.morph(seen, move!)
+  if (old) run.motions.dissolve(old, instance, move!)
   undo?.push(() => {
     const now = run.it.doc.layer(instance.id)
     if (!made || !now || contentOf(now)?.main.node !== variant) return
-    const shown = move ? run.note() : null
+    const shown = smart ? run.note() : null
+    const last = move && !smart ? run.still(now) : null
     run.writes.takeBack(made)
     if (stateBefore === undefined) delete states[instance.id]
     else states[instance.id] = stateBefore
     run.showsAnew(now)
     run.changed()
     if (shown) run.morph(shown, move!)
+    if (last) run.motions.dissolve(last, now, move!)
   })
 }
 

@@ -75,6 +75,7 @@ export class DragTransition {
       if (goes) return
       for (const step of this.#undo.reverse()) step()
       this.run.finish()
+      this.run.motions.finish()
     })
   }
 }

@@ -3,7 +3,7 @@ import { deviceSize } from '../../src/shared/prototype/devices.ts'
 import { type Scale, scaleOrder } from '../../src/shared/prototype/screens.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Layer, Vector } from '../layer.ts'
+import type { Laid, Layer, Vector } from '../layer.ts'
 import { type Area, areaOf } from './area.ts'
 import { Clock } from './clock.ts'
 import { Fields } from './fields.ts'
@@ -11,6 +11,7 @@ import { Glides } from './glides.ts'
 import { pointIn } from './hits.ts'
 import { Keys } from './keys.ts'
 import { Media } from './media.ts'
+import { Motions, type Seen } from './motions.ts'
 import { type Move, type Picture, progressOf, type Transition } from './moves.ts'
 import type { Player } from './player.ts'
 import { Pointer } from './pointer.ts'
@@ -19,6 +20,7 @@ import { screensOf } from './screens.ts'
 import { Shifts } from './scrolls.ts'
 import { type Design, type Shown, showOverlays, showScreen } from './shown.ts'
 import { designState, newState, type OpenOverlay, type RunState } from './state.ts'
+import { type Still, stillOf } from './stills.ts'
 import { surveyOf } from './survey.ts'
 import { Timeouts } from './timeouts.ts'
 import type { PresentEvent } from './types.ts'
@@ -29,6 +31,8 @@ const WIDE = 1.3
 
 /** A chain of interactions that set each other off goes on in the next frame after so many. */
 const MOST_AT_ONCE = 100
+/** What a hand let go of goes all the way in this time. */
+const SETTLE_MS = 300
 /** So long hotspots show after a click beside them. */
 const HINT_MS = 400
 
@@ -42,6 +46,7 @@ export class Run {
   readonly clock = new Clock()
   readonly writes: Writes
   readonly glides = new Glides(this)
+  readonly motions = new Motions(this)
   readonly pointer = new Pointer(this)
   readonly keys = new Keys(this)
   readonly timeouts = new Timeouts(this)
@@ -79,7 +84,7 @@ export class Run {
 
   /** Something is on its way, and wants one frame after another. */
   get isMoving(): boolean {
-    return this.transition !== null
+    return this.transition !== null || this.motions.busy
   }
 
   tick(now: number) {
@@ -88,6 +93,7 @@ export class Run {
     this.renew()
     this.glides.tick(clock.time)
     const { transition } = this
+    this.motions.tick(clock.time)
     if (transition && transition.held === undefined && progressOf(transition, clock.time) >= 1) this.finish()
     this.followDocument()
     this.timeouts.follow()
@@ -104,7 +110,9 @@ export class Run {
 
   /** A frame with the pictures of a transition was drawn: its time begins now. */
   drawn() {
-    if (this.transition) this.transition.started ??= this.clock.time
+    const { time } = this.clock
+    if (this.transition) this.transition.started ??= time
+    this.motions.drawn(time)
   }
 
   begin(transition: Transition) {
@@ -127,31 +135,30 @@ export class Run {
   // ---------------------------------------------------------------- a hand moves a transition
 
   get held(): number {
-    return this.transition?.held ?? 0
+    return this.transition?.held ?? this.motions.held ?? 0
   }
 
   hold(progress: number) {
     if (this.transition) this.transition.held = progress
+    if (this.motions.busy) this.motions.held = progress
     this.it.redraw()
   }
 
   /** It goes to one of its ends by itself. */
   letGo(to: 0 | 1, done: () => void) {
-    const { transition, clock } = this
-    if (!transition) return done()
-    const from = transition.held ?? 0
-    const ms = Math.max(1, transition.move.ms * Math.abs(to - from))
+    const { transition, clock, held: from } = this
+    if (!this.isMoving) return done()
+    const ms = Math.max(1, SETTLE_MS * Math.abs(to - from))
     const started = clock.time
     const go = () => {
-      if (this.transition !== transition) return
+      // something else began
+      if (this.transition !== transition || (!transition && this.motions.held === null)) return
       const part = Math.min(1, (clock.time - started) / ms)
-      transition.held = from + (to - from) * part
-      this.it.redraw()
-      if (part < 1) clock.after(1, go)
-      else {
-        done()
-        if (this.transition === transition) this.finish()
-      }
+      this.hold(from + (to - from) * part)
+      if (part < 1) return void clock.after(1, go)
+      done()
+      if (this.transition === transition) this.finish()
+      this.motions.finish()
     }
     go()
   }
@@ -228,14 +235,27 @@ export class Run {
     this.it.redraw()
   }
 
-  note() {
-    return null
+  /** What is seen now, before something changes. */
+  note(): Seen {
+    return this.motions.note()
   }
-  morph(_seen: unknown, _move: Move) {}
+
+  /** A layer as it is seen now. */
+  still(layer: Layer): Still | null {
+    const shown = this.shownAround(layer)
+    return shown && stillOf(layer, this.shiftsOf(shown), this.motions)
+  }
+
+  /** Everything that looks or lies other than in `seen` goes there from what it was. */
+  morph(seen: Seen, move: Move) {
+    this.renew()
+    this.motions.start(seen, move)
+  }
 
   end() {
     this.isOver = true
     this.finish()
+    this.motions.finish()
     this.writes.takeBackWhere(() => true)
   }
 
@@ -322,6 +342,19 @@ export class Run {
     const overlays = state.overlays.flatMap((overlay) => this.#design(overlay.id, overlay))
     this.#shown = [...screens, ...showOverlays(overlays, area, windowTop)]
     return this.#shown
+  }
+
+  /** An overlay that goes, where it was. */
+  get leaving(): Shown | null {
+    const overlay = this.transition?.leaving
+    const [design] = overlay ? this.#design(overlay.id, overlay) : []
+    if (!design) return null
+    return showOverlays([design], this.area, this.player.options.windowTop)[0] ?? null
+  }
+
+  /** A layer's box with what scrolling does to it. */
+  placed(layer: Layer, shifts: Shifts): Laid {
+    return { size: layer.laid.size, transform: placeIn(layer, shifts) }
   }
 
   shiftsOf(shown: Shown): Shifts {

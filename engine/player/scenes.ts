@@ -26,13 +26,14 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
   // the old picture is made while everything is still as it was
   const seen = move?.type === 'SMART_ANIMATE' ? run.note() : null
   const old = move && !seen && whole ? (run.picture?.() ?? null) : null
+  if (!seen && whole) run.motions.finish()
   state.screen = scene.screen
   state.overlays = [...scene.overlays]
   state.history = history
   run.prepare()
   run.changed()
   if (seen) run.morph(seen, move!)
-  else if (move)
+  else if (move && (old || coming || leaving))
     run.begin({ move, back, old, coming: coming ?? null, leaving: leaving ?? null, started: null })
 }
 

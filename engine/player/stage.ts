@@ -1,53 +1,241 @@
-import type { Canvas } from 'canvaskit-wasm'
-import { boundsOf, moved, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
+import type { Canvas, Image } from 'canvaskit-wasm'
+import { boundsOf, type Matrix, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
+import type { Color } from '../../src/shared/schema/index.ts'
 import type { Look } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
-import type { Box, Layer, Matrix } from '../layer.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
 import { followDemand } from '../look/demand.ts'
 import type { Staged, StageFrame } from '../paint/canvas.ts'
 import { Descent } from '../paint/descent.ts'
 import { native } from '../paint/page.ts'
-import type { Picture } from './moves.ts'
+import { Blend, stretched } from './motions.ts'
+import {
+  leavingAt,
+  type Picture,
+  type Placing,
+  placedAt,
+  progressOf,
+  sideOf,
+  type Transition,
+} from './moves.ts'
 import { groundOf } from './report.ts'
 import type { Run } from './run.ts'
 import type { Shown } from './shown.ts'
+import { Still } from './stills.ts'
 
 /** Pictures are asked for by what was painted: where that lies on the page doesn't matter here. */
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
 
+/** Pixels of the whole area. */
+class Snapshot implements Picture {
+  constructor(
+    readonly image: Image,
+    readonly room: Box,
+  ) {}
+  release() {
+    this.image.delete()
+  }
+}
+
 /** Draws a running prototype on the canvas of its engine. */
 export class Stage implements Staged {
+  #frame: StageFrame | null = null
+  /** The new scene of a transition, painted once for all of its frames. */
+  #fresh: { snapshot: Snapshot; stamp: string } | null = null
+
   constructor(readonly run: Run) {}
 
-  end() {}
+  end() {
+    this.run.finish()
+    this.#forget()
+    this.#frame = null
+  }
 
-  /** What shows now, to stay while something else comes. */
-  picture(): Picture | null {
-    return null
+  #forget() {
+    this.#fresh?.snapshot.release()
+    this.#fresh = null
   }
 
   draw(frame: StageFrame) {
+    this.#frame = frame
     const { run } = this
-    const { it, area } = run
+    const { it, transition } = run
     const { canvas } = frame
     const { ratio } = it.viewport
-    const { r, g, b, a } = groundOf(run)
-    canvas.clear(Float32Array.of(r * a, g * a, b * a, 1))
+    canvas.clear(this.#ground)
     canvas.save()
-    const room = pixelBox(area.box, ratio)
+    const room = this.#room
     canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
-    for (const shown of run.shown) this.#drawDesign(frame, canvas, shown, room)
+    if (transition?.old) this.#drawBoth(canvas, transition, transition.old as Snapshot, room)
+    else {
+      this.#forget()
+      this.#drawScene(canvas, room, transition)
+    }
     canvas.restore()
-    followDemand(it, area.scale * ratio, EVERYWHERE)
+    run.drawn()
+    followDemand(it, run.area.scale * ratio, EVERYWHERE)
   }
 
-  #drawDesign(frame: StageFrame, canvas: Canvas, shown: Shown, room: Box) {
-    const { it } = this.run
+  /** What shows now, to stay while something else comes. */
+  picture(): Picture | null {
+    return this.#snapshot()
+  }
+
+  get #room(): Box {
+    return pixelBox(this.run.area.box, this.run.it.viewport.ratio)
+  }
+
+  get #ground(): Float32Array {
+    const { r, g, b } = groundOf(this.run)
+    return Float32Array.of(r, g, b, 1)
+  }
+
+  #snapshot(): Snapshot | null {
+    const frame = this.#frame
+    const room = this.#room
+    if (!frame || room.width < 1 || room.height < 1) return null
+    const { surfaces } = frame
+    const sheet = surfaces
+      ? surfaces.sheet(room.width, room.height)
+      : this.run.it.kit.MakeSurface(room.width, room.height)
+    if (!sheet) return null
+    const canvas = sheet.getCanvas()
+    canvas.clear(this.#ground)
+    canvas.save()
+    canvas.translate(-room.x, -room.y)
+    this.#drawScene(canvas, room, null)
+    canvas.restore()
+    const image = sheet.makeImageSnapshot()
+    if (surfaces) surfaces.release(sheet)
+    else sheet.delete()
+    return new Snapshot(image, room)
+  }
+
+  // ---------------------------------------------------------------- transitions
+
+  #drawBoth(canvas: Canvas, transition: Transition, old: Snapshot, room: Box) {
+    const { move, back } = transition
+    const eased = move.ease(progressOf(transition, this.run.clock.time))
+    const placed = placedAt(move.type, back ? 1 - eased : eased)
+    const now = this.#freshPicture()
+    const pieces: [Snapshot | null, Placing][] = [
+      [back ? now : old, placed.old],
+      [back ? old : now, placed.fresh],
+    ]
+    if (placed.oldInFront) pieces.reverse()
+    for (const [picture, at] of pieces) {
+      const [x, y] = [Math.round(at.x * room.width), Math.round(at.y * room.height)]
+      if (picture) this.#lay(canvas, picture, room.x + x, room.y + y, at.opacity)
+      else {
+        canvas.save()
+        canvas.translate(x, y)
+        this.#drawScene(canvas, room, null)
+        canvas.restore()
+      }
+    }
+  }
+
+  #lay(canvas: Canvas, { image }: Snapshot, x: number, y: number, opacity: number) {
+    if (opacity >= 1) return canvas.drawImage(image, x, y)
+    const paint = new this.run.it.kit.Paint()
+    paint.setAlphaf(opacity)
+    canvas.drawImage(image, x, y, paint)
+    paint.delete()
+  }
+
+  /** The scene that comes, as long as nothing in it changes. */
+  #freshPicture(): Snapshot | null {
+    const { run } = this
+    const stamp = run.shown
+      .map(({ id, node, x, y, outer, inner }) =>
+        [id, node.look, x, y, outer.x, outer.y, inner.x, inner.y].join(),
+      )
+      .join(' ')
+    if (this.#fresh?.stamp === stamp) return this.#fresh.snapshot
+    this.#forget()
+    if (run.motions.busy) return null
+    const snapshot = this.#snapshot()
+    if (snapshot) this.#fresh = { snapshot, stamp }
+    return snapshot
+  }
+
+  // ---------------------------------------------------------------- designs
+
+  #drawScene(canvas: Canvas, room: Box, transition: Transition | null) {
+    const { run } = this
+    const eased = transition ? transition.move.ease(progressOf(transition, run.clock.time)) : 1
+    const leaving = transition && run.leaving
+    for (const shown of run.shown) {
+      const comes = transition?.coming === shown.id
+      if (comes && leaving) this.#drawLeaving(canvas, room, leaving, transition, eased)
+      const placing = comes ? placedAt(transition.move.type, eased).fresh : STILL
+      this.#drawBackdrop(canvas, room, shown, comes ? eased : 1)
+      this.#drawPlaced(canvas, room, shown, placing, comes ? transition.move.type : null)
+    }
+    if (leaving && !transition.coming) this.#drawLeaving(canvas, room, leaving, transition, eased)
+    for (const { shown, still } of run.motions.leaving) {
+      this.#drawBackdrop(canvas, room, shown, still.get('opacity'))
+      this.#drawDesign(canvas, shown, room, still)
+    }
+  }
+
+  #drawLeaving(canvas: Canvas, room: Box, shown: Shown, { move, back, coming }: Transition, eased: number) {
+    const at = back
+      ? placedAt(move.type, 1 - eased).fresh
+      : coming
+        ? placedAt(move.type, eased).old
+        : leavingAt(move.type, eased)
+    this.#drawBackdrop(canvas, room, shown, 1 - eased)
+    this.#drawPlaced(canvas, room, shown, at, move.type)
+  }
+
+  /** Overlays move from beyond the edge that they come from: how far that is depends on where they stand. */
+  #drawPlaced(canvas: Canvas, room: Box, shown: Shown, at: Placing, type: Transition['move']['type'] | null) {
+    const opacity = Math.min(1, Math.max(0, at.opacity))
+    if (!opacity) return
+    const { ratio } = this.run.it.viewport
+    canvas.save()
+    if (type && (at.x || at.y)) {
+      const way = wayOut(shown, this.run.area.box, sideOf(type), at)
+      canvas.translate(Math.round(way.x * ratio), Math.round(way.y * ratio))
+    }
+    if (opacity < 1) {
+      const paint = new this.run.it.kit.Paint()
+      paint.setAlphaf(opacity)
+      canvas.saveLayer(paint, ltrb(room))
+      paint.delete()
+    }
+    this.#drawDesign(canvas, shown, room)
+    if (opacity < 1) canvas.restore()
+    canvas.restore()
+  }
+
+  #drawBackdrop(canvas: Canvas, room: Box, { node, overlay }: Shown, share: number) {
+    const ground = overlay && node.get('overlayBackgroundAppearance')
+    if (ground?.backgroundType !== 'SOLID_COLOR' || !ground.backgroundColor) return
+    this.#fill(canvas, room, ground.backgroundColor, Math.min(1, Math.max(0, share)))
+  }
+
+  #fill(canvas: Canvas, { x, y, width, height }: Box, { r, g, b, a }: Color, opacity: number) {
+    const paint = new this.run.it.kit.Paint()
+    paint.setColorComponents(r, g, b, a * opacity)
+    canvas.drawRect4f(x, y, x + width, y + height, paint)
+    paint.delete()
+  }
+
+  /** `still`: in place of the design itself. */
+  #drawDesign(canvas: Canvas, shown: Shown, room: Box, still: Still | null = null) {
+    const { run } = this
+    const { it, motions } = run
     const { ratio } = it.viewport
     const { node, outer, view, most } = shown
     const scale = shown.scale * ratio
-    const [x, y] = [Math.round(shown.x * ratio), Math.round(shown.y * ratio)]
+    const late = motions.offset(node)
+    const [x, y] = [
+      Math.round((shown.x + (late?.x ?? 0)) * ratio),
+      Math.round((shown.y + (late?.y ?? 0)) * ratio),
+    ]
     const matrix: Matrix = {
       m00: scale,
       m01: 0,
@@ -58,61 +246,100 @@ export class Stage implements Staged {
     }
     canvas.save()
     // what scrolls ends at its edge; everything else may have a shadow
-    if (most.x > 0 || most.y > 0) {
+    if (!late && (most.x > 0 || most.y > 0)) {
       const part = { x, y, width: Math.ceil(view.x * scale), height: Math.ceil(view.y * scale) }
       canvas.clipRect(ltrb(part), it.kit.ClipOp.Intersect, false)
     }
     canvas.concat(native(matrix))
-    const look = this.#look(frame, shown, matrix, room)
-    const shifts = this.run.shiftsOf(shown)
-    frame.painter.play(canvas, node, look, shifts.isEmpty)
+    const look = this.#look(shown, matrix, room)
+    look.draw(canvas, still ?? node, { size: node.laid.size, transform: NOWHERE })
     canvas.restore()
   }
 
-  /** Paints what lies in the room alone, and each layer where it is now. */
-  #look({ painter }: StageFrame, shown: Shown, matrix: Matrix, room: Box): Look {
+  /** Paints what lies in the room alone, and each layer where and as it is now. */
+  #look(shown: Shown, matrix: Matrix, room: Box) {
     const { run } = this
+    const { motions, it } = run
+    const { painter } = this.#frame!
     const shifts = run.shiftsOf(shown)
     const around = new Set<Layer>()
-    for (const layer of shifts.moving())
-      for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
+    for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown)])
+      for (const layer of moving)
+        for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
     const descent = new Descent()
     /** From the space in which a painter works to the canvas. */
     let space = matrix
-    const place = (layer: Layer): Matrix => {
-      const by = shifts.of(layer)
-      return by ? moved(layer.laid.transform, by.x, by.y) : layer.laid.transform
+
+    /** In the layer's parent's space; `target`: where layout and scrolling put it. */
+    const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
+      for (const still of motions.ghosts(layer, 'under')) {
+        const blend = motions.standIn(layer, target)
+        put(into, still, stretched(still, blend?.laid ?? target))
+      }
+      const stand = motions.standIn(layer, target) ?? layer
+      put(into, stand, stand === layer ? target.transform : stand.laid.transform, () => {
+        for (const still of motions.ghosts(layer, 'inside')) put(into, still, still.laid.transform)
+      })
+      for (const still of motions.ghosts(layer, 'over')) put(into, still, still.laid.transform)
     }
-    const look: Look = {
-      kit: run.it.kit,
-      instance: run.it,
+
+    const put = (into: Canvas, layer: Layer, own: Matrix, inside?: () => void) => {
+      const within = multiply(space, own)
+      const ink = drawnBounds(layer)
+      const isSeen = overlaps(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
+      if (!isSeen && !inside) return
+      if (!descent.enter(layer)) return
+      const outside = space
+      space = within
+      into.save()
+      into.concat(native(own))
+      const rests = !(layer instanceof Still || layer instanceof Blend || around.has(layer))
+      if (isSeen) painter.play(into, layer, look, rests)
+      inside?.()
+      into.restore()
+      space = outside
+      for (const late of descent.leave()) {
+        into.save()
+        into.concat(native(late.matrix))
+        look.child(into, late.layer)
+        into.restore()
+      }
+    }
+
+    const look = {
+      kit: it.kit,
+      instance: it,
       scale: Math.abs(matrix.m00),
       raster: painter.raster,
       view: DEFAULT_VIEW,
-      mediaFrame: (layer) => painter.media.imageOf(layer),
-      place,
-      child(into, layer) {
-        const own = place(layer)
-        const inside = multiply(space, own)
-        const ink = drawnBounds(layer)
-        if (!overlaps(room, boundsOf(inside, ink.x, ink.y, ink.width, ink.height))) return
-        if (!descent.enter(layer)) return
-        const outside = space
-        space = inside
-        into.save()
-        into.concat(native(own))
-        painter.play(into, layer, look, !around.has(layer))
-        into.restore()
-        space = outside
-        for (const late of descent.leave()) {
-          into.save()
-          into.concat(native(late.matrix))
-          look.child(into, late.layer)
-          into.restore()
-        }
+      mediaFrame: (layer: Layer) => painter.media.imageOf(layer instanceof Blend ? layer.real : layer),
+      place: (layer: Layer) => run.placed(layer, shifts).transform,
+      child(into: Canvas, layer: Layer) {
+        if (layer instanceof Still) put(into, layer, layer.laid.transform)
+        else draw(into, layer, run.placed(layer, shifts))
       },
-    }
+      draw,
+    } satisfies Look & { draw: unknown }
     return look
+  }
+}
+
+const STILL: Placing = { x: 0, y: 0, opacity: 1 }
+const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+
+/** A share of the way from an overlay's place to beyond an edge of the area, in CSS pixels. */
+function wayOut(
+  { x, y, scale, view }: Shown,
+  area: Box,
+  [right, down]: readonly [number, number],
+  at: Vector,
+) {
+  // it may go out on the other side
+  const [across, along] = [at.x < 0 ? -1 : 1, at.y < 0 ? -1 : 1]
+  const [width, height] = [view.x * scale, view.y * scale]
+  return {
+    x: right && Math.abs(at.x) * (across > 0 ? area.x + area.width - x : -(x + width - area.x)),
+    y: down && Math.abs(at.y) * (along > 0 ? area.y + area.height - y : -(y + height - area.y)),
   }
 }
 

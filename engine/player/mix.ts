@@ -1,0 +1,226 @@
+import { mixRgba } from '../../src/shared/design/mix.ts'
+import { sameValue } from '../../src/shared/document/index.ts'
+import { apply, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
+import type { NodeChange, Vector } from '../layer.ts'
+
+/** Values between two pictures of a layer: places and sizes may pass their end, colours never do. */
+
+const CLEAR: Color = { r: 0, g: 0, b: 0, a: 0 }
+
+export const between = (from: number, to: number, at: number) => from + (to - from) * at
+const within = (at: number) => Math.min(1, Math.max(0, at))
+
+export const betweenPoints = (from: Vector, to: Vector, at: number): Vector => ({
+  x: between(from.x, to.x, at),
+  y: between(from.y, to.y, at),
+})
+
+export const betweenSizes = (from: Vector, to: Vector, at: number): Vector => ({
+  x: Math.max(0, between(from.x, to.x, at)),
+  y: Math.max(0, between(from.y, to.y, at)),
+})
+
+export interface Box {
+  transform: Matrix
+  size: Vector
+}
+
+/** Turned by the shorter way, about the middle of the box. */
+export function betweenPlaces(from: Box, to: Box, at: number): Matrix {
+  const [a, b] = [from.transform, to.transform]
+  const size = betweenSizes(from.size, to.size, at)
+  const [p, q] = [partsOf(a), partsOf(b)]
+  let turn = q.turn - p.turn
+  if (turn > Math.PI) turn -= 2 * Math.PI
+  if (turn < -Math.PI) turn += 2 * Math.PI
+  const angle = p.turn + turn * at
+  const [x, y, skew] = [between(p.x, q.x, at), between(p.y, q.y, at), between(p.skew, q.skew, at)]
+  const [cos, sin] = turn === 0 && p.turn === 0 ? [1, 0] : [Math.cos(angle), Math.sin(angle)]
+  const turned = multiply(
+    { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 },
+    { m00: x, m01: skew, m02: 0, m10: 0, m11: y, m12: 0 },
+  )
+  const middle = betweenPoints(
+    apply(a, from.size.x / 2, from.size.y / 2),
+    apply(b, to.size.x / 2, to.size.y / 2),
+    at,
+  )
+  const own = apply(turned, size.x / 2, size.y / 2)
+  return { ...turned, m02: middle.x - own.x, m12: middle.y - own.y }
+}
+
+/** A matrix as a turn of a scaled and slanted box. */
+function partsOf({ m00, m01, m10, m11 }: Matrix) {
+  const turn = Math.atan2(m10, m00)
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
+  return { turn, x: Math.hypot(m00, m10), skew: m01 * cos + m11 * sin, y: m11 * cos - m01 * sin }
+}
+
+// ---------------------------------------------------------------- looks
+
+const NUMBERS = [
+  'strokeWeight',
+  'borderTopWeight',
+  'borderRightWeight',
+  'borderBottomWeight',
+  'borderLeftWeight',
+  'cornerRadius',
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+  'cornerSmoothing',
+  'starInnerScale',
+] as const
+const MIXED = new Set<string>([...NUMBERS, 'opacity', 'fillPaints', 'strokePaints', 'effects', 'arcData'])
+/** What else makes a picture: two layers that differ in one of these fade into each other. */
+const SHOWN = [
+  'textData',
+  'fontName',
+  'textCase',
+  'textDecoration',
+  'textAlignHorizontal',
+  'textAlignVertical',
+  'vectorData',
+  'count',
+  'booleanOperation',
+  'blendMode',
+  'strokeAlign',
+  'dashPattern',
+  'strokeCap',
+  'maskType',
+] as const
+
+type Fields = Readonly<Partial<NodeChange>>
+
+/** Whether two looks of one layer differ in anything that people see; boxes left out. */
+export function differ(a: Fields, b: Fields): boolean {
+  if (a === b) return false
+  for (const field of MIXED) if (!alike(a, b, field)) return true
+  return fade(a, b)
+}
+
+const alike = (a: Fields, b: Fields, field: string) => {
+  const [x, y] = [a[field as keyof Fields], b[field as keyof Fields]]
+  return x === y || sameValue(x, y)
+}
+
+/** Whether there is nothing between the two, so that one has to fade into the other. */
+export const fade = (a: Fields, b: Fields): boolean =>
+  SHOWN.some((field) => !alike(a, b, field)) ||
+  !paintsMix(a.fillPaints, b.fillPaints) ||
+  !paintsMix(a.strokePaints, b.strokePaints)
+
+function paintsMix(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean {
+  // a stroke or a fill may come and go
+  if (!a.length || !b.length) return [...a, ...b].every(({ type = 'SOLID' }) => type === 'SOLID')
+  return (
+    a.length === b.length &&
+    a.every((from, i) => {
+      const to = b[i]!
+      if ((from.type ?? 'SOLID') !== (to.type ?? 'SOLID') || from.stops?.length !== to.stops?.length)
+        return false
+      return sameValue(from.image?.hash, to.image?.hash)
+    })
+  )
+}
+
+export function betweenLooks(from: Fields, to: Fields, at: number): Partial<NodeChange> {
+  const look: Record<string, unknown> = { ...to }
+  for (const field of NUMBERS) {
+    const [a, b] = [from[field], to[field]]
+    if (a !== b && (a !== undefined || b !== undefined))
+      look[field] = Math.max(0, between(a ?? 0, b ?? 0, at))
+  }
+  const shown = within(at)
+  look.opacity = between(from.opacity ?? 1, to.opacity ?? 1, shown)
+  look.fillPaints = betweenPaints(from.fillPaints, to.fillPaints, shown)
+  look.strokePaints = betweenPaints(from.strokePaints, to.strokePaints, shown)
+  look.effects = betweenEffects(from.effects, to.effects, shown)
+  const [arc, next] = [from.arcData, to.arcData]
+  if (arc && next)
+    look.arcData = {
+      startingAngle: between(arc.startingAngle ?? 0, next.startingAngle ?? 0, at),
+      endingAngle: between(arc.endingAngle ?? 0, next.endingAngle ?? 0, at),
+      innerRadius: Math.max(0, between(arc.innerRadius ?? 0, next.innerRadius ?? 0, at)),
+    }
+  return look as Partial<NodeChange>
+}
+
+/** The old paints and the new ones have one kind each, or fade as a whole. */
+function betweenPaints(from: readonly Paint[] = [], to: readonly Paint[] = [], at: number): readonly Paint[] {
+  if (from === to) return to
+  const fading = (paints: readonly Paint[], share: number) =>
+    paints.map((paint) => ({ ...paint, opacity: (paint.opacity ?? 1) * share }))
+  if (!from.length) return fading(to, at)
+  if (!to.length) return fading(from, 1 - at)
+  if (!paintsMix(from, to)) return to
+  return to.map((paint, i) => {
+    const old = from[i]!
+    const mixed: Paint = {
+      ...paint,
+      opacity: between(shownOpacity(old), shownOpacity(paint), at),
+      visible: true,
+    }
+    if (old.color && paint.color) mixed.color = mixRgba(old.color, paint.color, at)
+    if (old.stops && paint.stops)
+      mixed.stops = paint.stops.map((stop, k) => ({
+        ...stop,
+        color: mixRgba(old.stops![k]!.color ?? CLEAR, stop.color ?? CLEAR, at),
+        position: between(old.stops![k]!.position ?? 0, stop.position ?? 0, at),
+      }))
+    if (old.transform && paint.transform)
+      mixed.transform = betweenMatrices(old.transform, paint.transform, at)
+    return mixed
+  })
+}
+
+const shownOpacity = (paint: Paint) => (paint.visible === false ? 0 : (paint.opacity ?? 1))
+
+function betweenMatrices(a: Matrix, b: Matrix, at: number): Matrix {
+  const mixed = { ...b }
+  for (const key of ['m00', 'm01', 'm02', 'm10', 'm11', 'm12'] as const)
+    mixed[key] = between(a[key], b[key], at)
+  return mixed
+}
+
+const EFFECT_NUMBERS = ['radius', 'spread', 'startRadius', 'density', 'opacity', 'refractionRadius'] as const
+
+/** Item by item; one that is missing on a side has no size and no colour there. */
+function betweenEffects(
+  from: readonly Effect[] = [],
+  to: readonly Effect[] = [],
+  at: number,
+): readonly Effect[] {
+  if (from === to) return to
+  const effects: Effect[] = []
+  const old = from.filter(({ visible }) => visible !== false)
+  const rest = [...old]
+  for (const next of to) {
+    if (next.visible === false) continue
+    const i = rest.findIndex(({ type }) => type === next.type)
+    const [match = gone(next)] = i < 0 ? [] : rest.splice(i, 1)
+    effects.push(betweenEffect(match, next, at))
+  }
+  for (const leaving of rest) effects.push(betweenEffect(leaving, gone(leaving), at))
+  return effects
+}
+
+const gone = (effect: Effect): Effect => ({
+  ...effect,
+  radius: 0,
+  startRadius: effect.startRadius === undefined ? undefined : 0,
+  opacity: effect.opacity === undefined ? undefined : 0,
+  color: effect.color && { ...effect.color, a: 0 },
+})
+
+function betweenEffect(from: Effect, to: Effect, at: number): Effect {
+  const mixed: Effect = { ...to }
+  for (const field of EFFECT_NUMBERS)
+    if (from[field] !== undefined || to[field] !== undefined)
+      mixed[field] = between(from[field] ?? 0, to[field] ?? 0, at)
+  if (from.color && to.color) mixed.color = mixRgba(from.color, to.color, at)
+  if (from.offset && to.offset) mixed.offset = betweenPoints(from.offset, to.offset, at)
+  return mixed
+}

@@ -1,0 +1,316 @@
+import { isText } from '../../src/shared/document/kinds.ts'
+import { multiply, sameMatrix, scaling } from '../../src/shared/geometry/matrix.ts'
+import { type DocNode, defaultOf } from '../doc/node.ts'
+import type { Fields, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
+import { isOpaque } from '../look/paints.ts'
+import { betweenLooks, betweenPlaces, betweenSizes, differ, fade } from './mix.ts'
+import type { Move } from './moves.ts'
+import type { Run } from './run.ts'
+import type { Shown } from './shown.ts'
+import { fieldsOf, pairs, type Still, stillOf } from './stills.ts'
+
+/** Stands for a layer that is on its way from one look to another. */
+export class Blend implements Layer {
+  readonly holder = null
+  rev = 0
+  laid: Laid
+  whole: Readonly<Partial<NodeChange>>
+
+  constructor(
+    readonly real: Layer,
+    /** Null: it comes from nowhere and appears. */
+    readonly from: Still | null,
+    readonly fades: boolean,
+  ) {
+    this.laid = real.laid
+    this.whole = fieldsOf(real)
+  }
+
+  get id() {
+    return this.real.id
+  }
+  get node() {
+    return this.real.node
+  }
+  get parent() {
+    return this.real.parent
+  }
+  get children() {
+    return this.real.children
+  }
+  get<K extends keyof Fields>(field: K): Fields[K] {
+    return (this.whole[field as keyof NodeChange] ?? defaultOf(field)) as Fields[K]
+  }
+
+  /** `target`: where layout and scrolling put it. */
+  set(at: number, target: Laid) {
+    const { from, real } = this
+    const fields = fieldsOf(real)
+    this.rev++
+    if (!from) {
+      this.whole = { ...fields, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
+      this.laid = target
+      return
+    }
+    const box = { transform: target.transform, size: target.size }
+    const transform = betweenPlaces(from.laid, box, at)
+    const size = betweenSizes(from.laid.size, target.size, at)
+    this.whole = betweenLooks(from.fields, fields, at)
+    if (this.fades)
+      this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
+    // letters keep their lines: they are scaled
+    const scales = isText(real.node.type) && target.size.x > 0 && target.size.y > 0
+    const letters = scales ? letterScale(from, real, at) : 1
+    this.laid = scales
+      ? {
+          size: target.size,
+          transform: letters === 1 ? transform : multiply(transform, scaling(letters, letters)),
+        }
+      : { size, transform }
+  }
+}
+
+/** Of the letters' new size. */
+function letterScale(from: Still, to: Layer, at: number): number {
+  const [old, next] = [from.get('fontSize'), to.get('fontSize')]
+  return old === next || !next ? 1 : (old + (next - old) * at) / next
+}
+
+interface Motion {
+  readonly blend: Blend
+  readonly move: Move
+  started: number | null
+}
+
+/** What shows between the old and the new look of one or more designs. */
+export interface Seen {
+  readonly stills: ReadonlyMap<string, Still>
+  readonly shown: readonly Shown[]
+}
+
+/**
+ * Where something that is gone fades: in front of the layer that lay under it, in what it lay in, or under the layer that
+ * takes its place.
+ */
+type Haunt = 'over' | 'inside' | 'under'
+
+interface Ghost {
+  readonly still: Still
+  readonly where: Haunt
+  /** What comes hides it: it needn't fade, or one would see through both for a moment. */
+  readonly covered: boolean
+  readonly move: Move
+  started: number | null
+}
+
+/** Layers on their way: each from what was seen of it to where the document has it now. Nothing is laid out for that. */
+export class Motions {
+  readonly #motions = new Map<Layer, Motion>()
+  readonly #ghosts = new Map<Layer, Ghost[]>()
+  /** Designs that are gone. */
+  #leaving: { shown: Shown; ghost: Ghost }[] = []
+  /** How far a design was from where it is, in CSS pixels. */
+  readonly #origins = new Map<DocNode, { from: Vector; move: Move; started: number | null }>()
+  held: number | null = null
+
+  constructor(readonly run: Run) {}
+
+  get busy(): boolean {
+    return this.#motions.size + this.#ghosts.size + this.#leaving.length + this.#origins.size > 0
+  }
+
+  note(): Seen {
+    const { shown } = this.run
+    const stills = shown.map((each) => [each.id, stillOf(each.node, this.run.shiftsOf(each), this)] as const)
+    return { stills: new Map(stills), shown }
+  }
+
+  /** What is seen of a layer while it is on its way. */
+  seen(layer: Layer, target: Laid): { fields: Readonly<Partial<NodeChange>>; laid: Laid } | null {
+    const motion = this.#motions.get(layer)
+    if (!motion) return null
+    motion.blend.set(this.#at(motion), target)
+    return { fields: motion.blend.whole, laid: motion.blend.laid }
+  }
+
+  start({ stills, shown: before }: Seen, move: Move) {
+    const { run } = this
+    const left = new Map(before.map((shown) => [shown.id, shown]))
+    const now = run.shown
+    const olds = new Map<Shown, Shown>()
+    // the same design first, then the screen for the screen and an overlay for an overlay
+    for (const shown of now) {
+      const same = left.get(shown.id)
+      if (same && left.delete(shown.id)) olds.set(shown, same)
+    }
+    for (const shown of now) {
+      if (olds.has(shown)) continue
+      const old = [...left.values()].find(({ overlay }) => !overlay === !shown.overlay)
+      if (old && left.delete(old.id)) olds.set(shown, old)
+    }
+    for (const shown of now) {
+      const old = olds.get(shown)
+      if (!old) {
+        this.#motions.set(shown.node, { blend: new Blend(shown.node, null, true), move, started: null })
+        continue
+      }
+      const from = { x: originOf(old).x - originOf(shown).x, y: originOf(old).y - originOf(shown).y }
+      if (from.x || from.y) this.#origins.set(shown.node, { from, move, started: null })
+      this.#match(stills.get(old.id)!, shown.node, shown, move)
+    }
+    for (const shown of left.values())
+      this.#leaving.push({ shown, ghost: ghostOf(stills.get(shown.id)!, 'over', move) })
+    run.it.redraw()
+  }
+
+  #match(old: Still, layer: Layer, shown: Shown, move: Move) {
+    const shifts = this.run.shiftsOf(shown)
+    const target = this.run.placed(layer, shifts)
+    const fields = fieldsOf(layer)
+    const isTop = layer === shown.node
+    const same = (laid: Laid) =>
+      laid.size.x === target.size.x &&
+      laid.size.y === target.size.y &&
+      (isTop || sameMatrix(laid.transform, target.transform))
+    const goesOn = this.#motions.has(layer) && same(old.target.laid) && !differ(old.target.fields, fields)
+    if (!goesOn) {
+      const fades = fade(old.fields, fields)
+      if (fades || !same(old.laid) || differ(old.fields, fields)) {
+        this.#motions.set(layer, { blend: new Blend(layer, old, fades), move, started: null })
+        if (fades) this.#haunt(layer, old.alone, 'under', move)
+      } else this.#motions.delete(layer)
+    }
+    const fresh = layer.children.filter((child) => child.get('visible'))
+    const found = pairs(old.children, fresh)
+    for (const child of fresh) {
+      const still = found.get(child)
+      if (still) this.#match(still, child, shown, move)
+      else if (!this.#motions.has(child))
+        this.#motions.set(child, { blend: new Blend(child, null, true), move, started: null })
+    }
+    const matched = new Map([...found].map(([child, still]) => [still, child]))
+    let below: Layer | null = null
+    for (const still of old.children) {
+      const child = matched.get(still)
+      if (child) below = child
+      else this.#haunt(below ?? layer, still, below ? 'over' : 'inside', move)
+    }
+  }
+
+  /** One look of a layer gives way to another as a whole. */
+  dissolve(old: Still, layer: Layer, move: Move) {
+    this.#motions.set(layer, { blend: new Blend(layer, null, true), move, started: null })
+    this.#haunt(layer, old, 'under', move)
+    this.run.it.redraw()
+  }
+
+  #haunt(place: Layer, still: Still, where: Haunt, move: Move) {
+    const ghosts = this.#ghosts.get(place) ?? []
+    const covered =
+      where === 'under' && place.get('fillPaints').some((paint) => isOpaque(paint) || !!paint.image)
+    ghosts.push({ ...ghostOf(still, where, move), covered })
+    this.#ghosts.set(place, ghosts)
+  }
+
+  // ---------------------------------------------------------------- frames
+
+  #at({ move, started }: { move: Move; started: number | null }): number {
+    const { time } = this.run.clock
+    const progress = this.held ?? (started === null ? 0 : Math.min(1, (time - started) / move.ms))
+    return move.ease(progress)
+  }
+
+  /** What is there is there. */
+  tick(time: number) {
+    if (this.held !== null) return
+    const isDone = ({ move, started }: { move: Move; started: number | null }) =>
+      started !== null && time - started >= move.ms
+    for (const [layer, motion] of this.#motions) if (isDone(motion)) this.#motions.delete(layer)
+    for (const [layer, ghosts] of this.#ghosts) {
+      const left = ghosts.filter((ghost) => !isDone(ghost))
+      if (left.length) this.#ghosts.set(layer, left)
+      else this.#ghosts.delete(layer)
+    }
+    for (const [node, origin] of this.#origins) if (isDone(origin)) this.#origins.delete(node)
+    this.#leaving = this.#leaving.filter(({ ghost }) => !isDone(ghost))
+  }
+
+  /** A frame was drawn: their time begins now. */
+  drawn(time: number) {
+    const all = [...this.#ghosts.values()].flat()
+    for (const each of [
+      ...this.#motions.values(),
+      ...all,
+      ...this.#origins.values(),
+      ...this.#leaving.map(({ ghost }) => ghost),
+    ])
+      each.started ??= time
+  }
+
+  finish() {
+    this.held = null
+    this.#motions.clear()
+    this.#ghosts.clear()
+    this.#origins.clear()
+    this.#leaving = []
+  }
+
+  /** Layers that look or lie other than the document says. */
+  *moving(): Generator<Layer> {
+    yield* this.#motions.keys()
+    yield* this.#ghosts.keys()
+  }
+
+  /** What to paint for a layer, in the place that it has now. */
+  standIn(layer: Layer, target: Laid): Blend | null {
+    const motion = this.#motions.get(layer)
+    if (!motion) return null
+    motion.blend.set(this.#at(motion), target)
+    return motion.blend
+  }
+
+  /** What fades at a layer. */
+  ghosts(layer: Layer, where: Haunt): readonly Still[] {
+    const ghosts = this.#ghosts.get(layer)
+    if (!ghosts) return NONE
+    return ghosts.flatMap((ghost) => (ghost.where === where ? this.#faded(ghost) : []))
+  }
+
+  #faded(ghost: Ghost): Still {
+    if (!ghost.covered) ghost.still.fadeTo(Math.min(1, Math.max(0, 1 - this.#at(ghost))))
+    return ghost.still
+  }
+
+  get leaving(): { shown: Shown; still: Still }[] {
+    return this.#leaving.map(({ shown, ghost }) => ({ shown, still: this.#faded(ghost) }))
+  }
+
+  /** How far a design still is from its place, in CSS pixels. */
+  offset(node: DocNode): Vector | null {
+    const origin = this.#origins.get(node)
+    if (!origin) return null
+    const left = 1 - this.#at(origin)
+    return { x: origin.from.x * left, y: origin.from.y * left }
+  }
+}
+
+const originOf = ({ x, y, outer, scale }: Shown): Vector => ({
+  x: x - outer.x * scale,
+  y: y - outer.y * scale,
+})
+
+const NONE: readonly Still[] = []
+
+const ghostOf = (still: Still, where: Haunt, move: Move): Ghost => ({
+  still,
+  where,
+  covered: false,
+  move,
+  started: null,
+})
+
+/** An old look of a layer, stretched over the box that it has by now. */
+export function stretched({ laid: { size } }: Still, to: Laid): Matrix {
+  const [x, y] = [size.x ? to.size.x / size.x : 1, size.y ? to.size.y / size.y : 1]
+  return x === 1 && y === 1 ? to.transform : multiply(to.transform, scaling(x, y))
+}

@@ -1,0 +1,115 @@
+import { isFrame, isRectangle } from '../../src/shared/document/kinds.ts'
+import { IDENTITY, moved } from '../../src/shared/geometry/matrix.ts'
+import { effectiveKey } from '../components/mains.ts'
+import { type DocNode, defaultOf } from '../doc/node.ts'
+import type { Fields, Laid, Layer, NodeChange } from '../layer.ts'
+import type { Motions } from './motions.ts'
+import type { Shifts } from './scrolls.ts'
+
+/** A layer as it was seen at a moment, with all in it. It can still be painted when the layer itself is gone. */
+export class Still implements Layer {
+  readonly id: string
+  readonly node: DocNode
+  readonly holder = null
+  rev = 0
+  children: readonly Still[] = []
+  /** How much of it shows while it goes. */
+  #share = 1
+  #whole: Readonly<Partial<NodeChange>>
+
+  constructor(
+    readonly source: Layer,
+    readonly parent: Still | null,
+    readonly fields: Readonly<Partial<NodeChange>>,
+    readonly laid: Laid,
+    /** What its record and its layout asked for: the same as `fields` and `laid`, unless it was on its way. */
+    readonly target: { fields: Readonly<Partial<NodeChange>>; laid: Laid },
+  ) {
+    this.id = source.id
+    this.node = source.node
+    this.#whole = fields
+  }
+
+  get whole() {
+    return this.#whole
+  }
+
+  get<K extends keyof Fields>(field: K): Fields[K] {
+    return (this.#whole[field as keyof NodeChange] ?? defaultOf(field)) as Fields[K]
+  }
+
+  /** The layer itself, without what lies in it. */
+  get alone(): Still {
+    return new Still(this.source, this.parent, this.fields, this.laid, this.target)
+  }
+
+  fadeTo(share: number) {
+    if (share === this.#share) return
+    this.#share = share
+    this.#whole = { ...this.fields, opacity: (this.fields.opacity ?? 1) * share }
+    this.rev++
+  }
+}
+
+/** All that a layer shows, in one record. */
+export const fieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
+  layer.whole ?? { ...layer.node.rec, ...(layer as DocNode).over }
+
+/** A picture of a layer in words: what is on its way is noted where it is seen. */
+export function stillOf(layer: Layer, shifts: Shifts, motions: Motions, parent: Still | null = null): Still {
+  const { size } = layer.laid
+  // the outermost stands wherever its picture is put
+  const transform = parent ? layer.laid.transform : IDENTITY
+  const by = parent && shifts.of(layer)
+  const target = {
+    fields: fieldsOf(layer),
+    laid: { size, transform: by ? moved(transform, by.x, by.y) : transform },
+  }
+  const seen = motions.seen(layer, target.laid)
+  const still = new Still(layer, parent, seen?.fields ?? target.fields, seen?.laid ?? target.laid, target)
+  still.children = layer.children
+    .filter((child) => child.get('visible'))
+    .map((child) => stillOf(child, shifts, motions, still))
+  return still
+}
+
+/** Boxes and frames can become each other. */
+const kindOf = ({ node }: Layer) => (isFrame(node) || isRectangle(node.type) ? 'box' : node.type)
+
+interface Named {
+  layer: Layer
+  key: string
+  name: string
+  place: number
+}
+
+function named(layers: readonly Layer[]): Named[] {
+  const counts = new Map<string, number>()
+  return layers.map((layer) => {
+    const name = layer.node.rec.name ?? ''
+    const place = counts.get(name) ?? 0
+    counts.set(name, place + 1)
+    return { layer, key: effectiveKey(layer.node.rec), name, place }
+  })
+}
+
+/** Finds each layer's picture of before: by its key, else by its name and its place among equal names. */
+export function pairs(old: readonly Still[], fresh: readonly Layer[]): Map<Layer, Still> {
+  const found = new Map<Layer, Still>()
+  const [from, to] = [named(old), named(fresh)]
+  const taken = new Set<Layer>()
+  const match = (fits: (a: Named, b: Named) => boolean) => {
+    for (const next of to) {
+      if (found.has(next.layer)) continue
+      const still = from.find(
+        (each) => !taken.has(each.layer) && kindOf(each.layer) === kindOf(next.layer) && fits(each, next),
+      )
+      if (!still) continue
+      taken.add(still.layer)
+      found.set(next.layer, still.layer as Still)
+    }
+  }
+  match((a, b) => a.key === b.key)
+  match((a, b) => a.name === b.name && a.place === b.place)
+  return found
+}

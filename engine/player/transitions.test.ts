@@ -1,0 +1,134 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, test } from 'vitest'
+import type { PrototypeAction } from '../../src/shared/schema/index.ts'
+import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { guid, on, playing, to } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const [white, red, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 0, 1)]
+const linear = (transitionType: PrototypeAction['transitionType']): PrototypeAction => ({
+  transitionType,
+  transitionDuration: 0.32,
+  easingType: 'LINEAR',
+})
+const screen = (id: number, fill = white, children: Drawn[] = [], more: Drawn = {}): Drawn => ({
+  type: 'FRAME',
+  guid: guid(id),
+  x: id * 300,
+  w: 200,
+  h: 200,
+  fillPaints: [fill],
+  children,
+  ...more,
+})
+const going = (action: PrototypeAction) => [on('ON_CLICK', action)]
+
+describe('half way between two screens', () => {
+  const halfway = (type: PrototypeAction['transitionType']) => {
+    const play = playing(kit, [
+      screen(1, red, [], { prototypeInteractions: going(to(2, 'NAVIGATE', linear(type))) }),
+      screen(2, blue),
+    ])
+    play.player.start({})
+    play.frame()
+    play.click(100, 100)
+    play.frame()
+    play.wait(160)
+    const half = play.frame([50, 100], [150, 100])
+    play.wait(200)
+    expect(play.frame([50, 100], [150, 100])).toEqual(['#0000ff', '#0000ff'])
+    expect(play.run.isMoving).toBe(false)
+    return half
+  }
+  test.each([
+    ['PUSH_FROM_RIGHT', ['#ff0000', '#0000ff']],
+    ['MOVE_FROM_LEFT', ['#0000ff', '#ff0000']],
+    ['MOVE_OUT_TO_RIGHT', ['#0000ff', '#ff0000']],
+    ['SLIDE_FROM_RIGHT', ['#ff0000', '#0000ff']],
+  ] as const)('%s', (type, colors) => expect(halfway(type)).toEqual(colors))
+
+  test('both show in a dissolve', () => {
+    const [color] = halfway('DISSOLVE')
+    expect(color).toMatch(/^#(7|8).00(7|8).$/)
+  })
+})
+
+test('an overlay comes from beyond the edge, and goes back the same way', () => {
+  const play = playing(kit, [
+    screen(1, white, [], { prototypeInteractions: going(to(5, 'OVERLAY', linear('MOVE_FROM_BOTTOM'))) }),
+    screen(5, blue, [], {
+      h: 100,
+      overlayPositionType: 'BOTTOM_CENTER',
+      overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE',
+    }),
+  ])
+  play.player.start({})
+  play.click(100, 20)
+  play.frame()
+  play.wait(160)
+  expect(play.frame([100, 140], [100, 160])).toEqual(['#ffffff', '#0000ff'])
+  play.wait(200)
+  expect(play.frame([100, 99], [100, 101])).toEqual(['#ffffff', '#0000ff'])
+  play.click(100, 20)
+  play.frame()
+  play.wait(160)
+  expect(play.frame([100, 140], [100, 160])).toEqual(['#ffffff', '#0000ff'])
+  play.wait(200)
+  expect(play.frame([100, 190])).toEqual(['#ffffff'])
+})
+
+describe('smart animation', () => {
+  const smart = linear('SMART_ANIMATE')
+
+  test('moves, sizes and colours layers of one name, and fades the others', () => {
+    const play = playing(kit, [
+      screen(
+        1,
+        white,
+        [
+          { name: 'Ball', x: 0, y: 0, w: 20, h: 20, fillPaints: [red] },
+          { name: 'Old', x: 0, y: 160, w: 20, h: 20, fillPaints: [red] },
+        ],
+        { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) },
+      ),
+      screen(2, white, [
+        { name: 'Ball', x: 100, y: 0, w: 60, h: 20, fillPaints: [blue] },
+        { name: 'New', x: 160, y: 160, w: 20, h: 20, fillPaints: [blue] },
+      ]),
+    ])
+    play.player.start({})
+    play.frame()
+    play.click(100, 100)
+    expect(play.frame([10, 10], [10, 170], [170, 170])).toEqual(['#ff0000', '#ff0000', '#ffffff'])
+    play.wait(160)
+    const [left, ball, right, old, fresh] = play.frame([47, 10], [70, 10], [93, 10], [10, 170], [170, 170])
+    expect([left, right]).toEqual(['#ffffff', '#ffffff'])
+    expect(ball).toMatch(/^#(7|8).00(7|8).$/)
+    expect(old).toMatch(/^#ff(7|8).(7|8).$/)
+    expect(fresh).toMatch(/^#(7|8).(7|8).ff$/)
+    play.wait(200)
+    expect(play.frame([10, 10], [130, 10], [10, 170])).toEqual(['#ffffff', '#0000ff', '#ffffff'])
+  })
+
+  test('goes on from what is seen when it is interrupted', () => {
+    const ball = (x: number): Drawn => ({ name: 'Ball', x, y: 0, w: 20, h: 20, fillPaints: [red] })
+    const play = playing(kit, [
+      screen(1, white, [ball(0)], { prototypeInteractions: going(to(2, 'NAVIGATE', smart)) }),
+      screen(2, white, [ball(160)], { prototypeInteractions: going({ connectionType: 'BACK', ...smart }) }),
+    ])
+    play.player.start({})
+    play.frame()
+    play.click(100, 100)
+    play.frame()
+    play.wait(160)
+    expect(play.frame([90, 10])).toEqual(['#ff0000'])
+    play.click(100, 100)
+    expect(play.frame([90, 10])).toEqual(['#ff0000'])
+    play.wait(160)
+    expect(play.frame([50, 10], [90, 10])).toEqual(['#ff0000', '#ffffff'])
+  })
+})
