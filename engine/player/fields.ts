@@ -1,32 +1,230 @@
-import type { Layer, Vector } from '../layer.ts'
+import { isFrame } from '../../src/shared/document/kinds.ts'
+import { cutGraphemes } from '../../src/shared/text-rules.ts'
+import { variableBindings } from '../../src/shared/variables/records.ts'
+import { shownKind } from '../doc/layers.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
+import { caretPlace, rangeBoxes } from '../text/edit/caret.ts'
+import { textLayoutOf } from '../text/texts.ts'
+import { textFields } from '../text/write.ts'
+import { shelfOf } from '../variables/shelf.ts'
+import { setVariable } from './actions.ts'
+import { hasTrigger } from './hits.ts'
 import type { Run } from './run.ts'
+import { designState } from './state.ts'
+import { surveyOf } from './survey.ts'
 import type { PresentField } from './types.ts'
 
-/** The text fields of a prototype. */
+const [TAB, ENTER, ESCAPE] = [9, 13, 27]
+const CLICK = new Set(['ON_CLICK', 'ON_DOUBLE_CLICK'] as const)
+const DOT = '•'
+/** Digits with a sign and a decimal mark. */
+const NOT_OF_NUMBERS = /[^\d.,+-]/g
+
+interface Entry {
+  id: string
+  text: string
+  from: number
+  to: number
+  composing: boolean
+}
+
+/** The text fields of a prototype. The page has the real field; here is what shows of it. */
 export class Fields {
+  #entry: Entry | null = null
+  /** Never in the run's state: that is kept. */
+  readonly #passwords = new Map<string, string>()
+
   constructor(readonly run: Run) {}
 
   isField(layer: Layer): boolean {
-    return !!layer.get('prototypeTextInput')
+    return layer.get('type') === 'TEXT' && !!layer.get('prototypeTextInput')
   }
 
-  press(_layers: readonly Layer[], _at: Vector): boolean {
-    return false
+  get #layer(): Layer | null {
+    const layer = this.#entry && this.run.it.doc.layer(this.#entry.id)
+    return layer && this.isField(layer) && this.run.shownAround(layer) ? layer : null
   }
 
-  key(_code: number): boolean {
-    return false
+  #typeOf(layer: Layer) {
+    return layer.get('prototypeTextInput')?.type ?? 'TEXT'
   }
 
-  next(_by: 1 | -1): boolean {
-    return false
+  // ---------------------------------------------------------------- beginning and ending
+
+  /** A press on a field, or on the frame around its only one, begins to type there; any other ends that. */
+  press(layers: readonly Layer[], _at: Vector): boolean {
+    const field = this.#fieldAt(layers)
+    if (field) this.#begin(field)
+    else this.end()
+    return field !== null
   }
 
-  type(_text: string, _from: number, _to: number, _composing: boolean): string {
-    return ''
+  #fieldAt(layers: readonly Layer[]): Layer | null {
+    for (const layer of layers) {
+      if (this.isField(layer)) return layer
+      if (hasTrigger(layer, CLICK)) return null
+      const isDesign = this.run.shown.some(({ node }) => node === layer)
+      if (isDesign || !isFrame(shownKind(layer))) continue
+      const [field, more] = this.#fieldsIn(layer)
+      if (field && !more) return field
+    }
+    return null
+  }
+
+  #fieldsIn(layer: Layer): Layer[] {
+    if (this.isField(layer)) return [layer]
+    return layer.children.flatMap((child) => (child.get('visible') ? this.#fieldsIn(child) : []))
+  }
+
+  #begin(layer: Layer) {
+    if (this.#entry?.id === layer.id) return
+    const text = this.#textOf(layer)
+    this.#entry = { id: layer.id, text, from: 0, to: text.length, composing: false }
+    this.run.changed()
+  }
+
+  end() {
+    if (!this.#entry) return
+    this.#entry = null
+    this.run.changed()
+  }
+
+  /** True when the key was for the field alone. */
+  key(code: number): boolean {
+    const layer = this.#layer
+    if (!layer) return false
+    if (code === TAB) return false
+    if (code === ESCAPE || (code === ENTER && this.#typeOf(layer) !== 'MULTI_LINE')) this.end()
+    return code !== ENTER
+  }
+
+  /** To another field of the design on top. */
+  next(by: 1 | -1): boolean {
+    const top = this.run.shown.at(-1)
+    const fields = top ? surveyOf(top.node).fields.filter((layer) => this.isField(layer)) : []
+    const at = fields.findIndex(({ id }) => id === this.#entry?.id)
+    const next = fields[at < 0 ? (by > 0 ? 0 : fields.length - 1) : at + by]
+    const was = this.#entry !== null
+    if (next) this.#begin(next)
+    else this.end()
+    return was || !!next
+  }
+
+  // ---------------------------------------------------------------- words
+
+  /** What somebody typed there; the drawn words only stand for it. */
+  #textOf(layer: Layer): string {
+    const design = this.run.shownAround(layer)
+    const kept = design && designState(this.run.state, design.id).texts[layer.id]
+    return this.#passwords.get(layer.id) ?? kept ?? ''
+  }
+
+  type(text: string, from: number, to: number, composing: boolean): string {
+    const layer = this.#layer
+    const entry = this.#entry
+    if (!layer || !entry) return ''
+    const taken = this.#taken(layer, text)
+    const end = taken.length
+    Object.assign(entry, { text: taken, from: Math.min(from, end), to: Math.min(to, end), composing })
+    if (taken !== this.#textOf(layer)) this.write(layer, taken)
+    this.run.changed()
+    return taken
+  }
+
+  #taken(layer: Layer, text: string): string {
+    const type = this.#typeOf(layer)
+    let taken = type === 'MULTI_LINE' ? text : text.replace(/[\r\n\u2028]/g, '')
+    if (type === 'NUMBER') taken = taken.replace(NOT_OF_NUMBERS, '')
+    const most = layer.get('prototypeTextInput')?.maxLength ?? 0
+    if (!most) return taken
+    return [...cutGraphemes(taken)]
+      .slice(0, most)
+      .map(({ segment }) => segment)
+      .join('')
+  }
+
+  /** Shows what was typed, and lets conditions see it where the words belong to a variable. */
+  write(layer: Layer, text: string) {
+    const { run } = this
+    const design = run.shownAround(layer)
+    if (!design) return
+    const { texts } = designState(run.state, design.id)
+    const isPassword = this.#typeOf(layer) === 'PASSWORD'
+    if (isPassword) this.#passwords.set(layer.id, text)
+    else if (text) texts[layer.id] = text
+    else delete texts[layer.id]
+    const id = variableBindings(fieldsWithBindings(layer)).get('TEXT_DATA')
+    const variable = id ? shelfOf(run.it.doc).variable(id) : undefined
+    if (variable?.type === 'STRING') return setVariable(run, variable, text)
+    if (variable?.type === 'FLOAT') {
+      const number = Number(text.replace(',', '.'))
+      if (text.trim() && Number.isFinite(number)) setVariable(run, variable, number)
+      return
+    }
+    const key = `text ${layer.id}`
+    // the drawn words come back when nothing is left
+    if (!text) return run.writes.takeBackWhere((tag) => tag.key === key)
+    const characters = isPassword ? DOT.repeat([...cutGraphemes(text)].length) : text
+    run.writes.write({ what: 'text', design: design.id, key }, (write) => {
+      write.setShown(layer, textFields(run.it.doc, layer, { textData: { characters } }))
+    })
+  }
+
+  forget(design: string) {
+    for (const id of this.#passwords.keys()) {
+      const layer = this.run.it.doc.layer(id)
+      if (!layer || this.run.shownAround(layer)?.id === design) this.#passwords.delete(id)
+    }
+  }
+
+  // ---------------------------------------------------------------- what shows
+
+  /** In the field's own space: what is selected, and the caret when nothing is. */
+  get marks(): {
+    layer: Layer
+    boxes: readonly Box[]
+    caret: { x: number; y: number; height: number }
+  } | null {
+    const layer = this.#layer
+    const entry = this.#entry
+    if (!layer || !entry) return null
+    const layout = textLayoutOf(layer)
+    const shown = layer.get('textData')?.characters ?? ''
+    // dots have another length than what they stand for
+    const place = (index: number) =>
+      this.#typeOf(layer) === 'PASSWORD' ? [...cutGraphemes(entry.text.slice(0, index))].length : index
+    const isEmpty = entry.text === ''
+    const [from, to] = isEmpty ? [0, 0] : [place(entry.from), place(entry.to)]
+    const caret = caretPlace(layout, shown, Math.min(to, shown.length))
+    return {
+      layer,
+      boxes: from === to ? [] : rangeBoxes(layout, shown, Math.min(from, to), Math.max(from, to)),
+      caret: { x: caret.x, y: caret.top, height: caret.height },
+    }
   }
 
   get current(): PresentField | null {
-    return null
+    const { marks, run } = this
+    const entry = this.#entry
+    if (!marks || !entry) return null
+    const { layer, caret } = marks
+    const { scale } = run.area
+    const { x, y } = run.cornerOf(layer)
+    const { size } = layer.laid
+    const round = (value: number) => Math.round(value * 100) / 100
+    return {
+      id: layer.id,
+      type: this.#typeOf(layer),
+      text: entry.text,
+      from: entry.from,
+      to: entry.to,
+      maxLength: layer.get('prototypeTextInput')?.maxLength ?? 0,
+      box: [round(x), round(y), round(size.x * scale), round(size.y * scale)],
+      caret: [round(x + caret.x * scale), round(y + caret.y * scale), round(caret.height * scale)],
+    }
   }
 }
+
+const fieldsWithBindings = (layer: Layer) => ({
+  parameterConsumptionMap: layer.get('parameterConsumptionMap'),
+})

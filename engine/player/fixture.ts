@@ -1,6 +1,7 @@
 import type { CanvasKit, Surface } from 'canvaskit-wasm'
 import type { PrototypeAction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
-import { PointerType } from '../engine.ts'
+import { type EngineCalls, PointerType } from '../engine.ts'
+import { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf } from '../look/fixture.ts'
 import { PagePainter } from '../paint/page.ts'
 import { hooks } from '../parts.ts'
@@ -31,9 +32,23 @@ export const to = (
   ...more,
 })
 
+/** An engine's calls, as pages make them. */
+export const callsOn = (it: EngineInstance) =>
+  Object.fromEntries(
+    Object.entries(hooks.calls).map(([name, call]) => [
+      name,
+      (...args: never[]) => (call as (...args: unknown[]) => unknown)(it, ...args),
+    ]),
+  ) as unknown as EngineCalls
+
 /** A player without a canvas, with a clock that the test winds: one device pixel a CSS pixel. */
-export function playing(kit: CanvasKit, layers: readonly Drawn[], width = 200, height = 200) {
-  const it = engineOf(kit, layers)
+export function playing(
+  kit: CanvasKit,
+  layers: readonly Drawn[] | EngineInstance,
+  width = 200,
+  height = 200,
+) {
+  const it = layers instanceof EngineInstance ? layers : engineOf(kit, layers)
   it.viewport = { width, height, ratio: 1, pixelWidth: width, pixelHeight: height }
   const player = playerOf(it)
   let time = 1000

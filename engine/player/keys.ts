@@ -38,12 +38,15 @@ export class Keys {
     const { run } = this
     const repeated = this.#held.has(code)
     this.#held.add(code)
+    const typing = run.fields.current !== null
     if (run.fields.key(code)) return true
     const own = this.#hotkey()
     if (own) {
       if (!repeated) for (const { actions } of own.interactions) perform(run, own.layer, actions ?? [])
       return true
     }
+    // it ended an entry
+    if (typing && code === ENTER) return true
     const { shortcuts, websiteBehaviours } = run.player.options
     const plain = !(modifiers & ~MOD_SHIFT)
     if (!plain) return false
@@ -121,5 +124,3 @@ export class Keys {
     return true
   }
 }
-
-export { ENTER, ESCAPE, TAB }

@@ -13,10 +13,8 @@ import { closeIfOutside, type Undo } from './scenes.ts'
 const DOUBLE_WAIT_MS = 250
 const DOUBLE_MS = 500
 const DOUBLE_SLOP = 5
-/** A drag scrolls after so many pixels. */
-export const SCROLL_SLOP = 4
 
-const HOTSPOT: ReadonlySet<InteractionType> = new Set([
+export const HOTSPOT: ReadonlySet<InteractionType> = new Set([
   'ON_CLICK',
   'ON_DOUBLE_CLICK',
   'ON_PRESS',

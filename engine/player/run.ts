@@ -1,4 +1,12 @@
-import { boundsOf, IDENTITY, moved, multiply } from '../../src/shared/geometry/matrix.ts'
+import {
+  boundsOf,
+  IDENTITY,
+  type Matrix,
+  moved,
+  multiply,
+  scaling,
+  translation,
+} from '../../src/shared/geometry/matrix.ts'
 import { deviceSize } from '../../src/shared/prototype/devices.ts'
 import { type Scale, scaleOrder } from '../../src/shared/prototype/screens.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -8,7 +16,6 @@ import { type Area, areaOf } from './area.ts'
 import { Clock } from './clock.ts'
 import { Fields } from './fields.ts'
 import { Glides } from './glides.ts'
-import { pointIn } from './hits.ts'
 import { Keys } from './keys.ts'
 import { Media } from './media.ts'
 import { Motions, type Seen } from './motions.ts'
@@ -211,6 +218,7 @@ export class Run {
     const own = designState(this.state, id)
     own.states = {}
     own.texts = {}
+    this.fields.forget(id)
     this.writes.takeBackWhere(({ what, design }) => design === id && (what === 'state' || what === 'text'))
   }
 
@@ -363,18 +371,26 @@ export class Run {
     return shifts
   }
 
+  /** From a layer's own space to CSS pixels of the canvas; null when it isn't on show. */
+  matrixOf(layer: Layer): Matrix | null {
+    const shown = this.shownAround(layer)
+    if (!shown) return null
+    const { x, y, scale, outer } = shown
+    const shifts = this.shiftsOf(shown)
+    let matrix: Matrix = IDENTITY
+    for (let up: Layer | null = layer; up && up !== shown.node; up = up.parent)
+      matrix = multiply(placeIn(up, shifts), matrix)
+    return multiply(
+      translation(x - outer.x * scale, y - outer.y * scale),
+      multiply(scaling(scale, scale), matrix),
+    )
+  }
+
   /** The upper left corner of a layer's box on the canvas, in CSS pixels. */
   cornerOf(layer: Layer): Vector {
-    const shown = this.shownAround(layer)
-    if (!shown) return { x: 0, y: 0 }
-    const shifts = this.shiftsOf(shown)
+    const matrix = this.matrixOf(layer)
     const { x: width, y: height } = layer.laid.size
-    let matrix = layer === shown.node ? IDENTITY : placeIn(layer, shifts)
-    for (let up = layer.parent; up && layer !== shown.node && up !== shown.node; up = up.parent)
-      matrix = multiply(placeIn(up, shifts), matrix)
-    const { x, y } = boundsOf(matrix, 0, 0, width, height)
-    const origin = pointIn(shown, { x: 0, y: 0 })
-    return { x: (x - origin.x) * shown.scale, y: (y - origin.y) * shown.scale }
+    return matrix ? boundsOf(matrix, 0, 0, width, height) : { x: 0, y: 0 }
   }
 
   /** The design on show that a layer lies in. */

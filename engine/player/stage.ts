@@ -9,6 +9,7 @@ import { followDemand } from '../look/demand.ts'
 import type { Staged, StageFrame } from '../paint/canvas.ts'
 import { Descent } from '../paint/descent.ts'
 import { native } from '../paint/page.ts'
+import { drawMarks } from './marks.ts'
 import { Blend, stretched } from './motions.ts'
 import {
   leavingAt,
@@ -72,6 +73,7 @@ export class Stage implements Staged {
       this.#forget()
       this.#drawScene(canvas, room, transition)
     }
+    drawMarks(canvas, run, ratio)
     canvas.restore()
     run.drawn()
     followDemand(it, run.area.scale * ratio, EVERYWHERE)

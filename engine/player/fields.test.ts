@@ -1,0 +1,77 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import { solid, startLookInNode } from '../look/fixture.ts'
+import { callsOn, guid, on, playing, to } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+function form() {
+  const field = (id: number, y: number, prototypeTextInput: object) => ({
+    type: 'TEXT' as const,
+    guid: guid(id),
+    x: 10,
+    y,
+    w: 150,
+    h: 20,
+    textData: { characters: 'Your words' },
+    fillPaints: [solid(0, 0, 0)],
+    prototypeTextInput,
+  })
+  const play = playing(kit, [
+    {
+      type: 'FRAME',
+      guid: guid(1),
+      w: 200,
+      h: 200,
+      fillPaints: [solid(1, 1, 1)],
+      children: [
+        field(10, 10, { type: 'TEXT', maxLength: 5 }),
+        field(11, 50, { type: 'PASSWORD' }),
+        field(12, 90, { type: 'NUMBER' }),
+      ],
+      prototypeInteractions: [
+        on(
+          { interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [13], triggerDevice: 'KEYBOARD' } },
+          to(2),
+        ),
+      ],
+    },
+    { type: 'FRAME', guid: guid(2), x: 400, w: 200, h: 200 },
+  ])
+  const engine = callsOn(play.it)
+  const words = (ref: string) => engine.readNode(ref)!.textData!.characters
+  play.player.start({})
+  return { play, engine, words }
+}
+
+test('what is typed takes the place of the drawn words, as much as fits', () => {
+  const { play, engine, words } = form()
+  expect(play.state.field).toBeNull()
+  play.click(20, 20)
+  expect(play.state.field).toMatchObject({ id: '1:10', text: '', box: [10, 10, 150, 20] })
+  expect(words('1:10')).toBe('Your words')
+  expect(engine.presentText('Ayşe 👩‍👩‍👧!', 9, 9, false)).toBe('Ayşe ')
+  expect(words('1:10')).toBe('Ayşe ')
+  expect(engine.presentText('', 0, 0, false)).toBe('')
+  expect(words('1:10')).toBe('Your words')
+})
+
+test('Tab goes on, passwords show as dots, numbers take digits, and Enter counts', () => {
+  const { play, engine, words } = form()
+  play.click(20, 20)
+  engine.presentText('Ada', 3, 3, false)
+  expect(play.key(9)).toBe(true)
+  engine.presentText('secret', 6, 6, false)
+  expect(words('1:11')).toBe('••••••')
+  expect(play.state.field).toMatchObject({ type: 'PASSWORD', text: 'secret' })
+  expect(JSON.stringify(play.run.state)).not.toContain('secret')
+  play.key(9)
+  expect(engine.presentText('about 12,5 m', 12, 12, false)).toBe('12,5')
+  expect(play.key(13)).toBe(true)
+  expect(play.state).toMatchObject({ field: null, screen: '1:2' })
+  play.player.stop()
+  expect([words('1:10'), words('1:11')]).toEqual(['Your words', 'Your words'])
+})

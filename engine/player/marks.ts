@@ -1,0 +1,132 @@
+import type { Canvas, CanvasKit, Paint } from 'canvaskit-wasm'
+import { multiply, scaling } from '../../src/shared/geometry/matrix.ts'
+import type { Color } from '../../src/shared/schema/index.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { isOpaque } from '../look/paints.ts'
+import { native } from '../paint/page.ts'
+import { scrollOf } from './glides.ts'
+import { hasTrigger } from './hits.ts'
+import { HOTSPOT } from './pointer.ts'
+import type { Run } from './run.ts'
+import { surveyOf } from './survey.ts'
+
+const BLUE: Color = { r: 0.05, g: 0.6, b: 1, a: 1 }
+const [DARK, LIGHT]: readonly Color[] = [
+  { r: 0, g: 0, b: 0, a: 0.5 },
+  { r: 1, g: 1, b: 1, a: 0.5 },
+]
+const BAR = 6
+/** The shortest piece that can be seen and taken. */
+const LEAST_BAR = 24
+
+/** What a prototype shows over its designs: scrollbars, the caret of a text field, and for a moment what can be clicked. */
+export function drawMarks(canvas: Canvas, run: Run, ratio: number) {
+  const { kit } = run.it
+  const paint = new kit.Paint()
+  paint.setAntiAlias(true)
+  try {
+    drawScrollbars(canvas, run, ratio, paint)
+    drawEntry(canvas, run, ratio, paint)
+    if (run.clock.time < run.hintUntil) drawHints(canvas, run, ratio, paint)
+  } finally {
+    paint.delete()
+  }
+}
+
+/** Draws in a layer's own space. */
+function inSpace(canvas: Canvas, run: Run, layer: Layer, ratio: number, draw: () => void) {
+  const matrix = run.matrixOf(layer)
+  if (!matrix) return
+  canvas.save()
+  canvas.concat(native(multiply(scaling(ratio, ratio), matrix)))
+  draw()
+  canvas.restore()
+}
+
+const set = (paint: Paint, { r, g, b, a }: Color, opacity = 1) =>
+  paint.setColorComponents(r, g, b, a * opacity)
+
+function drawEntry(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
+  const { marks } = run.fields
+  if (!marks) return
+  const { layer, boxes, caret } = marks
+  const { kit } = run.it
+  inSpace(canvas, run, layer, ratio, () => {
+    set(paint, BLUE, 0.3)
+    for (const { x, y, width, height } of boxes) canvas.drawRect(kit.XYWHRect(x, y, width, height), paint)
+    if (boxes.length) return
+    set(paint, layer.get('fillPaints').find(isOpaque)?.color ?? BLUE)
+    const line = 1.5 / run.area.scale
+    canvas.drawRect(kit.XYWHRect(caret.x - line / 2, caret.y, line, caret.height), paint)
+  })
+}
+
+function drawHints(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
+  const { kit } = run.it
+  const visit = (layer: Layer) => {
+    if (hasTrigger(layer, HOTSPOT))
+      inSpace(canvas, run, layer, ratio, () => {
+        const { x, y } = layer.laid.size
+        const box = kit.LTRBRect(0, 0, x, y)
+        paint.setStyle(kit.PaintStyle.Fill)
+        set(paint, BLUE, 0.2)
+        canvas.drawRect(box, paint)
+        paint.setStyle(kit.PaintStyle.Stroke)
+        paint.setStrokeWidth(2 / run.area.scale)
+        set(paint, BLUE)
+        canvas.drawRect(box, paint)
+      })
+    for (const child of layer.children) if (child.get('visible')) visit(child)
+  }
+  for (const { node } of run.shown) visit(node)
+}
+
+function drawScrollbars(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
+  for (const { node } of run.shown)
+    for (const layer of new Set([node, ...surveyOf(node).scrollers])) {
+      if (!layer.get('prototypeScrollbar')) continue
+      const known = scrollOf(run, layer)
+      if (!known) continue
+      const shown = run.shownAround(layer)!
+      const view = layer === node ? shown.view : layer.laid.size
+      const from = layer === node ? shown.outer : { x: 0, y: 0 }
+      set(paint, layer.get('prototypeScrollbarColor') ?? barColor(layer))
+      inSpace(canvas, run, layer, ratio, () => {
+        canvas.translate(from.x, from.y)
+        drawBars(canvas, run.it.kit, paint, view, known, layer.get('prototypeScrollbarWidth') ?? BAR)
+      })
+    }
+}
+
+function drawBars(
+  canvas: Canvas,
+  kit: CanvasKit,
+  paint: Paint,
+  view: Vector,
+  { most, at }: { most: Vector; at: Vector },
+  width: number,
+) {
+  const piece = (room: number, more: number, by: number) => {
+    const length = Math.min(room, Math.max(LEAST_BAR, (room * room) / (room + more)))
+    return { from: ((room - length) * by) / more, length }
+  }
+  if (most.y > 0) {
+    const { from, length } = piece(view.y, most.y, at.y)
+    const bar = kit.XYWHRect(view.x - width - 2, from + 2, width, Math.max(0, length - 4))
+    canvas.drawRRect(kit.RRectXY(bar, width / 2, width / 2), paint)
+  }
+  if (most.x > 0) {
+    const { from, length } = piece(view.x, most.x, at.x)
+    const bar = kit.XYWHRect(from + 2, view.y - width - 2, Math.max(0, length - 4), width)
+    canvas.drawRRect(kit.RRectXY(bar, width / 2, width / 2), paint)
+  }
+}
+
+/** Half black on light grounds, half white on dark ones. */
+function barColor(layer: Layer): Color {
+  for (let up: Layer | null = layer; up; up = up.parent) {
+    const color = up.get('fillPaints').findLast(isOpaque)?.color
+    if (color) return color.r * 0.3 + color.g * 0.6 + color.b * 0.1 < 0.5 ? LIGHT! : DARK!
+  }
+  return DARK!
+}

@@ -1,0 +1,123 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { guid, on, playing, to } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const [white, red, green, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 1, 0), solid(0, 0, 1)]
+const box = (y: number, fill = red, more: Drawn = {}): Drawn => ({
+  x: 0,
+  y,
+  w: 200,
+  h: 20,
+  fillPaints: [fill],
+  ...more,
+})
+const long = (children: Drawn[], more: Drawn = {}): Drawn => ({
+  type: 'FRAME',
+  guid: guid(1),
+  w: 200,
+  h: 1000,
+  fillPaints: [white],
+  children,
+  ...more,
+})
+
+test('a long screen goes under its fixed header, and is where it was when one comes back', () => {
+  const play = playing(kit, [
+    long([
+      box(300, blue, { prototypeInteractions: [on('ON_CLICK', to(2))] }),
+      box(0, red, { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' }),
+    ]),
+    {
+      type: 'FRAME',
+      guid: guid(2),
+      x: 400,
+      w: 200,
+      h: 200,
+      prototypeInteractions: [on('ON_CLICK', { connectionType: 'BACK' })],
+    },
+  ])
+  play.player.start({})
+  expect(play.wheel(100, 100, 250)).toBe(true)
+  expect(play.frame([100, 10], [100, 60])).toEqual(['#ff0000', '#0000ff'])
+  play.click(100, 60)
+  expect(play.state.screen).toBe('1:2')
+  play.click(100, 60)
+  expect(play.state).toMatchObject({ screen: '1:1', baseScroll: [0, 250], content: [200, 1000] })
+  expect(play.frame([100, 60])).toEqual(['#0000ff'])
+  play.wheel(100, 100, 5000)
+  expect(play.state.baseScroll).toEqual([0, 800])
+})
+
+test('a sticky title waits at the edge until the end of its part pushes it out', () => {
+  const part = (y: number, fill: typeof red): Drawn => ({
+    type: 'FRAME',
+    y,
+    w: 200,
+    h: 300,
+    fillPaints: [],
+    children: [box(100, fill, { scrollBehavior: 'STICKY' })],
+  })
+  const play = playing(kit, [long([part(0, red), part(300, blue)])])
+  play.player.start({})
+  const at = (scroll: number, y: number) => {
+    play.wheel(100, 100, -5000)
+    play.wait(200)
+    play.wheel(100, 100, scroll)
+    return play.frame([100, y])[0]
+  }
+  expect(at(50, 60)).toBe('#ff0000')
+  expect(at(200, 10)).toBe('#ff0000')
+  expect(at(290, 5)).toBe('#ff0000')
+  expect(at(290, 15)).toBe('#ffffff')
+  expect(at(450, 10)).toBe('#0000ff')
+})
+
+describe('a list in a long screen', () => {
+  const list: Drawn = {
+    type: 'FRAME',
+    y: 50,
+    w: 200,
+    h: 100,
+    fillPaints: [green],
+    scrollDirection: 'VERTICAL',
+    children: [box(0), box(180, blue)],
+  }
+
+  test('keeps the wheel that began on it', () => {
+    const play = playing(kit, [long([list])])
+    play.player.start({})
+    play.wheel(100, 100, 60)
+    play.wheel(100, 100, 60)
+    play.wheel(100, 100, 60)
+    expect(play.state.baseScroll).toEqual([0, 0])
+    expect(play.frame([100, 140])).toEqual(['#0000ff'])
+    play.wait(200)
+    play.wheel(100, 100, 60)
+    expect(play.state.baseScroll).toEqual([0, 60])
+  })
+
+  test('is thrown by a drag, which is no click', () => {
+    const play = playing(kit, [
+      long([{ ...list, prototypeInteractions: [on('ON_CLICK', to(2))] }]),
+      { type: 'FRAME', guid: guid(2), x: 400 },
+    ])
+    play.player.start({})
+    play.down(100, 140)
+    for (let y = 135; y >= 100; y -= 5) {
+      play.wait(16)
+      play.move(100, y)
+    }
+    play.up(100, 100)
+    expect(play.state.screen).toBe('1:1')
+    const here = play.run.state.designs['1:1']!.scrolls
+    const [[, before]] = Object.values(here) as [[number, number]]
+    play.wait(300)
+    expect(Object.values(here)[0]![1]).toBeGreaterThan(before + 5)
+  })
+})

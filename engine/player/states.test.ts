@@ -1,0 +1,75 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { type PrototypeAction, type PrototypeInteraction, parseGuid } from '../../src/shared/schema/index.ts'
+import { buildCards, type Cards } from '../components/fixture.ts'
+import type { EngineCalls } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import { engineOf, startLookInNode } from '../look/fixture.ts'
+import { callsOn, on, playing } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+let it: EngineInstance
+let engine: EngineCalls
+let cards: Cards
+beforeEach(() => {
+  it = engineOf(kit, [])
+  engine = callsOn(it)
+  cards = buildCards(engine)
+})
+
+const changeTo = (variant: string): PrototypeAction => ({
+  connectionType: 'INTERNAL_NODE',
+  navigationType: 'SWAP_STATE',
+  transitionNodeID: parseGuid(variant),
+})
+const interact = (ref: string, ...list: PrototypeInteraction[]) =>
+  it.steps.run('', (write) => write.set(it.doc.node(ref)!, { prototypeInteractions: list }))
+const tone = (ref: string) => engine.componentInfo(ref)?.variantProperties?.Tone
+const records = () => Object.fromEntries([...it.doc.all()].map(({ key, rec }) => [key, rec]))
+
+describe('states of components', () => {
+  const start = () => {
+    const { variants } = cards
+    interact(variants['Small Blue'], on('ON_HOVER', changeTo(variants['Small Green'])))
+    interact(variants['Small Green'], on('ON_CLICK', changeTo(variants['Small Red'])))
+    const before = records()
+    const play = playing(kit, it, 300, 200)
+    // a frame with two equal cards
+    play.player.start({ node: cards.cards[0] })
+    const [card] = play.run.shown
+    const button = card!.node.children.find(({ node }) => node.type === 'INSTANCE')!
+    const { x, y } = play.run.cornerOf(button)
+    return { play, before, button: button.id, at: [x + 5, y + 5] as const }
+  }
+
+  test('end with the hover that brought them, but for what a click did meanwhile', () => {
+    const { play, before, button, at } = start()
+    play.move(...at)
+    expect(tone(button)).toBe('Green')
+    play.move(1, 1)
+    expect(tone(button)).toBe('Blue')
+    play.click(...at)
+    play.move(1, 1)
+    expect(tone(button)).toBe('Red')
+    // the others are as they were
+    expect(tone(button.replace(cards.cards[0]!, cards.cards[1]!))).toBe('Blue')
+    play.player.stop()
+    expect(records()).toEqual(before)
+  })
+
+  test('stay with a component that is shown itself', () => {
+    const { play, before } = start()
+    play.player.start({ node: cards.variants['Small Green'] })
+    expect(play.state.screen).toBe(cards.variants['Small Green'])
+    play.click(150, 100)
+    const [shown] = play.run.shown
+    expect(tone(shown!.node.id)).toBe('Red')
+    expect(it.doc.node(cards.variants['Small Green'])!.rec).toBe(before[cards.variants['Small Green']])
+    play.player.stop()
+    expect(records()).toEqual(before)
+  })
+})

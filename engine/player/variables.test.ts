@@ -1,0 +1,117 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import type { Expression, PrototypeAction, VariableData } from '../../src/shared/schema/index.ts'
+import { parseGuid } from '../../src/shared/schema/index.ts'
+import { solid, startLookInNode } from '../look/fixture.ts'
+import { callsOn, guid, on, playing, to } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const number = (floatValue: number): VariableData => ({
+  dataType: 'FLOAT',
+  resolvedDataType: 'FLOAT',
+  value: { floatValue },
+})
+const apply = (
+  expressionFunction: Expression['expressionFunction'],
+  ...expressionArguments: VariableData[]
+): VariableData => ({
+  dataType: 'EXPRESSION',
+  resolvedDataType: 'FLOAT',
+  value: { expressionValue: { expressionFunction, expressionArguments } },
+})
+
+/** A shop: a button that counts up, one that leads on above 2, and one that changes the language. */
+function shop() {
+  const text = { type: 'TEXT' as const, textAutoResize: 'WIDTH_AND_HEIGHT' as const, h: 20 }
+  const button = { w: 40, h: 40, fillPaints: [solid(1, 0, 0)] }
+  const play = playing(kit, [
+    {
+      type: 'FRAME',
+      guid: guid(1),
+      w: 200,
+      h: 200,
+      fillPaints: [solid(1, 1, 1)],
+      children: [
+        { ...text, guid: guid(10), textData: { characters: '0' } },
+        { ...text, guid: guid(11), y: 30, textData: { characters: 'Hello' } },
+        { ...button, guid: guid(12), y: 60 },
+        { ...button, guid: guid(13), y: 110 },
+        { ...button, guid: guid(14), y: 160 },
+      ],
+    },
+    { type: 'FRAME', guid: guid(2), x: 400, w: 200, h: 200 },
+  ])
+  const engine = callsOn(play.it)
+  const run = (name: Parameters<typeof engine.runCommand>[0], args: Record<string, unknown>) => {
+    const { status, created, error } = engine.runCommand(name, args)
+    if (status) throw new Error(`${name}: ${error?.code ?? status}`)
+    return created
+  }
+  const [collection] = run('CREATE_VARIABLE_COLLECTION', { name: 'Words' }) as [string]
+  const [second] = run('ADD_VARIABLE_MODE', { collection, name: 'Turkish' }) as [string]
+  const [count] = run('CREATE_VARIABLE', { collection, type: 'FLOAT', value: 0 }) as [string]
+  const [greeting] = run('CREATE_VARIABLE', { collection, type: 'STRING', value: 'Hello' }) as [string]
+  run('SET_VARIABLE_VALUE', { variable: greeting, mode: second, value: 'Merhaba' })
+  run('BIND_VARIABLE', { refs: ['1:10'], target: 'TEXT_DATA', variable: count })
+  run('BIND_VARIABLE', { refs: ['1:11'], target: 'TEXT_DATA', variable: greeting })
+  const alias: VariableData = {
+    dataType: 'ALIAS',
+    resolvedDataType: 'FLOAT',
+    value: { alias: { guid: parseGuid(count) } },
+  }
+  const interact = (ref: string, ...actions: PrototypeAction[]) =>
+    play.it.steps.run('', (write) =>
+      write.set(play.it.doc.node(ref)!, { prototypeInteractions: [on('ON_CLICK', ...actions)] }),
+    )
+  interact('1:12', {
+    connectionType: 'SET_VARIABLE',
+    targetVariable: { id: { guid: parseGuid(count) } },
+    targetVariableData: apply('ADD', alias, number(1)),
+  })
+  interact('1:13', {
+    connectionType: 'CONDITIONAL',
+    conditionalActions: [{ condition: apply('GREATER', alias, number(2)), actions: [to(2)] }],
+  })
+  interact('1:14', {
+    connectionType: 'SET_VARIABLE_MODE',
+    targetVariableSetID: { guid: parseGuid(collection) },
+    targetVariableModeID: parseGuid(second),
+  })
+  const words = (ref: string) => engine.readNode(ref)?.textData?.characters
+  return { play, engine, words, count }
+}
+
+test('a counter counts, opens what it guards, and outlasts a change of modes', () => {
+  const { play, words } = shop()
+  const before = Object.fromEntries([...play.it.doc.all()].map(({ key, rec }) => [key, rec]))
+  play.player.start({})
+  play.click(10, 70)
+  play.click(10, 120)
+  expect([words('1:10'), play.state.screen]).toEqual(['1', '1:1'])
+  play.click(10, 170)
+  expect([words('1:10'), words('1:11')]).toEqual(['1', 'Merhaba'])
+  play.click(10, 70)
+  play.click(10, 70)
+  play.click(10, 120)
+  expect(play.state.screen).toBe('1:2')
+  play.key(82)
+  expect([words('1:10'), words('1:11')]).toEqual(['0', 'Hello'])
+  play.player.stop()
+  expect(Object.fromEntries([...play.it.doc.all()].map(({ key, rec }) => [key, rec]))).toEqual(before)
+})
+
+test('a designer’s value wins over that of the run, and stays when it ends', () => {
+  const { play, engine, words, count } = shop()
+  play.player.start({})
+  play.click(10, 70)
+  const rec = play.it.doc.node(count)!.rec
+  const entries = rec.variableDataValues!.entries!.map((entry) => ({ ...entry, variableData: number(7) }))
+  play.it.doc.assign(play.it.doc.node(count)!, { variableDataValues: { entries } })
+  expect(words('1:10')).toBe('7')
+  engine.presentStop()
+  expect(words('1:10')).toBe('7')
+})
