@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import type { Changes } from './doc/doc.ts'
 import type { DocNode } from './doc/node.ts'
-import type { Camera, EngineStats } from './engine.ts'
+import type { Camera, EngineStats, MediaReport } from './engine.ts'
 import type { EngineInstance } from './instance.ts'
 import type { Box, Layer, Matrix, Vector } from './layer.ts'
 
@@ -139,6 +139,8 @@ export interface PaintOrders {
 export interface PlayerView {
   /** One runs, and shows in place of the page. */
   readonly active: boolean
+  /** A page tells of a video or an animation that it plays for a layer; false when none is asked for there. */
+  mediaPlayed(id: string, report: MediaReport): boolean
   /** Once a frame, before it is drawn. */
   tick(): void
   /** Milliseconds until it wants the next frame, null for none. */

@@ -9,6 +9,7 @@ import {
   E_NOT_FOUND,
   E_UNSUPPORTED,
   type EngineEvent,
+  type MediaReport,
   OK,
   type Status,
   TICK_NEEDS_RENDER,
@@ -208,12 +209,13 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     purgeTexts(kit)
   })
 
-  put('presentMediaFrame', (handle: number, id: string, { bitmap }: { bitmap: number }) => {
+  put('presentMediaFrame', (handle: number, id: string, report: MediaReport & { bitmap: number }) => {
     const it = instances.get(handle)
     if (!it) return E_HANDLE
     const layer = it.doc.layer(id)
     if (!layer) return E_NOT_FOUND
-    const element = module.engineBitmaps.get(bitmap) as MediaElement | undefined
+    if (it.player?.active && !it.player.mediaPlayed(id, report)) return E_NOT_FOUND
+    const element = module.engineBitmaps.get(report.bitmap) as MediaElement | undefined
     // without an element only the time has changed
     const canvas = canvases.get(handle)
     return !element || !canvas || canvas.presentMedia(layer, element) ? OK : E_MEMORY

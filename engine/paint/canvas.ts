@@ -199,7 +199,9 @@ export class CanvasPainter implements CanvasView {
   presentMedia(layer: Layer, element: MediaElement): boolean {
     if (!this.#surface || !this.painter.media.take(layer, element, this.software ? null : this.#surface))
       return false
-    this.it.doc.refresh(layer)
+    // a stage paints such a layer by itself
+    if (this.stage) this.it.redraw()
+    else this.it.doc.refresh(layer)
     return true
   }
 

@@ -1,6 +1,7 @@
 import type { Calls } from '../calls/table.ts'
-import { MOD_SHIFT } from '../engine.ts'
+import { E_NOT_FOUND, MOD_SHIFT } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
+import { restore, saved } from './keeping.ts'
 import { type Options, playerOf } from './player.ts'
 import { report } from './report.ts'
 import type { Run } from './run.ts'
@@ -81,7 +82,10 @@ export const presentCalls = {
     }) ?? false,
   presentText: (it, text, from, to, composing) =>
     during(it, (run) => run.fields.type(text, from, to, composing)) ?? '',
-  presentSave: () => null,
-  presentRestore: () => 0,
-  presentMedia: () => [],
+  presentSave(it) {
+    const { run } = playerOf(it)
+    return run && saved(run)
+  },
+  presentRestore: (it, text) => during(it, (run) => restore(run, text)) ?? E_NOT_FOUND,
+  presentMedia: (it) => playerOf(it).run?.media.list ?? [],
 } satisfies Calls

@@ -6,6 +6,7 @@ import { isOpaque } from '../look/paints.ts'
 import { native } from '../paint/page.ts'
 import { scrollOf } from './glides.ts'
 import { hasTrigger } from './hits.ts'
+import { CONTROLS } from './media.ts'
 import { HOTSPOT } from './pointer.ts'
 import type { Run } from './run.ts'
 import { surveyOf } from './survey.ts'
@@ -27,6 +28,7 @@ export function drawMarks(canvas: Canvas, run: Run, ratio: number) {
   try {
     drawScrollbars(canvas, run, ratio, paint)
     drawEntry(canvas, run, ratio, paint)
+    drawControls(canvas, run, ratio, paint)
     if (run.clock.time < run.hintUntil) drawHints(canvas, run, ratio, paint)
   } finally {
     paint.delete()
@@ -59,6 +61,64 @@ function drawEntry(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
     const line = 1.5 / run.area.scale
     canvas.drawRect(kit.XYWHRect(caret.x - line / 2, caret.y, line, caret.height), paint)
   })
+}
+
+/** Play or pause, the time line, and the sound. */
+function drawControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
+  const shown = run.media.controlled
+  if (!shown) return
+  const { layer, state, duration } = shown
+  const { kit } = run.it
+  const { x, y } = run.cornerOf(layer)
+  const { scale } = run.area
+  const [width, top] = [layer.laid.size.x * scale, y + layer.laid.size.y * scale - CONTROLS]
+  canvas.save()
+  canvas.scale(ratio, ratio)
+  canvas.translate(x, top)
+  set(paint, { r: 0, g: 0, b: 0, a: 0.5 })
+  canvas.drawRect(kit.LTRBRect(0, 0, width, CONTROLS), paint)
+  set(paint, WHITE)
+  const [left, right] = [CONTROLS, width - CONTROLS]
+  const [first, last] = [10, 22]
+  if (state.playing) {
+    canvas.drawRect(kit.LTRBRect(first + 1, first, first + 4, last), paint)
+    canvas.drawRect(kit.LTRBRect(last - 4, first, last - 1, last), paint)
+  } else drawPath(canvas, kit, paint, [first + 1, first, last, 16, first + 1, last])
+  drawPath(canvas, kit, paint, [
+    right + 9,
+    13,
+    right + 12,
+    13,
+    right + 17,
+    9,
+    right + 17,
+    23,
+    right + 12,
+    19,
+    right + 9,
+    19,
+  ])
+  if (state.muted) canvas.drawLine(right + 8, 8, right + 24, 24, paint)
+  else canvas.drawRect(kit.LTRBRect(right + 20, 12, right + 22, 20), paint)
+  if (right > left) {
+    set(paint, WHITE, 0.35)
+    canvas.drawRect(kit.LTRBRect(left, 15, right, 17), paint)
+    const at = left + (right - left) * (duration ? Math.min(1, state.time / duration) : 0)
+    set(paint, WHITE)
+    canvas.drawRect(kit.LTRBRect(left, 15, at, 17), paint)
+    canvas.drawCircle(at, 16, 5, paint)
+  }
+  canvas.restore()
+}
+
+const WHITE: Color = { r: 1, g: 1, b: 1, a: 1 }
+
+function drawPath(canvas: Canvas, kit: CanvasKit, paint: Paint, points: readonly number[]) {
+  const builder = new kit.PathBuilder()
+  builder.addPolygon([...points], true)
+  const path = builder.detachAndDelete()
+  canvas.drawPath(path, paint)
+  path.delete()
 }
 
 function drawHints(canvas: Canvas, run: Run, ratio: number, paint: Paint) {

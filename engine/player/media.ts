@@ -1,23 +1,241 @@
-import type { PrototypeAction } from '../../src/shared/schema/index.ts'
-import type { Layer } from '../layer.ts'
+import type { PrototypeAction, VideoPlayback } from '../../src/shared/schema/index.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { pictureHash } from '../look/pictures.ts'
+import { perform } from './actions.ts'
+import { interactionsOf } from './hits.ts'
 import type { Run } from './run.ts'
 import type { Shown } from './shown.ts'
-import type { PresentMedia } from './types.ts'
+import { designState, type MediaState } from './state.ts'
+import { mediaPaint, surveyOf } from './survey.ts'
+import type { MediaReport, PresentMedia } from './types.ts'
 
-/** The videos and animated pictures of the designs on show. */
+/** What the page has told of a video, and what it was asked for. */
+interface Live {
+  duration: number
+  ended: boolean
+  /** Seconds to jump to, until a report has this serial. */
+  seek: number | null
+  serial: number
+  /** Null before the first report of a stretch that is played without a jump. */
+  last: number | null
+}
+
+/** CSS pixels of the bar with a video's controls. */
+export const CONTROLS = 32
+
+/** The videos and animated pictures of the designs on show. The page plays them; here is who should. */
 export class Media {
+  readonly #live = new Map<string, Live>()
+  /** The time line of a video hangs on the pointer. */
+  #scrubbed: string | null = null
+
   constructor(readonly run: Run) {}
 
-  act(_layer: Layer, _action: PrototypeAction) {}
-
-  reset(_design: string) {}
+  get #layers(): { layer: Layer; design: string }[] {
+    return this.run.shown.flatMap(({ id, node }) =>
+      surveyOf(node).media.map((layer) => ({ layer, design: id })),
+    )
+  }
 
   /** Layers that show other pictures than those equal to them. */
-  moving(_shown: Shown): Iterable<Layer> {
-    return []
+  moving({ node }: Shown): Iterable<Layer> {
+    return surveyOf(node).media
   }
 
   get list(): PresentMedia[] {
-    return []
+    return this.#layers.flatMap(({ layer, design }) => {
+      const paint = mediaPaint(layer)!
+      const gif = paint.type !== 'VIDEO'
+      const hash = pictureHash(gif ? paint.animatedImage?.hash : paint.video?.hash)
+      if (!hash) return []
+      const { playing, muted } = this.#stateOf(layer, design)
+      const { seek, serial, ended } = this.#liveOf(layer)
+      // a trimmed one starts over by a jump to its beginning
+      const loop = gif || (!!playbackOf(layer).mediaLoop && !isTrimmed(layer))
+      return [{ id: layer.id, hash, gif, playing, loop, muted, seek, seekSerial: serial, ended }]
+    })
+  }
+
+  #stateOf(layer: Layer, design: string): MediaState {
+    const { media } = designState(this.run.state, design)
+    const known = media[layer.id]
+    if (known) return known
+    const { autoplay = false, muted = false } = playbackOf(layer)
+    const isVideo = mediaPaint(layer)?.type === 'VIDEO'
+    const state = { time: startOf(layer), playing: !isVideo || autoplay, muted }
+    media[layer.id] = state
+    if (state.time) this.#seek(layer, state.time)
+    return state
+  }
+
+  #liveOf(layer: Layer): Live {
+    let live = this.#live.get(layer.id)
+    if (!live)
+      this.#live.set(layer.id, (live = { duration: 0, ended: false, seek: null, serial: 0, last: null }))
+    return live
+  }
+
+  /** Videos of a kept run go on where they were. */
+  resume() {
+    for (const { layer, design } of this.#layers) {
+      const { time } = this.#stateOf(layer, design)
+      if (time) this.#seek(layer, time)
+    }
+  }
+
+  reset(design: string) {
+    const { media } = designState(this.run.state, design)
+    for (const id of Object.keys(media)) {
+      delete media[id]
+      const layer = this.run.it.doc.layer(id)
+      if (layer) this.#seek(layer, startOf(layer))
+    }
+  }
+
+  #seek(layer: Layer, to: number) {
+    const live = this.#liveOf(layer)
+    const end = live.duration || Number.POSITIVE_INFINITY
+    live.seek = Math.min(end, Math.max(0, to))
+    live.serial++
+    live.ended = false
+    live.last = null
+  }
+
+  // ---------------------------------------------------------------- what the prototype asks for
+
+  act(layer: Layer, { mediaAction = 'PLAY', mediaSkipByAmount = 0, mediaSkipToTime = 0 }: PrototypeAction) {
+    const found = this.#layers.find((each) => each.layer.id === layer.id)
+    if (!found) return
+    const state = this.#stateOf(layer, found.design)
+    switch (mediaAction) {
+      case 'PLAY':
+        return this.#play(layer, state, true)
+      case 'PAUSE':
+        return this.#play(layer, state, false)
+      case 'TOGGLE_PLAY_PAUSE':
+        return this.#play(layer, state, !state.playing)
+      case 'MUTE':
+      case 'UNMUTE':
+        state.muted = mediaAction === 'MUTE'
+        return
+      case 'TOGGLE_MUTE_UNMUTE':
+        state.muted = !state.muted
+        return
+      case 'SKIP_TO':
+        return this.#jump(layer, state, mediaSkipToTime)
+      default: {
+        const by = mediaAction === 'SKIP_FORWARD' ? mediaSkipByAmount : -mediaSkipByAmount
+        this.#jump(layer, state, state.time + by)
+      }
+    }
+  }
+
+  #play(layer: Layer, state: MediaState, on: boolean) {
+    const live = this.#liveOf(layer)
+    if (on && live.ended) this.#jump(layer, state, startOf(layer))
+    state.playing = on
+  }
+
+  #jump(layer: Layer, state: MediaState, to: number) {
+    this.#seek(layer, to)
+    state.time = this.#liveOf(layer).seek ?? to
+  }
+
+  // ---------------------------------------------------------------- what the page reports
+
+  /** False when no such layer plays anything. */
+  report(id: string, report: MediaReport): boolean {
+    const found = this.#layers.find(({ layer }) => layer.id === id)
+    if (!found) return false
+    const { layer, design } = found
+    const live = this.#liveOf(layer)
+    live.duration = report.duration
+    // it hasn't jumped yet
+    if (report.seekSerial < live.serial) return true
+    live.seek = null
+    const state = this.#stateOf(layer, design)
+    const { time } = report
+    state.time = time
+    if (mediaPaint(layer)?.type !== 'VIDEO') return true
+    const from = live.last
+    live.last = time
+    const end = endOf(layer)
+    const isOver = report.ended || (end > 0 && time >= end)
+    if (state.playing) this.#hit(layer, from, time)
+    if (isOver && !live.ended) this.#end(layer, state)
+    else live.ended = isOver
+    return true
+  }
+
+  /** From one report to the next; a time of 0 is hit each time it starts there. */
+  #hit(layer: Layer, from: number | null, to: number) {
+    for (const { event, actions } of interactionsOf(layer, 'ON_MEDIA_HIT')) {
+      const at = event?.mediaHitTime ?? 0
+      if (from === null ? at === 0 && to < 1 : from < at && at <= to) perform(this.run, layer, actions ?? [])
+    }
+  }
+
+  #end(layer: Layer, state: MediaState) {
+    if (playbackOf(layer).mediaLoop) return this.#jump(layer, state, startOf(layer))
+    this.#liveOf(layer).ended = true
+    // at the end of its part the video itself would go on
+    if (isTrimmed(layer)) state.playing = false
+    for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END')) perform(this.run, layer, actions ?? [])
+  }
+
+  // ---------------------------------------------------------------- controls
+
+  /** The video whose controls show: the pointer is over it. */
+  get controlled(): { layer: Layer; state: MediaState; duration: number } | null {
+    const over = this.run.pointer.over
+    for (const { layer, design } of this.#layers) {
+      if (!playbackOf(layer).showControls || !(over.has(layer.id) || this.#scrubbed === layer.id)) continue
+      return { layer, state: this.#stateOf(layer, design), duration: this.#liveOf(layer).duration }
+    }
+    return null
+  }
+
+  get scrubbing(): boolean {
+    return this.#scrubbed !== null
+  }
+
+  /** A press on the controls; false leaves it to the prototype. */
+  press(at: Vector): boolean {
+    const shown = this.controlled
+    if (!shown) return false
+    const { layer, state } = shown
+    const { x, y } = this.run.cornerOf(layer)
+    const { scale } = this.run.area
+    const [width, height] = [layer.laid.size.x * scale, layer.laid.size.y * scale]
+    const [left, top] = [at.x - x, at.y - y]
+    if (left < 0 || left > width || top < height - CONTROLS || top > height) return false
+    if (left < CONTROLS) this.#play(layer, state, !state.playing)
+    else if (left > width - CONTROLS) state.muted = !state.muted
+    else {
+      this.#scrubbed = layer.id
+      this.scrub(at)
+    }
+    this.run.changed()
+    return true
+  }
+
+  scrub(at: Vector) {
+    const shown = this.controlled
+    if (!shown) return
+    const { layer, state, duration } = shown
+    const { x } = this.run.cornerOf(layer)
+    const room = layer.laid.size.x * this.run.area.scale - 2 * CONTROLS
+    const share = Math.min(1, Math.max(0, (at.x - x - CONTROLS) / Math.max(1, room)))
+    this.#jump(layer, state, share * duration)
+    this.run.changed()
+  }
+
+  release() {
+    this.#scrubbed = null
   }
 }
+
+const playbackOf = (layer: Layer): VideoPlayback => layer.get('videoPlayback') ?? {}
+const startOf = (layer: Layer): number => (playbackOf(layer).startTimeMs ?? 0) / 1000
+const endOf = (layer: Layer): number => (playbackOf(layer).endTimeMs ?? 0) / 1000
+const isTrimmed = (layer: Layer): boolean => startOf(layer) > 0 || endOf(layer) > 0

@@ -3,10 +3,11 @@ import type { EngineInstance } from '../instance.ts'
 import type { PlayerView } from '../kernel.ts'
 import type { Vector } from '../layer.ts'
 import type { CanvasPainter } from '../paint/canvas.ts'
+import { restore, saved } from './keeping.ts'
 import { Run } from './run.ts'
 import { designAround, firstOf } from './screens.ts'
 import { Stage } from './stage.ts'
-import type { PresentOptions, Scale } from './types.ts'
+import type { MediaReport, PresentOptions, Scale } from './types.ts'
 
 /** `scale` and `baseScroll` are null until somebody chooses them. */
 export type Options = Omit<PresentOptions, 'scale' | 'baseScroll'> & {
@@ -33,6 +34,8 @@ const DEFAULTS: Options = {
 export class Player implements PlayerView {
   readonly options: Options = { ...DEFAULTS }
   run: Run | null = null
+  /** The last run that was stopped: whoever takes this engine over may go on with it. */
+  #kept: { page: string; start: string; screen: string; text: string } | null = null
   /** Milliseconds of the frames. */
   now = () => performance.now()
   /** How far a device larger than the canvas is pushed. */
@@ -44,14 +47,17 @@ export class Player implements PlayerView {
     return this.run !== null
   }
 
-  start({ page, node }: { page?: string; node?: string; resume?: boolean }): Status {
+  start({ page, node, resume }: { page?: string; node?: string; resume?: boolean }): Status {
     const { it } = this
     if (it.steps.open) return E_BUSY
     this.stop()
     const home = page === undefined ? it.shownPage : it.doc.node(page)
     if (!home || home.page !== home) return E_NOT_FOUND
     const asked = it.doc.node(node)
-    const first = asked?.page === home ? (designAround(asked) ?? firstOf(home)) : firstOf(home)
+    const chosen = asked?.page === home ? designAround(asked) : null
+    const kept = resume && this.#kept?.page === home.key ? this.#kept : null
+    const goesOn = kept && (!chosen || chosen.key === kept.start || chosen.key === kept.screen)
+    const first = (goesOn && it.doc.node(kept.start)) || chosen || firstOf(home)
     if (!first) return E_NOT_FOUND
     it.showPage(home)
     it.layOutAround(first)
@@ -59,6 +65,7 @@ export class Player implements PlayerView {
     const run = new Run(this, home, first.key, first.key)
     this.run = run
     run.prepare()
+    if (goesOn) restore(run, kept.text)
     const canvas = it.canvas as CanvasPainter | null
     if (canvas) {
       const stage = new Stage(run)
@@ -82,12 +89,21 @@ export class Player implements PlayerView {
   stop() {
     const { it, run } = this
     if (!run) return
+    const { start, screen } = run.state
+    this.#kept = { page: run.page.key, start, screen, text: saved(run) }
     run.end()
     this.run = null
     const canvas = it.canvas as CanvasPainter | null
     canvas?.stage?.end()
     if (canvas) canvas.stage = null
     it.redraw()
+  }
+
+  mediaPlayed(id: string, report: MediaReport): boolean {
+    const { run } = this
+    if (!run) return false
+    run.renew()
+    return run.media.report(id, report)
   }
 
   tick() {

@@ -41,7 +41,7 @@ interface Press {
 /** Pointer events as triggers of interactions. */
 export class Pointer {
   at: Vector | null = null
-  #over = new Map<string, Layer>()
+  #over: ReadonlyMap<string, Layer> = new Map()
   readonly #hovers = new Map<string, Held>()
   #press: Press | null = null
   #click: { id: string; at: Vector; time: number; waiting: Timer | null } | null = null
@@ -65,7 +65,13 @@ export class Pointer {
     else this.#move(at)
   }
 
+  /** The layers under the pointer, from the front to the back. */
+  get over(): ReadonlyMap<string, Layer> {
+    return this.#over
+  }
+
   #move(at: Vector) {
+    if (this.run.media.scrubbing) return this.run.media.scrub(at)
     const press = this.#press
     if (press && this.drag.move(press.at, at, press.under)) {
       press.moved = true
@@ -80,6 +86,7 @@ export class Pointer {
     const below = under(run, at)
     // a finger comes from nowhere
     this.#follow(below.layers, true)
+    if (run.media.press(at)) return
     const press: Press = {
       at,
       under: below,
@@ -97,6 +104,7 @@ export class Pointer {
 
   #up(at: Vector) {
     const { run } = this
+    run.media.release()
     const press = this.#press
     this.#press = null
     const dragged = this.drag.end()
@@ -113,6 +121,7 @@ export class Pointer {
   }
 
   #cancelPress() {
+    this.run.media.release()
     const press = this.#press
     this.#press = null
     this.drag.end()

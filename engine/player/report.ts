@@ -88,7 +88,7 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     overlays: state.overlays.map(({ id }) => id),
     events,
     cursor: run.pointer.cursor,
-    scrubbing: run.pointer.drag.scrubbing,
+    scrubbing: run.pointer.drag.scrubbing || run.media.scrubbing,
     hotspot: run.pointer.hotspot,
     screenColor: hex(fill?.color ?? groundOf(run)),
     field: run.fields.current,

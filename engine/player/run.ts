@@ -260,6 +260,18 @@ export class Run {
     this.motions.start(seen, move)
   }
 
+  /** Everything is as it was drawn, on the first screen. */
+  reset() {
+    this.finish()
+    this.motions.finish()
+    this.glides.stop()
+    this.writes.takeBackWhere(() => true)
+    this.guests.clear()
+    this.modesOf.clear()
+    this.fitted.clear()
+    this.state = newState(this.state.start, this.state.start)
+  }
+
   end() {
     this.isOver = true
     this.finish()

@@ -149,6 +149,9 @@ export class Stage implements Staged {
   /** The scene that comes, as long as nothing in it changes. */
   #freshPicture(): Snapshot | null {
     const { run } = this
+    if (run.motions.busy) return null
+    // films go on meanwhile
+    if (run.media.list.some(({ playing }) => playing)) return null
     const stamp = run.shown
       .map(({ id, node, x, y, outer, inner }) =>
         [id, node.look, x, y, outer.x, outer.y, inner.x, inner.y].join(),
@@ -156,7 +159,6 @@ export class Stage implements Staged {
       .join(' ')
     if (this.#fresh?.stamp === stamp) return this.#fresh.snapshot
     this.#forget()
-    if (run.motions.busy) return null
     const snapshot = this.#snapshot()
     if (snapshot) this.#fresh = { snapshot, stamp }
     return snapshot

@@ -1,0 +1,112 @@
+import type { Literal } from '../../src/shared/variables/values.ts'
+import { contentOf } from '../components/assigned.ts'
+import { familyOf } from '../components/mains.ts'
+import type { DocNode } from '../doc/node.ts'
+import { E_INVALID, OK, type Status } from '../engine.ts'
+import { shelfOf, type Variable } from '../variables/shelf.ts'
+import { setVariable, showVariant } from './actions.ts'
+import type { Run } from './run.ts'
+import { designState, type OpenOverlay, type Pair, type RunState, type Scene } from './state.ts'
+
+/** A run as text, to go on from in another one. */
+export const saved = (run: Run): string => JSON.stringify(run.state)
+
+/**
+ * Brings a run to where a kept one was. What the document no longer has is left out, one thing at a time; a text that
+ * isn't one changes nothing.
+ */
+export function restore(run: Run, text: string): Status {
+  const kept = parsed(text)
+  if (!kept) return E_INVALID
+  const { doc } = run.it
+  run.reset()
+  for (const [id, value] of entries(kept.variables)) {
+    const variable = shelfOf(doc).variable(id)
+    if (variable && fits(variable, value)) setVariable(run, variable, value as Literal)
+  }
+  for (const [id, mode] of entries(kept.modes)) {
+    const collection = shelfOf(doc).collection(id)
+    if (collection?.modes.some((each) => each.id === mode)) run.state.modes[id] = mode as string
+  }
+  const lives = (id: unknown): id is string =>
+    typeof id === 'string' && !!doc.node(id)?.page && doc.node(id)!.page === run.page
+  for (const [id, design] of entries(kept.designs))
+    if (lives(id)) restoreDesign(run, id, (design ?? {}) as object)
+  const scene = (from: unknown): Scene | null => {
+    const { screen, overlays } = (from ?? {}) as Partial<Scene>
+    if (!lives(screen)) return null
+    return { screen, overlays: list(overlays).flatMap((each) => overlayFrom(each, lives)) }
+  }
+  run.state.history = list(kept.history).flatMap((each) => scene(each) ?? [])
+  const now = scene(kept) ?? run.state.history.pop() ?? { screen: run.state.start, overlays: [] }
+  run.state.screen = now.screen
+  run.state.overlays = now.overlays
+  run.prepare()
+  run.media.resume()
+  run.changed()
+  return OK
+}
+
+function parsed(text: string): Partial<RunState> | null {
+  try {
+    const kept = JSON.parse(text) as Partial<RunState> | null
+    return kept && typeof kept === 'object' && kept.v === 1 ? kept : null
+  } catch {
+    return null
+  }
+}
+
+const entries = (from: unknown): [string, unknown][] =>
+  from && typeof from === 'object' ? Object.entries(from) : []
+const list = (from: unknown): unknown[] => (Array.isArray(from) ? from : [])
+const isPair = (value: unknown): value is Pair =>
+  Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)
+
+function fits({ type }: Variable, value: unknown): boolean {
+  const kinds = {
+    STRING: 'string',
+    BOOLEAN: 'boolean',
+    FLOAT: 'number',
+    TIMING: 'number',
+    COLOR: 'object',
+    EASING: 'object',
+  }
+  return value !== null && typeof value === kinds[type]
+}
+
+function overlayFrom(from: unknown, lives: (id: unknown) => boolean): OpenOverlay[] {
+  const { id, source, x, y } = (from ?? {}) as Partial<OpenOverlay>
+  if (!id || !lives(id) || !isPair([x, y])) return []
+  return [{ id, source: typeof source === 'string' ? source : null, x: x!, y: y! }]
+}
+
+/** Layers are changed where they are on show, so each design shows for a moment. */
+function restoreDesign(
+  run: Run,
+  id: string,
+  kept: Partial<Record<'scrolls' | 'states' | 'texts' | 'media', unknown>>,
+) {
+  const { doc } = run.it
+  const own = designState(run.state, id)
+  for (const [layer, at] of entries(kept.scrolls)) if (isPair(at)) own.scrolls[layer] = at
+  for (const [layer, media] of entries(kept.media)) {
+    const { time, playing, muted } = (media ?? {}) as Record<string, unknown>
+    if (Number.isFinite(time)) own.media[layer] = { time: time as number, playing: !!playing, muted: !!muted }
+  }
+  const [states, texts] = [entries(kept.states), entries(kept.texts)]
+  if (!states.length && !texts.length) return
+  run.state.screen = id
+  run.state.overlays = []
+  run.prepare()
+  for (const [layer, variant] of states) {
+    const instance = doc.layer(layer)
+    const target = doc.node(variant as string)
+    const shown = instance && contentOf(instance)?.main.node
+    if (shown && target && familyOf(shown) === familyOf(target as DocNode))
+      showVariant(run, instance, target, null)
+  }
+  for (const [layer, text] of texts) {
+    const field = doc.layer(layer)
+    if (field && run.fields.isField(field) && typeof text === 'string') run.fields.write(field, text)
+  }
+}
