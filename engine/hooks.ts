@@ -147,10 +147,10 @@ export interface Hooks {
   commands: Partial<Record<CommandName, Command>>
 }
 
-/** What somebody sees while a gesture is open. */
+/** What somebody sees while a gesture is open or a prototype runs. */
 export interface GestureView {
   page: DocNode | null
-  box: Box
+  boxes: readonly Box[]
 }
 
 /** What changed, by node. */

@@ -334,9 +334,10 @@ export class EngineInstance implements StepsHost {
 
   #gestureView(): GestureView | null {
     const { viewport, camera } = this
+    if (this.player?.view) return this.player.view
     if (this.steps.open !== 'gesture' || !viewport.width) return null
     const [width, height] = [viewport.width / camera.zoom, viewport.height / camera.zoom]
-    return { page: this.shownPage, box: { ...this.toPage(0, 0), width, height } }
+    return { page: this.shownPage, boxes: [{ ...this.toPage(0, 0), width, height }] }
   }
 
   /** Frees what instances have shown, with its pictures. */

@@ -2,6 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import type { Changes } from './doc/doc.ts'
 import type { DocNode } from './doc/node.ts'
 import type { Camera, EngineStats, MediaReport } from './engine.ts'
+import type { GestureView } from './hooks.ts'
 import type { EngineInstance } from './instance.ts'
 import type { Box, Layer, Matrix, Vector } from './layer.ts'
 
@@ -107,6 +108,7 @@ export interface Gesture {
 
 /** What an engine tells its canvas, and what others read there (`paint/canvas.ts`). */
 export interface CanvasView {
+  readonly element: HTMLCanvasElement
   readonly pen: ChromePen
   /** Parts of what it shows are still to be painted, in further frames. */
   unfinished: boolean
@@ -139,10 +141,16 @@ export interface PaintOrders {
 export interface PlayerView {
   /** One runs, and shows in place of the page. */
   readonly active: boolean
+  /** Where the designs on show lie; null without a run. */
+  readonly view: GestureView | null
   /** A page tells of a video or an animation that it plays for a layer; false when none is asked for there. */
   mediaPlayed(id: string, report: MediaReport): boolean
+  /** No frames come for a while: its time stands still. */
+  pause(): void
   /** Once a frame, before it is drawn. */
   tick(): void
+  /** Something began to wait since the last frame: when the next one is due has to be asked again. */
+  readonly waits: boolean
   /** Milliseconds until it wants the next frame, null for none. */
   nextFrame(): number | null
 }

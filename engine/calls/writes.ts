@@ -10,14 +10,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { removeEmptied } from '../commands/structure.ts'
 import { canFill, canMove, chain, isLibraryCopy, isPinned, outermost } from '../doc/layers.ts'
-import {
-  applyMessage,
-  closesCircle,
-  encodeNodes,
-  loadEncoded,
-  loadMessage,
-  orderedNodes,
-} from '../doc/message.ts'
+import { addTree, applyMessage, closesCircle, encodeNodes, loadEncoded, loadMessage } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields, Misfit } from '../doc/walk.ts'
 import { type ChangeKind, E_BUSY, E_INVALID, E_NOT_FOUND, E_READONLY, OK, type Status } from '../engine.ts'
@@ -76,8 +69,7 @@ export const writeCalls = {
   encodePageKiwi(it, page) {
     const node = page === undefined ? it.page : it.doc.node(page)
     if (!node) return null
-    const nodes = orderedNodes(it.doc).filter((each) => each === it.doc.root || each.page === node)
-    return encodeMessage(encodeNodes(it.doc, nodes))
+    return encodeMessage(encodeNodes(it.doc, pageAlone(node)))
   },
 
   moveNodes(it, refs, parent, index, options) {
@@ -227,15 +219,24 @@ export function load(it: EngineInstance, message: Message, page?: string): Statu
   return OK
 }
 
+/** A page with all that it needs to look as it does. Components that lie on other pages come as layers on none. */
+function pageAlone(page: DocNode): DocNode[] {
+  const { doc } = page
+  const kept = new Set<DocNode>(doc.root ? [doc.root] : [])
+  addTree(page, kept)
+  const needed = hooks.assets(doc, [...kept])
+  if (doc.internal) addTree(doc.internal, kept)
+  for (const node of needed) kept.add(node)
+  return [...kept]
+}
+
 /** Takes a page of another live document over, with what all pages share. Values are shared, nothing is encoded. */
 export function loadPageOf(it: EngineInstance, other: EngineInstance, page: string): Status {
   const source = other.doc.node(page)
   if (!source) return E_NOT_FOUND
   if (it.steps.open) return E_BUSY
   const { doc } = other
-  const kept = orderedNodes(doc).filter(
-    (node) => node === doc.root || node.page === source || (node.page && node.page === doc.internal),
-  )
+  const kept = pageAlone(source)
   // a path that undo has brought back may still be put together from later ones
   for (const { rec } of kept) eachShape(rec, (shape) => void doc.blob(shape))
   it.doc.load(

@@ -37,12 +37,12 @@ export function touchFillings(instance: DocNode, groups: number) {
 
 export function catchUp(doc: Doc, view: GestureView | null) {
   const own = waiting.get(doc)
-  if (!own || (view && view.page === own.view.page && sameValue(view.box, own.view.box))) return
+  if (!own || (view && view.page === own.view.page && sameValue(view.boxes, own.view.boxes))) return
   waiting.delete(doc)
   for (const [node, groups] of own.instances) if (node.page) touchInstance(node, groups, view)
 }
 
-function mayShow(node: DocNode, { page, box }: GestureView): boolean {
+function mayShow(node: DocNode, { page, boxes }: GestureView): boolean {
   // one inside a component may be shown anywhere, and a step stores what it laid out there
   if (mainAround(node)) return true
   if (node.page !== page) return false
@@ -55,5 +55,6 @@ function mayShow(node: DocNode, { page, box }: GestureView): boolean {
   )
     top = top.parent
   const { x, y } = top.size
-  return overlaps(box, boundsOf(node.doc.pageMatrix(top), -MARGIN, -MARGIN, x + 2 * MARGIN, y + 2 * MARGIN))
+  const own = boundsOf(node.doc.pageMatrix(top), -MARGIN, -MARGIN, x + 2 * MARGIN, y + 2 * MARGIN)
+  return boxes.some((box) => overlaps(box, own))
 }

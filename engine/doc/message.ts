@@ -124,23 +124,24 @@ function removeTree(doc: Doc, node: DocNode) {
 
 /** Every stored node: the tree from the document down, then what hangs loose, then circles of parents. */
 export function orderedNodes(doc: Doc): DocNode[] {
-  const order: DocNode[] = []
   const seen = new Set<DocNode>()
-  const visit = (start: DocNode) => {
-    const open = [start]
-    for (let node = open.pop(); node; node = open.pop()) {
-      if (seen.has(node)) continue
-      seen.add(node)
-      order.push(node)
-      const children = node.motion.length ? [...node.nodes, ...node.motion].sort(byPosition) : node.nodes
-      for (let i = children.length - 1; i >= 0; i--) open.push(children[i]!)
-    }
-  }
+  const visit = (start: DocNode) => addTree(start, seen)
   if (doc.root) visit(doc.root)
   const loose = [...doc.all()].filter((node) => !seen.has(node)).sort((a, b) => compareGuids(a.guid, b.guid))
   for (const node of loose) if (!node.parent) visit(node)
   for (const node of loose) visit(node)
-  return order
+  return [...seen]
+}
+
+/** Parents before their children, in the order of those. */
+export function addTree(start: DocNode, seen: Set<DocNode>) {
+  const open = [start]
+  for (let node = open.pop(); node; node = open.pop()) {
+    if (seen.has(node)) continue
+    seen.add(node)
+    const children = node.motion.length ? [...node.nodes, ...node.motion].sort(byPosition) : node.nodes
+    for (let i = children.length - 1; i >= 0; i--) open.push(children[i]!)
+  }
 }
 
 /** A whole document, or the given nodes of it, as one message of creations. */

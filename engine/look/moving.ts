@@ -36,7 +36,7 @@ export function noteMoving(look: Look, layer: Layer): void {
  */
 export function nextMove(instance: EngineInstance): number | null {
   const layers = shown.get(instance)
-  if (!layers?.size || typeof document === 'undefined' || !document.hasFocus()) return null
+  if (!layers?.size || !instance.canvas?.element.ownerDocument.hasFocus()) return null
   const doc = instance.doc
   for (const layer of layers) {
     const node = layer.node

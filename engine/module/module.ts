@@ -156,11 +156,9 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('needsFrame', (handle: number) => {
     const it = instances.get(handle)
     const canvas = canvases.get(handle)
-    return (
-      !!it &&
-      !!canvas &&
-      (it.dirty || it.glide !== null || canvas.unfinished || (it.owesLayout && !it.player?.active))
-    )
+    if (!it || !canvas) return false
+    if (it.dirty || it.glide !== null || canvas.unfinished) return true
+    return it.player?.active ? it.player.waits : it.owesLayout
   })
   put('tick', (handle: number) => {
     const it = instances.get(handle)
@@ -196,6 +194,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const delays = wanted.filter((delay) => typeof delay === 'number')
     return delays.length > 0 ? Math.min(...delays) : -1
   })
+  put('pause', (handle: number) => instances.get(handle)?.player?.pause())
   put('redraw', (handle: number) => instances.get(handle)?.redraw())
   put('gfxSwitch', (handle: number, canvas: HTMLCanvasElement) => {
     canvases.get(handle)?.moveTo(canvas)

@@ -96,7 +96,8 @@ class EngineWrapper {
   #canvasListeners = new Set<(canvas: HTMLCanvasElement) => void>()
   #gfxListeners = new Set<(message: string) => void>()
   #frame = 0
-  #timer: ReturnType<typeof setTimeout> | null = null
+  #timer: number | null = null
+  #window: Window = globalThis.window
   #paused = false
   /** A blur came since the last frame was drawn. */
   #blurCame = false
@@ -184,8 +185,7 @@ class EngineWrapper {
 
   destroy() {
     if (!this.handle) return
-    if (this.#frame) cancelAnimationFrame(this.#frame)
-    if (this.#timer) clearTimeout(this.#timer)
+    this.#unschedule()
     this.exports.call('destroy', this.handle)
     this.handle = 0
     this.#queue = []
@@ -248,12 +248,21 @@ class EngineWrapper {
 
   #schedule() {
     if (this.#frame || this.#paused || !this.canvas) return
-    if (this.#timer) clearTimeout(this.#timer)
-    this.#timer = null
-    this.#frame = requestAnimationFrame((time) => {
+    this.#unschedule()
+    // a canvas may stand in a window that shows while the page's own is hidden
+    this.#window = this.canvas.ownerDocument.defaultView ?? window
+    this.#frame = this.#window.requestAnimationFrame((time) => {
       this.#frame = 0
       this.#draw(time)
     })
+  }
+
+  /** Frames and timers belong to the window that they were asked of. */
+  #unschedule() {
+    if (this.#frame) this.#window.cancelAnimationFrame(this.#frame)
+    if (this.#timer !== null) this.#window.clearTimeout(this.#timer)
+    this.#frame = 0
+    this.#timer = null
   }
 
   #draw(time: number) {
@@ -275,8 +284,8 @@ class EngineWrapper {
     }
     const delay = exports.call('nextFrameDelay', handle) as number
     if (delay === 0) this.#schedule()
-    else if (delay > 0 && !this.#timer && !this.#paused)
-      this.#timer = setTimeout(() => {
+    else if (delay > 0 && this.#timer === null && !this.#paused)
+      this.#timer = (this.#window = this.canvas.ownerDocument.defaultView ?? window).setTimeout(() => {
         this.#timer = null
         if (this.handle) this.exports.call('redraw', this.handle)
         this.#schedule()
@@ -286,26 +295,27 @@ class EngineWrapper {
 
   frameNow() {
     if (!this.handle || !this.canvas) return
-    if (this.#frame) cancelAnimationFrame(this.#frame)
-    this.#frame = 0
+    this.#unschedule()
     this.exports.call('redraw', this.handle)
     this.#draw(performance.now())
   }
 
   setPaused(on: boolean) {
     this.#paused = on
-    if (on && this.#frame) {
-      cancelAnimationFrame(this.#frame)
-      this.#frame = 0
+    if (on) {
+      this.#unschedule()
+      if (this.handle) this.exports.call('pause', this.handle)
+    } else if (this.handle) {
+      // whatever was due meanwhile
+      this.#schedule()
+      this.after(null)
     }
-    if (!on) this.after(null)
   }
 
   moveTo(canvas: HTMLCanvasElement) {
     if (!this.handle || !this.canvas || canvas === this.canvas) return
     if (!canvas.id) canvas.id = 'engine-canvas'
-    if (this.#frame) cancelAnimationFrame(this.#frame)
-    this.#frame = 0
+    this.#unschedule()
     this.canvas = canvas
     this.exports.call('gfxSwitch', this.handle, canvas)
     for (const listener of [...this.#canvasListeners]) listener(canvas)

@@ -13,6 +13,8 @@ export class Clock {
   time = 0
   #last: number | null = null
   #timers = new Set<Timer>()
+  /** A timer was started since the last frame. */
+  waits = false
 
   /** `moving`: frames should come one after another. */
   advance(now: number, moving: boolean) {
@@ -41,6 +43,7 @@ export class Clock {
 
   add(timer: Timer): Timer {
     this.#timers.add(timer)
+    this.waits = true
     return timer
   }
 

@@ -1,4 +1,5 @@
 import { E_BUSY, E_NOT_FOUND, OK, type Status } from '../engine.ts'
+import type { GestureView } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { PlayerView } from '../kernel.ts'
 import type { Vector } from '../layer.ts'
@@ -106,8 +107,23 @@ export class Player implements PlayerView {
     return run.media.report(id, report)
   }
 
+  get view(): GestureView | null {
+    return this.run?.view ?? null
+  }
+
+  pause() {
+    this.run?.clock.pause()
+  }
+
   tick() {
-    this.run?.tick(this.now())
+    const { run } = this
+    if (!run) return
+    run.clock.waits = false
+    run.tick(this.now())
+  }
+
+  get waits(): boolean {
+    return this.run?.clock.waits ?? false
   }
 
   nextFrame(): number | null {

@@ -9,7 +9,9 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import { deviceSize } from '../../src/shared/prototype/devices.ts'
 import { type Scale, scaleOrder } from '../../src/shared/prototype/screens.ts'
+import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
+import type { GestureView } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Laid, Layer, Vector } from '../layer.ts'
 import { type Area, areaOf } from './area.ts'
@@ -172,10 +174,19 @@ export class Run {
 
   // ---------------------------------------------------------------- changes
 
+  /** The designs on show as parts of their page: instances elsewhere needn't follow every change. */
+  get view(): GestureView {
+    const { overlays, screen } = this.state
+    const nodes = [screen, ...overlays.map(({ id }) => id)].flatMap((id) => this.designNode(id) ?? [])
+    return { page: this.page, boxes: nodes.map(layerBox) }
+  }
+
   /** Makes ready what is to be on show. */
   prepare() {
     const { state } = this
     this.renew()
+    // what waited there until somebody sees it
+    this.it.settle()
     prepareDesign(this, state.screen, true)
     for (const { id } of state.overlays) prepareDesign(this, id, false)
     this.it.settle()

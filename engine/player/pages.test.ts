@@ -1,0 +1,41 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import { loadPageOf } from '../calls/writes.ts'
+import { buildCards } from '../components/fixture.ts'
+import { EngineInstance } from '../instance.ts'
+import { engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { callsOn, playing } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+/** A page of instances whose components lie on another one. */
+function library() {
+  const editor = engineOf(kit, [])
+  const engine = callsOn(editor)
+  const cards = buildCards(engine)
+  engine.runCommand('CREATE_PAGE')
+  const page = engine.pages().at(-1)!.guid
+  engine.setCurrentPage(page)
+  const { created } = engine.runCommand('INSERT_INSTANCE', { main: cards.card, x: 0, y: 0 })
+  editor.takeEvents()
+  return { editor, engine, cards, page, card: created[0]! }
+}
+
+test('a page loaded from the editor shows components of other pages, and follows their changes', () => {
+  const { editor, engine, cards, page, card } = library()
+  const it = new EngineInstance({ sessionID: 1, theme: 'DARK', wire: 'kiwi' }, kit)
+  it.doc.partial = true
+  expect(loadPageOf(it, editor, page)).toBe(0)
+  const play = playing(kit, it, 300, 200)
+  play.player.start({})
+  expect(play.state.screen).toBe(card)
+  expect(play.frame([150, 60])).toEqual(['#ffffff'])
+  engine.setProps([cards.card], { fillPaints: [solid(1, 0, 0)] })
+  for (const event of editor.takeEvents())
+    if (event.type === 'DOCUMENT_CHANGED') callsOn(it).applyChangesKiwi(event.bytes, 'remote')
+  expect(play.frame([150, 60])).toEqual(['#ff0000'])
+  expect(it.doc.takeLacking()).toEqual([])
+})
