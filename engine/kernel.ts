@@ -145,6 +145,10 @@ export interface PlayerView {
   readonly view: GestureView | null
   /** A page tells of a video or an animation that it plays for a layer; false when none is asked for there. */
   mediaPlayed(id: string, report: MediaReport): boolean
+  /** Runs with the document as it is without what a prototype did to it. */
+  aside<T>(fn: () => T): T
+  /** Lays out what can come next, until the time is up; answers whether more is left. */
+  prepareNext(until: number): boolean
   /** No frames come for a while: its time stands still. */
   pause(): void
   /** Once a frame, before it is drawn. */

@@ -270,6 +270,7 @@ export const readCalls = {
   takeLacking: (it) => it.doc.takeLacking(),
   deriveNext(it, ms) {
     const until = performance.now() + ms
+    if (it.player?.active) return it.player.prepareNext(until)
     for (const page of it.unlaidPages()) {
       if (performance.now() >= until) return true
       it.open(page)

@@ -65,11 +65,11 @@ export const writeCalls = {
     return message ? load(it, message, options?.page) : E_INVALID
   },
 
-  encodeDocumentKiwi: (it, options) => encodeMessage(it.encode(options)),
+  encodeDocumentKiwi: (it, options) => asStored(it, () => encodeMessage(it.encode(options))),
   encodePageKiwi(it, page) {
     const node = page === undefined ? it.page : it.doc.node(page)
     if (!node) return null
-    return encodeMessage(encodeNodes(it.doc, pageAlone(node)))
+    return asStored(it, () => encodeMessage(encodeNodes(it.doc, pageAlone(node))))
   },
 
   moveNodes(it, refs, parent, index, options) {
@@ -218,6 +218,10 @@ export function load(it: EngineInstance, message: Message, page?: string): Statu
   it.loaded(page ?? null)
   return OK
 }
+
+/** What a viewer did to a prototype never gets into a file. */
+const asStored = <T>(it: EngineInstance, encode: () => T): T =>
+  it.player ? it.player.aside(encode) : encode()
 
 /** A page with all that it needs to look as it does. Components that lie on other pages come as layers on none. */
 function pageAlone(page: DocNode): DocNode[] {

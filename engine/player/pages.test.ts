@@ -1,9 +1,9 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { loadPageOf } from '../calls/writes.ts'
-import { buildCards } from '../components/fixture.ts'
+import { buildCards, fill } from '../components/fixture.ts'
 import { EngineInstance } from '../instance.ts'
-import { engineOf, solid, startLookInNode } from '../look/fixture.ts'
+import { engineOf, startLookInNode } from '../look/fixture.ts'
 import { callsOn, playing } from './fixture.ts'
 
 let kit: CanvasKit
@@ -33,7 +33,7 @@ test('a page loaded from the editor shows components of other pages, and follows
   play.player.start({})
   expect(play.state.screen).toBe(card)
   expect(play.frame([150, 60])).toEqual(['#ffffff'])
-  engine.setProps([cards.card], { fillPaints: [solid(1, 0, 0)] })
+  engine.setProps([cards.card], { fillPaints: fill(1, 0, 0) })
   for (const event of editor.takeEvents())
     if (event.type === 'DOCUMENT_CHANGED') callsOn(it).applyChangesKiwi(event.bytes, 'remote')
   expect(play.frame([150, 60])).toEqual(['#ff0000'])

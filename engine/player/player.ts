@@ -5,8 +5,10 @@ import type { PlayerView } from '../kernel.ts'
 import type { Vector } from '../layer.ts'
 import type { CanvasPainter } from '../paint/canvas.ts'
 import { restore, saved } from './keeping.ts'
+import { prepareNext } from './prepare.ts'
 import { Run } from './run.ts'
 import { designAround, firstOf } from './screens.ts'
+import { clamp } from './scrolls.ts'
 import { Stage } from './stage.ts'
 import type { MediaReport, PresentOptions, Scale } from './types.ts'
 
@@ -37,6 +39,7 @@ export class Player implements PlayerView {
   run: Run | null = null
   /** The last run that was stopped: whoever takes this engine over may go on with it. */
   #kept: { page: string; start: string; screen: string; text: string } | null = null
+  #viewer: EngineInstance['viewer'] = null
   /** Milliseconds of the frames. */
   now = () => performance.now()
   /** How far a device larger than the canvas is pushed. */
@@ -65,6 +68,9 @@ export class Player implements PlayerView {
     it.settle()
     const run = new Run(this, home, first.key, first.key)
     this.run = run
+    // nobody else writes into a document that is played
+    this.#viewer = it.viewer
+    it.viewer ??= { devEdits: false, inspect: false }
     run.prepare()
     if (goesOn) restore(run, kept.text)
     const canvas = it.canvas as CanvasPainter | null
@@ -94,6 +100,7 @@ export class Player implements PlayerView {
     this.#kept = { page: run.page.key, start, screen, text: saved(run) }
     run.end()
     this.run = null
+    it.viewer = this.#viewer
     const canvas = it.canvas as CanvasPainter | null
     canvas?.stage?.end()
     if (canvas) canvas.stage = null
@@ -109,6 +116,31 @@ export class Player implements PlayerView {
 
   get view(): GestureView | null {
     return this.run?.view ?? null
+  }
+
+  /** A device that doesn't fit is looked at in parts. */
+  push({ x, y }: Vector): boolean {
+    const { run, it } = this
+    const device = run?.area.device
+    if (!run || !device) return false
+    const [left, top, right, bottom] = this.options.around
+    const most = {
+      x: Math.max(0, device.width - (it.viewport.width - left - right)),
+      y: Math.max(0, device.height - (it.viewport.height - top - bottom)),
+    }
+    const pushed = { x: clamp(this.pushed.x + x, most.x), y: clamp(this.pushed.y + y, most.y) }
+    if (pushed.x === this.pushed.x && pushed.y === this.pushed.y) return false
+    this.pushed = pushed
+    run.changed()
+    return true
+  }
+
+  aside<T>(fn: () => T): T {
+    return this.run ? this.run.writes.aside(fn) : fn()
+  }
+
+  prepareNext(until: number): boolean {
+    return this.run ? prepareNext(this.run, until) : false
   }
 
   pause() {

@@ -115,7 +115,7 @@ export class Pointer {
   }
 
   wheel(at: Vector, delta: Vector, mode: number): boolean {
-    const used = this.drag.wheel(under(this.run, at).layers, delta, mode)
+    const used = this.drag.wheel(under(this.run, at).layers, delta, mode) || this.run.player.push(delta)
     if (used) this.refresh()
     return used
   }

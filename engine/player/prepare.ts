@@ -8,11 +8,31 @@ import { Cell } from '../layout/cell.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { fittedSize } from './area.ts'
 import type { Run } from './run.ts'
+import { designAround } from './screens.ts'
+import { surveyOf } from './survey.ts'
 
 /** What a design needs before it can be on show. */
 
 /** No person's session: a change from elsewhere never meets what a run made. */
 export const GUEST_SESSION = 4294967294
+
+/**
+ * Goes on with what would make the next click wait, until the time is up: who refers to whom, and the designs that one
+ * interaction leads to. Answers whether more is left.
+ */
+export function prepareNext(run: Run, until: number): boolean {
+  const { doc } = run.it
+  if (!hooks.index(doc, until)) return true
+  for (const { node } of run.shown)
+    for (const target of surveyOf(node).targets) {
+      const next = doc.node(target)
+      const design = next?.page === run.page ? designAround(next) : null
+      if (!design || !doc.owed.has(design)) continue
+      if (performance.now() >= until) return true
+      run.it.layOutAround(design)
+    }
+  return false
+}
 
 /** Makes a design ready: laid out, in the modes that were chosen, in the size that the area asks for. */
 export function prepareDesign(run: Run, id: string, isScreen: boolean) {

@@ -1,6 +1,7 @@
+import { allActions } from '../../src/shared/prototype/actions.ts'
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Layer } from '../layer.ts'
+import type { GUID, Layer } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
 
 /** The layers of a design that a run has to know before anybody points at them. */
@@ -13,6 +14,8 @@ export interface Survey {
   readonly keyed: readonly Layer[]
   readonly media: readonly Layer[]
   readonly fields: readonly Layer[]
+  /** Where its interactions lead. */
+  readonly targets: readonly GUID[]
 }
 
 const surveys = new WeakMap<DocNode, { rev: number; survey: Survey }>()
@@ -21,6 +24,7 @@ export function surveyOf(design: DocNode): Survey {
   const known = surveys.get(design)
   if (known?.rev === design.rev) return known.survey
   const [scrollers, sticky, timed, keyed, media, fields]: Layer[][] = [[], [], [], [], [], []]
+  const targets: GUID[] = []
   const visit = (layer: Layer) => {
     if ((layer.get('scrollDirection') ?? 'NONE') !== 'NONE') scrollers!.push(layer)
     if (layer.get('scrollBehavior') === 'STICKY') sticky!.push(layer)
@@ -28,7 +32,9 @@ export function surveyOf(design: DocNode): Survey {
     if (playsMedia(layer)) media!.push(layer)
     const interactions = layer.get('prototypeInteractions')
     if (interactions?.length)
-      for (const { event } of liveInteractions(interactions)) {
+      for (const { event, actions } of liveInteractions(interactions)) {
+        for (const { transitionNodeID } of allActions(actions ?? []))
+          if (transitionNodeID) targets.push(transitionNodeID)
         const type = event?.interactionType
         if (type === 'AFTER_TIMEOUT' && timed!.at(-1) !== layer) timed!.push(layer)
         if (type === 'ON_KEY_DOWN' && keyed!.at(-1) !== layer) keyed!.push(layer)
@@ -36,7 +42,7 @@ export function surveyOf(design: DocNode): Survey {
     for (const child of layer.children) if (child.get('visible')) visit(child)
   }
   visit(design)
-  const survey = { scrollers, sticky, timed, keyed, media, fields } as Survey
+  const survey = { scrollers, sticky, timed, keyed, media, fields, targets } as Survey
   surveys.set(design, { rev: design.rev, survey })
   return survey
 }

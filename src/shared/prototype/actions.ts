@@ -179,7 +179,9 @@ export function actionOfKind(kind: ActionKind, previous: EnginePrototypeAction =
 }
 
 /** The actions and those in the branches of their conditionals. */
-export const allActions = (actions: readonly EnginePrototypeAction[] = []): EnginePrototypeAction[] =>
+export const allActions = <A extends { conditionalActions?: { actions?: A[] }[] }>(
+  actions: readonly A[] = [],
+): A[] =>
   actions.flatMap((action) => [
     action,
     ...(action.conditionalActions ?? []).flatMap((branch) => allActions(branch.actions)),
