@@ -179,7 +179,9 @@ export function showVariant(
   const old = move && !smart ? run.still(instance) : null
   let made: ReturnType<typeof run.writes.write> = null
   try {
-    made = run.writes.write({ what: 'state', design }, () => swapTo(run.it, instance, variant))
+    made = run.writes.write({ what: 'state', design, layer: instance.id }, () =>
+      swapTo(run.it, instance, variant),
+    )
   } catch (error) {
     // it would come to hold itself
     if (error instanceof Refused) return

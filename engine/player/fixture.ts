@@ -101,6 +101,13 @@ export function playing(
     },
     /** The colours at some places, as "#rrggbb". */
     frame(...places: [x: number, y: number][]): string[] {
+      const pixels = this.pixels()
+      return places.map(([x, y]) => {
+        const at = (y * width + x) * 4
+        return `#${[...pixels.slice(at, at + 3)].map((c) => c.toString(16).padStart(2, '0')).join('')}`
+      })
+    },
+    pixels(): Uint8Array {
       draw()
       const info = {
         width,
@@ -109,11 +116,7 @@ export function playing(
         colorType: kit.ColorType.RGBA_8888,
         colorSpace: kit.ColorSpace.SRGB,
       }
-      const pixels = surface.getCanvas().readPixels(0, 0, info) as Uint8Array
-      return places.map(([x, y]) => {
-        const at = (y * width + x) * 4
-        return `#${[...pixels.slice(at, at + 3)].map((c) => c.toString(16).padStart(2, '0')).join('')}`
-      })
+      return surface.getCanvas().readPixels(0, 0, info) as Uint8Array
     },
   }
 }

@@ -8,13 +8,10 @@ import { Cell } from '../layout/cell.ts'
 import { shelfOf } from '../variables/shelf.ts'
 import { fittedSize } from './area.ts'
 import type { Run } from './run.ts'
-import { designAround } from './screens.ts'
+import { designAround, GUEST_SESSION } from './screens.ts'
 import { surveyOf } from './survey.ts'
 
 /** What a design needs before it can be on show. */
-
-/** No person's session: a change from elsewhere never meets what a run made. */
-export const GUEST_SESSION = 4294967294
 
 /**
  * Goes on with what would make the next click wait, until the time is up: who refers to whom, and the designs that one

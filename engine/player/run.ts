@@ -52,6 +52,7 @@ export class Run {
   /** What the page has to hear. */
   events: PresentEvent[] = []
   isOver = false
+  #population = -1
   readonly clock = new Clock()
   readonly writes: Writes
   readonly glides = new Glides(this)
@@ -202,6 +203,9 @@ export class Run {
   /** Designs that somebody deleted give way to the last ones that are still there. */
   followDocument() {
     const { state } = this
+    const { population } = this.it.doc
+    if (population !== this.#population) this.#dropStates()
+    this.#population = population
     const lives = (id: string) => this.it.doc.node(id)?.page === this.page
     if (lives(state.screen) && state.overlays.every(({ id }) => lives(id))) return
     state.overlays = state.overlays.filter(({ id }) => lives(id))
@@ -218,6 +222,17 @@ export class Run {
     this.finish()
     this.prepare()
     this.changed()
+  }
+
+  /** An instance whose variant is gone shows what was drawn. */
+  #dropStates() {
+    for (const { states } of Object.values(this.state.designs))
+      for (const [id, variant] of Object.entries(states)) {
+        if (this.it.doc.node(variant)) continue
+        delete states[id]
+        this.writes.takeBackWhere(({ what, layer }) => what === 'state' && layer === id)
+        this.changed()
+      }
   }
 
   showsAnew(layer: Layer) {

@@ -7,6 +7,9 @@ import { designState, type OpenOverlay, type Scene, sceneOfState } from './state
 
 /** Going from one scene to the next: screens, overlays and the way back. */
 
+/** So many scenes can be gone back through. */
+const MOST_HISTORY = 500
+
 /** What takes a change back, newest last; null where nobody will ask for that. */
 export type Undo = (() => void)[] | null
 
@@ -29,7 +32,7 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
   if (!seen && whole) run.motions.finish()
   state.screen = scene.screen
   state.overlays = [...scene.overlays]
-  state.history = history
+  state.history = history.slice(-MOST_HISTORY)
   run.prepare()
   run.changed()
   if (seen) run.morph(seen, move!)

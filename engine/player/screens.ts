@@ -5,13 +5,18 @@ import { mainAround, mainOf } from '../components/mains.ts'
 import { chain, layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 
+/** No person's session: a change from elsewhere never meets what a run made. */
+export const GUEST_SESSION = 4294967294
+
+const isDrawn = ({ rec, guid }: DocNode) => rec.visible !== false && guid.sessionID !== GUEST_SESSION
+
 /** A page's screens in the order in which people laid them out: that is "first", "next" and "previous". */
 export function screensOf(page: DocNode): DocNode[] {
   const found: DocNode[] = []
   const visit = (parent: DocNode) => {
     for (const node of parent.nodes) {
       if (node.type === 'SECTION') visit(node)
-      else if (isFrame(node) && isScreen(node, parent.type) && node.rec.visible !== false) found.push(node)
+      else if (isFrame(node) && isScreen(node, parent.type) && isDrawn(node)) found.push(node)
     }
   }
   visit(page)
@@ -52,6 +57,6 @@ export function firstOf(page: DocNode): DocNode | null {
 function* chainless(parent: DocNode): Generator<DocNode> {
   for (const node of parent.nodes) {
     if (node.type === 'SECTION') yield* chainless(node)
-    else if (node.rec.visible !== false) yield node
+    else if (isDrawn(node)) yield node
   }
 }

@@ -7,6 +7,8 @@ import type { Write } from '../steps/write.ts'
 export interface Tag {
   what: 'variable' | 'mode' | 'state' | 'text' | 'size' | 'guest'
   design?: string
+  /** The layer that it changes. */
+  layer?: string
   /** Of writes with one key in a row only the first old value matters. */
   key?: string
 }
@@ -27,7 +29,7 @@ export class Writes {
 
   /** Null when nothing came of it. */
   write(tag: Tag, fn: (write: Write) => void): Made | null {
-    const edits = this.it.steps.play(fn)
+    const edits = this.it.steps.play(fn, tag.what === 'size')
     if (!edits?.size) return null
     const last = this.#made.at(-1)
     if (tag.key && last?.tag.key === tag.key && last.tag.what === tag.what) {
@@ -43,7 +45,7 @@ export class Writes {
     const at = this.#made.indexOf(made)
     if (at < 0) return
     this.#made.splice(at, 1)
-    this.it.steps.takeBack(made.edits)
+    this.it.steps.takeBack(made.edits, made.tag.what === 'size')
   }
 
   /** Newest first, since a later one may stand on an earlier one. */

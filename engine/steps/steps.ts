@@ -212,15 +212,16 @@ export class Steps {
 
   /**
    * What a running prototype does to its own copy of the document: nobody hears of it, and no history has it. Answers
-   * what `takeBack` needs; null while somebody else writes.
+   * what `takeBack` needs; null while somebody else writes. `resizes`: it gives containers other sizes, and what lies in
+   * them has to be written down with those; everything else that layout does is worked out anew anyway.
    */
-  play(fn: (write: Write) => void): Edits | null {
+  play(fn: (write: Write) => void, resizes = false): Edits | null {
     if (this.#open) return null
     const write = this.begin('play', '')
     const { trace } = this.#open!
     try {
       fn(write)
-      return this.#played(trace)
+      return this.#played(trace, resizes)
     } catch (error) {
       this.cancel()
       throw error
@@ -228,17 +229,16 @@ export class Steps {
   }
 
   /** Takes back what still stands of it; the answer brings that forth again. */
-  takeBack(edits: Edits): Edits {
+  takeBack(edits: Edits, resizes = false): Edits {
     const { doc } = this.host
     const trace = new Trace()
     doc.note(trace)
     const whole = standsWhole(doc, edits)
     revert(doc, edits)
-    return this.#played(trace, !whole)
+    return this.#played(trace, resizes && !whole)
   }
 
-  /** `stores`: boxes that came of layout go into the records, as with any step. */
-  #played(trace: Trace, stores = true): Edits {
+  #played(trace: Trace, stores: boolean): Edits {
     const { doc } = this.host
     this.host.settle()
     if (stores) storeLayout(doc, trace)

@@ -1,0 +1,178 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import {
+  decodeMessage,
+  encodeMessage,
+  type Message,
+  type NodeChange,
+  type PrototypeAction,
+  type PrototypeInteraction,
+  parseGuid,
+  type TransitionType,
+} from '../../src/shared/schema/index.ts'
+import { buildCards } from '../components/fixture.ts'
+import { random } from '../fixture.ts'
+import { EngineInstance } from '../instance.ts'
+import { engineOf, startLookInNode } from '../look/fixture.ts'
+import { callsOn, on, playing } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const MOVES: TransitionType[] = [
+  'INSTANT_TRANSITION',
+  'DISSOLVE',
+  'SMART_ANIMATE',
+  'PUSH_FROM_LEFT',
+  'MOVE_OUT_TO_TOP',
+]
+
+/** A set of buttons that change into each other, cards with them that lead to each other, a counter and two languages. */
+function prototype(pick: <T>(list: readonly T[]) => T) {
+  const it = engineOf(kit, [])
+  const engine = callsOn(it)
+  const cards = buildCards(engine)
+  const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Words' }).created as [string]
+  const [second] = engine.runCommand('ADD_VARIABLE_MODE', { collection }).created as [string]
+  const [words] = engine.runCommand('CREATE_VARIABLE', { collection, type: 'STRING', value: 'One' })
+    .created as [string]
+  engine.runCommand('SET_VARIABLE_VALUE', { variable: words, mode: second, value: 'Two' })
+  const title = it.doc.node(cards.card)!.nodes.find(({ type }) => type === 'TEXT')!
+  engine.runCommand('BIND_VARIABLE', { refs: [title.key], target: 'TEXT_DATA', variable: words })
+  const alias = {
+    dataType: 'ALIAS',
+    resolvedDataType: 'STRING',
+    value: { alias: { guid: parseGuid(words) } },
+  } as const
+  const variants = Object.values(cards.variants)
+  const lead = (target: string, navigationType: PrototypeAction['navigationType']): PrototypeAction => ({
+    connectionType: 'INTERNAL_NODE',
+    navigationType,
+    transitionNodeID: parseGuid(target),
+    transitionType: pick(MOVES),
+    transitionDuration: 0.1,
+    transitionResetInteractiveComponents: pick([true, false, false, false]),
+  })
+  const actions: (() => PrototypeAction)[] = [
+    () => lead(pick(variants), 'SWAP_STATE'),
+    () => lead(pick(variants), 'SWAP_STATE'),
+    () => lead(pick(cards.cards), 'NAVIGATE'),
+    () => lead(pick([cards.card, ...cards.cards]), 'OVERLAY'),
+    () => lead(pick(cards.cards), 'SWAP'),
+    () => ({ connectionType: 'BACK' }),
+    () => ({ connectionType: 'CLOSE', transitionType: pick(MOVES) }),
+    () => ({
+      connectionType: 'SET_VARIABLE',
+      targetVariable: { id: { guid: parseGuid(words) } },
+      targetVariableData: {
+        dataType: 'EXPRESSION',
+        resolvedDataType: 'STRING',
+        value: {
+          expressionValue: {
+            expressionFunction: 'TERNARY',
+            expressionArguments: [
+              alias,
+              { dataType: 'STRING', value: { textValue: pick(['', 'Three', 'Four']) } },
+              alias,
+            ],
+          },
+        },
+      },
+    }),
+    () => ({
+      connectionType: 'SET_VARIABLE_MODE',
+      targetVariableSetID: { guid: parseGuid(collection) },
+      targetVariableModeID: pick([parseGuid(second), it.doc.node(collection)!.rec.variableSetModes![0]!.id!]),
+    }),
+  ]
+  const triggers = ['ON_CLICK', 'ON_HOVER', 'ON_PRESS', 'MOUSE_ENTER', 'MOUSE_DOWN'] as const
+  const interact = (ref: string) => {
+    const list: PrototypeInteraction[] = [1, 2].map(() => on(pick(triggers), pick(actions)()))
+    it.steps.run('', (write) => write.set(it.doc.node(ref)!, { prototypeInteractions: list }))
+  }
+  for (const ref of [...variants, cards.card, ...cards.cards]) interact(ref)
+  return { bytes: encodeMessage(it.encode()), start: cards.cards[0]! }
+}
+
+const opened = (bytes: Uint8Array) => {
+  const it = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
+  expect(callsOn(it).loadKiwi(bytes)).toBe(0)
+  return it
+}
+
+const records = (it: EngineInstance) =>
+  Object.fromEntries([...it.doc.all()].map(({ key, rec }) => [key, plain(rec)]).sort())
+/** Fields that are empty say nothing. */
+const plain = (rec: Readonly<NodeChange>) =>
+  JSON.parse(JSON.stringify(rec, (_, value) => (typeof value === 'bigint' ? String(value) : value)))
+
+test.each([1, 2, 3, 4])(
+  'whatever a viewer and a designer do, the run can be kept, and its document is the designer’s in the end (%i)',
+  (seed) => {
+    const next = random(seed)
+    const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!
+    const { bytes, start } = prototype(pick)
+    const [viewer, editor] = [opened(bytes), opened(bytes)]
+    const play = playing(kit, viewer, 260, 200)
+    play.player.start({ node: start })
+    const engine = callsOn(editor)
+    const layers = [...editor.doc.pages[0]!.nodes.flatMap((node) => [node, ...node.nodes])].map(
+      ({ key }) => key,
+    )
+    const place = () => {
+      // mostly somewhere where something happens
+      const layers = play.run.shown.flatMap(({ node }) => [
+        node,
+        ...node.children,
+        ...node.children.flatMap((each) => each.children),
+      ])
+      const layer = pick(layers)
+      if (next() < 0.2) return [20 + next() * 220, 20 + next() * 160] as const
+      const { x, y } = play.run.cornerOf(layer)
+      const { size } = layer.laid
+      return [x + size.x * next() * play.run.area.scale, y + size.y * next() * play.run.area.scale] as const
+    }
+    const viewerDoes = [
+      () => play.move(...place()),
+      () => play.click(...place()),
+      () => play.click(...place()),
+      () => play.key(27),
+      () => play.wait(pick([16, 60, 200])),
+    ]
+    const color = () => [{ type: 'SOLID' as const, color: { r: next(), g: next(), b: next(), a: 1 } }]
+    const designerDoes = [
+      () => engine.setProps([pick(layers)], { fillPaints: color() as never }),
+      () => engine.setProps([pick(layers)], { opacity: 0.5 + next() / 2 }),
+      () => engine.setProps([pick(layers)], { cornerRadius: Math.round(next() * 20) }),
+      () => engine.runCommand('DUPLICATE', { refs: [pick(layers)] }),
+      () => next() < 0.2 && engine.runCommand('DELETE', { refs: [pick(layers)] }),
+      () => engine.undo(),
+    ]
+    for (let i = 0; i < 300; i++) {
+      if (next() < 0.85) pick(viewerDoes)()
+      else {
+        pick(designerDoes)()
+        for (const event of editor.takeEvents())
+          if (event.type === 'DOCUMENT_CHANGED')
+            expect(callsOn(viewer).applyChangesKiwi(event.bytes, 'remote')).toBe(0)
+      }
+    }
+    // nothing held by the pointer, nothing on its way
+    callsOn(viewer).presentPointer(5, 0, 0, 0, 0)
+    play.wait(600)
+    const again = playing(
+      kit,
+      opened(encodeMessage(decodeMessage(callsOn(editor).encodeDocumentKiwi()) as Message)),
+      260,
+      200,
+    )
+    again.player.start({ node: start })
+    expect(callsOn(again.it).presentRestore(callsOn(viewer).presentSave()!)).toBe(0)
+    expect(again.state).toMatchObject({ screen: play.state.screen, overlays: play.state.overlays })
+    expect(Buffer.from(again.pixels()).equals(Buffer.from(play.pixels()))).toBe(true)
+    play.player.stop()
+    expect(records(viewer)).toEqual(records(editor))
+  },
+)
