@@ -59,6 +59,8 @@ export interface StageFrame {
 /** Draws in place of the page while a prototype runs. */
 export interface Staged {
   draw(frame: StageFrame): void
+  /** Lets go of pixels that nobody needed since then. */
+  sweep(since: number): void
   /** The surfaces go: what it keeps of them must go first. */
   end(): void
 }
@@ -266,6 +268,7 @@ export class CanvasPainter implements CanvasView {
     const since = performance.now() - roomFor(UNUSED_MS)
     this.it.release('unused')
     this.painter.dropWhere((_, used) => used <= since)
+    this.stage?.sweep(since)
     this.#tiles?.sweep(since)
     dropCopies(since)
   }

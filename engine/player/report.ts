@@ -84,7 +84,7 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
       ? [round(screen.outer.x + screen.inner.x), round(screen.outer.y + screen.inner.y)]
       : [0, 0],
     viewScale: round(area.scale),
-    content: screen ? [round(screen.view.x + screen.most.x), round(screen.view.y + screen.most.y)] : [0, 0],
+    content: screen ? [round(screen.content.x), round(screen.content.y)] : [0, 0],
     overlays: state.overlays.map(({ id }) => id),
     events,
     cursor: run.pointer.cursor,

@@ -101,6 +101,7 @@ export class Run {
     const { clock } = this
     clock.advance(now, this.isMoving || this.glides.busy)
     this.renew()
+    this.#followCanvas()
     this.glides.tick(clock.time)
     const { transition } = this
     this.motions.tick(clock.time)
@@ -116,6 +117,18 @@ export class Run {
   /** Milliseconds until the next frame is wanted; null: nothing will move. */
   get nextFrame(): number | null {
     return this.isMoving || this.glides.busy ? 0 : this.clock.wait
+  }
+
+  #canvas = ''
+
+  /** Screens that adapt to the canvas do so as it changes. */
+  #followCanvas() {
+    const { width, height } = this.it.viewport
+    const canvas = `${width} ${height}`
+    if (canvas === this.#canvas) return
+    const isFirst = !this.#canvas
+    this.#canvas = canvas
+    if (!isFirst) this.resized()
   }
 
   /** A frame with the pictures of a transition was drawn: its time begins now. */
@@ -384,7 +397,9 @@ export class Run {
     const { area, state } = this
     const { baseScroll, windowTop } = this.player.options
     const base = baseScroll && { x: baseScroll[0], y: baseScroll[1] }
-    const screens = this.#design(state.screen, null).map((design) => showScreen(design, area, base))
+    const screens = this.#design(state.screen, null).map((design) =>
+      showScreen(design, area, base, windowTop),
+    )
     const overlays = state.overlays.flatMap((overlay) => this.#design(overlay.id, overlay))
     this.#shown = [...screens, ...showOverlays(overlays, area, windowTop)]
     return this.#shown

@@ -10,7 +10,7 @@ import { surveyOf } from './survey.ts'
 export const clamp = (value: number, most: number) => Math.max(0, Math.min(value, most))
 const NO_SHIFT: Vector = Object.freeze({ x: 0, y: 0 })
 
-const isFixed = (layer: Layer) => layer.get('scrollBehavior') === 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
+export const isFixed = (layer: Layer) => layer.get('scrollBehavior') === 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
 
 const reaches = new WeakMap<Layer, { rev: number; reach: Vector }>()
 
@@ -65,8 +65,8 @@ export class Shifts {
   }
 
   get isEmpty(): boolean {
-    const { outer } = this.shown
-    return !this.#scrolled.size && !this.#stuck.size && !outer.x && !outer.y
+    const { outer, top } = this.shown
+    return !this.#scrolled.size && !this.#stuck.size && !outer.x && !outer.y && !top
   }
 
   /** The layers that lie elsewhere, or whose children do. */
@@ -74,24 +74,24 @@ export class Shifts {
     yield* this.#scrolled.keys()
     yield* this.#stuck.keys()
     // what stays while the design moves
-    const { outer, node } = this.shown
-    if (outer.x || outer.y) for (const child of node.children) if (isFixed(child)) yield child
+    const { outer, node, top } = this.shown
+    if (outer.x || outer.y || top) for (const child of node.children) if (isFixed(child)) yield child
   }
 
   of(layer: Layer): Vector | null {
     const { parent } = layer
     if (!parent) return null
-    const { node, outer } = this.shown
+    const { node, outer, top } = this.shown
     const stuck = this.#stuck.get(layer)
     const by = this.#scrolled.get(parent)
-    if (isFixed(layer)) return parent === node && (outer.x || outer.y) ? outer : null
+    if (isFixed(layer)) return parent === node ? { x: outer.x, y: outer.y + top } : null
     if (!by) return stuck ?? null
     return { x: (stuck?.x ?? 0) - by.x, y: (stuck?.y ?? 0) - by.y }
   }
 
   /** It goes up to the edge of what scrolls, and stays there until the end of its parent pushes it out. */
   #stick(layer: Layer) {
-    const { node, outer, inner } = this.shown
+    const { node, outer, inner, top } = this.shown
     const { parent } = layer
     if (!parent || isFixed(layer)) return
     let matrix = layer.laid.transform
@@ -101,7 +101,8 @@ export class Shifts {
       up = up.parent
     }
     if (!up) return
-    const scroll = up === node ? { x: outer.x + inner.x, y: outer.y + inner.y } : this.#scrolled.get(up)!
+    const scroll =
+      up === node ? { x: outer.x + inner.x, y: outer.y + inner.y + top } : this.#scrolled.get(up)!
     const { x: width, y: height } = layer.laid.size
     const box = boundsOf(matrix, 0, 0, width, height)
     const own = boundsOf(layer.laid.transform, 0, 0, width, height)

@@ -21,6 +21,10 @@ export interface Shown {
   readonly most: Vector
   readonly outer: Vector
   readonly inner: Vector
+  /** How far what doesn't scroll is pushed down: the window begins there. */
+  readonly top: number
+  /** With all that can be scrolled to. */
+  readonly content: Vector
   /** Of its other layers. */
   readonly scrolls: Readonly<Record<string, Pair>>
 }
@@ -32,19 +36,27 @@ export interface Design {
   scrolls: Readonly<Record<string, Pair>>
 }
 
-export function showScreen(design: Design, area: Area, base: Vector | null): Shown {
+/** `base`: the page around the canvas scrolls the screen, and its window begins `top` below the canvas's edge. */
+export function showScreen(design: Design, area: Area, base: Vector | null, top: number): Shown {
   const { box, scale } = area
   const room = { x: box.width / scale, y: box.height / scale }
   const { x: width, y: height } = design.node.laid.size
   const x = box.x + Math.max(0, Math.round((box.width - width * scale) / 2))
-  const y = box.y + Math.max(0, Math.round((box.height - height * scale) / 2))
-  return scrolled(design, { x, y }, room, area, base)
+  const y = box.y + (base ? 0 : Math.max(0, Math.round((box.height - height * scale) / 2)))
+  return scrolled(design, { x, y }, room, area, base, base ? top : 0)
 }
 
-function scrolled(design: Design, at: Vector, room: Vector, area: Area, base: Vector | null): Shown {
+function scrolled(
+  design: Design,
+  at: Vector,
+  room: Vector,
+  area: Area,
+  base: Vector | null = null,
+  top = 0,
+): Shown {
   const { node, scrolls } = design
   const { x: width, y: height } = node.laid.size
-  const view = { x: Math.min(width, room.x), y: Math.min(height, room.y) }
+  const view = { x: Math.min(width, room.x), y: base ? room.y : Math.min(height, room.y) }
   const inside = reachOf(node)
   const under = design.overlay ? 0 : area.covered
   const most = { x: width - view.x + inside.x, y: height - view.y + inside.y }
@@ -52,15 +64,20 @@ function scrolled(design: Design, at: Vector, room: Vector, area: Area, base: Ve
   const [sx, sy] = scrolls[design.id] ?? [0, 0]
   // a page that scrolls by itself says where it is, even beyond the ends
   const to = base ?? { x: clamp(sx, most.x), y: clamp(sy, most.y) }
-  const outer = { x: Math.min(to.x, most.x - inside.x), y: Math.min(to.y, most.y - inside.y) }
-  const inner = { x: clamp(to.x - outer.x, inside.x), y: clamp(to.y - outer.y, inside.y) }
-  return { ...design, ...at, scale: area.scale, view, most, outer, inner }
+  const inner = {
+    x: clamp(to.x - (most.x - inside.x), inside.x),
+    y: clamp(to.y - (most.y - inside.y), inside.y),
+  }
+  const outer = { x: to.x - inner.x, y: to.y - inner.y }
+  const content = { x: width + inside.x, y: height + inside.y }
+  return { ...design, ...at, scale: area.scale, view, most, outer, inner, top, content }
 }
 
 /** Overlays at one place line up away from the edge; each moves those that come after it. */
 export function showOverlays(designs: readonly Design[], area: Area, top: number): Shown[] {
   const { box, scale } = area
-  const room = { x: box.width / scale, y: box.height / scale }
+  // the canvas goes as far beyond the window below as above
+  const room = { x: box.width / scale, y: box.height / scale - 2 * top }
   const taken = new Map<string, number>()
   return designs.map((design) => {
     const { node, overlay } = design
@@ -75,7 +92,7 @@ export function showOverlays(designs: readonly Design[], area: Area, top: number
       taken.set(place.type, before + size.y + (stack.gap ?? 0))
     }
     const at = { x: box.x + corner.x * scale, y: box.y + (corner.y + top) * scale }
-    return scrolled(design, at, place.edge === 'CLIP' ? node.laid.size : room, area, null)
+    return scrolled(design, at, place.edge === 'CLIP' ? node.laid.size : room, area)
   })
 }
 

@@ -1,5 +1,5 @@
 import type { Canvas, Image } from 'canvaskit-wasm'
-import { boundsOf, type Matrix, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, cut, type Matrix, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
 import type { Color } from '../../src/shared/schema/index.ts'
 import type { Look } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
@@ -9,6 +9,7 @@ import { followDemand } from '../look/demand.ts'
 import type { Staged, StageFrame } from '../paint/canvas.ts'
 import { Descent } from '../paint/descent.ts'
 import { native } from '../paint/page.ts'
+import { KeptPixels } from './kept-pixels.ts'
 import { drawMarks } from './marks.ts'
 import { Blend, stretched } from './motions.ts'
 import {
@@ -24,6 +25,7 @@ import { groundOf } from './report.ts'
 import type { Run } from './run.ts'
 import type { Shown } from './shown.ts'
 import { Still } from './stills.ts'
+import { surveyOf } from './survey.ts'
 
 /** Pictures are asked for by what was painted: where that lies on the page doesn't matter here. */
 const EVERYWHERE: Box = { x: -1e9, y: -1e9, width: 2e9, height: 2e9 }
@@ -44,13 +46,21 @@ export class Stage implements Staged {
   #frame: StageFrame | null = null
   /** The new scene of a transition, painted once for all of its frames. */
   #fresh: { snapshot: Snapshot; stamp: string } | null = null
+  #kept: KeptPixels | null = null
 
   constructor(readonly run: Run) {}
 
   end() {
-    this.run.finish()
+    // its picture goes with the surfaces; everything else goes on elsewhere
+    if (this.run.transition?.old) this.run.finish()
     this.#forget()
+    this.#kept?.end()
+    this.#kept = null
     this.#frame = null
+  }
+
+  sweep(since: number) {
+    this.#kept?.sweep(since)
   }
 
   #forget() {
@@ -71,7 +81,9 @@ export class Stage implements Staged {
     if (transition?.old) this.#drawBoth(canvas, transition, transition.old as Snapshot, room)
     else {
       this.#forget()
-      this.#drawScene(canvas, room, transition)
+      this.#kept ??= frame.surfaces && new KeptPixels(run, frame.surfaces)
+      this.#drawScene(canvas, room, transition, this.#kept)
+      if (this.#kept?.unfinished) it.redraw()
     }
     drawMarks(canvas, run, ratio)
     canvas.restore()
@@ -166,7 +178,8 @@ export class Stage implements Staged {
 
   // ---------------------------------------------------------------- designs
 
-  #drawScene(canvas: Canvas, room: Box, transition: Transition | null) {
+  /** `kept`: only on the canvas itself. */
+  #drawScene(canvas: Canvas, room: Box, transition: Transition | null, kept: KeptPixels | null = null) {
     const { run } = this
     const eased = transition ? transition.move.ease(progressOf(transition, run.clock.time)) : 1
     const leaving = transition && run.leaving
@@ -175,7 +188,8 @@ export class Stage implements Staged {
       if (comes && leaving) this.#drawLeaving(canvas, room, leaving, transition, eased)
       const placing = comes ? placedAt(transition.move.type, eased).fresh : STILL
       this.#drawBackdrop(canvas, room, shown, comes ? eased : 1)
-      this.#drawPlaced(canvas, room, shown, placing, comes ? transition.move.type : null)
+      if (!kept || comes || !this.#drawKept(canvas, room, shown, kept))
+        this.#drawPlaced(canvas, room, shown, placing, comes ? transition.move.type : null)
     }
     if (leaving && !transition.coming) this.#drawLeaving(canvas, room, leaving, transition, eased)
     for (const { shown, still } of run.motions.leaving) {
@@ -228,18 +242,38 @@ export class Stage implements Staged {
     paint.delete()
   }
 
-  /** `still`: in place of the design itself. */
-  #drawDesign(canvas: Canvas, shown: Shown, room: Box, still: Still | null = null) {
+  /** From pixels that were painted before; false when the design has to be painted itself. */
+  #drawKept(canvas: Canvas, room: Box, shown: Shown, kept: KeptPixels): boolean {
     const { run } = this
-    const { it, motions } = run
-    const { ratio } = it.viewport
-    const { node, outer, view, most } = shown
-    const scale = shown.scale * ratio
-    const late = motions.offset(node)
-    const [x, y] = [
-      Math.round((shown.x + (late?.x ?? 0)) * ratio),
-      Math.round((shown.y + (late?.y ?? 0)) * ratio),
-    ]
+    const { node } = shown
+    if (run.motions.busy || surveyOf(node).media.length) return false
+    const fixed = kept.fixedIn(shown)
+    const shifts = run.shiftsOf(shown)
+    if (!fixed || [...shifts.moving()].some((layer) => !fixed.includes(layer))) return false
+    const { matrix, part } = this.#placeOf(shown)
+    const paint = (into: Canvas, at: Matrix, within: Box, without: ReadonlySet<Layer>) => {
+      into.save()
+      into.concat(native(at))
+      this.#look(shown, at, within, without).draw(into, node, { size: node.laid.size, transform: NOWHERE })
+      into.restore()
+    }
+    const seen = cut(part, room)
+    kept.draw(canvas, shown, matrix, seen, this.#ground, new Set(fixed), paint)
+    if (!fixed.length) return true
+    canvas.save()
+    canvas.clipRect(ltrb(seen), run.it.kit.ClipOp.Intersect, false)
+    canvas.concat(native(matrix))
+    const look = this.#look(shown, matrix, seen)
+    for (const layer of fixed) look.child(canvas, layer)
+    canvas.restore()
+    return true
+  }
+
+  /** From a design to the canvas at whole pixels, and where it shows there. */
+  #placeOf({ x: left, y: top, outer, view, scale: units }: Shown, late: Vector | null = null) {
+    const { ratio } = this.run.it.viewport
+    const scale = units * ratio
+    const [x, y] = [Math.round((left + (late?.x ?? 0)) * ratio), Math.round((top + (late?.y ?? 0)) * ratio)]
     const matrix: Matrix = {
       m00: scale,
       m01: 0,
@@ -248,12 +282,19 @@ export class Stage implements Staged {
       m11: scale,
       m12: y - Math.round(outer.y * scale),
     }
+    return { matrix, part: { x, y, width: Math.ceil(view.x * scale), height: Math.ceil(view.y * scale) } }
+  }
+
+  /** `still`: in place of the design itself. */
+  #drawDesign(canvas: Canvas, shown: Shown, room: Box, still: Still | null = null) {
+    const { run } = this
+    const { it, motions } = run
+    const { node, most } = shown
+    const late = motions.offset(node)
+    const { matrix, part } = this.#placeOf(shown, late)
     canvas.save()
     // what scrolls ends at its edge; everything else may have a shadow
-    if (!late && (most.x > 0 || most.y > 0)) {
-      const part = { x, y, width: Math.ceil(view.x * scale), height: Math.ceil(view.y * scale) }
-      canvas.clipRect(ltrb(part), it.kit.ClipOp.Intersect, false)
-    }
+    if (!late && (most.x > 0 || most.y > 0)) canvas.clipRect(ltrb(part), it.kit.ClipOp.Intersect, false)
     canvas.concat(native(matrix))
     const look = this.#look(shown, matrix, room)
     look.draw(canvas, still ?? node, { size: node.laid.size, transform: NOWHERE })
@@ -261,7 +302,7 @@ export class Stage implements Staged {
   }
 
   /** Paints what lies in the room alone, and each layer where and as it is now. */
-  #look(shown: Shown, matrix: Matrix, room: Box) {
+  #look(shown: Shown, matrix: Matrix, room: Box, without: ReadonlySet<Layer> | null = null) {
     const { run } = this
     const { motions, it } = run
     const { painter } = this.#frame!
@@ -319,6 +360,7 @@ export class Stage implements Staged {
       mediaFrame: (layer: Layer) => painter.media.imageOf(layer instanceof Blend ? layer.real : layer),
       place: (layer: Layer) => run.placed(layer, shifts).transform,
       child(into: Canvas, layer: Layer) {
+        if (without?.has(layer)) return
         if (layer instanceof Still) put(into, layer, layer.laid.transform)
         else draw(into, layer, run.placed(layer, shifts))
       },

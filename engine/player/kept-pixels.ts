@@ -1,0 +1,97 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { cut, grown } from '../../src/shared/geometry/matrix.ts'
+import type { Box, Layer, Matrix } from '../layer.ts'
+import { placed } from '../paint/page.ts'
+import type { Surfaces } from '../paint/surfaces.ts'
+import { TILE, Tiles } from '../paint/tiles.ts'
+import type { Run } from './run.ts'
+import { isFixed } from './scrolls.ts'
+import type { Shown } from './shown.ts'
+
+/** A design that changed so recently is painted itself: it may change again. */
+const REST_MS = 250
+/** Of each frame, for what the next ones will uncover. */
+const AHEAD_MS = 6
+
+/** Paints a design without some layers into a room of device pixels. */
+type Paint = (canvas: Canvas, matrix: Matrix, room: Box, without: ReadonlySet<Layer>) => void
+
+/** Pixels of long screens: a scroll copies them, and paints only what comes into view. */
+export class KeptPixels {
+  readonly #tiles: Tiles
+  #look = { id: '', look: -1, since: 0 }
+  #used = 0
+  /** Some of what the next frames will uncover isn't painted yet. */
+  unfinished = false
+
+  constructor(
+    readonly run: Run,
+    readonly surfaces: Surfaces,
+  ) {
+    this.#tiles = new Tiles(run.it.kit, surfaces)
+  }
+
+  /**
+   * The layers that stay while the rest scrolls, to be painted over that; null when the design has to be painted
+   * itself: it changes, it doesn't scroll, or something else in it lies elsewhere.
+   */
+  fixedIn({ node, overlay, most, id }: Shown): readonly Layer[] | null {
+    const now = performance.now()
+    if (this.#look.id !== id || this.#look.look !== node.look) {
+      this.#look = { id, look: node.look, since: now }
+      this.#tiles.clear()
+    }
+    if (overlay || !(most.x > 0 || most.y > 0) || now - this.#look.since < REST_MS) return null
+    const shown = node.children.filter((child) => child.get('visible'))
+    const first = shown.findIndex(isFixed)
+    const fixed = first < 0 ? [] : shown.slice(first)
+    // what lies in front of a fixed layer goes over it
+    if (!fixed.every(isFixed) || shown.some((child) => child.get('mask'))) return null
+    return fixed
+  }
+
+  /** `part`: of the canvas, where the design shows; `matrix` leads from the design there, at whole pixels. */
+  draw(
+    canvas: Canvas,
+    { node }: Shown,
+    matrix: Matrix,
+    part: Box,
+    ground: Float32Array,
+    without: ReadonlySet<Layer>,
+    paint: Paint,
+  ) {
+    const { m00: scale, m02: x, m12: y } = matrix
+    const box = {
+      x: (part.x - x) / scale,
+      y: (part.y - y) / scale,
+      width: part.width / scale,
+      height: part.height / scale,
+    }
+    const fill = (view: Box, until: number) =>
+      this.#tiles.fill(node.key, scale, view, until, true, (surface, _, tile) => {
+        const into = surface.getCanvas()
+        into.clear(ground)
+        paint(into, placed(scale, tile), { x: 0, y: 0, width: TILE, height: TILE }, without)
+        return -1
+      })
+    fill(grown(box, -1e-6), Number.POSITIVE_INFINITY)
+    // a pixel that lies on the edge by a hair isn't copied
+    const inner = grown(box, -1e-5)
+    this.#tiles.draw(canvas, { page: node, box: inner, scale, x, y }, ground, () => {})
+    this.#used = performance.now()
+    const { x: width, y: height } = node.laid.size
+    const around = cut(grown(box, TILE / scale), { x: 0, y: 0, width, height })
+    this.unfinished = !fill(around, this.#used + AHEAD_MS)
+  }
+
+  /** Lets go of what nobody scrolled for a while. */
+  sweep(since: number) {
+    if (this.#used > since) return
+    this.#tiles.clear()
+    this.#tiles.sweep()
+  }
+
+  end() {
+    this.#tiles.destroy()
+  }
+}
