@@ -59,22 +59,22 @@ export class DragTransition {
     this.#way = directed ? own : { x: way.x / length, y: way.y / length }
     this.#length = directed ? (own.x ? box.width : box.height) : Math.min(box.width, box.height) / 2
     perform(run, source, actions, this.#undo)
-    run.hold(0)
+    run.passage.hold(0)
   }
 
   move(at: Vector) {
     const way = (at.x - this.from.x) * this.#way.x + (at.y - this.from.y) * this.#way.y
-    this.run.hold(Math.min(1, Math.max(0, way / this.#length)))
+    this.run.passage.hold(Math.min(1, Math.max(0, way / this.#length)))
   }
 
   end(speed: Vector) {
     const along = speed.x * this.#way.x + speed.y * this.#way.y
-    const { held } = this.run
+    const { held } = this.run.passage
     const goes = along > FAST || (held > ENOUGH && along > -FAST)
-    this.run.letGo(goes ? 1 : 0, () => {
+    this.run.passage.letGo(goes ? 1 : 0, () => {
       if (goes) return
       for (const step of this.#undo.reverse()) step()
-      this.run.finish()
+      this.run.passage.finish()
       this.run.motions.finish()
     })
   }

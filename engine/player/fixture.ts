@@ -64,10 +64,21 @@ export function playing(
     if (!player.run) return
     if (stage?.run !== player.run) {
       const own = new Stage(player.run)
-      player.run.picture = () => own.picture()
+      player.run.passage.picture = () => own.picture()
       stage = own
     }
     stage.draw({ canvas: surface.getCanvas(), surface, surfaces: null, painter })
+  }
+  const pixels = (): Uint8Array => {
+    draw()
+    const info = {
+      width,
+      height,
+      alphaType: kit.AlphaType.Unpremul,
+      colorType: kit.ColorType.RGBA_8888,
+      colorSpace: kit.ColorSpace.SRGB,
+    }
+    return surface.getCanvas().readPixels(0, 0, info) as Uint8Array
   }
   return {
     it,
@@ -101,22 +112,12 @@ export function playing(
     },
     /** The colours at some places, as "#rrggbb". */
     frame(...places: [x: number, y: number][]): string[] {
-      const pixels = this.pixels()
+      const shown = pixels()
       return places.map(([x, y]) => {
         const at = (y * width + x) * 4
-        return `#${[...pixels.slice(at, at + 3)].map((c) => c.toString(16).padStart(2, '0')).join('')}`
+        return `#${[...shown.slice(at, at + 3)].map((c) => c.toString(16).padStart(2, '0')).join('')}`
       })
     },
-    pixels(): Uint8Array {
-      draw()
-      const info = {
-        width,
-        height,
-        alphaType: kit.AlphaType.Unpremul,
-        colorType: kit.ColorType.RGBA_8888,
-        colorSpace: kit.ColorSpace.SRGB,
-      }
-      return surface.getCanvas().readPixels(0, 0, info) as Uint8Array
-    },
+    pixels,
   }
 }

@@ -77,7 +77,7 @@ export class Player implements PlayerView {
     if (canvas) {
       const stage = new Stage(run)
       canvas.stage = stage
-      run.picture = () => stage.picture()
+      run.passage.picture = () => stage.picture()
     }
     it.redraw()
     return OK

@@ -82,7 +82,7 @@ export class Pointer {
 
   #down(at: Vector) {
     const { run } = this
-    run.stopGlides()
+    run.glides.stop()
     const below = under(run, at)
     // a finger comes from nowhere
     this.#follow(below.layers, true)

@@ -21,7 +21,8 @@ import { Glides } from './glides.ts'
 import { Keys } from './keys.ts'
 import { Media } from './media.ts'
 import { Motions, type Seen } from './motions.ts'
-import { type Move, type Picture, progressOf, type Transition } from './moves.ts'
+import type { Move } from './moves.ts'
+import { Passage } from './passage.ts'
 import type { Player } from './player.ts'
 import { Pointer } from './pointer.ts'
 import { prepareDesign } from './prepare.ts'
@@ -40,8 +41,6 @@ const WIDE = 1.3
 
 /** A chain of interactions that set each other off goes on in the next frame after so many. */
 const MOST_AT_ONCE = 100
-/** What a hand let go of goes all the way in this time. */
-const SETTLE_MS = 300
 /** So long hotspots show after a click beside them. */
 const HINT_MS = 400
 
@@ -57,6 +56,7 @@ export class Run {
   readonly writes: Writes
   readonly glides = new Glides(this)
   readonly motions = new Motions(this)
+  readonly passage = new Passage(this)
   readonly pointer = new Pointer(this)
   readonly keys = new Keys(this)
   readonly timeouts = new Timeouts(this)
@@ -69,9 +69,6 @@ export class Run {
   readonly fitted = new Map<string, string>()
   /** How each overlay came: it goes the same way. */
   readonly openedBy = new Map<string, Move>()
-  transition: Transition | null = null
-  /** The last picture, from whoever draws; absent without a canvas. */
-  picture: (() => Picture | null) | null = null
   /** Hotspots are outlined until then. */
   hintUntil = 0
   #shown: readonly Shown[] | null = null
@@ -92,31 +89,24 @@ export class Run {
 
   // ---------------------------------------------------------------- time
 
-  /** Something is on its way, and wants one frame after another. */
-  get isMoving(): boolean {
-    return this.transition !== null || this.motions.busy
-  }
-
   tick(now: number) {
     const { clock } = this
-    clock.advance(now, this.isMoving || this.glides.busy)
+    clock.advance(now, this.passage.isMoving || this.glides.busy)
     this.renew()
     this.#followCanvas()
     this.glides.tick(clock.time)
-    const { transition } = this
-    this.motions.tick(clock.time)
-    if (transition && transition.held === undefined && progressOf(transition, clock.time) >= 1) this.finish()
+    this.passage.tick()
     this.followDocument()
     this.timeouts.follow()
     if (clock.runDue(MOST_AT_ONCE)) this.pointer.refresh()
     if (this.isOver) return
     this.timeouts.follow()
-    if (this.isMoving || this.glides.busy || clock.time < this.hintUntil) this.it.redraw()
+    if (this.passage.isMoving || this.glides.busy || clock.time < this.hintUntil) this.it.redraw()
   }
 
   /** Milliseconds until the next frame is wanted; null: nothing will move. */
   get nextFrame(): number | null {
-    return this.isMoving || this.glides.busy ? 0 : this.clock.wait
+    return this.passage.isMoving || this.glides.busy ? 0 : this.clock.wait
   }
 
   #canvas = ''
@@ -129,61 +119,6 @@ export class Run {
     const isFirst = !this.#canvas
     this.#canvas = canvas
     if (!isFirst) this.resized()
-  }
-
-  /** A frame with the pictures of a transition was drawn: its time begins now. */
-  drawn() {
-    const { time } = this.clock
-    if (this.transition) this.transition.started ??= time
-    this.motions.drawn(time)
-  }
-
-  begin(transition: Transition) {
-    this.transition = transition
-    this.it.redraw()
-  }
-
-  /** Whatever is on its way is there. */
-  finish() {
-    const { transition } = this
-    this.transition = null
-    transition?.old?.release()
-    if (transition) this.it.redraw()
-  }
-
-  stopGlides() {
-    this.glides.stop()
-  }
-
-  // ---------------------------------------------------------------- a hand moves a transition
-
-  get held(): number {
-    return this.transition?.held ?? this.motions.held ?? 0
-  }
-
-  hold(progress: number) {
-    if (this.transition) this.transition.held = progress
-    if (this.motions.busy) this.motions.held = progress
-    this.it.redraw()
-  }
-
-  /** It goes to one of its ends by itself. */
-  letGo(to: 0 | 1, done: () => void) {
-    const { transition, clock, held: from } = this
-    if (!this.isMoving) return done()
-    const ms = Math.max(1, SETTLE_MS * Math.abs(to - from))
-    const started = clock.time
-    const go = () => {
-      // something else began
-      if (this.transition !== transition || (!transition && this.motions.held === null)) return
-      const part = Math.min(1, (clock.time - started) / ms)
-      this.hold(from + (to - from) * part)
-      if (part < 1) return void clock.after(1, go)
-      done()
-      if (this.transition === transition) this.finish()
-      this.motions.finish()
-    }
-    go()
   }
 
   // ---------------------------------------------------------------- changes
@@ -232,7 +167,7 @@ export class Run {
       if (!first) return this.player.stop()
       state.screen = first.key
     }
-    this.finish()
+    this.passage.finish()
     this.prepare()
     this.changed()
   }
@@ -301,7 +236,7 @@ export class Run {
 
   /** Everything is as it was drawn, on the first screen. */
   reset() {
-    this.finish()
+    this.passage.finish()
     this.motions.finish()
     this.glides.stop()
     this.writes.takeBackWhere(() => true)
@@ -313,7 +248,7 @@ export class Run {
 
   end() {
     this.isOver = true
-    this.finish()
+    this.passage.finish()
     this.motions.finish()
     this.writes.takeBackWhere(() => true)
   }
@@ -407,7 +342,7 @@ export class Run {
 
   /** An overlay that goes, where it was. */
   get leaving(): Shown | null {
-    const overlay = this.transition?.leaving
+    const overlay = this.passage.transition?.leaving
     const [design] = overlay ? this.#design(overlay.id, overlay) : []
     if (!design) return null
     return showOverlays([design], this.area, this.player.options.windowTop)[0] ?? null

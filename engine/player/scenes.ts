@@ -24,11 +24,11 @@ interface Change {
 
 function change(run: Run, { scene, history, move = null, back = false, coming, leaving }: Change) {
   const { state } = run
-  run.finish()
+  run.passage.finish()
   const whole = !coming && !leaving
   // the old picture is made while everything is still as it was
   const seen = move?.type === 'SMART_ANIMATE' ? run.note() : null
-  const old = move && !seen && whole ? (run.picture?.() ?? null) : null
+  const old = move && !seen && whole ? (run.passage.picture?.() ?? null) : null
   if (!seen && whole) run.motions.finish()
   state.screen = scene.screen
   state.overlays = [...scene.overlays]
@@ -37,7 +37,7 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
   run.changed()
   if (seen) run.morph(seen, move!)
   else if (move && (old || coming || leaving))
-    run.begin({ move, back, old, coming: coming ?? null, leaving: leaving ?? null, started: null })
+    run.passage.begin({ move, back, old, coming: coming ?? null, leaving: leaving ?? null, started: null })
 }
 
 const isSame = (a: Scene, b: Scene) => a.screen === b.screen && sameValue(a.overlays, b.overlays)

@@ -52,7 +52,7 @@ export class Stage implements Staged {
 
   end() {
     // its picture goes with the surfaces; everything else goes on elsewhere
-    if (this.run.transition?.old) this.run.finish()
+    if (this.run.passage.transition?.old) this.run.passage.finish()
     this.#forget()
     this.#kept?.end()
     this.#kept = null
@@ -71,7 +71,8 @@ export class Stage implements Staged {
   draw(frame: StageFrame) {
     this.#frame = frame
     const { run } = this
-    const { it, transition } = run
+    const { it } = run
+    const { transition } = run.passage
     const { canvas } = frame
     const { ratio } = it.viewport
     canvas.clear(this.#ground)
@@ -87,7 +88,7 @@ export class Stage implements Staged {
     }
     drawMarks(canvas, run, ratio)
     canvas.restore()
-    run.drawn()
+    run.passage.drawn()
     followDemand(it, run.area.scale * ratio, EVERYWHERE)
   }
 

@@ -43,7 +43,7 @@ export class Timeouts {
       clock.cancel(timer)
       this.#started.delete(key)
     }
-    if (run.isMoving) return
+    if (run.passage.isMoving) return
     for (const [key, timer] of this.#started) {
       if (timer?.due !== null) continue
       const [ref] = key.split(' ') as [string]

@@ -41,7 +41,7 @@ describe('half way between two screens', () => {
     const half = play.frame([50, 100], [150, 100])
     play.wait(200)
     expect(play.frame([50, 100], [150, 100])).toEqual(['#0000ff', '#0000ff'])
-    expect(play.run.isMoving).toBe(false)
+    expect(play.run.passage.isMoving).toBe(false)
     return half
   }
   test.each([

@@ -1,0 +1,66 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { guid, on, playing, to } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const screen = (id: number, color: readonly [number, number, number], more: Drawn = {}): Drawn => ({
+  type: 'FRAME',
+  guid: guid(id),
+  x: id * 300,
+  w: 200,
+  h: 200,
+  fillPaints: [solid(...color)],
+  ...more,
+})
+
+describe('a screen that is dragged in from the right', () => {
+  const start = () => {
+    const push = {
+      transitionType: 'PUSH_FROM_RIGHT' as const,
+      transitionDuration: 0.2,
+      easingType: 'LINEAR' as const,
+    }
+    const play = playing(kit, [
+      screen(1, [1, 0, 0], { prototypeInteractions: [on('DRAG', to(2, 'NAVIGATE', push))] }),
+      screen(2, [0, 0, 1]),
+    ])
+    play.player.start({})
+    play.frame()
+    play.down(180, 100)
+    for (const x of [175, 150, 100]) {
+      play.wait(16)
+      play.move(x, 100)
+    }
+    return play
+  }
+
+  test('hangs on the pointer, and goes on when it is let go beyond the middle', () => {
+    const play = start()
+    expect(play.frame([110, 100], [130, 100])).toEqual(['#ff0000', '#0000ff'])
+    expect(play.state.scrubbing).toBe(true)
+    play.wait(200)
+    play.move(70, 100)
+    play.wait(200)
+    play.up(70, 100)
+    play.wait(400)
+    expect(play.state).toMatchObject({ screen: '1:2', scrubbing: false })
+    expect(play.frame([10, 100])).toEqual(['#0000ff'])
+  })
+
+  test('goes back when it is let go before that', () => {
+    const play = start()
+    play.wait(200)
+    play.move(140, 100)
+    play.wait(200)
+    play.up(140, 100)
+    play.wait(400)
+    expect(play.state).toMatchObject({ screen: '1:1', scrubbing: false })
+    expect(play.frame([190, 100])).toEqual(['#ff0000'])
+    expect(play.run.state.history).toEqual([])
+  })
+})

@@ -1,0 +1,79 @@
+import { type Picture, progressOf, type Transition } from './moves.ts'
+import type { Run } from './run.ts'
+
+/** What a hand let go of goes all the way in this time. */
+const SETTLE_MS = 300
+
+/** The way from one scene to the next, while it is under way: by its pictures, or by layers that move on their own. */
+export class Passage {
+  transition: Transition | null = null
+  /** The last picture, from whoever draws; absent without a canvas. */
+  picture: (() => Picture | null) | null = null
+
+  constructor(readonly run: Run) {}
+
+  /** Something is on its way, and wants one frame after another. */
+  get isMoving(): boolean {
+    return this.transition !== null || this.run.motions.busy
+  }
+
+  begin(transition: Transition) {
+    this.transition = transition
+    this.run.it.redraw()
+  }
+
+  /** The pictures are there. Layers that move by themselves go on. */
+  finish() {
+    const { transition } = this
+    this.transition = null
+    transition?.old?.release()
+    if (transition) this.run.it.redraw()
+  }
+
+  tick() {
+    const { transition, run } = this
+    const { time } = run.clock
+    run.motions.tick(time)
+    if (transition && transition.held === undefined && progressOf(transition, time) >= 1) this.finish()
+  }
+
+  /** A frame with all that it takes was drawn: its time begins now. */
+  drawn() {
+    const { time } = this.run.clock
+    if (this.transition) this.transition.started ??= time
+    this.run.motions.drawn(time)
+  }
+
+  // ---------------------------------------------------------------- in somebody's hand
+
+  get held(): number {
+    return this.transition?.held ?? this.run.motions.held ?? 0
+  }
+
+  hold(progress: number) {
+    const { motions, it } = this.run
+    if (this.transition) this.transition.held = progress
+    if (motions.busy) motions.held = progress
+    it.redraw()
+  }
+
+  /** It goes to one of its ends by itself. */
+  letGo(to: 0 | 1, done: () => void) {
+    const { transition, held: from, run } = this
+    const { clock, motions } = run
+    if (!this.isMoving) return done()
+    const ms = Math.max(1, SETTLE_MS * Math.abs(to - from))
+    const started = clock.time
+    const go = () => {
+      // something else began
+      if (this.transition !== transition || (!transition && motions.held === null)) return
+      const part = Math.min(1, (clock.time - started) / ms)
+      this.hold(from + (to - from) * part)
+      if (part < 1) return void clock.after(1, go)
+      done()
+      if (this.transition === transition) this.finish()
+      motions.finish()
+    }
+    go()
+  }
+}
