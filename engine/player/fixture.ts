@@ -64,7 +64,7 @@ export function playing(
     if (!player.run) return
     if (stage?.run !== player.run) {
       const own = new Stage(player.run)
-      player.run.passage.picture = () => own.picture()
+      player.run.passage.picture = (of) => own.picture(of)
       stage = own
     }
     stage.draw({ canvas: surface.getCanvas(), surface, surfaces: null, painter })

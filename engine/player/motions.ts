@@ -5,6 +5,7 @@ import type { Fields, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.t
 import { isOpaque } from '../look/paints.ts'
 import { betweenLooks, betweenPlaces, betweenSizes, differ, fade } from './mix.ts'
 import type { Move } from './moves.ts'
+import type { OldScreen } from './passage.ts'
 import type { Run } from './run.ts'
 import type { Shown } from './shown.ts'
 import { fieldsOf, pairs, type Still, stillOf } from './stills.ts'
@@ -195,6 +196,18 @@ export class Motions {
       if (child) below = child
       else this.#haunt(below ?? layer, still, below ? 'over' : 'inside', move)
     }
+  }
+
+  /** Layers of the screen that the last one had too move on their own; answers what is left of that one. */
+  part({ stills, shown: before }: Seen, move: Move): (OldScreen & { apart: ReadonlySet<Layer> }) | null {
+    this.run.renew()
+    const [now, old] = [this.run.shown[0], before[0]]
+    const still = old && stills.get(old.id)
+    if (!now || !still) return null
+    const fresh = now.node.children.filter((child) => child.get('visible'))
+    const found = pairs(still.children, fresh)
+    for (const [layer, from] of found) this.#match(from, layer, now, move)
+    return { shown: old, still, without: new Set(found.values()), apart: new Set(found.keys()) }
   }
 
   /** One look of a layer gives way to another as a whole. */

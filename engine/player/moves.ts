@@ -11,6 +11,8 @@ import type { OpenOverlay } from './state.ts'
 export interface Move {
   type: TransitionType
   ms: number
+  /** Layers that both pictures have leave them, and move on their own. */
+  matches?: boolean
   /** Passes 1 on the way with some easings. */
   ease(progress: number): number
 }
@@ -27,6 +29,7 @@ export function moveOf(action: PrototypeAction, source: Layer): Move | null {
   return {
     type: type === 'MAGIC_MOVE' ? 'SMART_ANIMATE' : type === 'FADE' ? 'DISSOLVE' : type,
     ms: Math.max(1, seconds * 1000),
+    matches: !!action.transitionShouldSmartAnimate,
     ease: isEasing(bound)
       ? (progress) => easingAt(bound, progress)
       : (progress) => transitionProgress(action, progress),
@@ -49,6 +52,8 @@ export interface Transition {
   readonly old: Picture | null
   readonly coming: string | null
   readonly leaving: OpenOverlay | null
+  /** Layers that are in neither picture, since they move in front of both. */
+  readonly apart?: ReadonlySet<Layer>
   /** Null until its first frame has been drawn. */
   started: number | null
   /** A hand moves it. */

@@ -1,5 +1,15 @@
+import type { Layer } from '../layer.ts'
 import { type Picture, progressOf, type Transition } from './moves.ts'
 import type { Run } from './run.ts'
+import type { Shown } from './shown.ts'
+import type { Still } from './stills.ts'
+
+/** A screen as it was, without some of its layers. */
+export interface OldScreen {
+  shown: Shown
+  still: Still
+  without: ReadonlySet<Layer>
+}
 
 /** What a hand let go of goes all the way in this time. */
 const SETTLE_MS = 300
@@ -7,8 +17,8 @@ const SETTLE_MS = 300
 /** The way from one scene to the next, while it is under way: by its pictures, or by layers that move on their own. */
 export class Passage {
   transition: Transition | null = null
-  /** The last picture, from whoever draws; absent without a canvas. */
-  picture: (() => Picture | null) | null = null
+  /** The last picture, or what is given in its place, from whoever draws; absent without a canvas. */
+  picture: ((of?: OldScreen) => Picture | null) | null = null
 
   constructor(readonly run: Run) {}
 

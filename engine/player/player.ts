@@ -77,7 +77,7 @@ export class Player implements PlayerView {
     if (canvas) {
       const stage = new Stage(run)
       canvas.stage = stage
-      run.passage.picture = () => stage.picture()
+      run.passage.picture = (of) => stage.picture(of)
     }
     it.redraw()
     return OK

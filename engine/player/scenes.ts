@@ -27,17 +27,29 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
   run.passage.finish()
   const whole = !coming && !leaving
   // the old picture is made while everything is still as it was
-  const seen = move?.type === 'SMART_ANIMATE' ? run.note() : null
-  const old = move && !seen && whole ? (run.passage.picture?.() ?? null) : null
-  if (!seen && whole) run.motions.finish()
+  const smart = move?.type === 'SMART_ANIMATE'
+  const matches = !!move?.matches && whole && !back
+  const seen = smart || matches ? run.note() : null
+  const last = move && !seen && whole ? (run.passage.picture?.() ?? null) : null
+  if (!smart && whole) run.motions.finish()
   state.screen = scene.screen
   state.overlays = [...scene.overlays]
   state.history = history.slice(-MOST_HISTORY)
   run.prepare()
   run.changed()
-  if (seen) run.morph(seen, move!)
-  else if (move && (old || coming || leaving))
-    run.passage.begin({ move, back, old, coming: coming ?? null, leaving: leaving ?? null, started: null })
+  if (smart) return run.morph(seen!, move)
+  const parted = seen && run.motions.part(seen, move!)
+  const old = parted ? (run.passage.picture?.(parted) ?? null) : last
+  if (move && (old || coming || leaving))
+    run.passage.begin({
+      move,
+      back,
+      old,
+      coming: coming ?? null,
+      leaving: leaving ?? null,
+      apart: parted?.apart,
+      started: null,
+    })
 }
 
 const isSame = (a: Scene, b: Scene) => a.screen === b.screen && sameValue(a.overlays, b.overlays)

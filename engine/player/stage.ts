@@ -1,6 +1,6 @@
 import type { Canvas, Image } from 'canvaskit-wasm'
 import { boundsOf, cut, type Matrix, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
-import type { Color } from '../../src/shared/schema/index.ts'
+import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
 import type { Look } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
@@ -21,6 +21,7 @@ import {
   sideOf,
   type Transition,
 } from './moves.ts'
+import type { OldScreen } from './passage.ts'
 import { groundOf } from './report.ts'
 import type { Run } from './run.ts'
 import type { Shown } from './shown.ts'
@@ -93,8 +94,10 @@ export class Stage implements Staged {
   }
 
   /** What shows now, to stay while something else comes. */
-  picture(): Picture | null {
-    return this.#snapshot()
+  picture(of?: OldScreen): Picture | null {
+    if (!of) return this.#snapshot()
+    const { shown, still, without } = of
+    return this.#snapshot((canvas, room) => this.#drawDesign(canvas, shown, room, still, without))
   }
 
   get #room(): Box {
@@ -106,7 +109,7 @@ export class Stage implements Staged {
     return Float32Array.of(r, g, b, 1)
   }
 
-  #snapshot(): Snapshot | null {
+  #snapshot(draw = (canvas: Canvas, room: Box) => this.#drawScene(canvas, room, null)): Snapshot | null {
     const frame = this.#frame
     const room = this.#room
     if (!frame || room.width < 1 || room.height < 1) return null
@@ -119,7 +122,7 @@ export class Stage implements Staged {
     canvas.clear(this.#ground)
     canvas.save()
     canvas.translate(-room.x, -room.y)
-    this.#drawScene(canvas, room, null)
+    draw(canvas, room)
     canvas.restore()
     const image = sheet.makeImageSnapshot()
     if (surfaces) surfaces.release(sheet)
@@ -130,10 +133,10 @@ export class Stage implements Staged {
   // ---------------------------------------------------------------- transitions
 
   #drawBoth(canvas: Canvas, transition: Transition, old: Snapshot, room: Box) {
-    const { move, back } = transition
+    const { move, back, apart } = transition
     const eased = move.ease(progressOf(transition, this.run.clock.time))
     const placed = placedAt(move.type, back ? 1 - eased : eased)
-    const now = this.#freshPicture()
+    const now = apart ? null : this.#freshPicture()
     const pieces: [Snapshot | null, Placing][] = [
       [back ? now : old, placed.old],
       [back ? old : now, placed.fresh],
@@ -145,10 +148,23 @@ export class Stage implements Staged {
       else {
         canvas.save()
         canvas.translate(x, y)
-        this.#drawScene(canvas, room, null)
+        this.#drawScene(canvas, room, null, null, apart)
         canvas.restore()
       }
     }
+    if (apart) this.#drawApart(canvas, room, apart)
+  }
+
+  /** Layers that both scenes have, between their two places. */
+  #drawApart(canvas: Canvas, room: Box, layers: ReadonlySet<Layer>) {
+    const [screen] = this.run.shown
+    if (!screen) return
+    const { matrix } = this.#placeOf(screen)
+    const look = this.#look(screen, matrix, room)
+    canvas.save()
+    canvas.concat(native(matrix))
+    for (const layer of screen.node.children) if (layers.has(layer)) look.child(canvas, layer)
+    canvas.restore()
   }
 
   #lay(canvas: Canvas, { image }: Snapshot, x: number, y: number, opacity: number) {
@@ -180,7 +196,13 @@ export class Stage implements Staged {
   // ---------------------------------------------------------------- designs
 
   /** `kept`: only on the canvas itself. */
-  #drawScene(canvas: Canvas, room: Box, transition: Transition | null, kept: KeptPixels | null = null) {
+  #drawScene(
+    canvas: Canvas,
+    room: Box,
+    transition: Transition | null,
+    kept: KeptPixels | null = null,
+    without: ReadonlySet<Layer> | null = null,
+  ) {
     const { run } = this
     const eased = transition ? transition.move.ease(progressOf(transition, run.clock.time)) : 1
     const leaving = transition && run.leaving
@@ -190,7 +212,7 @@ export class Stage implements Staged {
       const placing = comes ? placedAt(transition.move.type, eased).fresh : STILL
       this.#drawBackdrop(canvas, room, shown, comes ? eased : 1)
       if (!kept || comes || !this.#drawKept(canvas, room, shown, kept))
-        this.#drawPlaced(canvas, room, shown, placing, comes ? transition.move.type : null)
+        this.#drawPlaced(canvas, room, shown, placing, comes ? transition.move.type : null, without)
     }
     if (leaving && !transition.coming) this.#drawLeaving(canvas, room, leaving, transition, eased)
     for (const { shown, still } of run.motions.leaving) {
@@ -210,7 +232,14 @@ export class Stage implements Staged {
   }
 
   /** Overlays move from beyond the edge that they come from: how far that is depends on where they stand. */
-  #drawPlaced(canvas: Canvas, room: Box, shown: Shown, at: Placing, type: Transition['move']['type'] | null) {
+  #drawPlaced(
+    canvas: Canvas,
+    room: Box,
+    shown: Shown,
+    at: Placing,
+    type: TransitionType | null,
+    without: ReadonlySet<Layer> | null = null,
+  ) {
     const opacity = Math.min(1, Math.max(0, at.opacity))
     if (!opacity) return
     const { ratio } = this.run.it.viewport
@@ -225,7 +254,7 @@ export class Stage implements Staged {
       canvas.saveLayer(paint, ltrb(room))
       paint.delete()
     }
-    this.#drawDesign(canvas, shown, room)
+    this.#drawDesign(canvas, shown, room, null, without)
     if (opacity < 1) canvas.restore()
     canvas.restore()
   }
@@ -287,7 +316,13 @@ export class Stage implements Staged {
   }
 
   /** `still`: in place of the design itself. */
-  #drawDesign(canvas: Canvas, shown: Shown, room: Box, still: Still | null = null) {
+  #drawDesign(
+    canvas: Canvas,
+    shown: Shown,
+    room: Box,
+    still: Still | null = null,
+    without: ReadonlySet<Layer> | null = null,
+  ) {
     const { run } = this
     const { it, motions } = run
     const { node, most } = shown
@@ -297,7 +332,7 @@ export class Stage implements Staged {
     // what scrolls ends at its edge; everything else may have a shadow
     if (!late && (most.x > 0 || most.y > 0)) canvas.clipRect(ltrb(part), it.kit.ClipOp.Intersect, false)
     canvas.concat(native(matrix))
-    const look = this.#look(shown, matrix, room)
+    const look = this.#look(shown, matrix, room, without)
     look.draw(canvas, still ?? node, { size: node.laid.size, transform: NOWHERE })
     canvas.restore()
   }

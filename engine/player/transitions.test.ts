@@ -132,3 +132,26 @@ describe('smart animation', () => {
     expect(play.frame([50, 10], [90, 10])).toEqual(['#ff0000', '#ffffff'])
   })
 })
+
+test('a layer that both screens have moves on its own while they push each other', () => {
+  const header = (x: number): Drawn => ({ name: 'Logo', x, y: 0, w: 20, h: 20, fillPaints: [solid(0, 1, 0)] })
+  const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
+  const play = playing(kit, [
+    screen(1, red, [header(0)], { prototypeInteractions: going(to(2, 'NAVIGATE', push)) }),
+    screen(2, blue, [header(80)]),
+  ])
+  play.player.start({})
+  play.frame()
+  play.click(100, 100)
+  play.frame()
+  play.wait(160)
+  expect(play.frame([10, 10], [50, 10], [90, 10], [110, 10], [190, 10])).toEqual([
+    '#ff0000',
+    '#00ff00',
+    '#ff0000',
+    '#0000ff',
+    '#0000ff',
+  ])
+  play.wait(200)
+  expect(play.frame([50, 10], [90, 10])).toEqual(['#0000ff', '#00ff00'])
+})
