@@ -33,8 +33,14 @@ export const isFigFile = (arg: string) => extname(arg).toLowerCase() === '.fig' 
 /** 1, or the size of the screen that windows are to believe in. */
 const headless = process.env.MIRELO_HEADLESS
 
-/** Some desktops name files by their address. */
-const pathOf = (file: string) => (file.startsWith('file:') ? fileURLToPath(file) : resolve(file))
+/** Some desktops name files by their address. One that no path stands for is told as a file that can't be read. */
+function pathOf(file: string): string {
+  try {
+    return file.startsWith('file:') ? fileURLToPath(file) : resolve(file)
+  } catch {
+    return resolve(file)
+  }
+}
 
 export const launch: Launch =
   (await launchPlatform({

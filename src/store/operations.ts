@@ -1,8 +1,8 @@
-import { copyFile, readdir, readFile } from 'node:fs/promises'
+import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NodeTable, newDocumentMessage, restoreDiff, withNewAssetIdentity } from '../shared/document/index.ts'
 import { t } from '../shared/i18n/index.ts'
-import type { LocalCopy } from '../shared/interchange/index.ts'
+import { type LocalCopy, MAX_FIG_BYTES, tooLarge } from '../shared/interchange/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/index.ts'
 import {
   type EditorType,
@@ -224,8 +224,13 @@ export class FileOperationsOnDisk implements FileOperations {
     const checked = this.#checkedFolder(folderId)
     let bytes: Uint8Array
     try {
+      const file = await stat(path)
+      // a pipe or a device would be read for ever
+      if (!file.isFile()) throw new Error('it is no file')
+      if (file.size > MAX_FIG_BYTES) throw tooLarge()
       bytes = await readFile(path)
     } catch (error) {
+      if (error instanceof StoreError) throw error
       throw new StoreError('not-found', `Couldn't read ${path}: ${(error as Error).message}`)
     }
     return this.#importFig(bytes, path, checked)

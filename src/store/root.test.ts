@@ -121,6 +121,11 @@ test('copies and restored versions are edited side by side without taking layers
   expect(layers(await files.open(fileKey))).toEqual(['old'])
 })
 
+test('an import from a device ends at once', async () => {
+  const { files } = await open()
+  await expect(files.importLocalCopy('/dev/zero', null)).rejects.toMatchObject({ code: 'not-found' })
+})
+
 test('a version holds everything acknowledged before it was asked for, also while the journal is folded', async () => {
   const { workspace, files, store } = await open()
   const { fileKey } = await workspace.createFile({})

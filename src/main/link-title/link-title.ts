@@ -61,8 +61,10 @@ export function pinnedFetch(url: URL, { headers, signal }: Request, pinned: Addr
           options.all ? answer(null, [pinned]) : answer(null, pinned.address, pinned.family),
       },
       (incoming) => {
-        const { statusCode: status = 502 } = incoming
-        const bare = status === 204 || (status >= 300 && status < 400)
+        const { statusCode = 502 } = incoming
+        // some servers answer with numbers of their own, which a response refuses
+        const status = statusCode <= 599 ? statusCode : 502
+        const bare = status === 204 || status === 205 || (status >= 300 && status < 400)
         const copied = Object.entries(incoming.headers).map(([name, value]) => [name, String(value)])
         if (bare) incoming.resume()
         const body = bare ? null : (Readable.toWeb(incoming) as ReadableStream<Uint8Array>)

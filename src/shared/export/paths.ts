@@ -1,6 +1,25 @@
 /** Names that Windows keeps for devices, whatever follows the first dot. */
 const RESERVED = /^(con|prn|aux|nul|com\d|lpt\d)$/i
 
+/** UTF-8 bytes: systems take 255 for one name, of which a number that tells two apart needs some. */
+const LONGEST = 240
+
+/** What is too long loses its end, but not its extension. */
+function shortened(part: string): string {
+  const size = (text: string) => new TextEncoder().encode(text).length
+  if (size(part) <= LONGEST) return part
+  const [base, extension] = splitExt(part)
+  const end = size(extension) <= 16 ? extension : ''
+  let left = LONGEST - size(end)
+  let kept = ''
+  for (const character of end ? base : part) {
+    left -= size(character)
+    if (left < 0) break
+    kept += character
+  }
+  return kept.trimEnd() + end
+}
+
 /** The parts of a relative path that stay inside the chosen folder on every system. */
 export function safeParts(name: string): string[] {
   const parts = name
@@ -12,7 +31,7 @@ export function safeParts(name: string): string[] {
         .trim(),
     )
     .filter((part) => part !== '' && part !== '.' && part !== '..')
-    .map((part) => (RESERVED.test(part.split('.')[0]!) ? `_${part}` : part))
+    .map((part) => shortened(RESERVED.test(part.split('.')[0]!) ? `_${part}` : part))
   return parts.length > 0 ? parts : ['Untitled']
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../i18n/index.ts'
 import { TR } from '../i18n/tr/index.ts'
+import { tooLarge } from '../interchange/index.ts'
 import { StoreError } from './errors.ts'
 import { failureText } from './reasons.ts'
 
@@ -13,6 +14,8 @@ test('tells people in their language what developers read of a damaged file', ()
     new StoreError('unsupported-format', 'not a design file ("GIF89a..")'),
     new StoreError('io', 'EIO: i/o error, read'),
     new StoreError('conflict', 'The file changed meanwhile'),
+    new StoreError('not-found', "Couldn't read /home/ada/a.fig: ENOENT: no such file or directory"),
+    tooLarge(),
   ]
   expect(failures.map(failureText)).toEqual([
     'This file is damaged',
@@ -20,10 +23,13 @@ test('tells people in their language what developers read of a damaged file', ()
     "This isn't a .fig file",
     'The disk has a fault',
     'The file changed meanwhile',
+    "This file couldn't be read",
+    'This file is too large to import',
   ])
   registerCatalogue('tr', TR)
   setLocale('tr')
   expect(failures.map(failureText)).not.toContain(undefined)
   expect(failureText(failures[0])).toBe('Bu dosya hasarlı')
+  expect(failureText(failures.at(-1))).toBe('Bu dosya içe aktarılamayacak kadar büyük')
   expect([failureText(null), failureText({ message: '' })]).toEqual([undefined, undefined])
 })

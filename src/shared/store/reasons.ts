@@ -5,6 +5,8 @@ const REASONS: Readonly<Record<string, string>> = {
   EACCES: "The file's folder can't be written to",
   EPERM: "The file's folder can't be written to",
   EROFS: "The file's folder can't be written to",
+  ENOSPC: 'The disk is full',
+  EDQUOT: 'The disk is full',
   EIO: 'The disk has a fault',
 }
 
@@ -23,5 +25,7 @@ export function failureText(error: unknown): string | undefined {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown }
   const known = typeof code === 'string' && Object.hasOwn(OF_BYTES, code) ? OF_BYTES[code] : undefined
   if (known) return t(known)
+  // the place and the system's reason follow
+  if (String(message).startsWith("Couldn't read ")) return t("This file couldn't be read")
   return typeof message === 'string' && message ? t(plainReason(message)) : undefined
 }

@@ -11,6 +11,8 @@ export const store: Catalogue = {
   'The disk has a fault': 'Diskte bir arıza var',
   "The browser's storage is full": 'Tarayıcının depolama alanı dolu',
   'This change is too large to save': 'Bu değişiklik kaydedilemeyecek kadar büyük',
+  'This file is too large to import': 'Bu dosya içe aktarılamayacak kadar büyük',
+  'Some images of this file are missing': 'Bu dosyanın bazı görselleri eksik',
   'This snapshot is too large to save': 'Bu anlık görüntü kaydedilemeyecek kadar büyük',
   'A change before this one is missing': 'Bundan önceki bir değişiklik eksik',
   'This file is already open for editing': 'Bu dosya düzenlenmek üzere zaten açık',
