@@ -70,7 +70,9 @@ test('the request goes to the address that was tested', async () => {
   const hosts: unknown[] = []
   const server = createServer((request, answer) => {
     hosts.push(request.headers.host)
-    answer.writeHead(request.url === '/' ? 200 : Number(request.url!.slice(1)), { 'content-type': 'text/html' })
+    answer.writeHead(request.url === '/' ? 200 : Number(request.url!.slice(1)), {
+      'content-type': 'text/html',
+    })
     answer.end('<title>Here</title>')
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
@@ -82,6 +84,7 @@ test('the request goes to the address that was tested', async () => {
   expect(await linkTitle(url, { ...options, allowLocal: false })).toEqual({ title: null })
   expect(hosts).toEqual([`docs.test:${port}`])
   // a status that no response may have must not end the program
-  for (const status of [205, 999]) expect(await linkTitle(`${url}${status}`, options)).toEqual({ title: null })
+  for (const status of [205, 999])
+    expect(await linkTitle(`${url}${status}`, options)).toEqual({ title: null })
   server.close()
 })

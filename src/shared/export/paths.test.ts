@@ -8,7 +8,11 @@ test.each([
   [['../../etc/passwd', '/root', 'C:\\x\\..\\y', '..'], [], ['etc/passwd', 'root', 'C-/x/y', 'Untitled']],
   [['con.png', 'name. ', 'a\u0000b'], [], ['_con.png', 'name', 'a-b']],
   // no system takes a name of more than 255 bytes
-  [[`${'ş'.repeat(300)}.png`, `${'ş'.repeat(301)}.png`], [], [`${'ş'.repeat(118)}.png`, `${'ş'.repeat(118)}1.png`]],
+  [
+    [`${'ş'.repeat(300)}.png`, `${'ş'.repeat(301)}.png`],
+    [],
+    [`${'ş'.repeat(118)}.png`, `${'ş'.repeat(118)}1.png`],
+  ],
 ])('plans %j', (names, taken, paths) => {
   expect(planExportPaths(names, (path) => taken.includes(path))).toEqual(paths)
 })
