@@ -1,7 +1,8 @@
+import { contains } from '../../src/shared/geometry/matrix.ts'
 import { mouseDelayOf } from '../../src/shared/prototype/triggers.ts'
 import type { InteractionType, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { PointerType } from '../engine.ts'
-import type { Layer, Vector } from '../layer.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
 import { perform } from './actions.ts'
 import type { Timer } from './clock.ts'
 import { DragScroll } from './drag-scroll.ts'
@@ -27,6 +28,8 @@ export const HOTSPOT: ReadonlySet<InteractionType> = new Set([
 interface Held {
   layer: Layer
   undo: NonNullable<Undo>
+  /** Where the layer was on the canvas, when what it did took it out of sight. */
+  region?: Box
 }
 
 interface Press {
@@ -202,16 +205,21 @@ export class Pointer {
     return fired
   }
 
-  /** Who opened an overlay by pointing at a layer still does while the pointer is in that. */
+  /**
+   * Who opened an overlay by pointing at a layer still does while the pointer is in that; who went to another screen,
+   * while it is where the layer was.
+   */
   #withOpeners(layers: readonly Layer[]): Layer[] {
-    const shown = layers[0] && this.run.shownAround(layers[0])
+    const all = [...layers]
+    const { at, run } = this
+    for (const { layer, region } of this.#hovers.values())
+      if (at && region && contains(region, { ...at, width: 0, height: 0 })) all.push(layer)
+    const shown = layers[0] && run.shownAround(layers[0])
     const opener = shown?.overlay?.source
-    const held = opener && this.#hovers.has(opener) ? this.run.it.doc.layer(opener) : null
-    if (!held) return [...layers]
-    const more: Layer[] = []
+    const held = opener && this.#hovers.has(opener) ? run.it.doc.layer(opener) : null
     for (let up: Layer | null = held; up && up.node.type !== 'CANVAS'; up = up.parent)
-      if (this.#over.has(up.id)) more.push(up)
-    return [...layers, ...more]
+      if (this.#over.has(up.id)) all.push(up)
+    return all
   }
 
   /** After a change the same layers may go by other names: those aren't entered again. */
@@ -236,8 +244,14 @@ export class Pointer {
   // ---------------------------------------------------------------- firing
 
   #hold(layer: Layer, type: InteractionType): Held {
+    const { run } = this
     const held: Held = { layer, undo: [] }
-    for (const { actions } of interactionsOf(layer, type)) perform(this.run, layer, actions ?? [], held.undo)
+    const { x, y } = run.cornerOf(layer)
+    const { size } = layer.laid
+    const { scale } = run.area
+    const { screen } = run.state
+    for (const { actions } of interactionsOf(layer, type)) perform(run, layer, actions ?? [], held.undo)
+    if (run.state.screen !== screen) held.region = { x, y, width: size.x * scale, height: size.y * scale }
     return held
   }
 

@@ -76,40 +76,34 @@ export function stillOf(layer: Layer, shifts: Shifts, motions: Motions, parent: 
 /** Boxes and frames can become each other. */
 const kindOf = ({ node }: Layer) => (isFrame(node) || isRectangle(node.type) ? 'box' : node.type)
 
-interface Named {
-  layer: Layer
-  key: string
-  name: string
-  place: number
-}
+const keyOf = (layer: Layer) => `${kindOf(layer)} ${effectiveKey(layer.node.rec)}`
 
-function named(layers: readonly Layer[]): Named[] {
+/** Names with their place among equal ones. */
+function namesOf(layers: readonly Layer[]): string[] {
   const counts = new Map<string, number>()
   return layers.map((layer) => {
-    const name = layer.node.rec.name ?? ''
+    const name = `${kindOf(layer)} ${layer.node.rec.name ?? ''}`
     const place = counts.get(name) ?? 0
     counts.set(name, place + 1)
-    return { layer, key: effectiveKey(layer.node.rec), name, place }
+    return `${place} ${name}`
   })
 }
 
 /** Finds each layer's picture of before: by its key, else by its name and its place among equal names. */
 export function pairs(old: readonly Still[], fresh: readonly Layer[]): Map<Layer, Still> {
   const found = new Map<Layer, Still>()
-  const [from, to] = [named(old), named(fresh)]
-  const taken = new Set<Layer>()
-  const match = (fits: (a: Named, b: Named) => boolean) => {
-    for (const next of to) {
-      if (found.has(next.layer)) continue
-      const still = from.find(
-        (each) => !taken.has(each.layer) && kindOf(each.layer) === kindOf(next.layer) && fits(each, next),
-      )
+  const taken = new Set<Still>()
+  const match = (from: readonly string[], to: readonly string[]) => {
+    const free = new Map(from.flatMap((name, i) => (taken.has(old[i]!) ? [] : [[name, old[i]!] as const])))
+    for (const [i, layer] of fresh.entries()) {
+      const still = found.has(layer) ? undefined : free.get(to[i]!)
       if (!still) continue
-      taken.add(still.layer)
-      found.set(next.layer, still.layer as Still)
+      free.delete(to[i]!)
+      taken.add(still)
+      found.set(layer, still)
     }
   }
-  match((a, b) => a.key === b.key)
-  match((a, b) => a.name === b.name && a.place === b.place)
+  match(old.map(keyOf), fresh.map(keyOf))
+  if (found.size < fresh.length) match(namesOf(old), namesOf(fresh))
   return found
 }

@@ -114,6 +114,17 @@ describe('overlays', () => {
   })
 })
 
+test('a screen that hovering leads to stays while the pointer is where the button was', () => {
+  const play = playing(kit, [screen(1, [button(on('ON_HOVER', to(2)))]), screen(2)])
+  play.player.start({})
+  play.move(30, 30)
+  expect(play.state.screen).toBe('1:2')
+  play.move(70, 50)
+  expect(play.state.screen).toBe('1:2')
+  play.move(100, 100)
+  expect(play.state.screen).toBe('1:1')
+})
+
 test('a delay runs once a showing, and not while nobody looks', () => {
   const play = playing(kit, [
     screen(1, [], {

@@ -1,19 +1,13 @@
 // The engine's canvas beside two libraries for many objects on a canvas, each at its best: the same 50,000 mixed layers.
 // Before that, what a page of 50,000 mixed layers costs, beside the limits that the engine is built for.
 import { readFileSync } from 'node:fs'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { chromium } from 'playwright-core'
-import { build } from 'vite'
 import type { LargePageCosts, playTenPages } from '../../e2e/large-page.ts'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
-import { packagePatches } from '../package-patches.ts'
-import { serve } from '../serve.mjs'
-import { root } from '../setup.mjs'
 import { STEPS, type Times } from './_engine-steps.ts'
 import { documentOf } from './_mixed-page.ts'
+import { servePage } from './_served-page.ts'
 
 const COUNT = 50_000
 
@@ -51,35 +45,13 @@ function privateMB(id: number): number {
   return [...rollup.matchAll(/^Private_\w+: +(\d+)/gm)].reduce((sum, [, kB]) => sum + Number(kB), 0) / 1024
 }
 
-const folder = await mkdtemp(join(tmpdir(), 'mirelo-bench-'))
+const server = await servePage('_engine-page.ts', {
+  'document.bin': encodeMessage(documentOf()),
+  'screens.bin': encodeMessage(generateDocument({ layers: COUNT })),
+  'pages.bin': encodeMessage(generateDocument({ layers: 8800, pages: 11 })),
+})
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 try {
-  const source = join(folder, 'source')
-  await build({
-    root: join(root, 'scripts/bench'),
-    configFile: false,
-    plugins: packagePatches,
-    logLevel: 'error',
-    build: {
-      outDir: source,
-      emptyOutDir: true,
-      target: 'es2023',
-      assetsInlineLimit: 0,
-      rollupOptions: {
-        input: join(root, 'scripts/bench/_engine-page.ts'),
-        output: { entryFileNames: 'page.js' },
-        preserveEntrySignatures: false,
-      },
-    },
-  })
-  await writeFile(
-    join(source, 'index.html'),
-    '<!doctype html><body><script type="module" src="page.js"></script>',
-  )
-  await writeFile(join(source, 'document.bin'), encodeMessage(documentOf()))
-  await writeFile(join(source, 'screens.bin'), encodeMessage(generateDocument({ layers: COUNT })))
-  await writeFile(join(source, 'pages.bin'), encodeMessage(generateDocument({ layers: 8800, pages: 11 })))
-  const server = await serve(source)
   const page = await browser.newPage({ viewport: { width: 1400, height: 900 } })
   page.on('pageerror', (error) => console.error(error))
   await page.goto(server.address)
@@ -89,7 +61,6 @@ try {
   const rounds = new Map<Name, (Times & { memory: number })[]>(NAMES.map((name) => [name, []]))
   for (let round = 0; round < ROUNDS; round++)
     for (const name of NAMES) rounds.get(name)!.push(await play(server.address, name))
-  await server.stop()
   const middle = (name: Name, step: keyof Times | 'memory') =>
     rounds
       .get(name)!
@@ -105,7 +76,7 @@ try {
   }
 } finally {
   await browser.close()
-  await rm(folder, { recursive: true, force: true })
+  await server.stop()
 }
 
 function printTargets({

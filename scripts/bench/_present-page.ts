@@ -1,0 +1,100 @@
+// Runs in the browser: a prototype on a large page, and what its frames take.
+import { createEngine, type Engine } from '../../engine/index.ts'
+import { BUTTONS, LIST } from './_prototype.ts'
+
+const [WIDTH, HEIGHT] = [1400, 900]
+
+async function engineOnCanvas() {
+  const canvas = document.createElement('canvas')
+  canvas.style.cssText = `width:${WIDTH}px;height:${HEIGHT}px`
+  document.body.append(canvas)
+  const engine = await createEngine(canvas, { wire: 'kiwi' })
+  engine.setViewport(WIDTH, HEIGHT, 1, WIDTH, HEIGHT)
+  return engine
+}
+
+const frame = () => new Promise<void>((done) => requestAnimationFrame(() => done()))
+const took = (work: () => void) => {
+  const start = performance.now()
+  work()
+  return performance.now() - start
+}
+
+export interface Frames {
+  median: number
+  worst: number
+  /** Layers painted after the first frame. */
+  painted: number
+  layouts: number
+}
+
+/** Draws frames while something moves. */
+async function frames(engine: Engine, count: number, step?: (i: number) => void): Promise<Frames> {
+  const times: number[] = []
+  const total = (name: string) => engine.stats()[name] as number
+  let [painted, layouts] = [0, 0]
+  for (let i = 0; i < count; i++) {
+    times.push(
+      took(() => {
+        step?.(i)
+        engine.frameNow()
+      }),
+    )
+    if (!i) [painted, layouts] = [total('layersPainted'), total('layouts')]
+    await frame()
+  }
+  const sorted = times.slice(1).toSorted((a, b) => a - b)
+  return {
+    median: sorted[sorted.length >> 1]!,
+    worst: sorted.at(-1)!,
+    painted: total('layersPainted') - painted,
+    layouts: total('layouts') - layouts,
+  }
+}
+
+Object.assign(window, {
+  async measure() {
+    const bytes = new Uint8Array(await (await fetch('prototype.bin')).arrayBuffer())
+    const editor = await engineOnCanvas()
+    editor.loadKiwi(bytes)
+    const start = took(() => {
+      editor.presentStart({ node: LIST })
+      editor.frameNow()
+    })
+    editor.presentStop()
+    const engine = await engineOnCanvas()
+    engine.setPartial({ subset: true, screens: true })
+    const page = editor.pages()[0]!.guid
+    const handed = took(() => {
+      engine.loadPageOf(editor, page)
+      engine.presentStart({ page, node: LIST })
+      engine.frameNow()
+    })
+    editor.setPaused(true)
+    engine.presentSetOptions({ scale: 'ACTUAL' })
+    while (engine.deriveNext(20)) await frame()
+    engine.frameNow()
+    await new Promise((done) => setTimeout(done, 400))
+    const scroll = await frames(engine, 120, () => void engine.presentWheel(700, 500, 0, 40, 0, 0))
+    const left = (WIDTH - 1000) / 2
+    const go = async (x: number) => {
+      engine.presentPointer(1, left + x, 30, 0, 0)
+      engine.presentPointer(0, left + x, 30, 1, 0)
+      engine.presentPointer(2, left + x, 30, 0, 0)
+      const moving = await frames(engine, 20)
+      await new Promise((done) => setTimeout(done, 500))
+      engine.frameNow()
+      engine.presentPointer(0, 700, 600, 1, 0)
+      engine.presentPointer(2, 700, 600, 0, 0)
+      engine.frameNow()
+      return moving
+    }
+    const push = await go(BUTTONS.push)
+    const dissolve = await go(BUTTONS.dissolve)
+    const smart = await go(BUTTONS.smart)
+    const state = took(() => {
+      for (let i = 0; i < 100; i++) engine.presentState({ peek: true })
+    })
+    return { start, handed, scroll, push, dissolve, smart, state: state / 100, gfx: engine.gfxBackend }
+  },
+})
