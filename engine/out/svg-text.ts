@@ -1,5 +1,5 @@
+import { styleWeight } from '../../src/shared/fonts/match.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
-import { cssWeight } from '../../src/shared/look/css.ts'
 import { EMPTY_PATH } from '../../src/shared/look/path.ts'
 import type { Layer, Matrix } from '../layer.ts'
 import { isShown } from '../look/paints.ts'
@@ -77,7 +77,7 @@ function familyOf(layer: Layer, style: number): string {
 function weightOf(run: GlyphRun): number {
   const { face, axes } = run.instance
   const axis = face.axes.findIndex((a) => a.tag === 'wght')
-  return axis >= 0 ? Math.round(axes[axis]) : cssWeight(face.style)
+  return axis >= 0 ? Math.round(axes[axis]) : styleWeight(face.style).weight
 }
 
 /** A run's characters in reading order, with the place where each cluster begins. */

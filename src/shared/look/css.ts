@@ -1,3 +1,4 @@
+import { styleWeight } from '../fonts/match.ts'
 import type { Color, NodeChange, Paint } from '../schema/index.ts'
 
 type CssNode = Partial<Omit<NodeChange, 'guid' | 'parentIndex'>>
@@ -117,36 +118,15 @@ function flexLines(node: CssNode): string[] {
   ]
 }
 
-const WEIGHTS: readonly (readonly [part: string, weight: number])[] = [
-  ['hairline', 100],
-  ['thin', 100],
-  ['extralight', 200],
-  ['ultralight', 200],
-  ['light', 300],
-  ['medium', 500],
-  ['semibold', 600],
-  ['demibold', 600],
-  ['extrabold', 800],
-  ['ultrabold', 800],
-  ['bold', 700],
-  ['black', 900],
-  ['heavy', 900],
-]
-
-/** The weight that the name of a font's style implies. */
-export function cssWeight(style: string): number {
-  const plain = style.toLowerCase().replace(/[\s-]/g, '')
-  return WEIGHTS.find(([part]) => plain.includes(part))?.[1] ?? 400
-}
-
 function textLines(node: CssNode): string[] {
   const { family, style } = node.fontName ?? { family: 'Inter', style: 'Regular' }
   const line = node.lineHeight
   const spacing = node.letterSpacing
+  const { weight, italic } = styleWeight(style)
   const lines = [
     `font-family: '${family.replace(/['\\]/g, '\\$&')}';`,
-    `font-style: ${/italic/i.test(style) ? 'italic' : 'normal'};`,
-    `font-weight: ${cssWeight(style)};`,
+    `font-style: ${italic ? 'italic' : 'normal'};`,
+    `font-weight: ${weight};`,
     `font-size: ${px(node.fontSize ?? 12)};`,
   ]
   if (line?.units === 'PIXELS') lines.push(`line-height: ${px(line.value)};`)

@@ -100,6 +100,8 @@ export function placeImages(
 
 /** A place that was pointed at: it takes time to read files, and meanwhile people go on working. */
 export interface Spot {
+  page: string
+  /** The frame that was pointed at, or the page. */
   into: string
   /** On the page. */
   at: Point
@@ -108,12 +110,11 @@ export interface Spot {
 }
 
 export function spotAt(ed: EditorController, { x, y }: Point): Spot {
+  const { page } = ed.store
   const frame = frameAt(ed, x, y)
-  return { into: frame ?? ed.store.page, at: toPage(ed, x, y), from: cornerOf(ed, frame) }
+  const from = (frame && ed.engine.pageBox([frame])) || { x: 0, y: 0 }
+  return { page, into: frame ?? page, at: toPage(ed, x, y), from }
 }
-
-const cornerOf = (ed: EditorController, frame: string | null): Point =>
-  (frame && ed.engine.pageBox([frame])) || { x: 0, y: 0 }
 
 /** Layers of these sizes; `row` makes them side by side from a point of the page. */
 export function placeRow(
@@ -124,12 +125,13 @@ export function placeRow(
 ): number {
   if (sizes.length === 0) return 0
   if (spot) {
-    const { into, at, from } = spot
-    const isPage = ed.store.pages.some(({ guid }) => guid === into)
-    const now = isPage ? from : cornerOf(ed, into)
-    return ed.engine.paste(row({ x: at.x + now.x - from.x, y: at.y + now.y - from.y }), {
+    const { page, into, at, from } = spot
+    const now = into === page ? from : ed.engine.pageBox([into])
+    // a frame that is gone by now leaves them where it lay
+    const by = now ? { x: now.x - from.x, y: now.y - from.y } : { x: 0, y: 0 }
+    return ed.engine.paste(row({ x: at.x + by.x, y: at.y + by.y }), {
       inPlace: true,
-      into,
+      into: now ? into : page,
     })
   }
   const { size } = sideBySide(sizes)

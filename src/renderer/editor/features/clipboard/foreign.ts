@@ -140,7 +140,7 @@ async function pasteFiles(
       ed,
       drawings,
       images,
-      page === ed.store.page ? undefined : { into: page, at: middle, from: middle },
+      page === ed.store.page ? undefined : { page, into: page, at: middle, from: middle },
     )
   ed.focusCanvas()
 }

@@ -193,7 +193,10 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
       const text = await navigator.clipboard.readText().catch(() => '')
       if (!(await ed.whenFree())) return
       const last = lastCopy.current
-      const copied = text && text !== last?.text ? readClipboardText(text) : null
+      const other = text && text !== last?.text ? readClipboardText(text) : null
+      // what was deleted since it was copied is left in the text alone
+      const isGone = last?.ids.some((id) => !assets.lookup.variable(id))
+      const copied = other ?? (isGone ? readClipboardText(last!.text) : null)
       const made = copied
         ? pasteClipboardVariables(ed, copied, collection.id, group)
         : last

@@ -80,7 +80,7 @@ function VariantRow({ variant, set, property, current }: RowProps) {
       )}
       <div
         ref={field}
-        className="variant-value"
+        className="menu-field variant-value"
         onKeyDownCapture={(event) => {
           if (!event.altKey || event.key !== 'ArrowDown') return
           event.preventDefault()
@@ -107,7 +107,7 @@ function VariantRow({ variant, set, property, current }: RowProps) {
             '-' as const,
             { id: ADD, label: t('Add new…') },
           ]}
-          overField=".variant-value"
+          overField=".menu-field"
           overAlign="right"
           menuWidth={Math.max(104, field.current?.offsetWidth ?? 0)}
           onSelect={(id) => {

@@ -47,7 +47,7 @@ export function DefinitionRow(props: Props) {
       onPointerLeave={() => props.onHover(false)}
       onContextMenu={props.onMenu}
     >
-      <span className="definition-grip" aria-hidden />
+      <span className="panel-grip" aria-hidden />
       {renaming ? (
         <span className="definition-main">
           {icon}

@@ -3,7 +3,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { variantProperties } from '../../../../shared/components/variants.ts'
 import { isComponentSet } from '../../../../shared/document/kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
-import { Button, Popover, Switch, TextInput, useT } from '../../../design/index.ts'
+import { Switch, TextInput, useT } from '../../../design/index.ts'
 import type { PropertyDef, PropertyValue } from '../../components/instance-model.ts'
 import {
   addProperty,
@@ -14,12 +14,12 @@ import {
 } from '../../components/properties.ts'
 import { readC, variantsOf } from '../../components/reads.ts'
 import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
-import { FormRow, FormRows } from '../Form.tsx'
+import { FormRow } from '../Form.tsx'
 import { moved, useReorder } from '../reorder.ts'
 import { InstanceChoice } from './InstanceProperties.tsx'
 import { NameField } from './NameField.tsx'
 import { PreferredInstances } from './PreferredInstances.tsx'
-import { typeWord } from './PropertyPicker.tsx'
+import { PropertyForm } from './PropertyForm.tsx'
 import { SlotEditor } from './SlotEditor.tsx'
 import { PropertyNumber, PropertyText } from './value-fields.tsx'
 
@@ -67,58 +67,44 @@ function GenericPropertyEditor({ owner, target, anchor, onClose }: PropertyEdito
     if (addProperty(ed, owner.guid, type, { name, ...(typed && { value: typed }), ...(bind && { bind }) }))
       onClose()
   }
-  const word = typeWord(t, type)
   return (
-    <Popover
-      anchor={anchor}
-      placement="left-of-panel"
-      width={264}
-      title={def ? t('Edit {type} property', { type: word }) : t('Create {type} property', { type: word })}
-      onClose={onClose}
-    >
-      <FormRows data-labels="long">
-        <FormRow label={t('Name')}>
-          <NameField
-            value={def?.name ?? name}
-            onChange={def ? undefined : setName}
-            onCommit={(next) => {
-              if (!def) setName(next)
-              else if (next.trim())
-                updateProperty(ed, owner.guid, def, { name: next.trim() }, 'Rename property')
-            }}
-            onEnter={def ? undefined : create}
+    <PropertyForm {...{ type, anchor, onClose }} width={264} onCreate={def ? undefined : create}>
+      <FormRow label={t('Name')}>
+        <NameField
+          value={def?.name ?? name}
+          onChange={def ? undefined : setName}
+          onCommit={(next) => {
+            if (!def) setName(next)
+            else if (next.trim())
+              updateProperty(ed, owner.guid, def, { name: next.trim() }, 'Rename property')
+          }}
+          onEnter={def ? undefined : create}
+        />
+      </FormRow>
+      {type === 'VARIANT' && def ? (
+        <VariantValues set={holder} property={def.name ?? ''} />
+      ) : (
+        <FormRow label={type === 'VARIANT' ? t('Value') : t('Default')}>
+          <DefaultValue type={type} value={value} onChange={setValue} />
+        </FormRow>
+      )}
+      {type === 'INSTANCE_SWAP' && def && (
+        <FormRow label={t('Preferred')}>
+          <PreferredInstances
+            entries={def.preferredValues?.instanceSwapValues ?? []}
+            onChange={(instanceSwapValues) =>
+              updateProperty(
+                ed,
+                owner.guid,
+                def,
+                { preferredValues: { ...def.preferredValues, instanceSwapValues } },
+                'Edit preferred values',
+              )
+            }
           />
         </FormRow>
-        {type === 'VARIANT' && def ? (
-          <VariantValues set={holder} property={def.name ?? ''} />
-        ) : (
-          <FormRow label={type === 'VARIANT' ? t('Value') : t('Default')}>
-            <DefaultValue type={type} value={value} onChange={setValue} />
-          </FormRow>
-        )}
-        {type === 'INSTANCE_SWAP' && def && (
-          <FormRow label={t('Preferred')}>
-            <PreferredInstances
-              entries={def.preferredValues?.instanceSwapValues ?? []}
-              onChange={(instanceSwapValues) =>
-                updateProperty(
-                  ed,
-                  owner.guid,
-                  def,
-                  { preferredValues: { ...def.preferredValues, instanceSwapValues } },
-                  'Edit preferred values',
-                )
-              }
-            />
-          </FormRow>
-        )}
-        {!def && (
-          <Button variant="primary" fullWidth onClick={create}>
-            {t('Create property')}
-          </Button>
-        )}
-      </FormRows>
-    </Popover>
+      )}
+    </PropertyForm>
   )
 }
 

@@ -143,8 +143,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     content.current?.focus()
     selection.removeAllRanges()
     selection.addRange(linking)
-    if (linking.collapsed)
-      run('insertHTML', `<a href="${encodeURI(decodeURI(target))}">${escaped(text.trim())}</a>`)
+    if (linking.collapsed) run('insertHTML', `<a href="${escaped(target)}">${escaped(text.trim())}</a>`)
     else run('createLink', target)
   }
   return (

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { newPropertyName } from '../../../../shared/components/properties.ts'
 import type { DefLike } from '../../../../shared/components/variants.ts'
 import type { InstanceSwapPreferredValue } from '../../../../shared/schema/index.ts'
-import { Button, Popover, Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
+import { Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
 import type { PropertyDef } from '../../components/instance-model.ts'
 import {
   createSlotProperty,
@@ -12,11 +12,11 @@ import {
 } from '../../components/properties.ts'
 import { readC } from '../../components/reads.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { FormRow, FormRows } from '../Form.tsx'
+import { FormRow } from '../Form.tsx'
 import { NameField } from './NameField.tsx'
 import { PreferredInstances } from './PreferredInstances.tsx'
 import type { PropertyEditorProps } from './PropertyEditor.tsx'
-import { typeWord } from './PropertyPicker.tsx'
+import { PropertyForm } from './PropertyForm.tsx'
 
 const SETTINGS = [
   'minChildren',
@@ -81,48 +81,34 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
       onCommit={(text) => change({ [key]: countOf(text) })}
     />
   )
-  const word = typeWord(t, 'SLOT')
   return (
-    <Popover
-      anchor={anchor}
-      placement="left-of-panel"
-      width={280}
-      title={def ? t('Edit {type} property', { type: word }) : t('Create {type} property', { type: word })}
-      onClose={onClose}
-    >
-      <FormRows data-labels="long">
-        <FormRow label={t('Name')}>
-          <NameField value={form.name} onCommit={(name) => change({ name })} />
-        </FormRow>
-        <FormRow label={t('Description')}>
-          <TextArea
-            label={t('Description')}
-            minRows={2}
-            value={form.description ?? ''}
-            onCommit={(description) => change({ description })}
-          />
-        </FormRow>
-        <FormRow label={t('Layers')} className="form-pair">
-          {limit('minChildren', t('At least'))}
-          {limit('maxChildren', t('At most'))}
-        </FormRow>
-        <FormRow label={t('Preferred')}>
-          <PreferredInstances
-            entries={(form.preferred ?? []) as InstanceSwapPreferredValue[]}
-            onChange={(preferred) => change({ preferred: preferred as SlotForm['preferred'] })}
-          />
-        </FormRow>
-        <div className="slot-flags">
-          {flag('allowPreferredValuesOnly', t('Preferred instances only'))}
-          {flag('displayByDefault', t('Show when empty'))}
-          {flag('stretchChildOnInsert', t('Stretch new layers'))}
-        </div>
-        {!def && (
-          <Button variant="primary" fullWidth onClick={create}>
-            {t('Create property')}
-          </Button>
-        )}
-      </FormRows>
-    </Popover>
+    <PropertyForm type="SLOT" {...{ anchor, onClose }} width={280} onCreate={def ? undefined : create}>
+      <FormRow label={t('Name')}>
+        <NameField value={form.name} onCommit={(name) => change({ name })} />
+      </FormRow>
+      <FormRow label={t('Description')}>
+        <TextArea
+          label={t('Description')}
+          minRows={2}
+          value={form.description ?? ''}
+          onCommit={(description) => change({ description })}
+        />
+      </FormRow>
+      <FormRow label={t('Layers')} className="form-pair">
+        {limit('minChildren', t('At least'))}
+        {limit('maxChildren', t('At most'))}
+      </FormRow>
+      <FormRow label={t('Preferred')}>
+        <PreferredInstances
+          entries={(form.preferred ?? []) as InstanceSwapPreferredValue[]}
+          onChange={(preferred) => change({ preferred: preferred as SlotForm['preferred'] })}
+        />
+      </FormRow>
+      <div className="slot-flags">
+        {flag('allowPreferredValuesOnly', t('Preferred instances only'))}
+        {flag('displayByDefault', t('Show when empty'))}
+        {flag('stretchChildOnInsert', t('Stretch new layers'))}
+      </div>
+    </PropertyForm>
   )
 }

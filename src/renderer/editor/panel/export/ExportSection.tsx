@@ -179,7 +179,7 @@ function Row({ setting, open, onChange, onRemove, onToggle }: RowProps) {
   return (
     <div className="panel-item">
       <span className="export-row">
-        <span className="export-size">
+        <span className="menu-field">
           <TextInput
             label={t('Export size')}
             value={sized ? size : '1x'}
@@ -190,7 +190,7 @@ function Row({ setting, open, onChange, onRemove, onToggle }: RowProps) {
           {sized && (
             <MenuButton
               label={t('Export sizes')}
-              overField=".export-size"
+              overField=".menu-field"
               entries={SIZES.map((id) => ({ id, label: id, checked: id === size }))}
               onSelect={resize}
             >

@@ -118,7 +118,7 @@ function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: Tr
       >
         {index + 1}
       </button>
-      <span className="grid-track-field">
+      <span className="menu-field">
         <TextInput
           label={name}
           value={trackLabel(track)}
@@ -129,7 +129,7 @@ function TrackRow({ grid, axis, track, index, selected, onSelect, onRemove }: Tr
         />
         <MenuButton
           label={name}
-          overField=".grid-track-field"
+          overField=".menu-field"
           entries={() => trackMenu(grid, axis, index)}
           onSelect={(id) =>
             writeTrackSizing(

@@ -156,7 +156,7 @@ export function CountFields({ refs, grids }: { refs: readonly string[]; grids: r
         onCancel={() => cancelScrub(ed)}
       />
       <span aria-hidden>×</span>
-      <span className="grid-count-rows">
+      <span className="menu-field">
         <TextInput
           label={t('Number of rows')}
           prefix="24.grid-row"
@@ -165,7 +165,7 @@ export function CountFields({ refs, grids }: { refs: readonly string[]; grids: r
         />
         <MenuButton
           label={t('Number of rows')}
-          overField=".grid-count-rows"
+          overField=".menu-field"
           entries={[
             { id: 'fixed', label: t('Fixed'), checked: !auto },
             { id: 'auto', label: t('Auto'), checked: auto },

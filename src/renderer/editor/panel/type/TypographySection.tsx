@@ -193,7 +193,7 @@ function FontRows({ nodes, summary }: Props) {
             }}
           />
         </VariableField>
-        <VariableField nodes={nodes} fields={['FONT_SIZE']} className="font-size before-menu">
+        <VariableField nodes={nodes} fields={['FONT_SIZE']} className="menu-field before-menu">
           <NumericInput
             label={t('Font size')}
             min={1}
@@ -211,7 +211,7 @@ function FontRows({ nodes, summary }: Props) {
           />
           <MenuButton
             label={t('Font size presets')}
-            overField=".font-size"
+            overField=".menu-field"
             entries={[...new Set([...FONT_SIZES, ...(isMixed(size) ? [] : [size])])]
               .sort((a, b) => a - b)
               .map((each) => ({ id: String(each), label: String(each), checked: each === size }))}
