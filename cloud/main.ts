@@ -1,3 +1,4 @@
+import { aboutSetup } from './accounts/operators.ts'
 import { isLoopback, readSettings, SettingError } from './settings.ts'
 import { startService } from './start.ts'
 
@@ -5,8 +6,7 @@ try {
   const settings = readSettings(process.env)
   const service = await startService(settings)
   console.log(`Mirelo's cloud service is at ${service.origin}`)
-  if (service.setupCode)
-    console.log(`Set-up code: ${service.setupCode}\nWhoever signs up with it runs the service.`)
+  if (service.setupCode) console.log(aboutSetup(service.setupCode))
   if (!settings.origin && !isLoopback(settings.host))
     console.log('Letters and links lead to this address. MIRELO_CLOUD_ORIGIN names the one people use.')
   const stop = () => service.stop().then(() => process.exit(0))

@@ -1,5 +1,6 @@
 -- Every table of the service. SQLite and PostgreSQL both take this text, so: BIGINT for all whole numbers
 -- (times in ms since 1970, 0 and 1 for no and yes), TEXT (JSON where a comment says so), BYTEA.
+-- Databases made earlier get what is new from `steps` in engines/sqlite-worker.mjs.
 -- No foreign keys: deleting is a job that can stop and go on. Statements end with ";" at a line's end.
 
 -- People -------------------------------------------------------------------------------------------------------
@@ -41,7 +42,7 @@ CREATE INDEX auth_sessions_user ON auth_sessions (user_id);
 
 CREATE TABLE codes (
   hash TEXT PRIMARY KEY,             -- SHA-256 of a code that counts once
-  kind TEXT NOT NULL,                -- sign-in, second, confirm, reset, provider, two-factor
+  kind TEXT NOT NULL,                -- sign-in, second, confirm, reset, provider, two-factor, render
   user_id TEXT,
   data TEXT NOT NULL DEFAULT '{}',   -- JSON
   expires_at BIGINT NOT NULL
@@ -176,6 +177,7 @@ CREATE TABLE rooms (
   owner TEXT,
   epoch BIGINT NOT NULL DEFAULT 0,   -- raised with each owner: an older one writes nothing more
   head BIGINT NOT NULL DEFAULT 0,
+  bytes BIGINT NOT NULL DEFAULT 0,   -- of the frames kept
   next_session BIGINT NOT NULL DEFAULT 1
 );
 

@@ -4,6 +4,7 @@ import type { Mail } from './engines/mail.ts'
 import type { Objects } from './engines/objects.ts'
 import type { Provider } from './engines/provider.ts'
 import type { RoomLine } from './rooms/line.ts'
+import type { RestJobs } from './rooms/rest-jobs.ts'
 import type { Vault } from './secrets.ts'
 import type { Settings } from './settings.ts'
 
@@ -34,6 +35,7 @@ export interface Service {
   provider: Provider | null
   vault: Vault
   line: RoomLine
+  jobs: RestJobs
   /** The service's time in ms. Never the machine's own: processes and tests may be apart. */
   now(): number
   /** Where people reach it, known once it listens. */

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
 
@@ -18,10 +19,21 @@ export interface Settings {
   smtp: string | null
   /** An outside provider to sign in with: its address, with this service's name and password there. */
   oidc: string | null
+  /** Folder of the web build, which links open then. */
+  web: string | null
+  /** Servers that help two people's computers to reach each other for an audio call. */
+  ice: IceServer[]
   /** Opens /dev and lifts the limits by minute and day. Only on a loopback host. */
   dev: boolean
   /** Lines for the person who started the service. */
   say: (line: string) => void
+}
+
+export interface IceServer {
+  /** stun:host:port, turn:host:port or turns:host:port. */
+  address: string
+  /** What a relay shares with this service: people get passwords made from it that end. */
+  secret: string | null
 }
 
 export class SettingError extends Error {}
@@ -34,9 +46,13 @@ const list = (text: string | undefined) => (text ?? '').split(',').flatMap((part
 export const isLoopback = (host: string): boolean =>
   host === 'localhost' || host === '::1' || (isIP(host) === 4 && host.startsWith('127.'))
 
-/** Only people at this computer reach the service, even through a proxy: then everybody may sign up. */
-export const isPrivate = ({ host, origin }: Settings): boolean =>
-  isLoopback(host) && (!origin || isLoopback(new URL(origin).hostname.replace(/^\[|\]$/g, '')))
+/** Whether an address such as http://[::1]:8790 is this computer's own. */
+export const isOwnAddress = (address: string): boolean =>
+  URL.canParse(address) && isLoopback(new URL(address).hostname.replace(/^\[|\]$/g, ''))
+
+/** Only people at this computer reach the service, unless a call tells of a proxy. */
+export const isPrivate = ({ host, origin, proxies }: Settings): boolean =>
+  isLoopback(host) && proxies.length === 0 && (!origin || isOwnAddress(origin))
 
 function originOf(text: string, name: string): string {
   if (URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)) return new URL(text).origin
@@ -50,6 +66,16 @@ function isProvider(text: string): boolean {
   const { protocol, hostname, username, password } = new URL(text)
   const safe = protocol === 'https:' || (protocol === 'http:' && isLoopback(hostname))
   return safe && username !== '' && password !== ''
+}
+
+function iceServer(text: string): IceServer {
+  const [, scheme, secret = null, place] = /^(stuns?|turns?):(?:([^@]+)@)?([^@\s/]+)$/.exec(text) ?? []
+  // a relay without a secret would be everybody's
+  if (place && scheme.startsWith('turn') === (secret !== null))
+    return { address: `${scheme}:${place}`, secret }
+  throw new SettingError(
+    'MIRELO_CLOUD_ICE needs addresses such as stun:example.com:3478 or turn:secret@example.com:3478.',
+  )
 }
 
 /** Reads `MIRELO_CLOUD_*`. */
@@ -73,6 +99,11 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   const proxies = list(of('PROXIES'))
   const odd = proxies.find((text) => !isIP(text.replace(/\/\d{1,2}$/, '')))
   if (odd) throw new SettingError(`MIRELO_CLOUD_PROXIES needs addresses such as 10.0.0.7, not “${odd}”.`)
+  const web = of('WEB') ?? null
+  if (web && !existsSync(join(web, 'index.html')))
+    throw new SettingError(
+      `MIRELO_CLOUD_WEB needs the folder of a web build, and ${web} holds no index.html.`,
+    )
   const dev = of('DEV') === '1'
   if (dev && !isLoopback(host))
     throw new SettingError('MIRELO_CLOUD_DEV opens every account: it works on a loopback address only.')
@@ -86,6 +117,8 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     key,
     smtp,
     oidc,
+    web,
+    ice: list(of('ICE')).map(iceServer),
     dev,
     say: console.log,
   }

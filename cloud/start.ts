@@ -1,17 +1,20 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
+import { hasOperator, newSetupCode } from './accounts/operators.ts'
 import { memoryBus } from './engines/bus.ts'
 import { DbError } from './engines/db.ts'
 import { folderMail, smtpMail } from './engines/mail.ts'
 import { dropUnfinished, folderObjects } from './engines/objects.ts'
 import { openProvider } from './engines/provider.ts'
 import { openSqlite } from './engines/sqlite.ts'
+import { discard } from './files/bytes.ts'
 import { makeApp } from './http/app.ts'
 import { startSweeping } from './jobs/sweep.ts'
 import { roomLine } from './rooms/line.ts'
+import { RestJobs } from './rooms/rest-jobs.ts'
 import { openRooms } from './rooms/rooms.ts'
-import { openVault, random } from './secrets.ts'
+import { openVault } from './secrets.ts'
 import type { Faults, Service } from './service.ts'
 import { SettingError, type Settings } from './settings.ts'
 
@@ -35,7 +38,6 @@ export async function startService(settings: Settings): Promise<Running> {
     const distance = (await db.clock()) - Date.now()
     const objects = join(settings.data, 'objects')
     await dropUnfinished(objects)
-    const operators = await db.all('SELECT id FROM users WHERE operator = 1 LIMIT 1')
     const faults: Faults = { busy: 0, delay: 0, ahead: 0, limits: !settings.dev, quota: {}, dieUntold: false }
     const service: Service = {
       faults,
@@ -47,9 +49,13 @@ export async function startService(settings: Settings): Promise<Running> {
       provider: settings.oidc ? openProvider(settings.oidc) : null,
       vault: await openVault(settings.data, settings.key),
       line: roomLine(),
+      jobs: new RestJobs((id) => {
+        // what is left of a failure is swept away
+        discard(service, id).catch(() => {})
+      }),
       now: () => Date.now() + distance + faults.ahead,
       origin: '',
-      setupCode: operators.length > 0 ? null : `${random(4)}-${random(4)}-${random(4)}`,
+      setupCode: (await hasOperator(db)) ? null : newSetupCode(),
     }
     app = makeApp(service)
     const rooms = openRooms(service, app.server)

@@ -1,5 +1,6 @@
 import { raiseOwned, tellRights } from '../access/revs.ts'
 import type { Service } from '../service.ts'
+import { replaceOperator } from './operators.ts'
 import { endSessions, tellEnded } from './sessions.ts'
 
 /** Deletes an account with its files. What it changed in other people's files stays, without a name. */
@@ -20,4 +21,5 @@ export async function deleteUser(service: Service, userId: string): Promise<void
   })
   tellEnded(service, ended)
   for (const scope of [...scopes, `user:${userId}` as const]) tellRights(service, scope)
+  await replaceOperator(service)
 }

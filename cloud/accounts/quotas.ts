@@ -17,22 +17,29 @@ export async function limitOf(service: Service, db: Db, userId: string, kind: Qu
 /** What an account's files use. Equal bytes count for each file that holds them. */
 export async function usageOf(db: Db, userId: string) {
   const own = 'SELECT key FROM files WHERE owner_id = $1 AND deleted_at IS NULL'
-  const [usage] = await db.all<{ files: number; blobs: number; documents: number; versions: number }>(
+  const [usage] = await db.all<{
+    files: number
+    blobs: number
+    documents: number
+    changes: number
+    versions: number
+  }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
        ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
        ${sum('snapshots', `room IN (${own})`)} AS documents,
+       ${sum('rooms', `key IN (${own})`, 'bytes')} AS changes,
        ${sum('versions', `room IN (${own})`)} AS versions`,
     [userId],
   )
   return {
-    storageBytes: usage.blobs + usage.documents + usage.versions,
+    storageBytes: usage.blobs + usage.documents + usage.changes + usage.versions,
     sharedFiles: usage.files,
     previews: 0,
   }
 }
 
-const sum = (table: string, which: string) =>
-  `(SELECT CAST(COALESCE(SUM(size), 0) AS BIGINT) FROM ${table} WHERE ${which})`
+const sum = (table: string, which: string, column = 'size') =>
+  `(SELECT CAST(COALESCE(SUM(${column}), 0) AS BIGINT) FROM ${table} WHERE ${which})`
 
 /** Refuses what would take an account above its files or its storage; `more` are files or bytes. */
 export async function requireRoom(
@@ -46,6 +53,15 @@ export async function requireRoom(
   const usage = await usageOf(db, userId)
   if ((kind === 'shared_files' ? usage.sharedFiles : usage.storageBytes) + more > limit)
     throw exceeded(kind, limit)
+}
+
+/** People who edit get a tenth more than uploads: a picture too many stops nobody in the middle of a word. */
+const CHANGES_MORE = 1.1
+
+/** Whether changes may still be stored in an account's files. */
+export async function hasRoomForChanges(service: Service, db: Db, userId: string): Promise<boolean> {
+  const limit = await limitOf(service, db, userId, 'storage_bytes')
+  return (await usageOf(db, userId)).storageBytes < limit * CHANGES_MORE
 }
 
 /** Counts one more of what an account may do so many times a day. Not inside a transaction. */

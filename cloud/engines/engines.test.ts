@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { openVault } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 import { folderObjects } from './objects.ts'
+import { openSqlite } from './sqlite.ts'
 
 let data: string
 let cloud: TestCloud
@@ -42,6 +43,29 @@ it('commits all of a transaction or nothing, while others read what stood before
 it('lets one process work on a folder, and clears away what another left half-written', async () => {
   expect(await readdir(join(data, 'objects'))).toEqual([])
   await expect(startTestCloud({ data })).rejects.toThrow('Another service works on')
+})
+
+it('brings an older database up to date', async () => {
+  const old = await mkdtemp(join(tmpdir(), 'mirelo-old-'))
+  const before = await startTestCloud({ data: old })
+  const { db } = before.service
+  await db.all("INSERT INTO rooms (key, head) VALUES ('busy', 2), ('empty', 0)")
+  for (const seq of [1, 2])
+    await db.all(
+      "INSERT INTO frames (room, seq, session, batch, user_id, at, bytes) VALUES ('busy', $1, 1, 1, '', 0, $2)",
+      [seq, new Uint8Array(100)],
+    )
+  await db.all('ALTER TABLE rooms DROP COLUMN bytes')
+  await db.all('PRAGMA user_version = 1')
+  await before.service.stop()
+  const schema = await readFile(new URL('../schema.sql', import.meta.url), 'utf8')
+  const after = await openSqlite(old, schema)
+  expect(await after.all('SELECT key, bytes FROM rooms ORDER BY key')).toEqual([
+    { key: 'busy', bytes: 200 },
+    { key: 'empty', bytes: 0 },
+  ])
+  await after.close()
+  await rm(old, { recursive: true })
 })
 
 it('says that the disk is full, goes on reading, and writes again once there is room', async () => {

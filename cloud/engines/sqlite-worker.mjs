@@ -3,8 +3,11 @@ import { join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import Database from 'better-sqlite3'
 
-/** Raised with each change of schema.sql that stored databases need; `steps[n]` leads from n to n + 1. */
-const steps = [workerData.schema]
+/** What changed in schema.sql since its first version: `steps[n]` leads a stored database from n + 1 to n + 2. */
+const steps = [
+  `ALTER TABLE rooms ADD COLUMN bytes BIGINT NOT NULL DEFAULT 0;
+   UPDATE rooms SET bytes = (SELECT COALESCE(SUM(length(f.bytes)), 0) FROM frames f WHERE f.room = rooms.key)`,
+]
 
 let write
 let read
@@ -21,13 +24,13 @@ function open() {
   write.pragma('journal_mode = WAL')
   write.pragma('synchronous = FULL')
   const version = write.pragma('user_version', { simple: true })
-  if (version > steps.length) throw new Error('The database was written by a newer service.')
-  for (let at = version; at < steps.length; at++) {
+  const newest = steps.length + 1
+  if (version > newest) throw new Error('The database was written by a newer service.')
+  if (version < newest)
     write.transaction(() => {
-      write.exec(steps[at])
-      write.pragma(`user_version = ${at + 1}`)
+      for (const sql of version === 0 ? [workerData.schema] : steps.slice(version - 1)) write.exec(sql)
+      write.pragma(`user_version = ${newest}`)
     })()
-  }
   read = new Database(path, { readonly: true })
 }
 

@@ -102,10 +102,15 @@ async function forgetOld(t: Db, room: string, now: number) {
       now - LIFETIMES.frames,
     ]),
   )
-  await t.all(
+  const dropped = await t.all<{ size: number }>(
     `DELETE FROM frames WHERE room = $1 AND seq <= $2 AND seq < $3 AND NOT EXISTS (
        SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= frames.seq
-         AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq >= frames.seq AND s.seq <= v.seq))`,
+         AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq >= frames.seq AND s.seq <= v.seq))
+     RETURNING length(bytes) AS size`,
     [room, oldest, young?.seq ?? Number.MAX_SAFE_INTEGER],
   )
+  await t.all('UPDATE rooms SET bytes = bytes - $2 WHERE key = $1', [
+    room,
+    dropped.reduce((sum, { size }) => sum + size, 0),
+  ])
 }

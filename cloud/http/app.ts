@@ -14,10 +14,12 @@ import { registerPages } from './pages.ts'
 import { registerPeople } from './people.ts'
 import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
+import { registerRest } from './rest.ts'
 import { registerSecurity } from './security.ts'
 import { FAULT, type Group, routesOf, sayFault } from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
 import { registerVersions } from './versions.ts'
+import { serveWeb } from './web.ts'
 
 /** One file for each group of routes. */
 const GROUPS: Group[] = [
@@ -34,6 +36,7 @@ const GROUPS: Group[] = [
   registerContent,
   registerBlobs,
   registerVersions,
+  registerRest,
   registerPages,
 ]
 
@@ -68,11 +71,13 @@ export function makeApp(service: Service): FastifyInstance {
     if (request.method !== 'OPTIONS') return
     reply.headers({
       'access-control-allow-methods': 'GET, POST, PUT, PATCH, DELETE',
-      'access-control-allow-headers': 'authorization, content-type, x-file-pass',
+      'access-control-allow-headers': 'authorization, content-type, x-file-pass, x-vuzir-token',
       'access-control-max-age': '86400',
     })
     return reply.code(204).send()
   })
+
+  if (settings.web) serveWeb(app, settings.web)
 
   app.setNotFoundHandler((_request, reply) => {
     const refusal = new Refusal('no_route', 'There is no such call')

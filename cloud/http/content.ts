@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { SIZES } from '../../src/shared/cloud/limits.ts'
+import { SIZES, TRIES } from '../../src/shared/cloud/limits.ts'
 import { packFrames } from '../../src/shared/cloud/room.ts'
+import { countTry } from '../counting.ts'
 import { one } from '../engines/db.ts'
 import { receive } from '../files/bytes.ts'
 import { nextIds } from '../files/ids.ts'
@@ -77,9 +78,12 @@ export const registerContent: Group = (serve, service) => {
     return { bytes: row.bytes, size: row.bytes.length }
   })
 
-  serve('PUT /schemas/:sha1', async ({ params, bytes }) => {
+  serve('PUT /schemas/:sha1', async ({ params, bytes, caller }) => {
     const schema = Buffer.concat(await bytes.stream.toArray())
     if (sha1Of(schema) !== params.sha1) throw new Refusal('hash_mismatch', 'Those bytes have another hash')
+    if ((await db.all('SELECT 1 AS one FROM schemas WHERE sha1 = $1', [params.sha1])).length > 0) return {}
+    const { each, window } = TRIES.schemas
+    await countTry(service, `user:${caller.user.id}`, 'schemas', each, window)
     await db.all('INSERT INTO schemas (sha1, bytes) VALUES ($1, $2) ON CONFLICT (sha1) DO NOTHING', [
       params.sha1,
       schema,

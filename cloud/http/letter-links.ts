@@ -10,7 +10,6 @@ import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import { hashPassword, passwordFits } from '../secrets.ts'
 import type { Service } from '../service.ts'
-import { isPrivate } from '../settings.ts'
 import { type LetterText, sendLetter } from './letters.ts'
 import { notice } from './page.ts'
 import type { Group } from './serve.ts'
@@ -90,11 +89,11 @@ const outdated = () => new Refusal('invalid', 'This link is out of date. Ask for
  * Writes to whoever signed up, so that nobody makes an account for somebody else's address. Pages say the same
  * whatever comes of it, as quickly: so don't wait for it.
  */
-export const askToConfirm = (service: Service, account: NewAccount, languages: string) =>
+export const askToConfirm = (service: Service, account: NewAccount, near: boolean, languages: string) =>
   unseen(service, async () => {
     if (await userByEmail(service.db, account.email))
       return sendLetter(service, account.email, languages, () => knownAddress())
-    if (!(await maySignUp(service, account.email))) return
+    if (!(await maySignUp(service, account.email, near))) return
     const code = await makeCode(service, service.db, 'confirm', { data: account, life: LIFETIMES.letterCode })
     const address = `${service.origin}/auth/confirm?code=${code}`
     await sendLetter(service, account.email, languages, () => confirmation(address))
@@ -111,8 +110,8 @@ export const askToReset = (service: Service, email: string, languages: string) =
   })
 
 /** Beyond this computer a service is for those whom somebody there invited. */
-export async function maySignUp({ db, settings }: Service, email: string): Promise<boolean> {
-  if (isPrivate(settings)) return true
+export async function maySignUp({ db }: Service, email: string, near: boolean): Promise<boolean> {
+  if (near) return true
   const invited = await db.all('SELECT file_key FROM members WHERE email = $1 AND user_id IS NULL LIMIT 1', [
     email.toLowerCase(),
   ])

@@ -25,6 +25,10 @@ export const registerPages: Group = (serve, service) => {
 
   serve('GET /f/:key', async ({ params: { key }, query, languages }) => {
     const seen = await seenByAnybody(service, key)
+    if (service.settings.web) {
+      const view = seen?.rights.prototypeOnly ? 'present' : 'editor'
+      return { redirect: `/?${view}&file=${key}${intentOf(query)}` }
+    }
     const name = seen && !seen.locked ? seen.file.name : null
     const body = () => html`<h1>${name ?? t('A file in Mirelo')}</h1>
 <p>${t('It opens in the application on your computer.')}</p>

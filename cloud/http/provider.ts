@@ -38,7 +38,7 @@ const unreachable = () => new Refusal('busy', 'That way to log in doesn’t answ
 
 /** Where the outside provider comes back to. */
 export const registerProvider: Group = (serve, service) => {
-  serve('GET /auth/oidc', async ({ query, languages }) => {
+  serve('GET /auth/oidc', async ({ query, near, languages }) => {
     const state = query.state ?? ''
     const away = (await takeCode<Away>(service, 'provider', state))?.data
     if (!away || !service.provider)
@@ -52,14 +52,18 @@ export const registerProvider: Group = (serve, service) => {
         service.settings.say(`The sign-in provider's answer failed: ${error}`)
         throw unreachable()
       })
-    const user = await userOf(service, person)
+    const user = await userOf(service, person, near)
     if (typeof user === 'string') return goBack(service, away.flow, { error: user })
     return finish(service, away.flow, user, languages)
   })
 }
 
 /** The account of somebody the provider knows: theirs already, one with their address, or a new one. */
-async function userOf(service: Service, person: ProvenPerson): Promise<UserRow | SignInErrorCode> {
+async function userOf(
+  service: Service,
+  person: ProvenPerson,
+  near: boolean,
+): Promise<UserRow | SignInErrorCode> {
   const { db } = service
   const { subject, email, name } = person
   const known = await one(
@@ -76,6 +80,6 @@ async function userOf(service: Service, person: ProvenPerson): Promise<UserRow |
     )
     return joined ?? 'email_unconfirmed'
   }
-  if (!(await maySignUp(service, email))) return 'signup_closed'
+  if (!(await maySignUp(service, email, near))) return 'signup_closed'
   return createUser(service, db, { email, name, provider: 'google', subject, confirmed: true })
 }

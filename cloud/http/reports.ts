@@ -66,8 +66,9 @@ const measured = (table: string, column: string) =>
 
 async function sizesOf({ db }: Service, key: string) {
   const measure = async (sql: string) => (await db.all<{ count: number; bytes: number }>(sql, [key]))[0]
-  const [documents, images, versions, thumbnail, branches] = await Promise.all([
+  const [documents, changes, images, versions, thumbnail, branches] = await Promise.all([
     measure(measured('snapshots', 'room')),
+    db.all<{ bytes: number }>('SELECT bytes FROM rooms WHERE key = $1', [key]),
     measure(measured('file_blobs', 'file_key')),
     measure(measured('versions', 'room')),
     measure(
@@ -76,7 +77,7 @@ async function sizesOf({ db }: Service, key: string) {
     measure('SELECT COUNT(*) AS count, 0 AS bytes FROM files WHERE main_key = $1 AND deleted_at IS NULL'),
   ])
   const storage: FileReport['storage'] = [
-    { kind: 'document', bytes: documents.bytes },
+    { kind: 'document', bytes: documents.bytes + (changes[0]?.bytes ?? 0) },
     { kind: 'images', ...images },
     { kind: 'versions', ...versions },
     { kind: 'thumbnail', bytes: thumbnail.bytes },

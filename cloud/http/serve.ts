@@ -14,9 +14,11 @@ import {
 } from '../../src/shared/cloud/routes.ts'
 import { type Access, accessOf } from '../access/access.ts'
 import { type Caller, callerOf } from '../accounts/sessions.ts'
+import { callerOfToken } from '../accounts/tokens.ts'
 import { counted } from '../engines/objects.ts'
 import { forbidden, notFound, Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { isOwnAddress, isPrivate } from '../settings.ts'
 import { notice, SCRIPT_HASH } from './page.ts'
 import { minuteLimits } from './rates.ts'
 
@@ -34,6 +36,8 @@ export interface Call<R extends RouteName> {
   /** Refuses a caller who lost the right to this while their bytes came in. */
   judgeAgain(): Promise<void>
   ip: string
+  /** Who calls sits at this computer, for all that the call tells. */
+  near: boolean
   client: string
   /** The languages a browser asks for. */
   languages: string
@@ -58,6 +62,7 @@ export type Group = (serve: Serve, service: Service) => void
 /** Registers routes of the shared table: whoever runs one finds everything about the call checked. */
 export function routesOf(app: FastifyInstance, service: Service): Serve {
   const count = minuteLimits()
+  let toldOfOutside = false
 
   return (name, run) => {
     const route: Route = ROUTES[name]
@@ -80,10 +85,20 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         faults.busy--
         throw new Refusal('busy', 'The server is busy. Try again in a moment.')
       }
+      const straight = cameStraight(request)
+      if (!straight && url.startsWith('/dev/')) throw new Refusal('no_route', 'There is no such call')
+      const near = straight && isPrivate(service.settings)
+      if (!straight && isPrivate(service.settings) && !toldOfOutside) {
+        toldOfOutside = true
+        service.settings.say(OUTSIDE)
+      }
       if (ownPagesOnly && request.headers['sec-fetch-site'] === 'cross-site')
         throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
       const kind = route.rate ?? 'api'
-      const token = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
+      const ownHeader = route.scope && request.headers['x-vuzir-token']
+      const token = ownHeader
+        ? String(ownHeader)
+        : /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
       const byAddress = kind === 'page' || kind === 'token' || !token || route.who === 'anybody'
       if (faults.limits) await count(kind, byAddress ? request.ip : token)
 
@@ -105,6 +120,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
             await accessFor(service, route, await callerFor(service, route, token), params.key, request)
           },
           ip: request.ip,
+          near,
           client: request.headers['user-agent'] ?? '',
           languages: request.headers['accept-language'] ?? '',
         } as unknown as Parameters<typeof run>[0])
@@ -123,6 +139,26 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
   }
 }
 
+/** What proxies and tunnels add to a call. */
+const FORWARDED = [
+  'forwarded',
+  'x-forwarded-for',
+  'x-forwarded-host',
+  'x-forwarded-proto',
+  'x-real-ip',
+  'via',
+]
+
+/**
+ * Whoever is at this computer may do more on a service with a loopback address. But a proxy in front of it brings the
+ * whole world there, and a website's name can lead there too.
+ */
+const cameStraight = ({ headers }: FastifyRequest): boolean =>
+  isOwnAddress(`http://${headers.host}`) && !FORWARDED.some((name) => name in headers)
+
+const OUTSIDE =
+  'Somebody reached this service from outside: there, sign-up takes an invitation. MIRELO_CLOUD_ORIGIN names the address people use, MIRELO_CLOUD_PROXIES that of the proxy.'
+
 /** Gives back the declared fields alone, or says which one is at fault. */
 function checker(shape: TSchema) {
   const compiled = Compile(shape)
@@ -138,7 +174,11 @@ function checker(shape: TSchema) {
 function checkParams(params: Record<string, string>) {
   for (const [name, value] of Object.entries(params)) {
     const right =
-      name === 'key' ? isRoomKey(value) : name === 'sha1' ? SHA1.test(value) : name === 'email' || isId(value)
+      name === 'key'
+        ? isRoomKey(value)
+        : name === 'sha1'
+          ? SHA1.test(value)
+          : name === 'email' || name === 'name' || isId(value)
     if (!right) throw notFound()
   }
 }
@@ -154,6 +194,7 @@ function bytesOf(request: FastifyRequest, most: number) {
 
 async function callerFor(service: Service, route: Route, token?: string): Promise<Caller> {
   if (!token) throw new Refusal('session_ended', 'Log in to do this')
+  if (route.scope) return callerOfToken(service, token, route.scope)
   const caller = await callerOf(service, token)
   const forGuests = route.who === 'guest' || (route.who === 'viewer' && !route.account)
   if (caller.guest && !forGuests) throw new Refusal('login_required', 'Log in to do this')

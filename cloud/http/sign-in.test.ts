@@ -2,6 +2,8 @@ import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import type { Query } from '../../src/shared/cloud/routes.ts'
+import { deleteUser } from '../accounts/deletion.ts'
+import { hashPassword } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -106,6 +108,21 @@ it('shows what was typed as text, in the browser’s language', async () => {
   expect(got.text).not.toContain('<script>')
 })
 
+it('takes nobody who comes through a proxy for somebody at this computer', async () => {
+  const signUp = (headers: Record<string, string>) =>
+    cloud.call(null, 'POST /auth/sign-up', {
+      query: flow,
+      body: { ...ada, email: 'eve@example.com' },
+      headers,
+    })
+  const far = await signUp({ 'x-forwarded-for': '203.0.113.7' })
+  expect([far.status, far.text]).toEqual([200, expect.stringContaining('by invitation')])
+  const body = { email: 'owner@example.com' }
+  const dev = await cloud.call(null, 'POST /dev/token', { body, headers: { via: '1.1 proxy' } })
+  expect(dev.status).toBe(404)
+  expect((await signUp({})).status).toBe(303)
+})
+
 it('makes one operator, with the set-up code alone; elsewhere nobody else signs up', async () => {
   const open = await startTestCloud({ host: '0.0.0.0', dev: false, origin: null })
   open.service.origin = open.service.origin.replace('0.0.0.0', '127.0.0.1')
@@ -119,7 +136,19 @@ it('makes one operator, with the set-up code alone; elsewhere nobody else signs 
   expect((await signUp('a@example.com', 'AAAA-AAAA-AAAA')).status).toBe(403)
   const both = await Promise.all([signUp('a@example.com', setup), signUp('b@example.com', setup)])
   expect(both.map(({ status }) => status).sort()).toEqual([303, 403])
-  const made = await open.service.db.all(`SELECT operator FROM users WHERE provider = 'password'`)
+  const operators = () => open.service.db.all<{ id: string }>('SELECT id FROM users WHERE operator = 1')
+  const [first, ...more] = await operators()
+  expect([more, open.service.setupCode]).toEqual([[], null])
+
+  // the last operator leaves: whoever reads the console takes over, with the account they have
+  await deleteUser(open.service, first.id)
+  const next = open.service.setupCode ?? ''
+  await open.service.db.all('UPDATE users SET password = $1 WHERE email = $2', [
+    await hashPassword(ada.password),
+    'viewer@example.com',
+  ])
+  expect((await signUp('owner@example.com', next)).status).toBe(403)
+  expect((await signUp('viewer@example.com', next)).status).toBe(303)
+  expect([await operators(), open.service.setupCode]).toEqual([[{ id: open.people.viewer.id }], null])
   await open.stop()
-  expect(made).toEqual([{ operator: 1 }])
 })

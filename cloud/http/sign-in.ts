@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { QUOTAS, TRIES } from '../../src/shared/cloud/limits.ts'
 import { takeCode } from '../accounts/codes.ts'
+import { makeOperator } from '../accounts/operators.ts'
 import { openSession, suspended } from '../accounts/sessions.ts'
 import { spendCode } from '../accounts/two-factor.ts'
 import { createUser, publicUser, userByEmail, userById } from '../accounts/users.ts'
@@ -8,7 +9,6 @@ import { countTry, forgetTries } from '../counting.ts'
 import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import { hashPassword, passwordFits, random } from '../secrets.ts'
-import { isPrivate } from '../settings.ts'
 import { askSecond, finish, signedIn, wayBack } from './flow.ts'
 import { askToConfirm, askToReset } from './letter-links.ts'
 import { goToProvider } from './provider.ts'
@@ -66,7 +66,7 @@ export const registerSignIn: Group = (serve, service) => {
     return { html: letterSentPage(languages, query, 'forgot') }
   })
 
-  serve('POST /auth/sign-up', async ({ query, body, ip, languages }) => {
+  serve('POST /auth/sign-up', async ({ query, body, ip, near, languages }) => {
     const cancel = wayBack(service, query, { error: 'access_denied' })
     const again = (wrong: string) => ({
       status: 403,
@@ -87,11 +87,10 @@ export const registerSignIn: Group = (serve, service) => {
     else {
       await countTry(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY)
       await countTry(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY)
-      const own = isPrivate(service.settings)
       // by hand on one's own computer there is nobody to write to
-      if (!own || service.settings.smtp) {
-        void askToConfirm(service, { email, name, password }, languages)
-        return { html: letterSentPage(languages, query, own ? 'sign-up' : 'invited') }
+      if (!near || service.settings.smtp) {
+        void askToConfirm(service, { email, name, password }, near, languages)
+        return { html: letterSentPage(languages, query, near ? 'sign-up' : 'invited') }
       }
     }
     try {
@@ -105,8 +104,12 @@ export const registerSignIn: Group = (serve, service) => {
       })
       return finish(service, query, user, languages)
     } catch (error) {
+      const known = error instanceof DbError && error.kind === 'unique'
+      // signed up before without the code: the account is theirs, and so is the service
+      const user = operator && known ? await makeOperator(service, email, body.password) : null
+      if (user) return finish(service, query, user, languages)
       if (operator) service.setupCode = setup ?? null
-      if (!(error instanceof DbError) || error.kind !== 'unique') throw error
+      if (!known) throw error
       return again('That account couldn’t be made. If the address has one already, log in.')
     }
   })

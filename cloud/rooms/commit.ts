@@ -1,4 +1,6 @@
+import type { RefusalCode } from '../../src/shared/cloud/errors.ts'
 import { CLOSE } from '../../src/shared/cloud/room.ts'
+import { hasRoomForChanges } from '../accounts/quotas.ts'
 import { type Db, DbError } from '../engines/db.ts'
 import { noteEdit } from '../files/activity.ts'
 import type { Service } from '../service.ts'
@@ -25,7 +27,7 @@ export interface Reactions {
   lost(room: Room): void
 }
 
-type Outcome = 'stored' | 'rights changed' | 'lost'
+type Outcome = 'stored' | 'rights changed' | 'lost' | 'no storage'
 
 /** Stores the changes of all rooms together, so that one wait for the disk serves everybody. */
 export class Committer {
@@ -107,6 +109,13 @@ export class Committer {
         unjudged.push(room)
         continue
       }
+      if (outcome === 'no storage') {
+        this.#sendBack(room, {
+          code: 'quota_exceeded',
+          message: 'The storage of this file’s owner is full. Your changes stay on your computer.',
+        })
+        continue
+      }
       room.storing = []
       if (outcome === 'stored') room.tellStored(frames.get(room)!)
       else this.reactions.lost(room)
@@ -125,26 +134,34 @@ export class Committer {
   async #store(t: Db, frames: Map<Room, Frame[]>): Promise<Map<Room, Outcome>> {
     const writers = [...frames.keys()].flatMap((room) => room.storing.map(({ from }) => from))
     const revs = await readRevs(t, [...new Set(writers.flatMap(({ sitter }) => scopesOf(sitter)))])
+    const now = this.service.now()
     const isJudged = ({ from }: Change) =>
+      from.judged.until > now &&
       scopesOf(from.sitter).every((scope) => from.judged.revs.get(scope) === revs.get(scope))
 
     const outcomes = new Map<Room, Outcome>()
-    const own = [...frames.keys()].filter((room) => {
-      const judged = room.storing.every(isJudged)
-      if (!judged) outcomes.set(room, 'rights changed')
-      return judged
+    const judged = [...frames.keys()].filter((room) => {
+      const sound = room.storing.every(isJudged)
+      if (!sound) outcomes.set(room, 'rights changed')
+      return sound
     })
+    const isDue = ({ touchedAt }: Room) => performance.now() - touchedAt >= TOUCH_EVERY
+    for (const room of await this.#fullOnes(t, judged.filter(isDue))) outcomes.set(room, 'no storage')
+    const own = judged.filter((room) => !outcomes.has(room))
     const raised = await Promise.all(
       own.map((room) =>
-        t.all('UPDATE rooms SET head = $1 WHERE key = $2 AND epoch = $3 AND head = $4 RETURNING key', [
-          room.head + room.storing.length,
-          room.key,
-          room.epoch,
-          room.head,
-        ]),
+        t.all(
+          'UPDATE rooms SET head = $1, bytes = bytes + $5 WHERE key = $2 AND epoch = $3 AND head = $4 RETURNING key',
+          [
+            room.head + room.storing.length,
+            room.key,
+            room.epoch,
+            room.head,
+            room.storing.reduce((sum, { message }) => sum + message.length, 0),
+          ],
+        ),
       ),
     )
-    const now = this.service.now()
     const writes: Promise<unknown>[] = []
     for (const [i, room] of own.entries()) {
       outcomes.set(room, raised[i].length > 0 ? 'stored' : 'lost')
@@ -159,7 +176,7 @@ export class Committer {
           ),
         )
       }
-      if (performance.now() - room.touchedAt < TOUCH_EVERY) continue
+      if (!isDue(room)) continue
       room.touchedAt = performance.now()
       const { userId } = room.storing.at(-1)!.from.sitter
       writes.push(
@@ -171,19 +188,34 @@ export class Committer {
     return outcomes
   }
 
-  /** Nothing was stored. The writers come back and send it again, once they know what of it is there. */
+  /** The rooms of files whose owners may store nothing more. */
+  async #fullOnes(t: Db, rooms: Room[]): Promise<Room[]> {
+    const owners = await Promise.all(
+      rooms.map(({ key }) => t.all<{ id: string }>('SELECT owner_id AS id FROM files WHERE key = $1', [key])),
+    )
+    const full = new Map<string, boolean>()
+    for (const [owner] of owners)
+      if (owner && !full.has(owner.id))
+        full.set(owner.id, !(await hasRoomForChanges(this.service, t, owner.id)))
+    return rooms.filter((_, i) => full.get(owners[i][0]?.id))
+  }
+
   #failed(room: Room, error: unknown) {
-    const full = isFull(error)
-    if (!full) this.service.settings.say(`Storing changes failed: ${(error as Error).stack}`)
+    if (isFull(error))
+      return this.#sendBack(room, {
+        code: 'capacity_reached',
+        message: 'The server has no room left. Your changes stay on your computer.',
+      })
+    this.service.settings.say(`Storing changes failed: ${(error as Error).stack}`)
+    this.#sendBack(room)
+  }
+
+  /** Nothing was stored. The writers come back and send it again, once they know what of it is there. */
+  #sendBack(room: Room, full?: { code: RefusalCode; message: string }) {
     const writers = new Set(room.storing.map(({ from }) => from))
     room.storing = []
     for (const writer of writers) {
-      if (full && !writer.ended)
-        writer.say({
-          t: 'error',
-          code: 'capacity_reached',
-          message: 'The server has no room left. Your changes stay on your computer.',
-        })
+      if (full && !writer.ended) writer.say({ t: 'error', ...full })
       room.refuse(writer, full ? CLOSE.full : CLOSE.moving)
     }
   }

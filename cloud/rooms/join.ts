@@ -4,6 +4,7 @@ import { one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import type { Hello } from './door.ts'
 import { reachesBack, readFrames } from './frames.ts'
+import { iceFor } from './ice.ts'
 import type { Room } from './room.ts'
 import type { Session } from './session.ts'
 
@@ -59,6 +60,9 @@ export async function join(
     peers,
     snapshotSeq: snapshot?.seq ?? 0,
     schema: hello.schema,
+    // guests read: a relay works for people with an account
+    ...(service.settings.ice.length > 0 &&
+      !session.sitter.guest && { ice: iceFor(service, session.sitter.userId) }),
   })
   // notices reach it from now on, so this finds what changed since it was judged
   await judgeAnew([session])

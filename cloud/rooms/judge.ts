@@ -12,6 +12,7 @@ export interface Sitter {
   token: string
   pass: string | undefined
   userId: string
+  guest: boolean
   /** The session of the sign-in, which can end while the socket is open. */
   signInId: string
   name: string
@@ -21,6 +22,8 @@ export interface Judgement {
   role: RoomRole
   /** By a clock that only runs on. */
   at: number
+  /** When it ends by itself, by the service's time: with the link or the sign-in. */
+  until: number
   /** The counters of rights as they stood before this was judged. */
   revs: ReadonlyMap<RightsScope, number>
 }
@@ -32,10 +35,11 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   const at = performance.now()
   // first the counters: what changes meanwhile is seen at the next commit
   const revs = await readRevs(service.db, scopesOf(sitter))
-  const { user, guest } = await callerOf(service, sitter.token)
-  const { rights, locked } = await accessOf(service, { id: user.id, guest }, sitter.key, sitter.pass)
+  const { user, guest, session } = await callerOf(service, sitter.token)
+  const { file, rights, locked } = await accessOf(service, { id: user.id, guest }, sitter.key, sitter.pass)
   if (locked) throw new Refusal('forbidden', 'This file is password protected')
-  return { role: rights.role, at, revs }
+  const link = rights.via.includes('link') ? file.link_expires_at : null
+  return { role: rights.role, at, until: Math.min(session.expiresAt, link ?? session.expiresAt), revs }
 }
 
 /** Scopes in one question. Its length is a power of two, so that few different statements have to be prepared. */

@@ -214,6 +214,34 @@ it('takes and gives nothing more once somebody lost the right', async () => {
   expect(await talk(address(key, 'viewer'), hello)).toMatchObject({ code: CLOSE.access })
 })
 
+it('ends with a link that expires, also for who only listens', async () => {
+  const key = await addRoom({ link_access: 'editor', link_expires_at: cloud.service.now() + 60_000 })
+  const [ada, eve, guest] = [open(key, 'owner'), open(key, 'stranger'), open(key, 'guest')]
+  await settled([ada, eve, guest])
+  cloud.service.faults.ahead += 60_000
+  eve.link.edit(rename('too late'))
+  while (!eve.link.closes.length || !guest.link.closes.length) await sleep(10)
+  expect([eve.link.closes[0], guest.link.closes[0]]).toEqual([CLOSE.access, CLOSE.access])
+  expect(await cloud.service.db.all('SELECT seq FROM frames WHERE room = $1', [key])).toEqual([])
+  expect([ada.link.ready, ada.link.closes]).toEqual([true, []])
+  cloud.service.faults.ahead = 0
+})
+
+it('counts changes for the owner’s storage, and takes them once there is some', async () => {
+  const key = await addRoom({ owner_id: cloud.people.stranger.id, link_access: 'editor' })
+  const used = async () => (await cloud.call('stranger', 'GET /me/usage')).json.usage.storageBytes
+  const before = await used()
+  cloud.service.faults.quota = { storage_bytes: 10 }
+  const ben = open(key, 'editor')
+  await settled([ben])
+  ben.link.edit(rename('n'.repeat(10_000)))
+  while (!ben.link.closes.includes(CLOSE.full)) await sleep(10)
+  expect(ben.link.said).toContainEqual(expect.objectContaining({ t: 'error', code: 'quota_exceeded' }))
+  cloud.service.faults.quota = {}
+  await agree(key, ben)
+  expect(await used()).toBeGreaterThan(before + 10_000)
+})
+
 it('turns away whom it can’t serve, and says why', async () => {
   const key = await addRoom()
   const locked = await addRoom({ link_access: 'editor', link_password: 'x' })

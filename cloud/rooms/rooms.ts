@@ -22,6 +22,8 @@ const SOCKETS_PER_PERSON = 1000
 /** ms between two looks at everybody, and between two judgements that no notice asked for. */
 const LOOK_EVERY = 5000
 const JUDGE_EVERY = 60_000
+/** ms that somebody may go on listening once a link or a sign-in has expired. */
+const EXPIRE_EVERY = 1000
 /** Whoever has so many bytes unsent for so many ms comes back later and reads them from the disk. */
 const SLOW = { bytes: 8 * MB, time: 30_000 }
 /** ms that sockets get to say goodbye when the service stops. */
@@ -42,11 +44,12 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     receive(visit).catch((error) => refuse(visit.socket, error))
   })
   service.line.storeFirst(async (key) => open.get(key)?.settled())
+  service.jobs.sessionsOf = (key) => open.get(key)?.sessions ?? []
 
   async function receive(visit: Visit) {
     if (closing) return visit.socket.close(CLOSE.moving)
     const { key, token, pass, socket } = visit
-    const { user, session: signIn } = await callerOf(service, token)
+    const { user, guest, session: signIn } = await callerOf(service, token)
     const count = (sockets.get(user.id) ?? 0) + 1
     if (count > SOCKETS_PER_PERSON) throw new Refusal('rate_limited', 'Too many open files')
     sockets.set(user.id, count)
@@ -59,7 +62,15 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
 
     const hello = await visit.hello
     if (!hello) return badFrame(socket)
-    const sitter: Sitter = { key, token, pass, userId: user.id, signInId: signIn.id, name: user.name }
+    const sitter: Sitter = {
+      key,
+      token,
+      pass,
+      userId: user.id,
+      guest,
+      signInId: signIn.id,
+      name: user.name,
+    }
     const judged = await judge(service, sitter)
     const room = await openRoom(key)
     room.joining++
@@ -68,6 +79,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       session.ended = true
       session.live = false
       room.leave(session)
+      service.jobs.left(session)
     })
     if (socket.readyState !== socket.OPEN) session.ended = true
     visit.heard = () => {
@@ -99,7 +111,9 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     else if (message.t === 'presence') {
       session.count('presence', 1)
       room.presence.set(session, message.data)
-    } else if (message.t === 'signal') {
+    } else if (message.t === 'rest-job-done' || message.t === 'rest-job-failed')
+      service.jobs.hear(session, message)
+    else if (message.t === 'signal') {
       session.count('signal', 1)
       room.say({ t: 'signal', from: session.id, data: message.data }, ({ id }) => id === message.to)
     }
@@ -217,10 +231,15 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     void judgeAnew(everybody().filter(({ judged }) => now - judged.at > JUDGE_EVERY))
   }, LOOK_EVERY)
 
+  const expiring = setInterval(() => {
+    const now = service.now()
+    void judgeAnew(everybody().filter(({ judged }) => judged.until <= now))
+  }, EXPIRE_EVERY)
+
   return {
     async stop() {
       closing = true
-      clearInterval(looking)
+      for (const timer of [looking, expiring]) clearInterval(timer)
       for (const remove of quit) remove()
       await Promise.all([...open.values()].map((room) => room.settled()))
       for (const session of everybody()) session.room.end(session, CLOSE.moving)

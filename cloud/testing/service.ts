@@ -62,6 +62,8 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     key: null,
     smtp: null,
     oidc: null,
+    web: null,
+    ice: [],
     dev: true,
     say: (line) => line.includes('failed:') && console.error(line),
     ...settings,

@@ -16,6 +16,8 @@ export const SIZES = {
   /** Larger blobs may be sent in parts of `blobPart`. */
   blobPart: 8 * MB,
   snapshot: GB,
+  /** One part of an editor's answer to an outside program. */
+  restPart: 256 * MB,
   /** One answer with a list of frames. */
   frames: 16 * MB,
   /** A change's message in one frame; larger changes are split. */
@@ -37,6 +39,8 @@ export const COUNTS = {
   recoveryCodes: 10,
   /** Counters of layer ids handed out at a time. */
   idBlock: 1024,
+  /** Layers that one call may ask pictures of. */
+  renders: 100,
 } as const
 
 /** How long things live, in ms. */
@@ -48,6 +52,8 @@ export const LIFETIMES = {
   letterCode: DAY,
   pass: DAY,
   upload: DAY,
+  /** The address of a picture that an outside program asked for. */
+  render: HOUR,
   deletedFile: 7 * DAY,
   frames: 30 * DAY,
   uploadClaim: 30 * DAY,
@@ -69,6 +75,8 @@ export const TRIES = {
   twoFactor: { each: 5, window: 10 * MINUTE },
   password: { each: 10, all: 100, window: 15 * MINUTE },
   letters: { each: 5, window: HOUR },
+  /** A new one comes with a new build of the application. */
+  schemas: { each: 20, window: DAY },
 } as const
 
 /** What an account may use, unless an operator sets it otherwise. */

@@ -52,6 +52,24 @@ export interface RoomPeer {
   presence?: unknown
 }
 
+/** What an outside program asks of a file. Editors that say `render` in their hello compute it. */
+export interface RestJob {
+  kind: 'file' | 'nodes' | 'images' | 'discovery_text' | 'variables_local' | 'variables_post'
+  params?: Record<string, unknown>
+  /** A saved version in place of the file as it is now. */
+  version?: string
+  /** Of "variables_post". */
+  body?: Record<string, unknown>
+}
+
+/** One part of the answer to a job; its bytes were sent before. */
+export interface RestPart {
+  name: string
+  sha1: string
+  size: number
+  contentType: string
+}
+
 export type ToRoom =
   | {
       t: 'hello'
@@ -69,6 +87,9 @@ export type ToRoom =
     }
   | { t: 'presence'; data: unknown }
   | { t: 'signal'; to: number; data: unknown }
+  | { t: 'rest-job-done'; id: string; parts: RestPart[] }
+  /** `err` begins with a status: "404 Version not found". */
+  | { t: 'rest-job-failed'; id: string; err: string }
 
 export type FromRoom =
   | {
@@ -94,6 +115,7 @@ export type FromRoom =
   | { t: 'presence'; sessionID: number; data: unknown }
   | { t: 'signal'; from: number; data: unknown }
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
+  | { t: 'rest-job'; id: string; job: RestJob }
   | { t: 'mp-signal'; name: 'too-many-connections' | 'client-too-old' | 'invalid-permissions' }
   | { t: 'error'; code: string; message: string; gate?: unknown }
 

@@ -1,5 +1,5 @@
 import type { Static, TSchema } from 'typebox'
-import type { RateKind } from './limits.ts'
+import type { RateKind, TOKEN_SCOPES } from './limits.ts'
 
 /**
  * Who may call. `guest` and `viewer` let guest tokens in (`viewer`: of a file with an open link), the others
@@ -18,6 +18,8 @@ export interface Route {
   account?: true
   /** Answers those who lack the link's password too. */
   withoutPass?: true
+  /** For programs: takes an account's token with this scope instead of a session. */
+  scope?: (typeof TOKEN_SCOPES)[number]
   /** Runs in the line of the file's room: frames read before it commit first. */
   inRoom?: true
   /** Counted by another limit than the API's. */

@@ -2,10 +2,18 @@ import { accountRoutes } from './account-routes.ts'
 import { contentRoutes } from './content-routes.ts'
 import { fileRoutes } from './file-routes.ts'
 import { devRoutes, pageRoutes } from './page-routes.ts'
+import { restRoutes } from './rest-routes.ts'
 import type { Names, Route, ShapeOf } from './route.ts'
 
 /** Every route of the service, by method and path. */
-export const ROUTES = { ...accountRoutes, ...fileRoutes, ...contentRoutes, ...pageRoutes, ...devRoutes }
+export const ROUTES = {
+  ...accountRoutes,
+  ...fileRoutes,
+  ...contentRoutes,
+  ...restRoutes,
+  ...pageRoutes,
+  ...devRoutes,
+}
 
 export type RouteName = keyof typeof ROUTES
 

@@ -1,0 +1,120 @@
+import { createHash } from 'node:crypto'
+import { gzipSync } from 'node:zlib'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import type { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
+import type { RestJob } from '../../src/shared/cloud/room.ts'
+import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const sockets: WebSocket[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  for (const socket of sockets) socket.terminate()
+  await cloud.stop()
+})
+
+const tokenOf = async (who: Person, ...scopes: (typeof TOKEN_SCOPES)[number][]) => {
+  const body = { description: 'script', scopes, expiresInDays: 1 as const }
+  return { 'x-vuzir-token': (await cloud.call(who, 'POST /me/tokens', { body })).json.token }
+}
+
+type Parts = Record<string, [type: string, bytes: Uint8Array]>
+
+/** An editor that has the file open and answers jobs; `taken` names those it got. */
+async function renderer(key: string, who: Person, answer: (job: RestJob) => Parts | string, more = {}) {
+  const taken: string[] = []
+  const { token } = cloud.people[who]
+  const socket = new WebSocket(`${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
+  sockets.push(socket)
+  const hello = { t: 'hello', since: 0, v: 1, client: who, render: true, ...more }
+  socket.on('open', () => socket.send(JSON.stringify(hello)))
+  await new Promise<void>((ready) => {
+    socket.on('message', async (data) => {
+      const message = JSON.parse(String(data))
+      if (message.t === 'ready') ready()
+      if (message.t !== 'rest-job') return
+      const { id, job } = message as { id: string; job: RestJob }
+      taken.push(job.kind)
+      const parts = answer(job)
+      if (typeof parts === 'string')
+        return socket.send(JSON.stringify({ t: 'rest-job-failed', id, err: parts }))
+      const told = []
+      for (const [name, [contentType, bytes]] of Object.entries(parts)) {
+        const sent = { params: { key, id, name }, bytes: new Uint8Array(bytes) }
+        await cloud.call(who, 'PUT /files/:key/rest-jobs/:id/parts/:name', sent)
+        const sha1 = createHash('sha1').update(bytes).digest('hex')
+        told.push({ name, sha1, size: bytes.length, contentType })
+      }
+      socket.send(JSON.stringify({ t: 'rest-job-done', id, parts: told }))
+    })
+  })
+  return { taken, socket }
+}
+
+const json = (value: unknown): Parts => ({
+  json: ['application/json', gzipSync(JSON.stringify(value))],
+})
+
+it('lets an editor answer outside programs, once for each state of the file', async () => {
+  const key = await cloud.addFile()
+  const headers = await tokenOf('viewer', 'files:read')
+  const read = (query = {}) => cloud.call(null, 'GET /v1/files/:key', { params: { key }, query, headers })
+  expect((await read()).status).toBe(503)
+
+  // whoever only looks at the file could make anything up
+  const liar = await renderer(key, 'viewer', () => json('lies'))
+  const helper = await renderer(key, 'owner', (job) => json(job), { helper: true })
+  const tab = await renderer(key, 'editor', (job) => (job.version ? '404 Version not found' : json(job)))
+  const asked = { ids: '1:2,1:3', depth: '2' }
+  const first = await read(asked)
+  expect(first.json).toEqual({ kind: 'file', params: { ids: ['1:2', '1:3'], depth: 2 } })
+  expect(await read(asked)).toMatchObject({ status: 200, text: first.text })
+  const missing = await read({ version: 'none' })
+  expect([missing.status, missing.json.error]).toEqual([404, 'Version not found'])
+  expect([liar.taken, helper.taken, tab.taken]).toEqual([[], [], ['file', 'file']])
+  tab.socket.terminate()
+  expect((await read()).status).toBe(200)
+  expect(helper.taken).toEqual(['file'])
+})
+
+it('gives addresses of pictures, which open without a token and never run', async () => {
+  const key = await cloud.addFile()
+  const picture = new TextEncoder().encode('<svg onload="alert(1)"/>')
+  await renderer(key, 'owner', ({ params }) => ({ '1:2': [`image/${params?.format}`, picture] }))
+  const headers = await tokenOf('editor', 'files:read')
+  const draw = async (format: 'png' | 'svg') => {
+    const query = { ids: '1:2,9:9', format, scale: '0.5' }
+    const { json } = await cloud.call(null, 'GET /v1/images/:key', { params: { key }, query, headers })
+    expect(json.images['9:9']).toBeNull()
+    const got = await fetch(json.images['1:2'] ?? '')
+    return [got.headers.get('content-type'), await got.text()]
+  }
+  expect(await draw('png')).toEqual(['image/png', new TextDecoder().decode(picture)])
+  expect((await draw('svg'))[0]).toBe('application/octet-stream')
+})
+
+it('holds programs to their token and its person’s rights', async () => {
+  const key = await cloud.addFile({ viewers_can_copy: 0 })
+  const { taken } = await renderer(key, 'owner', () => json({}))
+  const status = async (who: Person, scope: (typeof TOKEN_SCOPES)[number]) => {
+    const headers = await tokenOf(who, scope)
+    const params = { key }
+    return [
+      (await cloud.call(null, 'GET /v1/files/:key/texts', { params, headers })).status,
+      (await cloud.call(null, 'GET /v1/files/:key/variables/local', { params, headers })).status,
+      (await cloud.call(null, 'POST /v1/files/:key/variables', { params, headers, body: {} })).status,
+    ]
+  }
+  expect(await status('editor', 'files:read')).toEqual([200, 403, 403])
+  expect(await status('editor', 'variables:read')).toEqual([403, 200, 403])
+  expect(await status('editor', 'variables:write')).toEqual([403, 403, 200])
+  expect(await status('viewer', 'files:read')).toEqual([403, 403, 403])
+  expect(await status('stranger', 'files:read')).toEqual([404, 403, 403])
+  expect((await cloud.call('owner', 'GET /v1/files/:key/texts', { params: { key } })).status).toBe(401)
+  expect(taken).toEqual(['discovery_text', 'variables_local', 'variables_post'])
+  const part = { params: { key, id: 'unknown', name: 'json' }, bytes: new Uint8Array(1) }
+  expect((await cloud.call('owner', 'PUT /files/:key/rest-jobs/:id/parts/:name', part)).status).toBe(404)
+})

@@ -1,0 +1,109 @@
+import { buffer } from 'node:stream/consumers'
+import { promisify } from 'node:util'
+import { gunzip } from 'node:zlib'
+import { COUNTS, LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
+import type { RestJob } from '../../src/shared/cloud/room.ts'
+import type { Access } from '../access/access.ts'
+import { makeCode, readCode } from '../accounts/codes.ts'
+import { countToday } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { receive } from '../files/bytes.ts'
+import { headOf } from '../files/versions.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import type { StoredPart } from '../rooms/rest-jobs.ts'
+import type { BytesAnswer, Group } from './serve.ts'
+
+interface Asking {
+  access: Access
+  caller: Caller
+}
+
+/** Files for outside programs, and the road on which editors send their answers. */
+export const registerRest: Group = (serve, service) => {
+  const { objects, jobs, db } = service
+
+  async function ask({ access, caller }: Asking, job: RestJob): Promise<StoredPart[]> {
+    const { file, rights } = access
+    if (job.kind !== 'variables_post' && !rights.canExport) throw forbidden()
+    await countToday(service, caller.user.id, 'rest_calls_per_day')
+    // in the room's line: what was read before this call is part of the file
+    const head = await service.line.run(file.key, () => headOf(db, file.key))
+    return jobs.ask(file.key, job, `${head} ${file.name}`)
+  }
+
+  async function json(asking: Asking, job: RestJob): Promise<BytesAnswer> {
+    const part = (await ask(asking, job)).find(({ name }) => name === 'json')
+    if (!part) throw new Refusal('busy', 'The answer didn’t arrive whole. Try again.')
+    const bytes = await unpacked(await buffer(await objects.get(part.object)))
+    return { bytes, size: bytes.length, headers: { 'content-type': 'application/json; charset=utf-8' } }
+  }
+
+  serve('GET /v1/files/:key', (call) => json(call, jobOf('file', call.query)))
+  serve('GET /v1/files/:key/nodes', (call) => json(call, jobOf('nodes', call.query)))
+  serve('GET /v1/files/:key/texts', (call) => json(call, jobOf('discovery_text', call.query)))
+  serve('GET /v1/files/:key/variables/local', (call) => json(call, jobOf('variables_local', call.query)))
+  serve('POST /v1/files/:key/variables', (call) => json(call, { kind: 'variables_post', body: call.body }))
+
+  serve('GET /v1/images/:key', async (call) => {
+    const job = jobOf('images', call.query)
+    const ids = job.params?.ids as string[]
+    if (ids.length > COUNTS.renders)
+      throw new Refusal('invalid', `At most ${COUNTS.renders} layers at a time`, { field: 'ids' })
+    const parts = await ask(call, job)
+    const images: Record<string, string | null> = Object.fromEntries(ids.map((id) => [id, null]))
+    for (const { name, object, size, contentType } of parts) {
+      const data: Render = { object, size, contentType }
+      const code = await makeCode(service, db, 'render', { data, life: LIFETIMES.render })
+      images[name] = `${service.origin}/v1/renders/${code}`
+    }
+    return { err: null, images }
+  })
+
+  serve('GET /v1/renders/:id', async ({ params }) => {
+    const render = (await readCode<Render>(service, 'render', params.id))?.data
+    if (!render) throw notFound()
+    const { object, size, contentType } = render
+    // others could hold a script
+    const isPlain = /^(image\/(png|jpeg)|application\/pdf)$/.test(contentType)
+    return {
+      bytes: await objects.get(object),
+      size,
+      headers: isPlain ? { 'content-type': contentType } : undefined,
+    }
+  })
+
+  serve('PUT /files/:key/rest-jobs/:id/parts/:name', async ({ params: { key, id, name }, bytes, caller }) => {
+    jobs.expect(id, key, caller.session.id, bytes.size)
+    jobs.keep(id, name, await receive(service, bytes))
+    return {}
+  })
+}
+
+interface Render {
+  object: string
+  size: number
+  contentType: string
+}
+
+const LISTS = ['ids', 'plugin_data']
+const NUMBERS = ['depth', 'scale']
+
+/** The parameters of an address as editors read them. */
+function jobOf(kind: RestJob['kind'], { version, ...query }: Record<string, string | undefined>): RestJob {
+  const read = (name: string, text: string) =>
+    LISTS.includes(name)
+      ? text.split(',').filter(Boolean)
+      : NUMBERS.includes(name)
+        ? Number(text)
+        : text === 'true' || (text === 'false' ? false : text)
+  const params = Object.fromEntries(
+    Object.entries(query).map(([name, text]) => [name, read(name, text ?? '')]),
+  )
+  return { kind, params, ...(version && { version }) }
+}
+
+/** Editors pack some answers; programs get all of them plain. */
+async function unpacked(bytes: Buffer): Promise<Buffer> {
+  if (bytes[0] !== 0x1f || bytes[1] !== 0x8b) return bytes
+  return promisify(gunzip)(bytes, { maxOutputLength: SIZES.restPart })
+}

@@ -1,0 +1,34 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { readSettings } from '../settings.ts'
+import { startTestCloud } from '../testing/service.ts'
+
+it('opens links in the web build where there is one', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-web-'))
+  const web = join(folder, 'pages')
+  await mkdir(join(web, 'assets'), { recursive: true })
+  await writeFile(join(folder, 'secret'), 'secret')
+  await writeFile(join(web, '.hidden'), 'hidden')
+  await writeFile(join(web, 'assets', 'boot-1.js'), 'boot()')
+  const env = { MIRELO_CLOUD_WEB: web }
+  expect(() => readSettings(env)).toThrow('no index.html')
+  await writeFile(join(web, 'index.html'), 'the application')
+  const cloud = await startTestCloud({ web: readSettings(env).web })
+
+  const get = async (path: string) => {
+    const got = await fetch(cloud.service.origin + path, { redirect: 'manual' })
+    return [got.status, got.headers.get('location') ?? got.headers.get('content-type'), await got.text()]
+  }
+  expect(await get('/?editor&file=x')).toEqual([200, 'text/html; charset=utf-8', 'the application'])
+  expect(await get('/assets/boot-1.js')).toEqual([200, 'text/javascript; charset=utf-8', 'boot()'])
+  for (const path of ['/.hidden', '/..%2fsecret', '/assets/%2e%2e/%2e%2e/secret', '/assets', '/me/none'])
+    expect((await get(path))[0], path).toBe(404)
+  expect((await get('/me'))[0]).toBe(401)
+  const [file, prototype] = [await cloud.addFile(), await cloud.addFile({ proto_link_access: 'viewer' })]
+  expect((await get(`/f/${file}?node-id=1-2`))[1]).toBe(`/?editor&file=${file}&node-id=1-2`)
+  expect((await get(`/f/${prototype}`))[1]).toBe(`/?present&file=${prototype}`)
+  await cloud.stop()
+  await rm(folder, { recursive: true })
+})

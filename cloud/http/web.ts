@@ -1,0 +1,39 @@
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import type { FastifyInstance } from 'fastify'
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.wasm': 'application/wasm',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+}
+
+/** Serves the web build at the service's own address: the page at "/", its files wherever there is no call. */
+export function serveWeb(app: FastifyInstance, folder: string): void {
+  app.addHook('onRequest', async (request, reply) => {
+    const [path] = request.url.split('?')
+    if (request.method !== 'GET' || !(request.is404 || path === '/')) return
+    // plain names alone: what leads out of the folder, or begins with a dot, is nobody's
+    if (!/^\/(?:\w[\w.@-]*\/)*(?:\w[\w.@-]*)?$/.test(path)) return
+    const file = join(folder, path === '/' ? 'index.html' : path)
+    const found = await stat(file).catch(() => null)
+    if (!found?.isFile()) return
+    reply.headers({
+      'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
+      'content-length': found.size,
+      'cache-control': path.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
+      'content-security-policy': "frame-ancestors 'self'",
+      // shared memory and precise clocks need an isolated page
+      'cross-origin-opener-policy': 'same-origin',
+      'cross-origin-embedder-policy': 'require-corp',
+    })
+    return reply.send(createReadStream(file))
+  })
+}

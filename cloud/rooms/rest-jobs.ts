@@ -1,0 +1,166 @@
+import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
+import type { RestJob, RestPart, ToRoom } from '../../src/shared/cloud/room.ts'
+import type { Received } from '../files/bytes.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Session } from './session.ts'
+
+/** ms that an editor gets for a job, and again for each part that it sends. */
+const PATIENCE = 20_000
+/** Bytes that all answers may take on the disk together, until they are forgotten. */
+const MOST = 4 * SIZES.restPart
+
+/** A part on the disk. */
+export interface StoredPart extends RestPart {
+  object: string
+}
+
+interface Given {
+  key: string
+  to: Session
+  parts: Map<string, Received>
+  renew: () => void
+  answer: (parts: StoredPart[]) => void
+  /** Null: it can't any more, and somebody else may. */
+  fail: (error: Refusal | null) => void
+}
+
+type Told = Extract<ToRoom, { t: 'rest-job-done' | 'rest-job-failed' }>
+
+const nobody = () =>
+  new Refusal('busy', 'No client available to render this file. Open the file in Mirelo and try again.')
+
+/**
+ * What outside programs ask of files. The service can't read documents: an editor that has the file open computes the
+ * answer. Only those who may change the file: from anybody else it could be made up.
+ */
+export class RestJobs {
+  readonly #given = new Map<string, Given>()
+  readonly #answers = new Map<string, Promise<StoredPart[]>>()
+  /** Parts on the disk, with their sizes. */
+  readonly #held = new Map<string, number>()
+  /** Set by the rooms. */
+  sessionsOf: (key: string) => Iterable<Session> = () => []
+
+  /** `drop` deletes an object that nobody needs any more. */
+  constructor(readonly drop: (object: string) => void) {}
+
+  /** `state` names the file as it is now: the same job for the same state gets the same answer for an hour. */
+  ask(key: string, job: RestJob, state: string): Promise<StoredPart[]> {
+    if (job.kind === 'variables_post') return this.#compute(key, job, 1)
+    const name = JSON.stringify([key, state, job])
+    const known = this.#answers.get(name)
+    if (known) return known
+    const answer = this.#compute(key, job, 2)
+    this.#answers.set(name, answer)
+    const forget = () => this.#answers.get(name) === answer && this.#answers.delete(name)
+    answer.then(() => setTimeout(forget, LIFETIMES.render).unref(), forget)
+    return answer
+  }
+
+  /** A tab somebody looks at comes before a hidden helper, whoever waited longest first. */
+  #next(key: string, tried: Set<Session>): Session | undefined {
+    const able = [...this.sessionsOf(key)].filter(
+      (each) => each.hello.render && each.live && each.role !== 'viewer' && !tried.has(each),
+    )
+    return able.find(({ hello }) => !hello.helper) ?? able[0]
+  }
+
+  async #compute(key: string, job: RestJob, tries: number): Promise<StoredPart[]> {
+    const tried = new Set<Session>()
+    for (; tries > 0; tries--) {
+      const to = this.#next(key, tried)
+      if (!to) break
+      tried.add(to)
+      const parts = await this.#give(key, to, job)
+      if (parts) return parts
+    }
+    throw nobody()
+  }
+
+  #give(key: string, to: Session, job: RestJob): Promise<StoredPart[] | null> {
+    const id = random(20)
+    return new Promise((done, failed) => {
+      let timer: NodeJS.Timeout
+      const end = () => {
+        clearTimeout(timer)
+        this.#given.delete(id)
+      }
+      const given: Given = {
+        key,
+        to,
+        parts: new Map(),
+        renew() {
+          clearTimeout(timer)
+          timer = setTimeout(() => given.fail(null), PATIENCE)
+        },
+        answer: (parts) => {
+          end()
+          done(parts)
+        },
+        fail: (error) => {
+          end()
+          for (const part of given.parts.values()) this.#drop(part)
+          if (error) failed(error)
+          else done(null)
+        },
+      }
+      this.#given.set(id, given)
+      given.renew()
+      to.say({ t: 'rest-job', id, job })
+    })
+  }
+
+  /** Refuses parts of jobs that the sign-in's session doesn't have; `size` must fit in beside the others. */
+  expect(id: string, key: string, signInId: string, size: number): void {
+    const given = this.#given.get(id)
+    if (given?.key !== key || given.to.sitter.signInId !== signInId) throw notFound()
+    const held = [...this.#held.values()].reduce((sum, each) => sum + each, 0)
+    if (held + size > MOST) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
+    given.renew()
+  }
+
+  keep(id: string, name: string, received: Received): void {
+    const given = this.#given.get(id)
+    this.#held.set(received.id, received.size)
+    if (!given) {
+      this.#drop(received)
+      throw notFound()
+    }
+    const before = given.parts.get(name)
+    if (before) this.#drop(before)
+    given.parts.set(name, received)
+    given.renew()
+    // its bytes go once neither an answer nor an address leads to them
+    setTimeout(() => this.#drop(received), 2 * LIFETIMES.render).unref()
+  }
+
+  #drop({ id }: Received): void {
+    if (this.#held.delete(id)) this.drop(id)
+  }
+
+  hear(from: Session, message: Told): void {
+    const given = this.#given.get(message.id)
+    if (given?.to !== from) return
+    if (message.t === 'rest-job-failed') return given.fail(refusalOf(String(message.err)))
+    const parts = (Array.isArray(message.parts) ? message.parts : []).flatMap((part) => {
+      const { id, sha1, size } = given.parts.get(part?.name) ?? {}
+      if (!id || sha1 !== part.sha1 || size !== part.size) return []
+      const contentType = String(part.contentType).slice(0, 100)
+      return { name: part.name, sha1, size, contentType, object: id }
+    })
+    if (parts.length === message.parts?.length) given.answer(parts)
+    else given.fail(new Refusal('busy', 'The answer didn’t arrive whole. Try again.'))
+  }
+
+  left(session: Session): void {
+    for (const given of this.#given.values()) if (given.to === session) given.fail(null)
+  }
+}
+
+/** "404 Version not found" */
+function refusalOf(err: string): Refusal {
+  const [, status = '', sentence = err] = /^(\d{3}) (.*)$/s.exec(err.slice(0, 1000)) ?? []
+  const code = ({ 400: 'invalid', 403: 'forbidden', 404: 'not_found' } as const)[status] ?? 'busy'
+  return new Refusal(code, sentence)
+}

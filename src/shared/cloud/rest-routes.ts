@@ -1,0 +1,82 @@
+import { Type } from 'typebox'
+import { SIZES } from './limits.ts'
+import { Nothing, OneOf, Text } from './records.ts'
+import type { Route } from './route.ts'
+
+const Whole = Type.String({ pattern: '^\\d{1,15}$' })
+/** Ids of layers behind commas. */
+const Ids = Text(4000, 1)
+const Flag = OneOf('true', 'false')
+const Version = Type.Optional(Text(64, 1))
+const Read = {
+  version: Version,
+  depth: Type.Optional(Whole),
+  geometry: Type.Optional(OneOf('paths')),
+  /** Ids of plugins behind commas, or "shared". */
+  plugin_data: Type.Optional(Text(1000, 1)),
+}
+
+/** For outside programs: they show a token of the account. Editors who have the file open make the answers. */
+export const restRoutes = {
+  'GET /v1/files/:key': {
+    who: 'viewer',
+    scope: 'files:read',
+    query: Type.Object({ ...Read, ids: Type.Optional(Ids) }),
+    answer: 'bytes',
+  },
+  'GET /v1/files/:key/nodes': {
+    who: 'viewer',
+    scope: 'files:read',
+    query: Type.Object({ ...Read, ids: Ids }),
+    answer: 'bytes',
+  },
+  'GET /v1/files/:key/texts': {
+    who: 'viewer',
+    scope: 'files:read',
+    query: Type.Object({ version: Version }),
+    answer: 'bytes',
+  },
+  /** Addresses of the pictures; null for a layer that can't be drawn. */
+  'GET /v1/images/:key': {
+    who: 'viewer',
+    scope: 'files:read',
+    query: Type.Object({
+      ids: Ids,
+      version: Version,
+      format: Type.Optional(OneOf('png', 'jpg', 'svg', 'pdf')),
+      scale: Type.Optional(Type.String({ pattern: '^\\d(\\.\\d{1,4})?$' })),
+      contents_only: Type.Optional(Flag),
+      svg_outline_text: Type.Optional(Flag),
+      svg_include_id: Type.Optional(Flag),
+      svg_include_node_id: Type.Optional(Flag),
+      svg_simplify_stroke: Type.Optional(Flag),
+      use_absolute_bounds: Type.Optional(Flag),
+    }),
+    answer: Type.Object({
+      err: Type.Null(),
+      images: Type.Record(Type.String(), Type.Union([Type.String(), Type.Null()])),
+    }),
+  },
+  /** Whoever has the address sees the picture, for an hour. */
+  'GET /v1/renders/:id': { who: 'anybody', answer: 'bytes' },
+  'GET /v1/files/:key/variables/local': {
+    who: 'viewer',
+    scope: 'variables:read',
+    query: Type.Object({ version: Version }),
+    answer: 'bytes',
+  },
+  'POST /v1/files/:key/variables': {
+    who: 'editor',
+    scope: 'variables:write',
+    body: Type.Record(Type.String(), Type.Unknown()),
+    answer: 'bytes',
+  },
+
+  /** A part of an answer, from the session that has the job. */
+  'PUT /files/:key/rest-jobs/:id/parts/:name': {
+    who: 'viewer',
+    rate: 'blobs',
+    body: { bytes: SIZES.restPart },
+    answer: Nothing,
+  },
+} satisfies Record<string, Route>
