@@ -81,8 +81,8 @@ function mayFill(service: Service, { upload_installation, created_at }: FileRow,
 }
 
 /**
- * Keeps the newest snapshots and what versions are read from, all frames since the oldest of them, those of the last
- * 30 days, and those that lead from a snapshot to a version.
+ * Keeps the newest snapshots, what versions are read from, and the last one that is a month old with all frames since.
+ * So whoever stores nonsense, as often as they like, takes the file away from nobody: the way around it stays.
  */
 async function forgetOld(t: Db, room: string, now: number) {
   const newest = await t.all<{ seq: number }>(
@@ -90,24 +90,22 @@ async function forgetOld(t: Db, room: string, now: number) {
     [room, KEPT],
   )
   const oldest = newest.at(-1)!.seq
+  const [{ seq: base }] = await t.all<{ seq: number }>(
+    `SELECT COALESCE(MAX(CASE WHEN at <= $2 THEN seq END), MIN(seq)) AS seq FROM snapshots WHERE room = $1`,
+    [room, now - LIFETIMES.frames],
+  )
   await t.all(
-    `DELETE FROM snapshots WHERE room = $1 AND seq < $2 AND NOT EXISTS (
+    `DELETE FROM snapshots WHERE room = $1 AND seq < $2 AND seq <> $3 AND NOT EXISTS (
        SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= snapshots.seq
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq > snapshots.seq AND s.seq <= v.seq))`,
-    [room, oldest],
-  )
-  const young = await one(
-    t.all<{ seq: number }>('SELECT seq FROM frames WHERE room = $1 AND at >= $2 ORDER BY seq LIMIT 1', [
-      room,
-      now - LIFETIMES.frames,
-    ]),
+    [room, oldest, base],
   )
   const dropped = await t.all<{ size: number }>(
-    `DELETE FROM frames WHERE room = $1 AND seq <= $2 AND seq < $3 AND NOT EXISTS (
+    `DELETE FROM frames WHERE room = $1 AND seq <= $2 AND NOT EXISTS (
        SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= frames.seq
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq >= frames.seq AND s.seq <= v.seq))
      RETURNING length(bytes) AS size`,
-    [room, oldest, young?.seq ?? Number.MAX_SAFE_INTEGER],
+    [room, Math.min(base, oldest)],
   )
   await t.all('UPDATE rooms SET bytes = bytes - $2 WHERE key = $1', [
     room,

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { contentRoutes } from '../../src/shared/cloud/content-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
+import { unpackFrames } from '../../src/shared/cloud/room.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
@@ -152,22 +153,46 @@ it('keeps what versions are read from, and forgets other old snapshots and frame
     "INSERT INTO versions (id, room, seq, kind, by_user, at) VALUES ($1, $2, 4, 'named', 'ada', $3)",
     [`v-${key.slice(-8)}`, key, cloud.service.now()],
   )
-  await db.all('UPDATE frames SET at = 0 WHERE room = $1 AND seq < 9', [key])
-  for (const seq of [5, 7, 10]) await putSnapshot(key, seq, `${seq}`)
-  expect(await seqs('snapshots')).toEqual([2, 5, 7, 10])
+  for (const seq of [5, 6, 7, 10]) await putSnapshot(key, seq, `${seq}`)
+  // all is young: nothing is forgotten that leads from the first to the last
+  expect([await seqs('snapshots'), (await seqs('frames')).length]).toEqual([[0, 2, 6, 7, 10], 12])
+  await db.all('UPDATE snapshots SET at = 0 WHERE room = $1 AND seq < 7', [key])
   await putSnapshot(key, 11, 'last')
-  // 3 and 4 lead from the second snapshot to the version; from 8 on copies may still catch up
-  expect(await seqs('snapshots')).toEqual([2, 7, 10, 11])
-  expect(await seqs('frames')).toEqual([3, 4, 8, 9, 10, 11, 12])
+  await putSnapshot(key, 12, 'very last')
+  // 3 and 4 lead from the second snapshot to the version; from 7 on copies may still catch up
+  expect(await seqs('snapshots')).toEqual([2, 6, 10, 11, 12])
+  expect(await seqs('frames')).toEqual([3, 4, 7, 8, 9, 10, 11, 12])
   const { text, headers } = await cloud.call('viewer', 'GET /files/:key/versions/:id/snapshot', {
     params: { key, id: `v-${key.slice(-8)}` },
   })
   expect([text, headers.get('x-seq')]).toEqual(['second', '2'])
   const frames = (after: string) =>
     cloud.call('viewer', 'GET /files/:key/frames', { params: { key }, query: { after } })
-  expect([(await frames('2')).status, (await frames('7')).status, (await frames('0')).status]).toEqual([
+  expect([(await frames('2')).status, (await frames('6')).status, (await frames('0')).status]).toEqual([
     404, 200, 404,
   ])
+})
+
+it('keeps a way around nonsense that an editor stores, however often', async () => {
+  const key = await cloud.addFile()
+  await putSnapshot(key, 0, 'document')
+  await edited(key, 8)
+  for (let seq = 1; seq <= 8; seq++) expect((await putSnapshot(key, seq, 'x', 'editor')).status).toBe(200)
+  let at = 9
+  for (let text = 'x'; text === 'x'; ) {
+    const got = await cloud.call('viewer', 'GET /files/:key/snapshot', {
+      params: { key },
+      query: { before: String(at) },
+    })
+    at = Number(got.headers.get('x-seq'))
+    text = got.text
+    if (text !== 'x') expect(text).toBe('document')
+  }
+  const frames = await cloud.call('viewer', 'GET /files/:key/frames', {
+    params: { key },
+    query: { after: '0' },
+  })
+  expect([at, unpackFrames(frames.bytes).length]).toEqual([0, 8])
 })
 
 it('opens a blob only to files that were sent it', async () => {

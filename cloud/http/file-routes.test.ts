@@ -57,8 +57,8 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
   ],
   'GET /files/:key/members': [
     (key) => ({ params: { key } }),
-    '200 200 200 200 200 403',
-    '200 200 200 404 404 403',
+    '200 200 200 200 401 403',
+    '200 200 200 404 401 403',
   ],
   'POST /files/:key/members': [
     (key) => ({ params: { key }, body: { email: 'new@example.com', role: 'viewer' } }),
@@ -94,13 +94,13 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
   ],
   'GET /files/:key/report': [
     (key) => ({ params: { key } }),
-    '200 200 200 200 200 403',
-    '200 200 200 404 404 403',
+    '200 200 200 200 401 403',
+    '200 200 200 404 401 403',
   ],
   'GET /files/:key/activity': [
     (key) => ({ params: { key } }),
-    '200 200 200 200 200 403',
-    '200 200 200 404 404 403',
+    '200 200 200 200 401 403',
+    '200 200 200 404 401 403',
   ],
 }
 

@@ -42,7 +42,7 @@ export const registerReports: Group = (serve, service) => {
   serve('GET /files/:key/activity', async ({ params: { key }, query, caller }) => {
     const limit = Math.min(Math.max(Number(query.limit ?? COUNTS.page), 1), COUNTS.page)
     const asked = query.kinds?.split(',')
-    const reader = caller.guest ? undefined : await userById(db, caller.user.id)
+    const reader = await userById(db, caller.user.id)
     const kinds = ACTIVITY_KINDS.filter(
       // who doesn't show when they look doesn't see when others do
       (kind) => (!asked || asked.includes(kind)) && (kind !== 'viewed' || reader?.view_history === 1),

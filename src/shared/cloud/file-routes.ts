@@ -78,7 +78,8 @@ export const fileRoutes = {
   /** `viewersCanCopy` is for who manages the file. */
   'PATCH /files/:key/link': { who: 'editor', inRoom: true, body: LinkPatch, answer: FileInfo },
 
-  'GET /files/:key/members': { who: 'viewer', answer: Members },
+  /** Addresses are for people who show theirs: a guest with the link gets none. */
+  'GET /files/:key/members': { who: 'viewer', account: true, answer: Members },
   'POST /files/:key/members': {
     who: 'editor',
     inRoom: true,
@@ -103,9 +104,10 @@ export const fileRoutes = {
     answer: Nothing,
   },
 
-  'GET /files/:key/report': { who: 'viewer', answer: FileReport },
+  'GET /files/:key/report': { who: 'viewer', account: true, answer: FileReport },
   'GET /files/:key/activity': {
     who: 'viewer',
+    account: true,
     query: Type.Object({
       cursor: Type.Optional(Whole),
       /** At most `COUNTS.page`. */
