@@ -1,9 +1,7 @@
 import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
-import type { RestJob, RestPart, ToRoom } from '../../src/shared/cloud/room.ts'
-import type { Received } from '../files/bytes.ts'
+import type { FromRoom, RestJob, RestPart, ToRoom } from '../../src/shared/cloud/room.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
-import type { Session } from './session.ts'
 
 /** ms that an editor gets for a job, and again for each part that it sends. */
 const PATIENCE = 20_000
@@ -15,9 +13,24 @@ export interface StoredPart extends RestPart {
   object: string
 }
 
+/** A session of a room, as far as jobs go. */
+interface Renderer {
+  hello: { render?: true; helper?: true }
+  live: boolean
+  role: string
+  sitter: { signInId: string }
+  say(message: FromRoom): void
+}
+
+interface Received {
+  id: string
+  sha1: string
+  size: number
+}
+
 interface Given {
   key: string
-  to: Session
+  to: Renderer
   parts: Map<string, Received>
   renew: () => void
   answer: (parts: StoredPart[]) => void
@@ -40,7 +53,7 @@ export class RestJobs {
   /** Parts on the disk, with their sizes. */
   readonly #held = new Map<string, number>()
   /** Set by the rooms. */
-  sessionsOf: (key: string) => Iterable<Session> = () => []
+  sessionsOf: (key: string) => Iterable<Renderer> = () => []
 
   /** `drop` deletes an object that nobody needs any more. */
   constructor(readonly drop: (object: string) => void) {}
@@ -59,7 +72,7 @@ export class RestJobs {
   }
 
   /** A tab somebody looks at comes before a hidden helper, whoever waited longest first. */
-  #next(key: string, tried: Set<Session>): Session | undefined {
+  #next(key: string, tried: Set<Renderer>): Renderer | undefined {
     const able = [...this.sessionsOf(key)].filter(
       (each) => each.hello.render && each.live && each.role !== 'viewer' && !tried.has(each),
     )
@@ -67,7 +80,7 @@ export class RestJobs {
   }
 
   async #compute(key: string, job: RestJob, tries: number): Promise<StoredPart[]> {
-    const tried = new Set<Session>()
+    const tried = new Set<Renderer>()
     for (; tries > 0; tries--) {
       const to = this.#next(key, tried)
       if (!to) break
@@ -78,7 +91,7 @@ export class RestJobs {
     throw nobody()
   }
 
-  #give(key: string, to: Session, job: RestJob): Promise<StoredPart[] | null> {
+  #give(key: string, to: Renderer, job: RestJob): Promise<StoredPart[] | null> {
     const id = random(20)
     return new Promise((done, failed) => {
       let timer: NodeJS.Timeout
@@ -139,7 +152,7 @@ export class RestJobs {
     if (this.#held.delete(id)) this.drop(id)
   }
 
-  hear(from: Session, message: Told): void {
+  hear(from: Renderer, message: Told): void {
     const given = this.#given.get(message.id)
     if (given?.to !== from) return
     if (message.t === 'rest-job-failed') return given.fail(refusalOf(String(message.err)))
@@ -153,7 +166,7 @@ export class RestJobs {
     else given.fail(new Refusal('busy', 'The answer didn’t arrive whole. Try again.'))
   }
 
-  left(session: Session): void {
+  left(session: Renderer): void {
     for (const given of this.#given.values()) if (given.to === session) given.fail(null)
   }
 }
