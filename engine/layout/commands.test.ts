@@ -117,6 +117,37 @@ test('a screen keeps its size however its layers lie, and a text goes on followi
   ])
 })
 
+test('a page of sections becomes a column, wherever things stand side by side in them', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 1440, 1500) }),
+      layer('1:2', '1:1', '!', box(80, 30, 69, 26)),
+      layer('1:3', '1:1', '"', box(890, 24, 349, 40)),
+      layer('1:4', '1:1', '#', box(60, 200, 726, 390)),
+      layer('1:5', '1:1', '$', box(858, 187, 485, 485)),
+      layer('1:6', '1:1', '%', box(70, 740, 1268, 202)),
+    ),
+  )
+  engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1'] })
+  const page = engine.readNode('1:1')!
+  expect(page).toMatchObject({ stackMode: 'VERTICAL', size: { x: 1440, y: 1500 } })
+  expect(page.stackSpacing).toBeGreaterThan(0)
+})
+
+test('a card whose gaps are only nearly equal keeps its height, and goes on with its words', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 400, 310) }),
+      layer('1:2', '1:1', '!', box(58, 69, 24, 24)),
+      layer('1:3', '1:1', '"', box(30, 120, 133, 26)),
+      layer('1:4', '1:1', '#', box(30, 170, 340, 40)),
+    ),
+  )
+  engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1'] })
+  expect(places(engine, '1:1')).toEqual(['0 0 400 310'])
+  expect(engine.readNode('1:1')?.stackPrimarySizing).toBe('RESIZE_TO_FIT_WITH_IMPLICIT_SIZE')
+})
+
 test('rows of a list are found inside a frame', () => {
   const row = (id: number, y: number) => [
     layer(`1:${id}`, '1:1', String.fromCharCode(33 + id), box(16, y, 40, 40)),

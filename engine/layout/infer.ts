@@ -52,7 +52,9 @@ export function findLayout(
   const lines = linesOf(flow, items, down)
   const order = lines.flatMap((line) => line.items)
   const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
-  const gap = gaps.length ? Math.round(median(gaps)) : DEFAULT_SPACE
+  // things lie over each other on purpose only where all of them do
+  const least = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
+  const gap = gaps.length ? Math.max(least, Math.round(median(gaps))) : DEFAULT_SPACE
   const first = Math.min(...boxes.map((box) => box[start]))
   const last = Math.max(...boxes.map((box) => box[start] + box[length]))
   const low = Math.min(...boxes.map((box) => box[crossStart]))
@@ -71,7 +73,10 @@ export function findLayout(
   // what stood side by side across the direction stands one after the other from now on
   const content = boxes.reduce((sum, box) => sum + box[length], 0) + gap * (boxes.length - 1)
   const widest = Math.max(...boxes.map((box) => box[crossLength]))
-  const exactAlong = Math.abs(before + content + after - size[side]) <= NEAR
+  // gaps that were only nearly equal are made up for behind the last thing
+  const left = size[side] - before - content - after
+  const exactAlong = Math.abs(left) <= Math.max(NEAR, gaps.length / 2) && after + left >= 0
+  const end = keepsSize && exactAlong ? after + left : after
   const exactAcross = Math.abs(above + widest + below - size[crossSide]) <= NEAR
   return {
     order: ground === 0 ? [0, ...order] : order,
@@ -80,9 +85,9 @@ export function findLayout(
       stackMode: direction,
       stackSpacing: gap,
       stackHorizontalPadding: down ? above : before,
-      stackPaddingRight: down ? below : after,
+      stackPaddingRight: down ? below : end,
       stackVerticalPadding: down ? before : above,
-      stackPaddingBottom: down ? after : below,
+      stackPaddingBottom: down ? end : below,
       stackPrimarySizing: !keepsSize || exactAlong ? HUG : 'FIXED',
       stackCounterSizing: !keepsSize || (exactAcross && !stretched) ? HUG : 'FIXED',
       stackPrimaryAlignItems: 'MIN',
@@ -118,7 +123,22 @@ const covers = (box: Box, size: { x: number; y: number }) =>
   Math.abs(box.width - size.x) <= NEAR &&
   Math.abs(box.height - size.y) <= NEAR
 
-/** The axis on which neighbours don't overlap; when that says nothing, the one on which they lie further apart. */
+/** How much of what boxes take up along an axis they don't share with each other: 1 when none overlap. */
+function freeShare(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
+  let [end, covered, all] = [Number.NEGATIVE_INFINITY, 0, 0]
+  for (const box of [...boxes].sort((a, b) => a[start] - b[start])) {
+    const to = box[start] + box[length]
+    all += box[length]
+    covered += Math.max(0, to - Math.max(end, box[start]))
+    end = Math.max(end, to)
+  }
+  return all ? covered / all : 1
+}
+
+/**
+ * The axis on which neighbours don't overlap, or overlap less; when that says nothing, the one on which they lie
+ * further apart.
+ */
 export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   if (boxes.length < 2) return 'HORIZONTAL'
   const apart = (start: 'x' | 'y', length: 'width' | 'height') => {
@@ -127,6 +147,8 @@ export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   }
   const [across, down] = [apart('x', 'width'), apart('y', 'height')]
   if (across !== down) return across ? 'HORIZONTAL' : 'VERTICAL'
+  const [free, freeDown] = [freeShare(boxes, 'x', 'width'), freeShare(boxes, 'y', 'height')]
+  if (Math.abs(free - freeDown) > 0.05) return free > freeDown ? 'HORIZONTAL' : 'VERTICAL'
   const spread = (start: 'x' | 'y', length: 'width' | 'height') => {
     const centres = boxes.map((box) => box[start] + box[length] / 2)
     return Math.max(...centres) - Math.min(...centres)
