@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { onScreen } from './on-screen.ts'
+import { leavesRoom, onScreen, within } from './on-screen.ts'
 
 const laptop = { x: 0, y: 24, width: 1280, height: 696 }
 const one = { placed: true, others: false }
@@ -24,4 +24,11 @@ test.each([
   ['one partly out stays', [-300, 50, 1000, 600], one, [-300, 50, 1000, 600]],
 ] as const)('a window: %s', (_, [x, y, width, height], how, expected) => {
   expect(Object.values(onScreen({ x, y, width, height }, laptop, how))).toEqual(expected)
+})
+
+test('a first window as large as the screen fills it, since its title bar would lie outside', () => {
+  const screen = { x: 0, y: 0, width: 1440, height: 900 }
+  expect(leavesRoom(screen, screen)).toBe(false)
+  expect(leavesRoom(within(screen), screen)).toBe(true)
+  expect(leavesRoom(screen, { ...screen, width: 1920, height: 1080 })).toBe(true)
 })

@@ -3,6 +3,21 @@ import type { Rect } from './types.ts'
 /** So much of a window has to lie on a screen, in px. */
 const SEEN = 200
 
+/** Enough for any system's title bar and edges, in px. */
+const FRAME = 40
+
+/** Whether a window of this size has room for its frame, too. */
+export const leavesRoom = (window: Rect, screen: Rect) =>
+  window.width + FRAME <= screen.width && window.height + FRAME <= screen.height
+
+/** The place to which a window returns that begins by filling a small screen. */
+export const within = ({ x, y, width, height }: Rect): Rect => ({
+  x: x + FRAME,
+  y: y + FRAME,
+  width: width - 2 * FRAME,
+  height: height - 2 * FRAME,
+})
+
 /**
  * Where a window stands so that it can be used. The screen on which somebody placed it may be gone, or smaller than what
  * windows begin with. `screen` is the part of it that no task bar takes, `others` says whether it is one of several.

@@ -3,7 +3,7 @@ import { Link } from '../../shared/link.ts'
 import type { FrameState, FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { Events } from './events.ts'
 import type { Layer } from './layer.ts'
-import { onScreen } from './on-screen.ts'
+import { leavesRoom, onScreen, within } from './on-screen.ts'
 import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from './types.ts'
 import type { BrowserView } from './views.ts'
 
@@ -149,13 +149,23 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const { bounds } = this.#options
     const { send } = this.#layer.browser!
     const { windowId, bounds: now } = await send('Browser.getWindowForTarget', { targetId: this.#target })
-    const fitted = await this.#fitted({ ...bounds, x: bounds.x ?? now.left, y: bounds.y ?? now.top })
+    const wanted = { ...bounds, x: bounds.x ?? now.left, y: bounds.y ?? now.top }
+    const { screen, others } = await this.#screen()
+    if (bounds.x === undefined && !leavesRoom(wanted, screen)) {
+      // only the system knows how tall its title bar is, and it stands outside of what the browser counts
+      await send('Browser.setWindowBounds', { windowId, bounds: boundsFor(within(screen)) })
+      this.state = { ...this.state, maximised: true }
+      await send('Browser.setWindowBounds', { windowId, bounds: { windowState: STATES.maximised } })
+      return
+    }
+    const fitted = onScreen(wanted, screen, { placed: bounds.x !== undefined, others })
     await send('Browser.setWindowBounds', { windowId, bounds: boundsFor(fitted) })
     // its frame counts, too, and is known once it stands
     setTimeout(() => void this.#keepOnScreen().catch(() => {}), 2 * SETTLED_MS)
   }
 
-  async #fitted(window: Rect): Promise<Rect> {
+  /** The part of its screen that no task bar takes, and whether that is one of several. */
+  async #screen(): Promise<{ screen: Rect; others: boolean }> {
     const expression =
       '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight, screen.isExtended]'
     const asked = { expression, returnByValue: true }
@@ -167,15 +177,15 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
       number,
       boolean | undefined,
     ]
-    const placed = this.#options.bounds.x !== undefined
-    return onScreen(window, { x, y, width, height }, { placed, others: others === true })
+    return { screen: { x, y, width, height }, others: others === true }
   }
 
   async #keepOnScreen() {
     const { bounds } = await this.#browserWindow()
     if (bounds.windowState !== 'normal') return
     const now = { x: bounds.left, y: bounds.top, width: bounds.width, height: bounds.height }
-    const fitted = await this.#fitted(now)
+    const { screen, others } = await this.#screen()
+    const fitted = onScreen(now, screen, { placed: this.#options.bounds.x !== undefined, others })
     if (
       fitted.x !== now.x ||
       fitted.y !== now.y ||
