@@ -13,12 +13,15 @@ export interface Grapheme {
   level: number
 }
 
-/** What stands on a line, from left to right. */
-export function graphemesOf(layout: TextLayout, text: string, line: number): Grapheme[] {
+function lettersOf(layout: TextLayout, text: string, line: number): Grapheme[] {
   const found: Grapheme[] = []
   for (const run of layout.runs) if (run.line === line && !run.added) addRun(run, text, found)
-  return found.sort((a, b) => a.left - b.left || a.right - b.right || a.from - b.from)
+  return found
 }
+
+/** What stands on a line, from left to right. */
+export const graphemesOf = (layout: TextLayout, text: string, line: number): Grapheme[] =>
+  lettersOf(layout, text, line).sort((a, b) => a.left - b.left || a.right - b.right || a.from - b.from)
 
 const isOdd = (level: number) => (level & 1) === 1
 const startOf = (g: Grapheme) => (isOdd(g.level) ? g.right : g.left)
@@ -80,17 +83,33 @@ export function caretPlace(layout: TextLayout, text: string, index: number, befo
   return { x: stop?.x ?? (rtl ? x + width : x), top, height, line }
 }
 
+interface Stop {
+  index: number
+  x: number
+}
+
+/** By line: each key and each frame asks for the same ones several times. */
+const kept = new WeakMap<TextLayout, Map<number, readonly Stop[]>>()
+
+function stopsOf(layout: TextLayout, text: string, line: number): readonly Stop[] {
+  const lines = kept.get(layout) ?? new Map<number, readonly Stop[]>()
+  kept.set(layout, lines)
+  let stops = lines.get(line)
+  if (!stops) lines.set(line, (stops = findStops(layout, text, line)))
+  return stops
+}
+
 /**
  * The places of a line's carets, in the order of the text. Where words of two directions meet, an index has two edges
  * to stand at: it takes that of the outer text, as browsers do, and so no two indexes share a place.
  */
-function stopsOf(layout: TextLayout, text: string, line: number): { index: number; x: number }[] {
-  const seen = graphemesOf(layout, text, line)
-  if (!seen.length) return []
+function findStops(layout: TextLayout, text: string, line: number): Stop[] {
+  const read = lettersOf(layout, text, line).sort((a, b) => a.from - b.from)
+  if (!read.length) return []
   const { rtl } = layout.lines[line]
-  const [left, right] = [seen[0].left, Math.max(...seen.map((g) => g.right))]
+  const left = read.reduce((least, g) => Math.min(least, g.left), Number.POSITIVE_INFINITY)
+  const right = read.reduce((most, g) => Math.max(most, g.right), Number.NEGATIVE_INFINITY)
   const edge = { level: Number(rtl), left, right }
-  const read = [...seen].sort((a, b) => a.from - b.from)
   const stops = read.map((next, i) => {
     const before = read[i - 1]
     if (!before)

@@ -424,3 +424,8 @@ test('a stored text stays on its side whatever is typed, until its direction is 
   engine.setTextDirection('1:2', 'RTL')
   expect(engine.readNode('1:2')?.textAlignHorizontal).toBe('RIGHT')
 })
+
+test('a caret stands at the end of a line that is longer than any call takes arguments', () => {
+  const engine = editing('x'.repeat(150_000), { fontSize: 4 })
+  expect(edit(engine).focus).toBe(150_000)
+})
