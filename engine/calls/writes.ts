@@ -240,9 +240,13 @@ export function loadPageOf(it: EngineInstance, other: EngineInstance, page: stri
   if (!source) return E_NOT_FOUND
   if (it.steps.open) return E_BUSY
   const { doc } = other
-  const kept = pageAlone(source)
   // a path that undo has brought back may still be put together from later ones
-  for (const { rec } of kept) eachShape(rec, (shape) => void doc.blob(shape))
+  for (const rec of doc.records()) eachShape(rec, (shape) => void doc.blob(shape))
+  if (it.doc.loadLike(doc)) {
+    it.loaded(page)
+    return OK
+  }
+  const kept = pageAlone(source)
   it.doc.load(
     kept.map((node) => node.rec),
     doc.blobs.items,

@@ -298,6 +298,30 @@ export class Doc {
     this.#plant(unread.roots.map((index) => this.#unpack(unread, index)))
   }
 
+  /**
+   * Takes another live document over. Most of a large one is as it was opened, and is read from its bytes again when
+   * somebody needs it; false where there are none.
+   */
+  loadLike(other: Doc): boolean {
+    const opened = other.#unread
+    if (!opened) return false
+    const changed: Readonly<NodeChange>[] = []
+    for (const session of other.#sessions.values())
+      for (const node of session.values()) if (node.unread !== opened || node.ver > 0) changed.push(node.rec)
+    this.loadUnread(opened.again())
+    this.blobs = BlobPool.of(other.blobs.items)
+    this.batch(() => {
+      const { nodes, unpacked } = opened
+      for (let i = unpacked.indexOf(1); i >= 0; i = unpacked.indexOf(1, i + 1)) {
+        const guid = nodes.guid(i)
+        const gone = other.node(guid) ? null : this.node(guid)
+        if (gone) this.drop(gone)
+      }
+      for (const rec of changed) this.put(rec)
+    })
+    return true
+  }
+
   /** For `DocNode.unpack` alone. */
   unpackChildren(parent: DocNode) {
     const { unread, index } = parent

@@ -8,6 +8,7 @@ import {
   guidKey,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
+import { loadPageOf } from '../calls/writes.ts'
 import { E_INVALID, OK } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
 import { sceneOf } from '../scene/scenes.ts'
@@ -90,7 +91,7 @@ test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has lo
       ({ type, internalOnly }) => type === 'FRAME' || (type === 'CANVAS' && !internalOnly),
     ),
   )
-  const [unread, decoded] = [opened(bytes), opened(message)].map((engine) => {
+  const [unread, decoded] = [opened(bytes), opened(message)].map((engine, i) => {
     const next = random(seed)
     const one = <T>(of: T[]) => of[Math.floor(next() * of.length)]!
     const peer = (change: object) =>
@@ -116,7 +117,10 @@ test.each([1, 2, 8])('and stays so, whatever is done to parts that nobody has lo
       const scene = sceneOf(engine.it, one([...engine.it.doc.pages]))
       hits.push(scene.hits(next() * 20_000, next() * 1800, 0).map((layer) => layer.id))
     }
-    return [hits, whole(engine)]
+    // another engine that takes it over reads what is left of the file itself
+    const shown = i ? opened(engine.encodeDocumentKiwi()) : testEngine()
+    if (!i) expect(loadPageOf(shown.it, engine.it, engine.it.pageKey!)).toBe(OK)
+    return [hits, whole(engine), whole(shown)]
   })
   vi.useRealTimers()
   expect(unread).toEqual(decoded)

@@ -85,6 +85,11 @@ export class UnreadTree {
     this.unpacked = largeArray(Uint8Array, nodes.count)
   }
 
+  /** The same file for another document. */
+  again(): UnreadTree {
+    return new UnreadTree(this.nodes, this.index, this.stored)
+  }
+
   get roots(): readonly number[] {
     return this.index.roots
   }

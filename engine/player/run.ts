@@ -74,7 +74,7 @@ export class Run {
   #shown: readonly Shown[] | null = null
   #area: Area | null = null
   readonly #shifts = new Map<Shown, Shifts>()
-  #screens: { rev: number; list: readonly DocNode[] } | null = null
+  #screens: { rev: number; list: readonly DocNode[]; allWide: boolean } | null = null
 
   constructor(
     readonly player: Player,
@@ -269,9 +269,15 @@ export class Run {
   // ---------------------------------------------------------------- screens and scales
 
   get screens(): readonly DocNode[] {
+    return this.#laidOut.list
+  }
+
+  get #laidOut() {
     const { rev } = this.page
-    if (this.#screens?.rev !== rev) this.#screens = { rev, list: screensOf(this.page) }
-    return this.#screens.list
+    if (this.#screens?.rev === rev) return this.#screens
+    const list = screensOf(this.page)
+    const allWide = list.length > 0 && list.every(({ size }) => size.x >= WIDE * size.y)
+    return (this.#screens = { rev, list, allWide })
   }
 
   /** The size of the simulated device's screen, while one shows. */
@@ -280,8 +286,7 @@ export class Run {
   }
 
   get allWide(): boolean {
-    const { screens } = this
-    return screens.length > 0 && screens.every(({ size }) => size.x >= WIDE * size.y)
+    return this.#laidOut.allWide
   }
 
   get scaleOrder(): readonly Scale[] {

@@ -1,6 +1,6 @@
 // Runs in the browser: a prototype on a large page, and what its frames take.
 import { createEngine, type Engine } from '../../engine/index.ts'
-import { BUTTONS, LIST } from './_prototype.ts'
+import { BUTTONS, DETAILS, LIST } from './_prototype.ts'
 
 const [WIDTH, HEIGHT] = [1400, 900]
 
@@ -57,6 +57,9 @@ Object.assign(window, {
     const bytes = new Uint8Array(await (await fetch('prototype.bin')).arrayBuffer())
     const editor = await engineOnCanvas()
     editor.loadKiwi(bytes)
+    // whoever presents has looked at the page
+    editor.presentStart({ node: DETAILS })
+    editor.frameNow()
     const start = took(() => {
       editor.presentStart({ node: LIST })
       editor.frameNow()
