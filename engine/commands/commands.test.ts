@@ -4,7 +4,7 @@ import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
 import { type CommandName, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
 import { type Handle, selectionBox } from '../input/box.ts'
-import { Glide } from '../input/camera.ts'
+import { endResize, Glide } from '../input/camera.ts'
 import { Drawing } from '../input/gestures/draw.ts'
 import { Moving } from '../input/gestures/move.ts'
 import { Resizing } from '../input/gestures/resize.ts'
@@ -626,6 +626,12 @@ test('what was in the middle of the view stays there when the window and then it
   expect(near()).toBe(true)
   for (let width = 719; width < 1439; width++) engine.setViewport(width, 900, 1, width, 900)
   expect(near()).toBe(true)
+  // nor does one that the first press opens
+  const { x: left } = engine.getCamera()
+  endResize(engine.it)
+  engine.setRightCard(0)
+  expect(engine.getCamera().x).toBe(left)
+  engine.setRightCard(252)
   // panels alone move nothing
   engine.setCamera({ x: 0, y: 0, zoom: 1 })
   engine.setViewportInsets(280, 0, 240, 0)

@@ -87,6 +87,9 @@ export function resizeView(it: EngineInstance, isSize: boolean, change: () => vo
   middles.set(it, { page, camera: it.camera, since: isSize ? now : last!.since })
 }
 
+/** A hand is on the canvas: a panel that its press opens no longer belongs to the resize, and moves nothing. */
+export const endResize = (it: EngineInstance) => middles.delete(it)
+
 /** Moves the view as little as it takes to show a box; one that is larger than the free part only has to meet it. */
 export function keepInView(it: EngineInstance, box: Box) {
   // without a size nothing is in view

@@ -22,7 +22,7 @@ import type { Layer } from '../layer.ts'
 import { fitSide } from '../layout/slots.ts'
 import { hasPath } from '../vector/targets.ts'
 import { handleAt, insideBox, type SelectionBox, selectionBox, turnAt } from './box.ts'
-import { freeView } from './camera.ts'
+import { endResize, freeView } from './camera.ts'
 import { DRAWN, Drawing } from './gestures/draw.ts'
 import { GuideDrag, guideAt } from './gestures/guide.ts'
 import { Marquee } from './gestures/marquee.ts'
@@ -132,6 +132,7 @@ export class CanvasInput implements Hands {
 
   #down(p: PointerInput): number {
     const { it } = this
+    endResize(it)
     const panning = p.button === 1 || it.tool === 'HAND' || (this.space && !it.mode)
     if (panning) {
       it.glide = null
