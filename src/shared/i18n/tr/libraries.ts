@@ -11,9 +11,9 @@ export const libraries = {
   'Hide when publishing': 'Yayımlarken gizle',
   'Name starts with _ or .': 'Adı _ veya . ile başlıyor',
   'Press Enter or Space to insert. Press Command+Enter to view details.':
-    'Eklemek için Enter veya Boşluk tuşuna basın. Ayrıntılar için Command+Enter tuşlarına basın.',
+    'Eklemek için Enter veya Boşluk tuşuna bas. Ayrıntılar için Command+Enter tuşlarına bas.',
   'Press Enter or Space to insert. Press Ctrl+Enter to view details.':
-    'Eklemek için Enter veya Boşluk tuşuna basın. Ayrıntılar için Ctrl+Enter tuşlarına basın.',
+    'Eklemek için Enter veya Boşluk tuşuna bas. Ayrıntılar için Ctrl+Enter tuşlarına bas.',
   'Includes {n} variant': '{n} varyant içerir',
   'Includes {n} variants': '{n} varyant içerir',
   'Created in this file': 'Bu dosyada oluşturulanlar',
@@ -23,7 +23,7 @@ export const libraries = {
   'Show as grid': 'Izgara olarak göster',
   'No components yet': 'Henüz bileşen yok',
   'Make a component of a layer, or add a library: its components can be dragged from here.':
-    'Bir katmandan bileşen oluşturun veya kitaplık ekleyin: bileşenleri buradan sürükleyebilirsiniz.',
+    'Bir katmandan bileşen oluştur veya kitaplık ekle: bileşenleri buradan sürükleyebilirsin.',
   'Add library': 'Kitaplık ekle',
   'Add libraries': 'Kitaplıkları ekle',
   'Add more libraries': 'Başka kitaplık ekle',
@@ -59,7 +59,7 @@ export const libraries = {
   'Results for “{query}”': '“{query}” için sonuçlar',
   'No results for “{query}”': '“{query}” için sonuç yok',
   'No libraries yet': 'Henüz kitaplık yok',
-  'Libraries your teams publish show up here.': 'Ekiplerinizin yayımladığı kitaplıklar burada görünür.',
+  'Libraries your teams publish show up here.': 'Ekiplerinin yayımladığı kitaplıklar burada görünür.',
   'Libraries in this workspace': 'Bu çalışma alanındaki kitaplıklar',
   'See more': 'Daha fazla göster',
   "The library's file couldn't be opened": 'Kitaplığın dosyası açılamadı',
@@ -122,7 +122,7 @@ export const libraries = {
   // another library in the place of one
   'Swap library': 'Kitaplığı değiştir',
   'Swap {name} for': 'Yerine geçecek kitaplık: {name}',
-  'Choose a library': 'Kitaplık seçin',
+  'Choose a library': 'Kitaplık seç',
   'No missing libraries': 'Eksik kitaplık yok',
   '{n} asset used in this file': 'Bu dosyada {n} varlık kullanılıyor',
   '{n} assets used in this file': 'Bu dosyada {n} varlık kullanılıyor',
@@ -148,7 +148,7 @@ export const libraries = {
   'Publish {n} changes': '{n} değişikliği yayımla',
   'Nothing to publish': 'Yayımlanacak bir şey yok',
   'Components, styles and variables that you add or change show up here.':
-    'Eklediğiniz veya değiştirdiğiniz bileşenler, stiller ve değişkenler burada görünür.',
+    'Eklediğin veya değiştirdiğin bileşenler, stiller ve değişkenler burada görünür.',
   'What changed? People who use this library read it.': 'Ne değişti? Bu kitaplığı kullananlar bunu okur.',
   'Variable collections': 'Değişken koleksiyonları',
   'Used by {names}': 'Kullanan: {names}',
@@ -168,7 +168,7 @@ export const libraries = {
   'Conflicting property names: {name}': 'Çakışan özellik adları: {name}',
   'Property has the name of a variant property: {name}':
     'Özellik, bir varyant özelliğinin adını taşıyor: {name}',
-  'Move this file to a folder to publish it': 'Yayımlamak için bu dosyayı bir klasöre taşıyın',
+  'Move this file to a folder to publish it': 'Yayımlamak için bu dosyayı bir klasöre taşı',
   "The file couldn't be moved": 'Dosya taşınamadı',
   'Move file': 'Dosyayı taşı',
   'Create folder and move': 'Klasör oluştur ve taşı',
@@ -180,11 +180,11 @@ export const libraries = {
   "The library couldn't be published: it's too large": 'Kitaplık yayımlanamadı: çok büyük',
   'Someone else published this library': 'Bu kitaplığı başka biri yayımladı',
   'Someone else published this library. Review the changes and publish again':
-    'Bu kitaplığı başka biri yayımladı. Değişiklikleri inceleyip yeniden yayımlayın',
+    'Bu kitaplığı başka biri yayımladı. Değişiklikleri inceleyip yeniden yayımla',
   'Libraries can only be published from the main file': 'Kitaplıklar yalnızca ana dosyadan yayımlanabilir',
   'You need a Full seat to publish a library': 'Kitaplık yayımlamak için Tam lisans gerekir',
   "You're offline. Publish again when you're back online":
-    'Çevrimdışısınız. Yeniden çevrimiçi olduğunuzda yayımlayın',
+    'Çevrimdışısın. Yeniden çevrimiçi olduğunda yayımla',
   'Organization libraries can be used only in files of that organization':
     'Kuruluş kitaplıkları yalnızca o kuruluşun dosyalarında kullanılabilir',
   "Libraries aren't available here": 'Kitaplıklar burada kullanılamıyor',

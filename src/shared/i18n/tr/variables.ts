@@ -8,7 +8,7 @@ export const variables: Catalogue = {
   'A collection holds variables such as colors and spacings, with a value for each mode.':
     'Bir koleksiyon, renk ve boşluk gibi değişkenleri her mod için bir değerle tutar.',
   'Create a variable, or drop design token files here':
-    'Bir değişken oluşturun veya tasarım belirteci dosyalarını buraya bırakın',
+    'Bir değişken oluştur veya tasarım belirteci dosyalarını buraya bırak',
   'Create variable': 'Değişken oluştur',
   '{n} variable': '{n} değişken',
   '{n} variables': '{n} değişken',
