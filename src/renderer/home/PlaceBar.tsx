@@ -33,6 +33,8 @@ const FILTERS: Record<HomeFilter, string> = {
 
 /** With less room than this, in px, the buttons beside the name lose their words. */
 const NARROW = 700
+/** With less than this the blue one does, too. */
+const TIGHT = 480
 
 interface PlaceBarProps {
   location: HomeLocation
@@ -55,7 +57,10 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
   useLayoutEffect(() => {
     const element = bar.current
     if (!element) return
-    const measure = () => element.toggleAttribute('data-narrow', element.clientWidth < NARROW)
+    const measure = () => {
+      element.toggleAttribute('data-narrow', element.clientWidth < NARROW)
+      element.toggleAttribute('data-tight', element.clientWidth < TIGHT)
+    }
     measure()
     const sizes = new ResizeObserver(measure)
     sizes.observe(element)
@@ -158,8 +163,14 @@ export function PlaceBar({ location, index, sort, layout, filters, isEmpty }: Pl
             tooltip={t('Import .fig files')}
             onClick={() => act('import')}
           />
-          <Button size="large" variant="primary" icon="24.plus.small" onClick={() => act('new-file')}>
-            {t('New design file')}
+          <Button
+            size="large"
+            variant="primary"
+            icon="24.plus.small"
+            aria-label={t('New design file')}
+            onClick={() => act('new-file')}
+          >
+            <span className="home-unless-tight">{t('New design file')}</span>
           </Button>
         </>
       )}
