@@ -452,6 +452,19 @@ test('a variant’s name says its values, so no value may break the name', () =>
   expect(engine.readNode(variants['Small Red'])!.name).toBe('Size=Small, Tone=Red, Size 2=Default')
 })
 
+test('a component’s first variant property is the only one of its set', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [id] = run(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'VARIANT',
+    name: 'Size',
+    defaultValue: 'S',
+  })
+  expect(engine.componentInfo('1:1')!.properties).toMatchObject([{ id, name: 'Size', value: 'S' }])
+  expect(engine.readNode('1:1')!.name).toBe('Size=S')
+})
+
 test('an instance reads its own bindings beside its component’s, and can end those for itself', () => {
   const { engine, card, variants, first, second, inside } = cards()
   const { entries } = inside('Star', variants['Small Blue']).parameterConsumptionMap!

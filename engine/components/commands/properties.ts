@@ -111,7 +111,7 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
   let definer = needDefiner(it, refs)
   const given = args.name?.trim() ?? ''
   if (type === 'VARIANT') needVariantWords(it, given || kind.base, String(args.defaultValue ?? 'Default'))
-  if (type === 'VARIANT' && !isComponentSet(definer)) definer = combine(it, [definer])
+  if (type === 'VARIANT' && !isComponentSet(definer)) definer = setOf(it, definer)
   if (type === 'INSTANCE_SWAP' && args.defaultValue !== undefined)
     refuseCircleIn(it, needMain(it, args.defaultValue), definer)
   const layers = nodesOf(it, args.bind ?? [])
@@ -149,6 +149,17 @@ export function addProperty(it: EngineInstance, args: Given<typeof ADD>, refs: r
   }
   for (const layer of layers) rebindLayer(it, layer, BINDING_OF[type]!.field, def)
   return [textOf(id)]
+}
+
+/** A set around one component, for a variant property of its own: without the one that sets begin with. */
+function setOf(it: EngineInstance, main: DocNode): DocNode {
+  const isNamed = parseVariantName(main.rec.name ?? '') !== null
+  const set = combine(it, [main])
+  if (isNamed) return set
+  const write = it.steps.write!
+  write.set(set, { componentPropDefs: set.rec.componentPropDefs?.filter(({ type }) => type !== 'VARIANT') })
+  write.set(main, { name: '', variantPropSpecs: [] })
+  return set
 }
 
 function details(args: Given<typeof DETAILS>): Partial<ComponentPropDef> {
