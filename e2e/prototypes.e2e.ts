@@ -48,12 +48,19 @@ beforeAll(async () => {
   }, PROTOTYPE_DOCUMENT)
 })
 
-const present = (options: object = {}) =>
-  page.evaluate((given) => {
+const present = (node?: string) =>
+  page.evaluate((node) => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
-    engine.presentSetOptions({ scale: 'ACTUAL', ...given })
-    return engine.presentStart({})
-  }, options)
+    engine.presentSetOptions({ scale: 'ACTUAL' })
+    return engine.presentStart(node ? { node } : {})
+  }, node)
+
+/** The words of a text as they show now. */
+const words = (ref: string) =>
+  page.evaluate((ref) => {
+    const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+    return engine.readNode(ref)?.textData?.characters
+  }, ref)
 
 const state = () =>
   page.evaluate(() =>
@@ -121,6 +128,43 @@ test('a tour looks at each stop as the screens were drawn, with the way there in
   expect((await state())!.overlays).toEqual([])
   await page.waitForTimeout(500)
   expect(await differing('5:1')).toBe(0)
+})
+
+test('a shop counts, changes its language, and keeps a heart red when its card sinks again', async () => {
+  await present('6:1')
+  const before = await page.evaluate(() =>
+    [...(window as unknown as { __quorixEngine: Engine }).__quorixEngine.encodeDocumentKiwi()].join(),
+  )
+  const card = (await page.evaluate(
+    () =>
+      (window as unknown as { __quorixEngine: Engine }).__quorixEngine.readNode('6:14', { childIds: true })!,
+  ))!
+  const heart = card.childIds!.at(-1)!
+  const variant = (ref: string) =>
+    page.evaluate((ref) => {
+      const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+      return engine.componentInfo(ref)?.variantProperties?.State
+    }, ref)
+  const [x, y] = await middleOf('6:14')
+  await page.mouse.move(x, y)
+  expect(await variant('6:14')).toBe('Lifted')
+  const [left, top] = await middleOf(heart)
+  await page.mouse.click(left, top)
+  await page.mouse.move(x, y + 300)
+  expect([await variant('6:14'), await variant(heart)]).toEqual(['Rest', 'Loved'])
+  await click('6:16')
+  for (let i = 0; i < 3; i++) await click('6:15')
+  await click('6:17')
+  expect([await words('6:13'), await words('6:11')]).toEqual(['3', 'Kahve'])
+  await click('6:16')
+  expect((await state())!.screen).toBe('6:2')
+  await page.keyboard.press('r')
+  expect((await state())!.screen).toBe('6:1')
+  expect([await words('6:13'), await words('6:11'), await variant(heart)]).toEqual(['0', 'Coffee', 'Rest'])
+  const after = await page.evaluate(() =>
+    [...(window as unknown as { __quorixEngine: Engine }).__quorixEngine.encodeDocumentKiwi()].join(),
+  )
+  expect(after === before).toBe(true)
 })
 
 test('a long screen that scrolls from kept pixels is the one that is painted', async () => {

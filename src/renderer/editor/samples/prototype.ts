@@ -1,5 +1,6 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
-import { at, documentNode, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import { at, documentNode, hex, internalCanvas, message, node, page, position, solidFill } from './build.ts'
+import { SHOP_SCREENS } from './prototype-shop.ts'
 
 const click = (
   destination: string,
@@ -83,7 +84,7 @@ const button = (
   }),
 ]
 
-/** Screens that lead to one another, an overlay and a way back. */
+/** Screens that lead to one another, an overlay and a way back, and all else that prototypes can do. */
 export const PROTOTYPE_DOCUMENT: EngineMessage = message([
   documentNode(),
   page('0:1', 'Page 1', 0, 0x1e1e1e),
@@ -92,6 +93,8 @@ export const PROTOTYPE_DOCUMENT: EngineMessage = message([
     prototypeStartingPoint: { name: 'Flow 1', description: '', position: 'a' },
   }),
   ...button('5:11', '5:1', 0, 600, 'Next', click('5:2', 'NAVIGATE', 'SMART_ANIMATE')),
+  ...button('5:13', '5:1', 2, 528, 'Shop', click('6:1', 'NAVIGATE', 'SLIDE_FROM_RIGHT')),
+  ...button('5:14', '5:1', 3, 456, 'Long page', click('6:3', 'NAVIGATE', 'DISSOLVE')),
   ...button('5:12', '5:1', 1, 672, 'Open menu', click('5:3', 'OVERLAY', 'MOVE_FROM_BOTTOM')),
   screen('5:2', 1, 'Details', 0xe5f4ff),
   ...button('5:21', '5:2', 0, 672, 'Back', onTap('BACK')),
@@ -100,6 +103,8 @@ export const PROTOTYPE_DOCUMENT: EngineMessage = message([
     cornerRadius: 24,
     overlayPositionType: 'BOTTOM_CENTER',
     overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE',
+    overlayBackgroundAppearance: { backgroundType: 'SOLID_COLOR', backgroundColor: hex(0x000000, 0.4) },
   }),
   ...button('5:31', '5:3', 0, 220, 'Close', onTap('CLOSE')),
+  ...SHOP_SCREENS,
 ])

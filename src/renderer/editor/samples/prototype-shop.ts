@@ -1,0 +1,402 @@
+import type { EngineNodeChange } from '../../../shared/schema/index.ts'
+import { at, hex, node, position, solidFill } from './build.ts'
+
+/** Screens of a small shop: a counter, two languages, cards that lift and hearts that stay, a long list and a form. */
+
+const [INK, GREY, BLUE, LINE] = [0x1e1e1e, 0x6b7280, 0x0d99ff, 0xe5e7eb]
+const [WORDS, ENGLISH, TURKISH] = ['6:900', '6:901', '6:902']
+const COUNT = '6:910'
+let made = 0
+
+const child = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
+  node({ guid, parentIndex: { guid: parent, position: position(i) }, ...fields })
+
+const box = (x: number, y: number, width: number, height: number) => ({
+  transform: at(x, y),
+  size: { x: width, y: height },
+})
+
+const words = (
+  guid: string,
+  parent: string,
+  i: number,
+  [x, y]: readonly [number, number],
+  characters: string,
+  fontSize: number,
+  more: object = {},
+) =>
+  child(guid, parent, i, {
+    type: 'TEXT',
+    name: characters,
+    ...box(x, y, characters.length * fontSize * 0.6, Math.round(fontSize * 1.3)),
+    textData: { characters },
+    textAutoResize: 'WIDTH_AND_HEIGHT',
+    fontName: { family: 'Inter', style: fontSize > 15 ? 'Semi Bold' : 'Medium', postscript: '' },
+    fontSize,
+    fillPaints: solidFill(INK),
+    ...more,
+  })
+
+export const clicked = (...actions: object[]) => triggered('ON_CLICK', ...actions)
+const triggered = (interactionType: string, ...actions: object[]) => [
+  { id: `6:${5000 + ++made}`, event: { interactionType }, actions },
+]
+const to = (transitionNodeID: string, navigationType = 'NAVIGATE', transitionType = 'SMART_ANIMATE') => ({
+  connectionType: 'INTERNAL_NODE',
+  navigationType,
+  transitionNodeID,
+  transitionType,
+  transitionDuration: 0.25,
+  easingType: 'OUT_CUBIC',
+})
+const BACK = { connectionType: 'BACK', transitionType: 'SLIDE_OUT_TO_RIGHT', transitionDuration: 0.25 }
+
+const alias = (id: string, type: string) => ({
+  dataType: 'ALIAS',
+  resolvedDataType: type,
+  value: { alias: { guid: id } },
+})
+const number = (floatValue: number) => ({
+  dataType: 'FLOAT',
+  resolvedDataType: 'FLOAT',
+  value: { floatValue },
+})
+const reckoned = (
+  resolvedDataType: string,
+  expressionFunction: string,
+  ...expressionArguments: object[]
+) => ({
+  dataType: 'EXPRESSION',
+  resolvedDataType,
+  value: { expressionValue: { expressionFunction, expressionArguments } },
+})
+const says = (id: string, type = 'STRING') => ({
+  parameterConsumptionMap: { entries: [{ variableField: 'TEXT_DATA', variableData: alias(id, type) }] },
+})
+
+const translated = (local: number, english: string, turkish: string) =>
+  node({
+    guid: `6:${local}`,
+    type: 'VARIABLE',
+    name: english,
+    parentIndex: { guid: '0:2', position: `v${local}` },
+    variableSetID: { guid: WORDS },
+    variableResolvedType: 'STRING',
+    variableDataValues: {
+      entries: [
+        [ENGLISH, english],
+        [TURKISH, turkish],
+      ].map(([modeID, textValue]) => ({
+        modeID,
+        variableData: { dataType: 'STRING', resolvedDataType: 'STRING', value: { textValue } },
+      })),
+    },
+    sortPosition: String(local),
+  })
+
+const VARIABLES = [
+  node({
+    guid: WORDS,
+    type: 'VARIABLE_SET',
+    name: 'Words',
+    parentIndex: { guid: '0:2', position: 'c' },
+    sortPosition: 'a',
+    variableSetModes: [
+      { id: ENGLISH, name: 'English', sortPosition: 'a' },
+      { id: TURKISH, name: 'Turkish', sortPosition: 'b' },
+    ],
+  }),
+  node({
+    guid: COUNT,
+    type: 'VARIABLE',
+    name: 'In the bag',
+    parentIndex: { guid: '0:2', position: 'v0' },
+    variableSetID: { guid: WORDS },
+    variableResolvedType: 'FLOAT',
+    variableDataValues: {
+      entries: [ENGLISH, TURKISH].map((modeID) => ({ modeID, variableData: number(0) })),
+    },
+    sortPosition: '0',
+  }),
+  translated(911, 'Coffee', 'Kahve'),
+  translated(912, 'Fresh every morning', 'Her sabah taze'),
+  translated(913, 'Buy', 'Satın al'),
+]
+
+const screen = (guid: string, i: number, name: string, more: object = {}): EngineNodeChange =>
+  child(guid, '0:1', i, {
+    type: 'FRAME',
+    name,
+    ...box(i * 460, 0, 390, 844),
+    fillPaints: solidFill(0xffffff),
+    ...more,
+  })
+
+const button = (
+  guid: string,
+  parent: string,
+  i: number,
+  place: readonly number[],
+  label: string,
+  more: object,
+) => [
+  child(guid, parent, i, {
+    type: 'FRAME',
+    name: label,
+    ...box(place[0]!, place[1]!, place[2]!, 48),
+    cornerRadius: 12,
+    fillPaints: solidFill(BLUE),
+    stackMode: 'HORIZONTAL',
+    stackPrimarySizing: 'FIXED',
+    stackCounterSizing: 'FIXED',
+    stackPrimaryAlignItems: 'CENTER',
+    stackCounterAlignItems: 'CENTER',
+    ...more,
+  }),
+]
+const white = { fillPaints: solidFill(0xffffff) }
+
+// ---------------------------------------------------------------- components
+
+const variant = (
+  guid: string,
+  set: string,
+  i: number,
+  name: string,
+  place: readonly number[],
+  more: object,
+) =>
+  child(guid, set, i, {
+    type: 'SYMBOL',
+    name: `State=${name}`,
+    ...box(place[0]!, place[1]!, place[2]!, place[3]!),
+    variantPropSpecs: [{ propDefId: `${set}9`, value: name }],
+    ...more,
+  })
+const set = (guid: string, i: number, name: string, place: readonly number[]) =>
+  child(guid, '0:1', i, {
+    type: 'FRAME',
+    name,
+    isStateGroup: true,
+    ...box(place[0]!, place[1]!, place[2]!, place[3]!),
+    cornerRadius: 5,
+    strokePaints: solidFill(0x9747ff),
+    strokeWeight: 1,
+    componentPropDefs: [
+      {
+        id: `${guid}9`,
+        name: 'State',
+        type: 'VARIANT',
+        initialValue: { textValue: { characters: 'Rest' } },
+        sortPosition: 'a',
+      },
+    ],
+  })
+
+const shadow = (y: number, radius: number, a: number) => ({
+  type: 'DROP_SHADOW',
+  color: hex(0, a),
+  offset: { x: 0, y },
+  radius,
+  spread: 0,
+  visible: true,
+  blendMode: 'NORMAL',
+  showShadowBehindNode: false,
+})
+
+const heart = (guid: string, i: number, name: string, rgb: number, next: string) => [
+  variant(guid, '6:100', i, name, [16 + i * 60, 16, 32, 32], {
+    prototypeInteractions: clicked(to(next, 'SWAP_STATE')),
+  }),
+  child(`${guid}1`, guid, 0, {
+    type: 'ELLIPSE',
+    name: 'Heart',
+    ...box(4, 4, 24, 24),
+    fillPaints: solidFill(rgb),
+  }),
+]
+
+const card = (
+  guid: string,
+  i: number,
+  name: string,
+  depth: readonly [number, number, number],
+  more: object,
+) => [
+  variant(guid, '6:200', i, name, [20 + i * 380, 20, 342, 140], {
+    cornerRadius: 16,
+    fillPaints: solidFill(0xffffff),
+    effects: [shadow(...depth)],
+    frameMaskDisabled: true,
+    ...more,
+  }),
+  child(`${guid}1`, guid, 0, {
+    type: 'ROUNDED_RECTANGLE',
+    name: 'Picture',
+    ...box(16, 16, 108, 108),
+    cornerRadius: 12,
+    fillPaints: solidFill(0xf5a524),
+  }),
+  words(`${guid}2`, guid, 1, [140, 32], 'Coffee', 20, says('6:911')),
+  words(`${guid}3`, guid, 2, [140, 64], 'Fresh every morning', 14, {
+    ...says('6:912'),
+    fillPaints: solidFill(GREY),
+  }),
+  child(`${guid}4`, guid, 3, {
+    type: 'INSTANCE',
+    name: 'Heart',
+    ...box(294, 16, 32, 32),
+    symbolData: { symbolID: '6:110' },
+  }),
+]
+
+const COMPONENTS = [
+  set('6:100', 20, 'Heart', [0, 1000, 124, 64]),
+  ...heart('6:110', 0, 'Rest', LINE, '6:120'),
+  ...heart('6:120', 1, 'Loved', 0xff4f7b, '6:110'),
+  set('6:200', 21, 'Card', [200, 1000, 782, 180]),
+  ...card('6:210', 0, 'Rest', [2, 8, 0.12], {
+    prototypeInteractions: triggered('ON_HOVER', to('6:220', 'SWAP_STATE')),
+  }),
+  ...card('6:220', 1, 'Lifted', [12, 32, 0.24], {}),
+]
+
+// ---------------------------------------------------------------- screens
+
+const SHOP = '6:1'
+const shop = [
+  screen(SHOP, 3, 'Shop', { fillPaints: solidFill(0xf9fafb) }),
+  words('6:11', SHOP, 0, [24, 64], 'Coffee', 28, says('6:911')),
+  child('6:12', SHOP, 1, {
+    type: 'ELLIPSE',
+    name: 'Badge',
+    ...box(326, 62, 40, 40),
+    fillPaints: solidFill(0xff4f7b),
+  }),
+  words('6:13', SHOP, 2, [336, 72], '0', 16, { ...says(COUNT, 'FLOAT'), ...white }),
+  child('6:14', SHOP, 3, {
+    type: 'INSTANCE',
+    name: 'Card',
+    ...box(24, 140, 342, 140),
+    symbolData: { symbolID: '6:210' },
+  }),
+  ...button('6:15', SHOP, 4, [24, 620, 165], 'Add', {
+    prototypeInteractions: clicked({
+      connectionType: 'SET_VARIABLE',
+      targetVariable: { id: { guid: COUNT } },
+      targetVariableData: reckoned('FLOAT', 'ADD', alias(COUNT, 'FLOAT'), number(1)),
+    }),
+  }),
+  words('6:151', '6:15', 0, [70, 12], '+', 20, white),
+  ...button('6:16', SHOP, 5, [201, 620, 165], 'Buy', {
+    prototypeInteractions: clicked({
+      connectionType: 'CONDITIONAL',
+      conditionalActions: [
+        {
+          condition: reckoned('BOOLEAN', 'GREATER', alias(COUNT, 'FLOAT'), number(2)),
+          actions: [to('6:2', 'NAVIGATE', 'PUSH_FROM_RIGHT')],
+        },
+      ],
+    }),
+  }),
+  words('6:161', '6:16', 0, [60, 12], 'Buy', 16, { ...says('6:913'), ...white }),
+  ...button('6:17', SHOP, 6, [24, 692, 342], 'Türkçe', {
+    fillPaints: solidFill(INK),
+    prototypeInteractions: clicked({
+      connectionType: 'SET_VARIABLE_MODE',
+      targetVariableSetID: { guid: WORDS },
+      targetVariableModeID: TURKISH,
+    }),
+  }),
+  words('6:171', '6:17', 0, [140, 12], 'Türkçe', 16, white),
+]
+
+const thanks = [
+  screen('6:2', 4, 'Thanks', { fillPaints: solidFill(0xecfdf3), prototypeInteractions: clicked(BACK) }),
+  words('6:21', '6:2', 0, [24, 380], 'Thank you!', 32),
+]
+
+const ROWS = 30
+const long = [
+  screen('6:3', 5, 'Long page', { size: { x: 390, y: 2000 } }),
+  child('6:31', '6:3', 0, {
+    type: 'FRAME',
+    name: 'First part',
+    ...box(0, 80, 390, 900),
+    fillPaints: solidFill(0xe5f4ff),
+  }),
+  child('6:32', '6:31', 0, {
+    type: 'FRAME',
+    name: 'Sticky title',
+    // the upper part waits under the header
+    ...box(0, 0, 390, 124),
+    fillPaints: solidFill(0xffffff),
+    scrollBehavior: 'STICKY',
+  }),
+  words('6:321', '6:32', 0, [24, 92], 'Stays until its part ends', 14),
+  child('6:33', '6:31', 1, {
+    type: 'FRAME',
+    name: 'List',
+    ...box(24, 300, 342, 240),
+    cornerRadius: 12,
+    fillPaints: solidFill(0xffffff),
+    scrollDirection: 'VERTICAL',
+    prototypeScrollbar: true,
+  }),
+  ...Array.from({ length: ROWS }, (_, i) =>
+    words(`6:${400 + i}`, '6:33', i, [20, 16 + i * 36], `Row ${i + 1}`, 14),
+  ),
+  ...button('6:34', '6:3', 1, [24, 1900, 342], 'Last row', { prototypeInteractions: clicked(to('6:4')) }),
+  words('6:341', '6:34', 0, [120, 12], 'To the form', 16, white),
+  child('6:35', '6:3', 2, {
+    type: 'FRAME',
+    name: 'Header',
+    ...box(0, 0, 390, 80),
+    fillPaints: solidFill(INK),
+    scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME',
+  }),
+  words('6:351', '6:35', 0, [24, 42], 'A long page', 18, white),
+]
+
+const field = (guid: string, i: number, y: number, characters: string, prototypeTextInput: object) => [
+  child(`${guid}1`, '6:4', i, {
+    type: 'FRAME',
+    name: `Around ${characters}`,
+    ...box(24, y, 342, 48),
+    cornerRadius: 12,
+    fillPaints: solidFill(0xffffff),
+    strokePaints: solidFill(LINE),
+    strokeWeight: 1,
+    strokeAlign: 'INSIDE',
+  }),
+  words(guid, `${guid}1`, 0, [16, 14], characters, 15, {
+    textAutoResize: 'NONE',
+    size: { x: 310, y: 20 },
+    fillPaints: solidFill(GREY),
+    prototypeTextInput,
+  }),
+]
+const form = [
+  screen('6:4', 6, 'Form', {
+    fillPaints: solidFill(0xf9fafb),
+    prototypeInteractions: [
+      {
+        id: '6:5900',
+        event: { interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [13], triggerDevice: 'KEYBOARD' } },
+        actions: [to('6:2')],
+      },
+    ],
+  }),
+  words('6:41', '6:4', 0, [24, 64], 'Who are you?', 28),
+  ...field('6:42', 1, 140, 'Name', { type: 'TEXT', maxLength: 12 }),
+  ...field('6:43', 2, 204, 'Password', { type: 'PASSWORD' }),
+]
+
+export const SHOP_SCREENS: EngineNodeChange[] = [
+  ...VARIABLES,
+  ...COMPONENTS,
+  ...shop,
+  ...thanks,
+  ...long,
+  ...form,
+]
