@@ -10,13 +10,14 @@ import { registerLetterLinks } from './letter-links.ts'
 import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
 import { registerOperator } from './operator.ts'
+import { notice } from './page.ts'
 import { registerPages } from './pages.ts'
 import { registerPeople } from './people.ts'
 import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
 import { registerRest } from './rest.ts'
 import { registerSecurity } from './security.ts'
-import { FAULT, type Group, routesOf, sayFault } from './serve.ts'
+import { FAULT, type Group, routesOf, sayFault, sendPage } from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
 import { registerVersions } from './versions.ts'
 import { serveWeb } from './web.ts'
@@ -79,7 +80,15 @@ export function makeApp(service: Service): FastifyInstance {
 
   if (settings.web) serveWeb(app, settings.web)
 
-  app.setNotFoundHandler((_request, reply) => {
+  app.setNotFoundHandler(({ method, headers }, reply) => {
+    // somebody at a browser, not a program
+    if (method === 'GET' && headers.accept?.includes('text/html')) {
+      const languages = headers['accept-language'] ?? ''
+      return sendPage(reply, {
+        html: notice(languages, 'There is nothing here', 'Check the address.'),
+        status: 404,
+      })
+    }
     const refusal = new Refusal('no_route', 'There is no such call')
     return reply.code(refusal.status).send(refusal.body)
   })

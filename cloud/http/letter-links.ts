@@ -83,7 +83,7 @@ export const registerLetterLinks: Group = (serve, service) => {
   })
 }
 
-const outdated = () => new Refusal('invalid', 'This link is out of date. Ask for a new letter.')
+const outdated = () => new Refusal('invalid', 'This link is out of date. Ask for a new email.')
 
 /**
  * Writes to whoever signed up, so that nobody makes an account for somebody else's address. Pages say the same

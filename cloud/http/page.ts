@@ -69,6 +69,7 @@ a{color:var(--text-brand);text-decoration:none}a:hover{text-decoration:underline
 nav{display:flex;justify-content:space-between;gap:16px;margin-top:20px}
 p+.button{margin-top:20px}
 .forgot{justify-self:end;margin-top:-6px}
+@media(max-width:480px){input{font-size:16px}}
 .quiet{margin-top:16px;font-size:11px;line-height:16px}
 .other{margin-top:20px;background:none;color:inherit;border:1px solid var(--border)}.other:hover{background:var(--bg-secondary)}
 .or{display:flex;align-items:center;gap:12px;margin-top:20px}.or::before,.or::after{content:"";flex:1;border-top:1px solid var(--border)}

@@ -229,30 +229,37 @@ export const FAULT = 'Something went wrong here. Try again.'
 export const sayFault = ({ settings }: Service, request: FastifyRequest, error: Error) =>
   settings.say(`${request.method} ${request.routeOptions.url ?? ''} failed: ${error.stack ?? error}`)
 
+/** Nothing went wrong: the file is gone, or closed. */
+const OF_A_FILE: ReadonlySet<string> = new Set(['gone', 'link_expired', 'not_found'])
+
 /** Who looks at a page reads a page, whatever went wrong. */
 function sendRefusedPage(service: Service, request: FastifyRequest, reply: FastifyReply, error: Error) {
   const refusal = refusalFrom(error)
   if (!refusal) sayFault(service, request, error)
   const languages = request.headers['accept-language'] ?? ''
+  const answer = (title: string, text: string) =>
+    sendPage(reply, { html: notice(languages, title, text), status: refusal?.status ?? 500 })
+  if (refusal && OF_A_FILE.has(refusal.code))
+    return answer(refusal.message, 'Ask whoever shared it with you.')
   // browsers hold people to what a form takes, so a field at fault is an address that was cut short
   const sentence = refusal?.detail.field
     ? 'This link isn’t complete. Start again from Mirelo.'
     : (refusal?.message ?? FAULT)
-  const html = notice(languages, 'That didn’t work', sentence)
-  return send(reply, { who: 'anybody', answer: 'page' }, { html, status: refusal?.status ?? 500 })
+  return answer('That didn’t work', sentence)
+}
+
+export function sendPage(reply: FastifyReply, page: PageAnswer) {
+  reply.header('cache-control', 'no-store')
+  if ('redirect' in page) return reply.redirect(page.redirect, 303)
+  reply.headers({
+    'content-type': 'text/html; charset=utf-8',
+    'content-security-policy': `${PAGE_POLICY}; frame-ancestors ${page.framed ? '*' : "'none'"}`,
+  })
+  return reply.code(page.status ?? 200).send(page.html)
 }
 
 function send(reply: FastifyReply, route: Route, result: unknown) {
-  if (route.answer === 'page') {
-    const page = result as PageAnswer
-    reply.header('cache-control', 'no-store')
-    if ('redirect' in page) return reply.redirect(page.redirect, 303)
-    reply.headers({
-      'content-type': 'text/html; charset=utf-8',
-      'content-security-policy': `${PAGE_POLICY}; frame-ancestors ${page.framed ? '*' : "'none'"}`,
-    })
-    return reply.code(page.status ?? 200).send(page.html)
-  }
+  if (route.answer === 'page') return sendPage(reply, result as PageAnswer)
   if (route.answer === 'bytes') {
     const { bytes, size, headers } = result as BytesAnswer
     reply.headers({

@@ -1,6 +1,6 @@
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { type Html, html, page } from './page.ts'
+import { Html, html, page } from './page.ts'
 
 type Flow = Query<'GET /auth/login'>
 interface Filled {
@@ -20,6 +20,9 @@ export const flowAddress = (path: string, flow: Flow, more: Partial<Flow> = {}):
   return `${path}?${new URLSearchParams({ ...rest, ...more } as Record<string, string>)}`
 }
 
+/** Where there is something left to type. */
+const FOCUS = new Html(' autofocus')
+
 const said = (wrong?: string) => wrong && html`<p class="wrong" role="alert">${t(wrong)}</p>`
 
 export const signInPage = (languages: string, flow: Flow, cancel: string, filled: Filled = {}): string =>
@@ -32,8 +35,8 @@ export const signInPage = (languages: string, flow: Flow, cancel: string, filled
 <p class="or">${t('or')}</p>`
     }
 <form method="post" action="${flowAddress('/auth/password', flow)}">
-<label>${t('Email')}<input name="email" type="email" autocomplete="username" required autofocus value="${filled.email}"></label>
-<label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required></label>
+<label>${t('Email')}<input name="email" type="email" autocomplete="username" required${!filled.email && FOCUS} value="${filled.email}"></label>
+<label>${t('Password')}<input name="password" type="password" autocomplete="current-password" required${filled.email && FOCUS}></label>
 <a class="forgot" href="${flowAddress('/auth/login', flow, { show: 'forgot' })}">${t('Forgot your password?')}</a>
 <button>${t('Log in')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow, { show: 'sign-up' })}">${t('Create an account')}</a>
@@ -45,10 +48,10 @@ export const signUpPage = (languages: string, flow: Flow, cancel: string, filled
     title: t('Create account'),
     body: html`<h1>${t('Create your account')}</h1>${said(filled.wrong)}
 <form method="post" action="${flowAddress('/auth/sign-up', flow)}">
-<label>${t('Name')}<input name="name" autocomplete="name" required maxlength="100" autofocus value="${filled.name}"></label>
+<label>${t('Name')}<input name="name" autocomplete="name" required maxlength="100"${!filled.name && FOCUS} value="${filled.name}"></label>
 <label>${t('Email')}<input name="email" type="email" autocomplete="username" required value="${filled.email}"></label>
 <label>${t('Password')}<input name="password" type="password" autocomplete="new-password" required minlength="8"
- placeholder="${t('At least 8 characters')}"></label>
+ placeholder="${t('At least 8 characters')}"${filled.name && FOCUS}></label>
 ${filled.setup && html`<label>${t('Set-up code (only to run this service)')}<input name="setup" autocomplete="off"></label>`}
 <button>${t('Create account')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('I have an account')}</a><a href="${cancel}">${t('Cancel')}</a></nav>`,
@@ -69,7 +72,7 @@ export const secondPage = (languages: string, flow: Flow, cancel: string, pendin
 export const forgotPage = (languages: string, flow: Flow, cancel: string) =>
   page(languages, () => ({
     title: t('Forgot your password?'),
-    body: html`<h1>${t('Forgot your password?')}</h1><p>${t('We’ll write to you with a link to a new one.')}</p>
+    body: html`<h1>${t('Forgot your password?')}</h1><p>${t('We’ll email you a link to choose a new one.')}</p>
 <form method="post" action="${flowAddress('/auth/forgot', flow)}">
 <label>${t('Email')}<input name="email" type="email" autocomplete="username" required autofocus></label>
 <button>${t('Send link')}</button></form>
@@ -78,16 +81,18 @@ export const forgotPage = (languages: string, flow: Flow, cancel: string) =>
 
 /** The same whether or not a letter goes out: pages tell nobody who has an account. */
 const SENT = {
-  forgot: 'If this address has an account, a letter with a link is on its way to it.',
-  'sign-up': 'A letter is on its way to you. Confirm your address with its link, then log in.',
+  forgot: 'If this address has an account, an email with a link is on its way.',
+  'sign-up': 'An email is on its way to you. Confirm your address with the link in it, then log in.',
   invited:
-    'Accounts here are by invitation. If somebody invited this address, a letter is on its way to it: confirm with its link, then log in.',
+    'Accounts here are by invitation. If this address was invited, an email is on its way: confirm with the link in it, then log in.',
 }
 
-export const letterSentPage = (languages: string, flow: Flow, why: keyof typeof SENT) =>
+/** `kept`: there is no mail server, so letters stay where the service runs. */
+export const letterSentPage = (languages: string, flow: Flow, why: keyof typeof SENT, kept: boolean) =>
   page(languages, () => ({
     title: t('Check your email'),
     body: html`<h1>${t('Check your email')}</h1><p>${t(SENT[why])}</p>
+${kept && html`<p class="quiet">${t('This service has no mail server: whoever runs it finds the email in its console.')}</p>`}
 <nav><a href="${flowAddress('/auth/login', flow)}">${t('Back to log in')}</a></nav>`,
   }))
 

@@ -63,7 +63,7 @@ export const registerSignIn: Group = (serve, service) => {
 
   serve('POST /auth/forgot', async ({ query, body, languages }) => {
     void askToReset(service, body.email, languages)
-    return { html: letterSentPage(languages, query, 'forgot') }
+    return { html: letterSentPage(languages, query, 'forgot', !service.settings.smtp) }
   })
 
   serve('POST /auth/sign-up', async ({ query, body, ip, near, languages }) => {
@@ -90,7 +90,9 @@ export const registerSignIn: Group = (serve, service) => {
       // by hand on one's own computer there is nobody to write to
       if (!near || service.settings.smtp) {
         void askToConfirm(service, { email, name, password }, near, languages)
-        return { html: letterSentPage(languages, query, near ? 'sign-up' : 'invited') }
+        return {
+          html: letterSentPage(languages, query, near ? 'sign-up' : 'invited', !service.settings.smtp),
+        }
       }
     }
     try {

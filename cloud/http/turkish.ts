@@ -48,16 +48,18 @@ export const turkish: Catalogue = {
     "Bu girişin süresi doldu. Mirelo'dan yeniden başla.",
   'That way to log in doesn’t answer. Try again in a moment.':
     'Bu giriş yolu yanıt vermiyor. Biraz sonra yeniden dene.',
-  'We’ll write to you with a link to a new one.': 'Sana yeni parola için bir bağlantı göndereceğiz.',
+  'We’ll email you a link to choose a new one.': 'Sana yeni parola için bir bağlantı göndereceğiz.',
   'Send link': 'Bağlantı gönder',
   'Back to log in': 'Girişe dön',
   'Check your email': 'E-postanı kontrol et',
-  'If this address has an account, a letter with a link is on its way to it.':
+  'If this address has an account, an email with a link is on its way.':
     'Bu adresin bir hesabı varsa, bağlantı içeren bir e-posta yolda.',
-  'A letter is on its way to you. Confirm your address with its link, then log in.':
+  'An email is on its way to you. Confirm your address with the link in it, then log in.':
     'Sana bir e-posta gönderdik. İçindeki bağlantıyla adresini onayla, sonra giriş yap.',
-  'Accounts here are by invitation. If somebody invited this address, a letter is on its way to it: confirm with its link, then log in.':
+  'Accounts here are by invitation. If this address was invited, an email is on its way: confirm with the link in it, then log in.':
     'Burada hesaplar davetle açılır. Bu adres davet edildiyse bir e-posta yolda: içindeki bağlantıyla onayla, sonra giriş yap.',
+  'This service has no mail server: whoever runs it finds the email in its console.':
+    'Bu hizmetin posta sunucusu yok: hizmeti yöneten kişi e-postayı konsolunda bulur.',
   'Confirm your email address': 'E-posta adresini onayla',
   'Enter the password you signed up with, and {email} is yours to log in with.':
     'Kaydolurken seçtiğin parolayı gir; sonra {email} adresiyle giriş yapabilirsin.',
@@ -72,7 +74,7 @@ export const turkish: Catalogue = {
   'New password': 'Yeni parola',
   'Save password': 'Parolayı kaydet',
   'Your password is changed': 'Parolan değişti',
-  'This link is out of date. Ask for a new letter.': 'Bu bağlantının süresi doldu. Yeni bir e-posta iste.',
+  'This link is out of date. Ask for a new email.': 'Bu bağlantının süresi doldu. Yeni bir e-posta iste.',
   'This link isn’t complete. Start again from Mirelo.': "Bu bağlantı eksik. Mirelo'dan yeniden başla.",
   'Somebody signed up to Mirelo with this address. If it was you, confirm it within a day.':
     "Biri bu adresle Mirelo'ya kaydoldu. Sendiysen, bir gün içinde onayla.",
@@ -90,6 +92,9 @@ export const turkish: Catalogue = {
   'This file has no picture yet.': 'Bu dosyanın henüz resmi yok.',
   'Only files that anyone with the link can view show here.':
     'Burada yalnızca bağlantıya sahip herkesin görebildiği dosyalar görünür.',
+  'Ask whoever shared it with you.': 'Seninle paylaşan kişiye sor.',
+  'There is nothing here': 'Burada bir şey yok',
+  'Check the address.': 'Adresi kontrol et.',
   'There is nothing here, or not for you': 'Burada bir şey yok, ya da sana açık değil',
   'This file was deleted': 'Bu dosya silindi',
   'This link has expired': 'Bu bağlantının süresi doldu',
