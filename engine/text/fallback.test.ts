@@ -51,3 +51,9 @@ test('any family of the system helps out with a sign that no script owns', async
   const set = await computerWith({ 'DejaVu Sans': '⚙' })
   expect(set('⚙')).toEqual(['DejaVu Sans'])
 })
+
+test('letters get the family made for them, whatever other texts have loaded before', async () => {
+  const set = await computerWith({ 'Noto Sans Lao': 'ກ', 'DejaVu Sans': '⚙ກ' })
+  set('⚙')
+  expect(set('ກ')).toEqual(['Noto Sans Lao'])
+})

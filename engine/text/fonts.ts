@@ -167,13 +167,19 @@ export class Fonts {
    */
   fallback(cluster: string, style: string, size: number, wanted: readonly string[]): FaceInstance | null {
     const families = wanted.length ? [...wanted, ...this.fallbackFamilies] : this.fallbackFamilies
+    let better: string | undefined
     for (const family of families) {
       const bound = this.bindings.get(pairKey(family, style)) ?? this.bindings.get(pairKey(family, 'Regular'))
-      if (!bound) continue
+      if (!bound) {
+        if (!better && wanted.includes(family) && this.state(family, 'Regular') === 'LOADING') better = family
+        continue
+      }
       const instance = this.instance(bound.face, axisValues(bound.face, bound.values, size))
       if (!this.covers(instance, cluster)) continue
       // now that the family has proved useful: a bold title is bold in every script
       if (wanted.includes(family)) this.request(family, style)
+      // what other texts happened to load serves until the family that is made for these letters comes
+      if (better) this.request(better, 'Regular')
       return instance
     }
     for (const face of this.builtIn) {

@@ -67,6 +67,7 @@ const JAPANESE = [
   'TakaoPGothic',
   'VL Gothic',
   'Source Han Sans JP',
+  'Droid Sans Fallback',
 ]
 const CHINESE = [
   'Noto Sans SC',
