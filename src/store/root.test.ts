@@ -445,10 +445,18 @@ test('a file whose document is lost still shows its newest sound version', async
   await editor.draw('kept')
   await files.createVersion(fileKey, { title: 'Good' })
   await editor.draw('later')
+  const bare = await workspace.createFile({})
+  const { sessionID } = await files.open(bare.fileKey, { mode: 'edit' })
+  const named = change({ guid: { sessionID: 0, localID: 1 }, name: 'Cover' })
+  await files.append(bare.fileKey, { sessionID, batchSeq: 1, kind: 'edit', message: named })
   await store.shutdown()
-  const dir = join(workspaceDir, 'files', fileKey)
-  for (const name of await readdir(dir)) if (name.startsWith('snapshot-')) await rm(join(dir, name))
+  for (const key of [fileKey, bare.fileKey]) {
+    const dir = join(workspaceDir, 'files', key)
+    for (const name of await readdir(dir)) if (name.startsWith('snapshot-')) await rm(join(dir, name))
+  }
   const again = await open(workspaceDir)
+  // an empty copy would look like a success
+  await expect(again.workspace.duplicateFile(bare.fileKey)).rejects.toMatchObject({ code: 'corrupt' })
   const opened = await again.files.open(fileKey)
   expect(layers(opened)).toEqual(['kept'])
   expect(opened.recovery).toMatchObject({ fellBackTo: 'version' })

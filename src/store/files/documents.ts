@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { newDocumentMessage } from '../../shared/document/index.ts'
-import { decodeMessage, type Message } from '../../shared/schema/index.ts'
+import { decodeMessage, guidKey, type Message } from '../../shared/schema/index.ts'
 import { type OpenedFile, type OpenOptions, StoreError } from '../../shared/store/index.ts'
 import { currentMessage, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Owner } from '../server.ts'
@@ -43,7 +43,10 @@ export class Documents {
     }
   }
 
-  /** What is left of a file that can't be loaded: its newest sound version, and what was changed after it. */
+  /**
+   * What is left of a file that can't be loaded: its newest sound version, and what was changed after it. Null when
+   * that comes to no layer.
+   */
   async remains(fileKey: string): Promise<Message | null> {
     const { dir } = this.store.actor(fileKey)
     const version = await this.versions.newestReadable(fileKey)
@@ -54,7 +57,10 @@ export class Documents {
       ? currentMessage(await readSnapshotFile(version.path, version.sha1))
       : newDocumentMessage({ thumbnail: true })
     const changes = later.map(({ message }) => decodeMessage(message))
-    return acrossGap(start, [], changes).toMessage({ keepDerived: true })
+    const table = acrossGap(start, [], changes)
+    const own = new Set((version ? [] : start.nodeChanges)?.map(({ guid }) => guidKey(guid!)))
+    if ([...table.nodes.keys()].every((key) => own.has(key))) return null
+    return table.toMessage({ keepDerived: true })
   }
 
   refusal = shuttingDown

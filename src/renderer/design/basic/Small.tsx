@@ -37,15 +37,18 @@ interface EmptyStateProps {
   body?: string
   action?: { label: string; onClick: () => void }
   size?: 'panel' | 'page'
+  /** In place of the action, where it has more to say than a button can. */
+  children?: ReactNode
 }
 
-export function EmptyState({ icon, title, body, action, size = 'panel' }: EmptyStateProps) {
+export function EmptyState({ icon, title, body, action, size = 'panel', children }: EmptyStateProps) {
   return (
     <div data-ds="EmptyState" data-size={size} className="ds-empty">
       {icon && <Icon name={icon} size={size === 'page' ? 48 : undefined} />}
       <strong>{title}</strong>
       {body && <p>{body}</p>}
       {action && <Button onClick={action.onClick}>{action.label}</Button>}
+      {children}
     </div>
   )
 }

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { isStoreError, plainReason, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { showToast, useT } from '../../design/index.ts'
+import { EmptyState, showToast, useT } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { EditorApp } from '../shell/EditorApp.tsx'
 import type { DocumentSource } from '../source/contract.ts'
@@ -124,9 +124,14 @@ export function EditorRoute() {
 
   if (stored.error) {
     return (
-      <div className="editor-status">
-        <div role="status">{t('The file could not be opened: {error}', { error: stored.error })}</div>
-        {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
+      <div className="editor-status" role="status">
+        <EmptyState
+          size="page"
+          icon="24.file"
+          title={t('The file could not be opened: {error}', { error: stored.error })}
+        >
+          {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
+        </EmptyState>
       </div>
     )
   }

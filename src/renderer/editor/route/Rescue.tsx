@@ -28,11 +28,14 @@ export function Rescue({ fileKey }: { fileKey: string }) {
   }
   if (state === 'done') return null
   if (typeof state === 'object') {
-    return <div role="alert">{state.failure}</div>
+    return <p role="alert">{state.failure}</p>
   }
   return (
-    <Button loading={state === 'working'} onClick={() => void rescue()}>
-      {t('Recover as a copy')}
-    </Button>
+    <>
+      <p>{t('Much of it may still be there. A copy gets all that can be read.')}</p>
+      <Button variant="primary" loading={state === 'working'} onClick={() => void rescue()}>
+        {t('Recover as a copy')}
+      </Button>
+    </>
   )
 }

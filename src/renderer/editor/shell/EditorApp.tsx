@@ -1,6 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { ReturnFocusProvider, ToastHost, TooltipManager, useT, useThemeRoot } from '../../design/index.ts'
+import {
+  EmptyState,
+  ReturnFocusProvider,
+  ToastHost,
+  TooltipManager,
+  useT,
+  useThemeRoot,
+} from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import '../features/all.ts'
 import { OpenLoader } from '../route/OpenLoader.tsx'
@@ -125,7 +132,11 @@ export function EditorApp({
             ) : waiting || (drawn && drawn === source && !current) ? null : (
               <div className="editor-status" role="status">
                 {current?.error ? (
-                  t('The file could not be opened: {error}', { error: current.error })
+                  <EmptyState
+                    size="page"
+                    icon="24.file"
+                    title={t('The file could not be opened: {error}', { error: current.error })}
+                  />
                 ) : (
                   <OpenLoader />
                 )}

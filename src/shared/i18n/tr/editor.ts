@@ -10,6 +10,8 @@ export const editor: Catalogue = {
   'Part of this file was damaged. The rest was recovered':
     'Bu dosyanın bir bölümü hasar görmüştü. Geri kalanı kurtarıldı',
   'The document is damaged': 'Belge hasarlı',
+  'Much of it may still be there. A copy gets all that can be read.':
+    'Büyük bölümü hâlâ duruyor olabilir. Okunabilen her şey bir kopyaya aktarılır.',
   'Recover as a copy': 'Kopya olarak kurtar',
   'Nothing of it could be recovered': 'Ondan hiçbir şey kurtarılamadı',
   "Your latest changes aren't saved: {reason}": 'Son değişikliklerin kaydedilmedi: {reason}',
