@@ -344,7 +344,7 @@ const long = [
     prototypeScrollbar: true,
   }),
   ...Array.from({ length: ROWS }, (_, i) =>
-    words(`6:${400 + i}`, '6:33', i, [20, 16 + i * 36], `Row ${i + 1}`, 14),
+    words(`6:${700 + i}`, '6:33', i, [20, 16 + i * 36], `Row ${i + 1}`, 14),
   ),
   ...button('6:34', '6:3', 1, [24, 1900, 342], 'Last row', { prototypeInteractions: clicked(to('6:4')) }),
   words('6:341', '6:34', 0, [120, 12], 'To the form', 16, white),
