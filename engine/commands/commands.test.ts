@@ -640,3 +640,14 @@ test('what was in the middle of the view stays there when the window and then it
   const { x, zoom } = engine.getCamera()
   expect(x + 50 * zoom).toBe((280 + 1438 - 252) / 2)
 })
+
+test('from all layers the next one is the first, and from there the next', () => {
+  const engine = testEngine(scene())
+  const selected = () => engine.getSelection().refs
+  engine.command('SELECT_ALL')
+  const all = selected()
+  engine.command('SELECT_NEXT_SIBLING')
+  expect(selected()).toEqual([all[0]])
+  engine.command('SELECT_NEXT_SIBLING')
+  expect(selected()).toEqual([all[1]])
+})

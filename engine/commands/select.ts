@@ -19,7 +19,9 @@ function sibling(it: EngineInstance, step: number) {
     const row = layer.parent?.children.filter((each) => each === layer || pickable(each)) ?? []
     return row.length ? [row[(row.indexOf(layer) + step + row.length) % row.length]!.id] : []
   })
-  if (next.length) it.choose(next)
+  // where all are selected the keyboard has no other way to one of them
+  const stays = next.length > 1 && next.every((id) => it.selection.includes(id))
+  if (next.length) it.choose(stays ? [it.selection.at(step > 0 ? 0 : -1)!] : next)
 }
 
 const onSelection = (run: (it: EngineInstance) => void): Command =>

@@ -47,6 +47,7 @@ export function Tab(props: TabProps) {
   const { tab, active, onActivate, onClose, onContextMenu, shift = 0, dragging } = props
   const t = useT()
   const pinned = tab.pinned === true
+  const name = tab.dirty ? `${tab.title}, ${t(STRINGS.unsaved)}` : tab.title
   return (
     <div
       data-ds="Tab"
@@ -56,7 +57,8 @@ export function Tab(props: TabProps) {
       role="tab"
       tabIndex={active ? 0 : -1}
       aria-selected={active}
-      aria-label={pinned ? t('Pinned tab: {tabTitle}', { tabTitle: tab.title }) : undefined}
+      // the button that closes it is no part of its name
+      aria-label={pinned ? t('Pinned tab: {tabTitle}', { tabTitle: tab.title }) : name}
       title={props.hasCard ? undefined : tab.title}
       data-dirty={flag(tab.dirty)}
       data-dragging={flag(dragging)}
