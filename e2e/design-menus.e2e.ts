@@ -29,7 +29,7 @@ describe('a menu by keys', () => {
     expect(await highlighted()).toEqual(['Copy\nCtrl+C'])
     await press('ArrowDown', 'ArrowDown')
     expect(await highlighted()).toEqual(['Select layer'])
-    await press('ArrowRight', 'ArrowDown', 'ArrowRight', 'ArrowDown', 'ArrowDown')
+    await press('ArrowRight', 'ArrowRight', 'ArrowDown')
     expect(await page.locator(MENU).count()).toBe(3)
     await press('ArrowLeft', 'ArrowLeft')
     expect(await page.locator(MENU).count()).toBe(1)
@@ -100,7 +100,7 @@ describe('a menu by the pointer', () => {
     for (const [x = 0, y = 0] of points) {
       await page.mouse.click(x, y, { button: 'right' })
       await page.locator(MENU).first().waitFor()
-      await press('s', 'ArrowRight', 'ArrowDown', 'ArrowRight')
+      await press('s', 'ArrowRight', 'ArrowRight')
       await page.waitForFunction((menu) => document.querySelectorAll(menu).length === 3, MENU)
       for (const panel of await page.locator(MENU).all()) {
         const { box } = await centre(panel)

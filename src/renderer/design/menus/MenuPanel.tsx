@@ -81,8 +81,14 @@ export function MenuPanel(props: MenuPanelProps) {
     if (!element || placing.current.how.static) return
     placePanel(element, placing.current.at, placing.current.how)
   }, [])
+  const first = props.submenu
+    ? nextEnabled(entries.length, (index) => isChoosable(entries[index]), -1, 1)
+    : -1
   useLayoutEffect(() => {
-    if (focus && !placing.current.how.static) panel.current?.focus({ preventScroll: true })
+    if (!focus || placing.current.how.static) return
+    panel.current?.focus({ preventScroll: true })
+    // who came by key is on its first line, as in the system's menus
+    setHighlighted((index) => (index < 0 ? first : index))
   }, [focus])
   useEffect(() => () => clearTimeout(pending.current), [])
 
