@@ -65,6 +65,8 @@ export interface Layer {
   readonly laid: Laid
   /** Stands for the same layer of all equal instances: it has no place of its own on a page. */
   readonly shared?: true
+  /** The layer that this one shows for a moment, in another look: nothing is kept for it itself. */
+  readonly standsFor?: Layer
   /** A shared layer that instances no longer show: what is kept for it can go. */
   readonly ended?: boolean
 }

@@ -87,6 +87,7 @@ export function noteShown(
   hash: string,
   side: number,
 ): void {
+  if (layer.standsFor) layer = layer.standsFor
   const use = findUse(instance, hash, paint)
   const known = use.layers.get(layer)
   if (!known || side > known.side) demandOf(instance).settled = -1

@@ -212,12 +212,16 @@ export class PagePainter {
     }
   }
 
+  /** Recordings that hold pictures go when memory for those ran short. */
+  renewCopies() {
+    if (this.#shortages === copyShortages()) return
+    this.#shortages = copyShortages()
+    this.dropWhere((layer) => !!this.#chunks.get(layer)?.copies)
+  }
+
   #look(scene: PageScene, region: Box, matrix: Matrix): Look {
     const { it } = this
-    if (this.#shortages !== copyShortages()) {
-      this.#shortages = copyShortages()
-      this.dropWhere((layer) => !!this.#chunks.get(layer)?.copies)
-    }
+    this.renewCopies()
     const plain = this.#plain
     plain.space = colorSpaceOf(scene.page)
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))

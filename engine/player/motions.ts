@@ -27,6 +27,9 @@ export class Blend implements Layer {
     this.whole = fieldsOf(real)
   }
 
+  get standsFor() {
+    return this.real
+  }
   get id() {
     return this.real.id
   }

@@ -76,6 +76,7 @@ export class Stage implements Staged {
     const { transition } = run.passage
     const { canvas } = frame
     const { ratio } = it.viewport
+    frame.painter.renewCopies()
     canvas.clear(this.#ground)
     canvas.save()
     const room = this.#room
@@ -393,7 +394,7 @@ export class Stage implements Staged {
       scale: Math.abs(matrix.m00),
       raster: painter.raster,
       view: DEFAULT_VIEW,
-      mediaFrame: (layer: Layer) => painter.media.imageOf(layer instanceof Blend ? layer.real : layer),
+      mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
       place: (layer: Layer) => run.placed(layer, shifts).transform,
       child(into: Canvas, layer: Layer) {
         if (without?.has(layer)) return

@@ -30,6 +30,10 @@ export class Still implements Layer {
     this.#whole = fields
   }
 
+  get standsFor() {
+    return this.source
+  }
+
   get whole() {
     return this.#whole
   }

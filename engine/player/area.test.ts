@@ -1,0 +1,74 @@
+import { describe, expect, test } from 'vitest'
+import { type AreaInput, areaOf, overlayCorner } from './area.ts'
+
+const input = (more: Partial<AreaInput>): AreaInput => ({
+  canvas: { x: 1000, y: 800 },
+  screen: { x: 500, y: 1600 },
+  device: null,
+  scale: 'ACTUAL',
+  responsive: false,
+  ignoreDevice: false,
+  bars: { top: 0, bottom: 0, under: false },
+  around: [0, 0, 0, 0],
+  pushed: { x: 0, y: 0 },
+  ...more,
+})
+
+test.each([
+  ['ACTUAL', {}, 1],
+  ['FIT', {}, 0.5],
+  ['FIT_WIDTH', {}, 1],
+  ['FIT_WIDTH', { ignoreDevice: true }, 2],
+  ['FILL', { screen: { x: 100, y: 100 } }, 8],
+  ['FIT', { screen: { x: 100, y: 100 } }, 1],
+] as const)('%s shows a screen at the size that people expect', (scale, more, units) => {
+  expect(areaOf(input({ scale, ...more })).scale).toBe(units)
+})
+
+describe('a device', () => {
+  const device = { x: 400, y: 1000 }
+
+  test('fits with its picture around it, and its screen is scaled to it', () => {
+    const area = areaOf(input({ device, scale: 'FIT', around: [50, 100, 50, 200] }))
+    expect(area.device).toEqual({ x: 400, y: 100, width: 200, height: 500, scale: 0.5 })
+    expect(area.scale).toBe(0.4)
+  })
+
+  test('takes its bars off the screen, unless that goes on under them', () => {
+    const bars = { top: 50, bottom: 100, under: false }
+    expect(areaOf(input({ device, bars })).box).toMatchObject({ y: 50, height: 850 })
+    const under = areaOf(input({ device, bars: { ...bars, under: true } }))
+    expect([under.box.height, under.covered]).toEqual([1000, 125])
+  })
+
+  test('that adapts takes all the room, and so does its screen', () => {
+    expect(areaOf(input({ device, responsive: true }))).toMatchObject({ scale: 1, fit: { x: 1000, y: 800 } })
+  })
+
+  test('larger than the canvas is seen from its corner, or as far as it was pushed', () => {
+    expect(areaOf(input({ device })).box.y).toBe(0)
+    expect(areaOf(input({ device, pushed: { x: 0, y: 500 } })).box.y).toBe(-200)
+  })
+})
+
+test('overlays stand at the edge they ask for, and inside it', () => {
+  const [room, size] = [
+    { x: 100, y: 200 },
+    { x: 40, y: 20 },
+  ]
+  const at = (
+    type: Parameters<typeof overlayCorner>[0]['type'],
+    x = 0,
+    y = 0,
+    edge: 'AUTO' | 'CLIP' = 'AUTO',
+  ) => overlayCorner({ type, edge, at: { x, y } }, room, size)
+  expect([at('CENTER'), at('TOP_RIGHT'), at('BOTTOM_CENTER')]).toEqual([
+    { x: 30, y: 90 },
+    { x: 60, y: 0 },
+    { x: 30, y: 180 },
+  ])
+  expect([at('MANUAL', 90, -5), at('MANUAL', 90, -5, 'CLIP')]).toEqual([
+    { x: 60, y: 0 },
+    { x: 90, y: -5 },
+  ])
+})
