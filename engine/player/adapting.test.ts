@@ -1,0 +1,125 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { callsOn, guid, on, playing, to } from './fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const [white, red, green, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 1, 0), solid(0, 0, 1)]
+const frame = (id: number, more: Drawn): Drawn => ({
+  type: 'FRAME',
+  guid: guid(id),
+  w: 100,
+  h: 100,
+  fillPaints: [white],
+  ...more,
+})
+
+describe('a screen that adapts', () => {
+  const start = () => {
+    const play = playing(kit, [
+      frame(1, {
+        children: [
+          { guid: guid(10), x: 80, y: 0, w: 20, h: 20, fillPaints: [red], horizontalConstraint: 'MAX' },
+          { guid: guid(11), x: 0, y: 0, w: 20, h: 20, fillPaints: [green] },
+        ],
+      }),
+    ])
+    const before = play.it.doc.node('1:10')!.rec
+    const engine = callsOn(play.it)
+    engine.presentSetOptions({ scale: 'RESPONSIVE' })
+    play.player.start({})
+    return { play, engine, before }
+  }
+
+  test('takes the size of the canvas as it would that of a hand at its edge', () => {
+    const { play, before } = start()
+    expect(play.frame([190, 10], [10, 10], [90, 190])).toEqual(['#ff0000', '#00ff00', '#ffffff'])
+    play.it.viewport = { ...play.it.viewport, width: 150 }
+    expect(play.frame([140, 10], [190, 10])).toEqual(['#ff0000', '#1e1e1e'])
+    play.player.stop()
+    expect(play.it.doc.node('1:10')!.rec).toEqual(before)
+    expect(play.it.doc.node('1:1')!.size).toEqual({ x: 100, y: 100 })
+  })
+
+  test('is as it was drawn again when another scale is chosen', () => {
+    const { play, engine } = start()
+    engine.presentSetOptions({ scale: 'ACTUAL' })
+    expect(play.frame([140, 60], [190, 10])).toEqual(['#ff0000', '#1e1e1e'])
+  })
+})
+
+test('a page around the canvas scrolls the screen, and what is fixed stays at its window', () => {
+  const play = playing(kit, [
+    frame(1, {
+      w: 200,
+      h: 1000,
+      children: [
+        { y: 500, w: 200, h: 20, fillPaints: [blue] },
+        { y: 0, w: 200, h: 20, fillPaints: [red], scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' },
+      ],
+    }),
+    frame(2, { x: 300, w: 200, h: 30, overlayPositionType: 'BOTTOM_CENTER', fillPaints: [green] }),
+  ])
+  const engine = callsOn(play.it)
+  play.player.start({})
+  engine.presentSetOptions({ baseScroll: [0, 400], windowTop: 50 })
+  expect(play.frame([100, 55], [100, 105], [100, 10])).toEqual(['#ff0000', '#0000ff', '#ffffff'])
+  // also beyond the ends
+  engine.presentSetOptions({ baseScroll: [0, -60] })
+  expect(play.frame([100, 40], [100, 70])).toEqual(['#1e1e1e', '#ffffff'])
+  expect(engine.presentState({ peek: true })!.content).toEqual([200, 1000])
+})
+
+describe('messages that stack', () => {
+  const message = (id: number, fill: typeof red): Drawn =>
+    frame(id, {
+      x: id * 300,
+      w: 80,
+      h: 20,
+      fillPaints: [fill],
+      overlayPositionType: 'BOTTOM_LEFT',
+      overlayStack: { gap: 10, max: 2 },
+    })
+  test('line up away from their edge, and the oldest closes for one too many', () => {
+    const button = (y: number, id: number): Drawn => ({
+      x: 150,
+      y,
+      w: 40,
+      h: 20,
+      prototypeInteractions: [on('ON_CLICK', to(id, 'OVERLAY'))],
+    })
+    const play = playing(kit, [
+      frame(1, { w: 200, h: 200, children: [button(0, 2), button(30, 3), button(60, 4)] }),
+      message(2, red),
+      message(3, green),
+      message(4, blue),
+    ])
+    play.player.start({})
+    play.click(160, 5)
+    play.click(160, 35)
+    expect(play.frame([10, 190], [10, 175], [10, 160])).toEqual(['#ff0000', '#ffffff', '#00ff00'])
+    play.click(160, 65)
+    expect(play.frame([10, 190], [10, 160])).toEqual(['#00ff00', '#0000ff'])
+  })
+})
+
+test('an overlay that fits the window is as wide as that', () => {
+  const play = playing(kit, [
+    frame(1, { w: 200, h: 200, prototypeInteractions: [on('ON_CLICK', to(2, 'OVERLAY'))] }),
+    frame(2, {
+      x: 300,
+      w: 50,
+      h: 40,
+      fillPaints: [red],
+      overlayFitWindow: 'WIDTH',
+      overlayPositionType: 'TOP_LEFT',
+    }),
+  ])
+  play.player.start({})
+  play.click(100, 100)
+  expect(play.frame([5, 20], [195, 20], [195, 50])).toEqual(['#ff0000', '#ff0000', '#ffffff'])
+})
