@@ -29,6 +29,9 @@ export function refusalFrom(error: Error & { code?: string; statusCode?: number 
   const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
   if (full)
     return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')
+  // only what somebody sent nests so deep
+  if (error instanceof RangeError && /call stack/.test(error.message))
+    return new Refusal('invalid', 'That is nested too deep')
   if (error.statusCode === 413) return new Refusal('too_large', 'That is too large')
   if (error.statusCode && error.statusCode < 500) return new Refusal('invalid', error.message)
   return null

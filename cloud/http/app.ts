@@ -41,6 +41,11 @@ const GROUPS: Group[] = [
   registerPages,
 ]
 
+/** ms without a byte after which a connection is given up. Rooms have their own rule. */
+const SILENCE = 2 * 60 * 1000
+/** ms for a call's headers: whoever sends none, or one a minute, keeps nobody's place. A body may take hours. */
+const HEADERS = 30_000
+
 export function makeApp(service: Service): FastifyInstance {
   const { settings } = service
   const app = Fastify({
@@ -49,9 +54,11 @@ export function makeApp(service: Service): FastifyInstance {
     bodyLimit: SIZES.json,
     trustProxy: settings.proxies.length > 0 ? settings.proxies : false,
     forceCloseConnections: true,
+    connectionTimeout: SILENCE,
     // members are named by their address
     routerOptions: { maxParamLength: 1000 },
   })
+  app.server.headersTimeout = HEADERS
 
   // bytes stay a stream: the route decides where they go
   app.addContentTypeParser('application/octet-stream', (_request, payload, done) => done(null, payload))

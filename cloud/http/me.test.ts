@@ -119,6 +119,12 @@ it('keeps settings of a sensible size only', async () => {
     return (await cloud.call('editor', 'PATCH /me/profile', { body })).status
   }
   expect([await change('one'), await change('two'), await change('one')]).toEqual([200, 413, 200])
+  const deep = await fetch(`${cloud.service.origin}/me/profile`, {
+    method: 'PATCH',
+    headers: { authorization: `Bearer ${cloud.people.editor.token}`, 'content-type': 'application/json' },
+    body: `{"prefs":{"deep":${'['.repeat(400_000)}${']'.repeat(400_000)}}}`,
+  })
+  expect(deep.status).toBe(400)
 })
 
 it('shows a token once, and then what it is for', async () => {
