@@ -5,6 +5,12 @@ export function splitName(name: string): { group: string; leaf: string } {
   return { group: at < 0 ? '' : name.slice(0, at), leaf: name.slice(at + 1) }
 }
 
+/** Lists draw each group inside the one around it, so what lies deeper than this counts to the last. */
+const MOST_LEVELS = 50
+
+/** The group under which lists show a name. */
+export const listedGroup = (name: string) => splitName(name).group.split('/', MOST_LEVELS).join('/')
+
 export const inGroup = (group: string, leaf: string) => (group ? `${group}/${leaf}` : leaf)
 
 /** Without empty parts; an empty answer means that nothing usable was left. */
@@ -61,7 +67,7 @@ export function groupTree(names: Iterable<string>): NameGroup[] {
 /** As the variables table lists them: a group's own variables first, then the groups in it. */
 export function tableOrder<V extends { name: string }>(
   variables: readonly V[],
-  pathOf = ({ name }: V) => splitName(name).group,
+  pathOf = ({ name }: V) => listedGroup(name),
 ): V[] {
   interface Group {
     own: V[]

@@ -19,6 +19,8 @@ test('groups are read out of names, and tables list a group’s own variables fi
   ])
   const listed = tableOrder(['b/1', 'a', 'b/c/2', 'b/3'].map((name) => ({ name })))
   expect(listed.map(({ name }) => name)).toEqual(['a', 'b/1', 'b/3', 'b/c/2'])
+  // a file from elsewhere may nest them without end
+  expect(tableOrder([{ name: 'a/'.repeat(20_000) }, { name: 'b' }])).toHaveLength(2)
 })
 
 test('there is always room between two order keys', () => {

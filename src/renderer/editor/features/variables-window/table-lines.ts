@@ -1,4 +1,4 @@
-import { groupTree, type NameGroup, splitName, tableOrder } from '../../../../shared/variables/names.ts'
+import { groupTree, listedGroup, type NameGroup, tableOrder } from '../../../../shared/variables/names.ts'
 import { matcherOf } from '../../panel/variables/list-rows.ts'
 import type { EditorVariable } from '../../variables/index.ts'
 
@@ -19,7 +19,7 @@ export interface TableLines {
 const rows = new WeakMap<EditorVariable, TableRow>()
 function rowOf(variable: EditorVariable): TableRow {
   let row = rows.get(variable)
-  if (!row) rows.set(variable, (row = { variable, group: splitName(variable.name).group }))
+  if (!row) rows.set(variable, (row = { variable, group: listedGroup(variable.name) }))
   return row
 }
 
