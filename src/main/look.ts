@@ -91,6 +91,8 @@ export class Look {
     await this.#applyLocale(next)
     this.#shell.settings.change({ locale: next === 'tr' ? 'tr' : undefined })
     this.#shell.views.push('locale:changed', next)
+    // with it go the names of the frames
+    for (const window of this.#shell.windows.controllers.values()) window.layout()
     this.#shell.menu.refresh()
     this.#shell.store.localeChanged(next)
     return next

@@ -1,4 +1,5 @@
 import type { WebSocket } from 'ws'
+import { t } from '../../shared/i18n/index.ts'
 import { Link } from '../../shared/link.ts'
 import type { BridgeStart, FrameState, FromBridge, Isolation, ToBridge } from '../../shared/wire.ts'
 import { Events } from './events.ts'
@@ -18,6 +19,8 @@ const SHOWN_TICKS = 2
 const HIDDEN_TICKS = 8
 const MEMORY_PATIENCE_MS = 300
 
+/** What a screen reader calls their frames. */
+const TITLES = { editor: 'Canvas', home: 'Home', tabbar: 'Tabs', welcome: 'Mirelo' } as const
 const LETTER = { editor: 'e', home: 'h', tabbar: 't', welcome: 'w' } as const
 
 export class BrowserView extends Events<ViewEvents> implements View {
@@ -74,7 +77,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
       shown: shown && this.state !== 'gone',
       layer,
       ...this.#look,
-      title: this.role,
+      title: t(TITLES[this.role]),
     }
   }
 

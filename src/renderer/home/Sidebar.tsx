@@ -70,7 +70,14 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       // after a click of the mouse the arrow keys belong to the list
       onClick={(event) => event.detail > 0 && (document.activeElement as HTMLElement | null)?.blur()}
     >
-      <button type="button" className="home-space" onClick={spaceMenu} onContextMenu={spaceMenu}>
+      <button
+        type="button"
+        className="home-space"
+        // the picture has the same name
+        aria-label={teamName}
+        onClick={spaceMenu}
+        onContextMenu={spaceMenu}
+      >
         <Avatar name={teamName} size={20} />
         <span>{teamName}</span>
       </button>

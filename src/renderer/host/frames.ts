@@ -34,6 +34,7 @@ export function placeFrame(frame: FrameState) {
     pointerEvents: frame.background === 'transparent' ? 'none' : 'auto',
   })
   own.element.inert = !frame.shown
+  own.element.title = frame.title
 }
 
 /** Before it has loaded it would lose a call to go elsewhere. */
@@ -71,7 +72,6 @@ function takeBlank(url: string): HTMLIFrameElement | null {
 function makeFrame(frame: FrameState): HTMLIFrameElement {
   const taken = takeBlank(frame.url)
   const element = taken ?? newFrame(frame.url)
-  element.title = frame.title
   // moving a frame within the page would load it again
   if (taken) return taken
   // the strip is read first, whenever it was made
