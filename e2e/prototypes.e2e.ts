@@ -204,3 +204,100 @@ test('a long screen that scrolls from kept pixels is the one that is painted', a
   expect(seen).toEqual([0, 0, 0, 0])
   expect((await state())!.baseScroll[1]).toBe(563)
 })
+
+test('a film in an instance shows its frames there alone', async () => {
+  const colors = await page.evaluate(() => {
+    const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+    engine.presentStop()
+    const film = [{ type: 'VIDEO', video: { hash: Array.from({ length: 20 }, () => 7) } }]
+    // the picture of the component, which shows in all cards
+    engine.setProps(['6:2101'], { fillPaints: film as never, videoPlayback: { autoplay: true } })
+    const [other] = engine.runCommand('DUPLICATE', { refs: ['6:14'] }).created
+    engine.setProps([other!], { transform: { m00: 1, m01: 0, m02: 24, m10: 0, m11: 1, m12: 320 } })
+    engine.presentStart({ node: '6:1' })
+    const media = engine.presentMedia()
+    const picture = document.createElement('canvas')
+    picture.width = picture.height = 8
+    const pen = picture.getContext('2d')!
+    pen.fillStyle = '#00ff00'
+    pen.fillRect(0, 0, 8, 8)
+    const [first] = media.filter(({ id }) => id.startsWith('I6:14;'))
+    const status = engine.presentMediaFrame(first!.id, {
+      element: picture,
+      time: 0.1,
+      duration: 5,
+      ended: false,
+      seekSerial: 0,
+    })
+    engine.frameNow()
+    const canvas = engine.canvas!
+    const context = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d')!
+    context.drawImage(canvas, 0, 0)
+    const left = Math.round((innerWidth - 390) / 2) + 24 + 60
+    const at = (y: number) => [...context.getImageData(left, y, 1, 1).data.slice(0, 3)].join()
+    return {
+      status,
+      count: media.length,
+      playing: media.every((each) => each.playing),
+      first: at(200),
+      second: at(380),
+    }
+  })
+  expect(colors).toMatchObject({ status: 0, count: 2, playing: true, first: '0,255,0' })
+  expect(colors.second).not.toBe('0,255,0')
+})
+
+test('starting, clicking through and stopping leaves nothing behind', async () => {
+  const counts = await page.evaluate(async () => {
+    const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+    const play = async () => {
+      engine.presentStart({ node: '5:1' })
+      engine.frameNow()
+      for (const key of [39, 39, 39, 37]) {
+        engine.presentKey('down', key, 0)
+        engine.presentKey('up', key, 0)
+        engine.frameNow()
+      }
+      engine.presentStop()
+      engine.purgeMemory()
+      engine.frameNow()
+    }
+    await play()
+    const before = engine.stats()
+    for (let i = 0; i < 8; i++) await play()
+    const after = engine.stats()
+    return [after.objects - before.objects, after.nodes - before.nodes]
+  })
+  expect(counts).toEqual([0, 0])
+})
+
+test('it goes on in a window of its own, with that window’s frames', async () => {
+  await present('5:1')
+  const [popup] = await Promise.all([
+    page.waitForEvent('popup'),
+    page.evaluate(() => {
+      const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+      const own = window.open('about:blank', '', 'width=500,height=844')!
+      const canvas = own.document.createElement('canvas')
+      own.document.body.append(canvas)
+      engine.moveTo(canvas)
+      engine.setViewport(500, 844, 1, 500, 844)
+      // the page's own frames stand still, as behind another tab
+      window.requestAnimationFrame = () => 0
+    }),
+  ])
+  const shown = () =>
+    page.evaluate(() => {
+      const canvas = (window as unknown as { __quorixEngine: Engine }).__quorixEngine.canvas!
+      const context = new OffscreenCanvas(500, 844).getContext('2d')!
+      context.drawImage(canvas, 0, 0)
+      return [...context.getImageData(250, 300, 1, 1).data.slice(0, 3)].join()
+    })
+  await expect.poll(shown, { timeout: 10_000 }).toBe('255,255,255')
+  await page.evaluate(() => {
+    const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+    for (const code of [1, 0, 2] as const) engine.presentPointer(code, 250, 620, 0, 0)
+  })
+  await expect.poll(shown, { timeout: 10_000 }).toBe('229,244,255')
+  await popup.close()
+})
