@@ -10,6 +10,7 @@ import { viewCalls } from './calls/view.ts'
 import { writeCalls } from './calls/writes.ts'
 import { installChrome } from './chrome/index.ts'
 import { arrangeCommands } from './commands/arrange.ts'
+import { colorProfileCommands } from './commands/color-profile.ts'
 import { defaultCommands } from './commands/defaults.ts'
 import { historyCommands } from './commands/history.ts'
 import { measurementCommands } from './commands/measurements.ts'
@@ -50,6 +51,7 @@ Object.assign(
   guideCommands,
   measurementCommands,
   defaultCommands,
+  colorProfileCommands,
 )
 installLook(hooks)
 installOut(hooks)

@@ -211,6 +211,7 @@ export const CommandId = {
   PATHFINDER_MINUS_BACK: 157,
   // later
   VECTOR_ALIGN_POINTS: 400,
+  CONVERT_COLORS: 401,
 } as const
 
 export type CommandName = keyof typeof CommandId

@@ -286,6 +286,44 @@ describe('brushes', () => {
     })
   })
 
+  it('keep what a layer says for itself, and leave the rest to the brush', () => {
+    const engine = engineOf(kit, [line])
+    const own = () => engine.doc.node('1:10')?.get('scatterStrokeSettings')
+    const refs = ['1:10']
+    runCommand(engine, 'SET_STROKE_BRUSH', { refs, brush: 'leaves', scatter: { wiggle: 2 } })
+    runCommand(engine, 'SET_BRUSH_SETTINGS', { refs, scatter: { rotation: 30 } })
+    runCommand(engine, 'SET_STROKE_BRUSH', { refs, brush: 'dots', scatter: { rotation: 40 } })
+    expect(own()).toEqual({ wiggle: 2, rotation: 40 })
+    runCommand(engine, 'SET_STROKE_BRUSH', { refs, brush: 'ink', stretch: { direction: 'BACKWARD' } })
+    expect(own()).toBeUndefined()
+    expect(engine.doc.node('1:10')?.get('stretchStrokeSettings')).toEqual({ orientation: 'REVERSE' })
+  })
+
+  it('are installed once for a name and type, whatever their artwork', () => {
+    const engine = engineOf(kit, [{ type: 'STAR', fillPaints: red, name: 'Ink' }])
+    const install = (artwork: string, type = 'STRETCH') =>
+      hooks.calls.installBrush?.(engine, { name: 'Mine', type, artwork } as never)
+    const first = install('M 0 0 L 10 0 L 10 10 Z')
+    expect(first).toBeTruthy()
+    expect(install('M 0 0 L 9 0 L 5 10 Z')).toBe(first)
+    expect(install('M 0 0 L 9 0 L 5 10 Z', 'SCATTER')).not.toBe(first)
+    expect(install('no path')).toBeNull()
+    // one that is drawn is a brush of its own, also under a name that another has
+    runCommand(engine, 'CREATE_BRUSH', { refs: ['1:10'], type: 'STRETCH' })
+    expect(hooks.calls.listBrushes?.(engine)).toContainEqual(expect.objectContaining({ name: 'Ink 2' }))
+  })
+
+  it('leave width profiles to lines that can have one', () => {
+    const engine = engineOf(kit, [line, { ...line, dashPattern: [4, 4] }, { ...line, strokePaints: [] }])
+    const state = (ref: string) => {
+      engine.select([ref])
+      return hooks.calls.commandState?.(engine, 'SET_WIDTH_PROFILE')
+    }
+    expect(['1:10', '1:11', '1:12'].map(state)).toEqual([1, 0, 0])
+    runCommand(engine, 'SET_STROKE_KIND', { refs: ['1:10'], kind: 'DYNAMIC' })
+    expect(state('1:10')).toBe(0)
+  })
+
   it('are made from any shapes', () => {
     const engine = engineOf(kit, [{ type: 'STAR', fillPaints: red }, line])
     const { created } = runCommand(engine, 'CREATE_BRUSH', { refs: ['1:10'], type: 'SCATTER' })

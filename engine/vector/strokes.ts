@@ -1,6 +1,6 @@
 import { isPath } from '../../src/shared/document/kinds.ts'
 import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
-import { builtinBrush } from '../../src/shared/look/brushes.ts'
+import { BUILTIN_BRUSHES, builtinBrush } from '../../src/shared/look/brushes.ts'
 import {
   DYNAMIC_DEFAULTS,
   DYNAMIC_RANGE,
@@ -87,19 +87,24 @@ function strokedOf(it: EngineInstance, refs: readonly string[]): Layer[] {
   return layers
 }
 
+function branches(layer: Layer): boolean {
+  const net = outline(layer).line.verbs.length > 0 && editableNetwork(layer)
+  return !!net && strokeChains(net).length > 1
+}
+
+/** Dashes and waves have a width of their own. */
+const takesProfile = (layer: Layer): boolean =>
+  layer.get('strokePaints').length > 0 &&
+  !layer.get('dashPattern')?.length &&
+  !layer.get('dynamicStrokeSettings') &&
+  !branches(layer)
+
 function setProfile(
   it: EngineInstance,
   layers: readonly Layer[],
   change: (layer: Layer) => NodeChange['variableWidthPoints'],
 ) {
-  if (
-    layers.some(
-      (n) =>
-        outline(n).line.verbs.length && editableNetwork(n) && strokeChains(editableNetwork(n)!).length > 1,
-    )
-  ) {
-    it.refuse({ code: 'branching-path' })
-  }
+  if (layers.some(branches)) it.refuse({ code: 'branching-path' })
   return (write: Write) => {
     for (const layer of layers) write.setShown(layer, { variableWidthPoints: change(layer) })
   }
@@ -112,15 +117,17 @@ const OTHER_KINDS = {
   stretchStrokeSettings: undefined,
 }
 
-function brushFields(args: Args): Partial<NodeChange> {
-  const fields: Partial<NodeChange> = {}
-  const stretch = args.stretch as { orientation?: string } | undefined
-  if (stretch) {
-    fields.stretchStrokeSettings = { orientation: stretch.orientation === 'REVERSE' ? 'REVERSE' : 'FORWARD' }
+/** What is given, over what the layer says for itself. The rest is as its brush has it, also when that changes. */
+function brushFields(layer: Layer, args: Args): Partial<NodeChange> {
+  const { direction, orientation = direction } = (args.stretch ?? {}) as Args
+  const back = orientation === 'BACKWARD' || orientation === 'REVERSE'
+  const scatter = { ...layer.get('scatterStrokeSettings'), ...ranged(args.scatter, SCATTER_RANGE) }
+  return {
+    stretchStrokeSettings: orientation
+      ? { orientation: back ? 'REVERSE' : 'FORWARD' }
+      : layer.get('stretchStrokeSettings'),
+    scatterStrokeSettings: Object.keys(scatter).length ? scatter : undefined,
   }
-  if (args.scatter)
-    fields.scatterStrokeSettings = { ...SCATTER_DEFAULTS, ...ranged(args.scatter, SCATTER_RANGE) }
-  return fields
 }
 
 const some = (_it: EngineInstance, refs: readonly string[]) => refs.length > 0
@@ -135,7 +142,7 @@ const commands: Hooks['commands'] = {
   SET_WIDTH_PROFILE: {
     args: '{refs?, profile, points?}',
     label: 'Width profile',
-    enabled: some,
+    enabled: (it, refs) => refs.length > 0 && it.layers(refs).every(takesProfile),
     run(it, args, refs) {
       const points = args.points
         ? readWidthPoints(args.points)
@@ -178,7 +185,7 @@ const commands: Hooks['commands'] = {
     },
   },
   SET_STROKE_BRUSH: {
-    args: '{refs?, brush, stretch?, scatter?}',
+    args: '{refs?, brush, stretch?: {direction: FORWARD | BACKWARD}, scatter?}',
     label: 'Brush',
     enabled: some,
     run(it, args, refs) {
@@ -186,28 +193,23 @@ const commands: Hooks['commands'] = {
       it.write('Brush', (write) => {
         const brush = brushNode(it, write, String(args.brush ?? ''))
         if (!brush) return it.refuse({ code: 'not-found' })
-        for (const layer of layers)
-          write.setShown(layer, { ...OTHER_KINDS, strokeBrush: brush.guid, ...brushFields(args) })
+        const other = brush.get('brushType') === 'SCATTER' ? 'stretchStrokeSettings' : 'scatterStrokeSettings'
+        for (const layer of layers) {
+          const own = { ...brushFields(layer, args), [other]: undefined }
+          write.setShown(layer, { ...OTHER_KINDS, strokeBrush: brush.guid, ...own })
+        }
       })
     },
   },
   SET_BRUSH_SETTINGS: {
-    args: '{refs?, stretch?, scatter?}',
+    args: '{refs?, stretch?: {direction: FORWARD | BACKWARD}, scatter?}',
     label: 'Brush',
     enabled: some,
     run(it, args, refs) {
       const layers = strokedOf(it, refs).filter((l) => l.get('strokeBrush'))
       if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
       it.write('Brush', (write) => {
-        for (const layer of layers) {
-          const scatter = args.scatter
-            ? { ...layer.get('scatterStrokeSettings'), ...ranged(args.scatter, SCATTER_RANGE) }
-            : undefined
-          write.setShown(layer, {
-            ...brushFields(args),
-            ...(scatter ? { scatterStrokeSettings: scatter } : {}),
-          })
-        }
+        for (const layer of layers) write.setShown(layer, brushFields(layer, args))
       })
     },
   },
@@ -222,7 +224,7 @@ const commands: Hooks['commands'] = {
       if (artwork.verbs.length === 0) it.refuse({ code: 'needs-path' })
       return it.write('Create brush', (write) => {
         const type = args.type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
-        const brush = addBrush(it, write, nodes[0].get('name') || 'Brush', type, artwork)
+        const brush = addBrush(it, write, freeBrushName(it, nodes[0].get('name') || 'Brush'), type, artwork)
         if (!brush) return it.refuse({ code: 'not-found' })
         return [brush.key]
       })
@@ -237,10 +239,22 @@ function brushNode(it: EngineInstance, write: Write, brush: string): DocNode | n
   const builtin = builtinBrush(brush)
   const artwork = builtin && parsePathText(builtin.artwork())
   if (!builtin || !artwork) return null
-  const installed = brushesOf(it).find(
-    (b) => b.get('name') === builtin.name && b.get('brushType') === builtin.type,
+  return (
+    installedAs(it, builtin.name, builtin.type) ??
+    addBrush(it, write, builtin.name, builtin.type, artwork, builtin.settings)
   )
-  return installed ?? addBrush(it, write, builtin.name, builtin.type, artwork, builtin.settings)
+}
+
+/** A brush goes by its name and type. */
+const installedAs = (it: EngineInstance, name: string, type: BrushType): DocNode | undefined =>
+  brushesOf(it).find((brush) => brush.get('name') === name && (brush.get('brushType') ?? 'STRETCH') === type)
+
+/** A brush made of a layer is never taken for one that is there. */
+function freeBrushName(it: EngineInstance, name: string): string {
+  const taken = new Set([...brushesOf(it).map((brush) => brush.get('name')), ...BUILTIN_BRUSHES.map((b) => b.name)])
+  let free = name
+  for (let n = 2; taken.has(free); n++) free = `${name} ${n}`
+  return free
 }
 
 /** Brushes live on the hidden page, beside styles and variables. */
@@ -316,6 +330,8 @@ export const strokeCalls = {
     const art = artworkOf(artwork)
     if (!art?.verbs.length || !it.doc.internal) return null
     const kind = type === 'SCATTER' ? 'SCATTER' : 'STRETCH'
+    const installed = installedAs(it, name, kind)
+    if (installed) return installed.key
     const add = (write: Write) => addBrush(it, write, name, kind, art, settings as Args)?.key ?? null
     return it.busy ? it.write('Brush', add) : it.writeSystem(add)
   },

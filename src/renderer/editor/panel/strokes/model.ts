@@ -57,11 +57,7 @@ export const setStretch = (
   ed: EditorController,
   refs: readonly string[],
   direction: 'FORWARD' | 'BACKWARD',
-): void =>
-  void run(ed, 'SET_BRUSH_SETTINGS', {
-    refs,
-    stretch: { orientation: direction === 'BACKWARD' ? 'REVERSE' : 'FORWARD' },
-  })
+): void => void run(ed, 'SET_BRUSH_SETTINGS', { refs, stretch: { direction } })
 
 export const setScatter = (
   ed: EditorController,
