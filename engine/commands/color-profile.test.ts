@@ -37,7 +37,12 @@ test('colours keep their look in the other profile, wherever a record holds them
           styleOverrideTable: [{ styleID: 3, fillPaints: fill(1, 0, 0) }],
         },
       }),
-      layer('1:3', '0:2', '!', { styleType: 'FILL', fillPaints: fill(1, 0, 0), key: 'k', isPublishable: true }),
+      layer('1:3', '0:2', '!', {
+        styleType: 'FILL',
+        fillPaints: fill(1, 0, 0),
+        key: 'k',
+        isPublishable: true,
+      }),
     ),
   )
   engine.setSelection(['1:1'])

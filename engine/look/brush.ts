@@ -1,5 +1,7 @@
 import { SCATTER_DEFAULTS, type ScatterStroke } from '../../src/shared/look/constants.ts'
 import { EMPTY_PATH, type PathData, Pen, pathBounds } from '../../src/shared/look/path.ts'
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
 import { type Contour, contoursOf, curveLength, curvePart } from '../geom/contour.ts'
 import { pointAt, ruler } from '../geom/measure.ts'
 import type { Point } from '../geom/smooth.ts'
@@ -10,16 +12,26 @@ import { steadyRandom } from './random.ts'
 /** The artwork of a layer's brush laid along its path; null when the brush is gone. */
 export function brushArea(layer: Layer, path: PathData, weight: number): PathData | null {
   const brush = layer.node.doc.node(layer.get('strokeBrush'))
+  return brush && brushAlong(brush, path, weight, (field) => layer.get(field))
+}
+
+/** `own`: what the stroke itself says of how the brush is laid. */
+export function brushAlong(
+  brush: DocNode,
+  path: PathData,
+  weight: number,
+  own: <F extends 'scatterStrokeSettings' | 'stretchStrokeSettings'>(field: F) => NodeChange[F],
+): PathData | null {
   // what comes from another file may name a layer of this one
-  if (brush?.type !== 'BRUSH') return null
+  if (brush.type !== 'BRUSH') return null
   const artwork = outline(brush).fill
-  const scatter = layer.get('scatterStrokeSettings')
+  const scatter = own('scatterStrokeSettings')
   const type = brush.get('brushType')
   if (type === 'SCATTER' || (type !== 'STRETCH' && scatter)) {
     const settings = { ...SCATTER_DEFAULTS, ...brush.get('scatterStrokeSettings'), ...scatter }
     return scatterAlong(artwork, path, weight, settings)
   }
-  return stretchAlong(artwork, path, weight, layer.get('stretchStrokeSettings')?.orientation === 'REVERSE')
+  return stretchAlong(artwork, path, weight, own('stretchStrokeSettings')?.orientation === 'REVERSE')
 }
 
 /** Artwork bent along each contour: x by length, y across, as high as the stroke is wide. */

@@ -251,7 +251,10 @@ const installedAs = (it: EngineInstance, name: string, type: BrushType): DocNode
 
 /** A brush made of a layer is never taken for one that is there. */
 function freeBrushName(it: EngineInstance, name: string): string {
-  const taken = new Set([...brushesOf(it).map((brush) => brush.get('name')), ...BUILTIN_BRUSHES.map((b) => b.name)])
+  const taken = new Set([
+    ...brushesOf(it).map((brush) => brush.get('name')),
+    ...BUILTIN_BRUSHES.map((b) => b.name),
+  ])
   let free = name
   for (let n = 2; taken.has(free); n++) free = `${name} ${n}`
   return free

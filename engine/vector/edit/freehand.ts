@@ -4,7 +4,7 @@ import {
   DYNAMIC_DEFAULTS,
   type DynamicStroke,
 } from '../../../src/shared/look/constants.ts'
-import { Pen } from '../../../src/shared/look/path.ts'
+import { transformPath } from '../../../src/shared/look/path.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
 import { freeName } from '../../commands/free-name.ts'
 import { placeUnder } from '../../doc/layers.ts'
@@ -14,8 +14,11 @@ import { fitCurves } from '../../geom/fit.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
+import { colorSpaceOf } from '../../look/blend.ts'
+import { brushAlong } from '../../look/brush.ts'
 import { fillPath } from '../../look/shape.ts'
 import { hasStroke } from '../../look/stroke.ts'
+import { dynamicLine } from '../../look/waves.ts'
 import { sceneOf } from '../../scene/scenes.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { OpenStep } from './gesture.ts'
@@ -163,25 +166,33 @@ export class Freehand implements InputMode {
     return { kind: this.tool }
   }
 
+  /** The stroke as it will stay: with its brush or its waves. */
   draw(pen: ChromePen): void {
-    if (this.points.length < 2) return
-    const { zoom } = this.it.camera
-    const line = new Pen()
-    this.points.forEach(([x, y], i) => {
-      const p = this.it.toScreen(x, y)
-      if (i) line.line(p.x, p.y)
-      else line.move(p.x, p.y)
-    })
-    const look = strokeFields(this.it, this.tool)
+    const { it, points } = this
+    if (points.length < 2) return
+    const look = strokeFields(it, this.tool)
+    const weight = look.strokeWeight ?? 1
+    const { zoom } = it.camera
+    const curves = fitCurves(points, ERROR / zoom)
+    const path = contourPath([{ curves, closed: false, x: points[0][0], y: points[0][1] }])
+    const brush = look.strokeBrush && it.doc.node(look.strokeBrush)
+    const ink = brush ? brushAlong(brush, path, weight, () => undefined) : null
+    const waves = look.dynamicStrokeSettings
     const paint = new pen.kit.Paint()
     const c = look.strokePaints?.[0]?.color
     paint.setAntiAlias(true)
-    paint.setStyle(pen.kit.PaintStyle.Stroke)
-    paint.setStrokeCap(pen.kit.StrokeCap.Round)
-    paint.setStrokeJoin(pen.kit.StrokeJoin.Round)
-    paint.setStrokeWidth((look.strokeWeight ?? 1) * zoom)
-    paint.setColorComponents(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, look.strokePaints?.[0]?.opacity ?? 1)
-    fillPath(pen.canvas, line.path(), paint)
+    const opacity = look.strokePaints?.[0]?.opacity ?? 1
+    const space = it.shownPage ? colorSpaceOf(it.shownPage) : undefined
+    paint.setColorComponents(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, opacity, space)
+    if (!ink) {
+      paint.setStyle(pen.kit.PaintStyle.Stroke)
+      paint.setStrokeCap(pen.kit.StrokeCap.Round)
+      paint.setStrokeJoin(pen.kit.StrokeJoin.Round)
+      paint.setStrokeWidth(weight * zoom)
+    }
+    const origin = it.toScreen(0, 0)
+    const toScreen = { m00: zoom, m01: 0, m02: origin.x, m10: 0, m11: zoom, m12: origin.y }
+    fillPath(pen.canvas, transformPath(ink ?? (waves ? dynamicLine(path, waves) : path), toScreen), paint)
     paint.delete()
   }
 

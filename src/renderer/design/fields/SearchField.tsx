@@ -20,6 +20,8 @@ export interface SearchFieldProps
   selectOnFocus?: boolean
   /** A list of results is open. */
   expanded?: boolean
+  /** The list's element, and the line in it that Enter takes, by their ids. */
+  list?: { id: string; active?: string }
 }
 
 export function SearchField({
@@ -32,7 +34,8 @@ export function SearchField({
   onSubmit,
   onExit,
   selectOnFocus = false,
-  expanded,
+  list,
+  expanded = list && true,
   className,
   ...rest
 }: SearchFieldProps) {
@@ -75,6 +78,8 @@ export function SearchField({
           role: 'combobox',
           'aria-expanded': expanded,
           'aria-autocomplete': 'list' as const,
+          'aria-controls': list?.id,
+          'aria-activedescendant': list?.active,
         })}
       />
       {value && (

@@ -109,6 +109,7 @@ export function EditorToolbar({
       )}
       {mode !== 'dev' && onActions && (
         <ToolButton
+          name="actions"
           icon="24.actions"
           label={t('Actions')}
           shortcut={shortcutOf('actions', keys(['mod', 'k']))}

@@ -50,6 +50,8 @@ export const ToolbarGroup = ({ className, ...rest }: ComponentProps<'div'>) => (
 )
 
 export interface ToolButtonProps {
+  /** By which others find the button, such as the menu that it opens. */
+  name?: string
   icon: string
   label: string
   shortcut?: string
@@ -67,6 +69,7 @@ export interface ToolButtonProps {
 }
 
 export function ToolButton({
+  name,
   icon,
   label,
   shortcut,
@@ -91,7 +94,7 @@ export function ToolButton({
     setAt(at || !box ? null : { x: box.left, y: box.top - 4 })
   }
   return (
-    <span data-ds="ToolButton" data-active={active ? '' : undefined} className="ds-tool">
+    <span data-ds="ToolButton" data-tool={name} data-active={active ? '' : undefined} className="ds-tool">
       <button
         type="button"
         aria-label={label}

@@ -14,6 +14,7 @@ import { PROPERTY_ICON } from '../components/labels.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { isDivider } from '../controller/page-names.ts'
+import { canvasPluginsMenu } from '../plugins/menus.ts'
 import { build, kept, type MenuSpec, type SubmenuSpec, withoutCheck, withoutDisabled } from './build.ts'
 
 /** Picks that aren't commands. None may begin like another, nor like a command's family. */
@@ -82,11 +83,6 @@ function whole(ed: EditorController, name: string, label: string, specs: readonl
 
 const widgets = (ed: EditorController) =>
   whole(ed, 'widgets', 'Widgets', ['widgets.manage', 'widgets.select-all'])
-const PLUGINS: SubmenuSpec = {
-  label: 'Plugins',
-  items: ['plugins.run-last', '-', 'plugins.manage', 'plugins.manage-development'],
-}
-
 const buttons = (ed: EditorController) => ({
   id: 'submenu:buttons',
   label: t('Buttons'),
@@ -189,7 +185,7 @@ const nothingSelected: readonly MenuSpec[] = [
   '-',
   'canvas.cursor-chat',
   'tool.actions',
-  PLUGINS,
+  canvasPluginsMenu,
   widgets,
   buttons,
 ]
@@ -265,7 +261,7 @@ export function canvasMenu(
     autoLayout ? 'object.remove-auto-layout' : 'object.add-auto-layout',
     ...when((topFrame || multi || (single !== undefined && isFrame(single))) && !instance, MORE_LAYOUT),
     ...componentEntries(ed),
-    PLUGINS,
+    canvasPluginsMenu,
     widgets,
     buttons,
     '-',

@@ -1,9 +1,10 @@
-import { LOCALES, t } from '../../../shared/i18n/index.ts'
+import { LOCALES } from '../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { COMMAND_BY_ID, commandItem } from '../commands/index.ts'
+import { COMMAND_BY_ID, command, commandItem } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { PREFERENCES } from '../controller/preferences.ts'
+import { pluginsMenu } from '../plugins/menus.ts'
 import { build, type MenuSpec, type SubmenuSpec } from './build.ts'
 import { MAIN_ACTIONS, MORE_LAYOUT } from './canvas-menu.ts'
 
@@ -238,7 +239,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'vector.update-boolean',
     ],
   },
-  { label: 'Plugins', items: ['plugins.run-last', '-', 'plugins.manage', 'plugins.manage-development'] },
+  pluginsMenu,
   { label: 'Widgets', items: ['widgets.manage', 'widgets.select-all'] },
   '-',
   {
@@ -304,6 +305,7 @@ export function mainMenu(ed: EditorController): MenuEntry[] {
 /** A command as a search through all of them lists it. */
 export interface ActionItem {
   id: string
+  /** English, as is the section. */
   label: string
   section: string
   shortcut?: string
@@ -335,8 +337,8 @@ export function actionItems(ed: EditorController): ActionItem[] {
   const items = new Map<string, ActionItem>()
   const add = (id: string, section: string, label?: string) => {
     if (items.has(id) || id === 'tool.actions' || !COMMAND_BY_ID.has(id)) return
-    const { shortcut, disabled, checked, ...item } = commandItem(ed, id, label)
-    items.set(id, { id, label: item.label, section: t(section), shortcut, disabled, checked })
+    const { shortcut, disabled, checked } = commandItem(ed, id)
+    items.set(id, { id, label: label ?? command(id).label, section, shortcut, disabled, checked })
   }
   const addAll = (specs: readonly MenuSpec[], section: string) => {
     for (const spec of specs) {

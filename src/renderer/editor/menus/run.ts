@@ -2,6 +2,7 @@ import { runEditorCommand } from '../commands/index.ts'
 import { resetChanges, resetPropertyValue } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { addButtonHere } from '../links/new-button.ts'
+import { runPluginMenuItem } from '../plugins/menus.ts'
 import {
   ADD_BUTTON,
   MOVE_TO_PAGE,
@@ -13,6 +14,7 @@ import {
 
 /** Runs what was picked in the main menu or the menu at the pointer; true when something was done. */
 export function runMenuItem(ed: EditorController, id: string): boolean {
+  if (runPluginMenuItem(ed, id)) return true
   if (id.startsWith(SELECT_LAYER)) {
     ed.engine.setSelection([id.slice(SELECT_LAYER.length)])
     return true

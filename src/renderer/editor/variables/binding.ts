@@ -75,6 +75,24 @@ export const setExplicitMode = (
   mode: string | null,
 ): boolean => engineDid(ed, 'SET_VARIABLE_MODE', { refs, collection, mode: mode ?? '' })
 
+/** The collections whose mode some of the layers chose for themselves. */
+const explicitModes = ({ engine }: EditorController, refs: readonly string[]): Set<string> =>
+  new Set(
+    refs.flatMap((ref) =>
+      engine.variableModes(ref).flatMap((mode) => (mode.explicitModeId === null ? [] : mode.collectionId)),
+    ),
+  )
+
+export const hasExplicitModes = (ed: EditorController, refs: readonly string[]): boolean =>
+  refs.some((ref) => explicitModes(ed, [ref]).size > 0)
+
+/** The layers are shown in the modes of what they lie in again: one undo step. */
+export function resetModes(ed: EditorController, refs: readonly string[]): void {
+  ed.batch('Reset variable modes', () => {
+    for (const collection of explicitModes(ed, refs)) setExplicitMode(ed, refs, collection, null)
+  })
+}
+
 export interface ModeAt {
   /** In force. */
   mode: string

@@ -1,5 +1,6 @@
 import type { Catalogue } from '../runtime.ts'
 import { access } from './access.ts'
+import { actions } from './actions.ts'
 import { admin } from './admin.ts'
 import { app } from './app.ts'
 import { assets } from './assets.ts'
@@ -43,6 +44,7 @@ export const TR: Catalogue = {
   ...commands,
   ...editor,
   ...tools,
+  ...actions,
   ...collab,
   ...share,
   ...convert,

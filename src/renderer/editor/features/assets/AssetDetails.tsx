@@ -10,11 +10,12 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
+import { displayLabel } from '../../components/search.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { land } from '../../links/follow.ts'
 import { AssetPicture } from './AssetTile.tsx'
-import { displayLabel, type PanelAsset } from './items.ts'
+import type { PanelAsset } from './items.ts'
 
 interface AssetDetailsProps {
   asset: PanelAsset

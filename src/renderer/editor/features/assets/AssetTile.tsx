@@ -1,9 +1,10 @@
 import { type KeyboardEvent, type MouseEvent, memo, type PointerEvent } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { IS_MAC, tooltipProps, useT } from '../../../design/index.ts'
+import { displayLabel } from '../../components/search.ts'
 import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
 import { useEditor } from '../../controller/hooks.ts'
-import { displayLabel, type PanelAsset } from './items.ts'
+import type { PanelAsset } from './items.ts'
 
 export const LIST_THUMB = 24
 /** Around a picture in its tile, on both sides together. */

@@ -22,13 +22,14 @@ import {
 } from '../../../design/index.ts'
 import { componentsOf } from '../../components/index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
+import { searchAssets } from '../../components/search.ts'
 import { useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { AssetDetails, AssetMenu } from './AssetDetails.tsx'
 import { AssetPicture, AssetTile, type TileActions } from './AssetTile.tsx'
 import './assets.css'
-import { groupsOf, type PanelAsset, remoteItems, type Source, searchAssets } from './items.ts'
+import { groupsOf, type PanelAsset, remoteItems, type Source } from './items.ts'
 import { type Dragged, placeAsset, startDrag } from './place.ts'
 
 const GRID_BLOCK = 12

@@ -22,6 +22,7 @@ import type { EditorCommand } from '../../commands/types.ts'
 import { canPushChanges, goToMainComponent } from '../../components/actions.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { loadPathfinderOptions } from '../../controller/pathfinder.ts'
+import { hasExplicitModes, resetModes } from '../../variables/binding.ts'
 import { addLayout, canSetThumbnail, otherLayers } from './frames.ts'
 
 const any = (test: (layer: Chosen) => boolean) => (ed: EditorController) => chosen(ed).some(test)
@@ -165,6 +166,12 @@ export const objectCommands: readonly EditorCommand[] = [
           railTab: 'file',
         })
     },
+  },
+  {
+    id: 'object.reset-variable-modes',
+    label: 'Reset variable modes',
+    enabled: (ed) => hasExplicitModes(ed, ed.store.selection.refs),
+    run: (ed) => resetModes(ed, ed.selection),
   },
   {
     id: 'object.set-as-thumbnail',

@@ -1,6 +1,6 @@
 import { isText } from '../../../../shared/document/kinds.ts'
 import { hapticTick } from '../../../design/index.ts'
-import { chosen, type EditorCommand, runEditorCommand, selectedTexts } from '../../commands/index.ts'
+import { chosen, type EditorCommand, selectedTexts } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { tellRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
@@ -22,7 +22,7 @@ function attachCanvasTools(ed: EditorController): () => void {
     ed.engine.on('HAPTIC', () => hapticTick()),
     // what a command refuses is told by whoever ran it
     ed.engine.on('REFUSED', (refusal) => tellRefusal(refusal)),
-    ed.engine.on('AI_BUTTON', () => runEditorCommand(ed, 'tool.actions')),
+    ed.engine.on('AI_BUTTON', () => ed.ui.set({ actionsOpen: true, uiHidden: false })),
     ed.engine.on('COLOR_PICK', ({ x, y }) => {
       const color = canvasColorAt(ed, x, y)
       if (color) applyPickedColor(ed, color)

@@ -1,3 +1,4 @@
+import type { Engine, EnginePixels } from '../../../../../engine/index.ts'
 import { tx } from '../../../../shared/i18n/index.ts'
 import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -63,32 +64,49 @@ export function lastBrush(ed: EditorController): BrushEntry | null {
   return [...sections.custom, ...sections.stretch, ...sections.scatter].find(({ guid }) => guid) ?? null
 }
 
-const pictures = new Map<string, string | null>()
+/** The file's own brush behind an entry: one that comes with the application is installed first. */
+export function installedBrush(
+  { engine }: Pick<EditorController, 'engine'>,
+  entry: BrushEntry,
+): string | null {
+  if (entry.guid) return entry.guid
+  const builtin = BUILTIN_BRUSHES.find((brush) => brush.key === entry.builtin)
+  if (!builtin) return null
+  const { name, type, settings } = builtin
+  return engine.installBrush({ name, type, artwork: builtin.artwork(), ...(settings && { settings }) })
+}
 
-/** The brush along a curve, as a mask; kept for the page's life. */
+/** The width of the stroke in pictures of brushes, in px. */
+const PREVIEW_WEIGHT = 6
+/** By what they show: ids of layers mean something else in another file. */
+const pictures = new WeakMap<Engine, Map<string, string>>()
+
+/** The brush along a curve, as a mask; kept as long as the file is open. */
 export function brushPreviewUrl(
-  { engine }: EditorController,
+  { engine }: Pick<EditorController, 'engine'>,
   entry: BrushEntry,
   width: number,
   height: number,
 ): string | null {
-  const ratio = window.devicePixelRatio || 1
-  const key = [entry.builtin ?? entry.guid, width, height, ratio].join()
-  const kept = pictures.get(key)
-  if (kept !== undefined) return kept
+  let kept = pictures.get(engine)
+  if (!kept) pictures.set(engine, (kept = new Map()))
+  const ratio = Math.max(1, Math.round(globalThis.devicePixelRatio || 1))
+  const key = [entry.guid ?? `builtin ${entry.builtin}`, width, height, ratio].join()
+  const known = kept.get(key)
+  if (known) return known
   const builtin = BUILTIN_BRUSHES.find((brush) => brush.key === entry.builtin)
-  const source = builtin
-    ? { artwork: builtin.artwork(), type: builtin.type, settings: builtin.settings }
-    : { brush: entry.guid }
-  const found = engine.brushPreview(source, width * ratio, height * ratio, height * ratio * 0.3)
-  let url: string | null = null
-  if (found) {
-    const canvas = document.createElement('canvas')
-    canvas.width = found.width
-    canvas.height = found.height
-    canvas.getContext('2d')?.putImageData(new ImageData(found.pixels, found.width, found.height), 0, 0)
-    url = canvas.toDataURL()
-  }
-  pictures.set(key, url)
+  const source = entry.guid
+    ? { brush: entry.guid }
+    : builtin && { artwork: builtin.artwork(), type: builtin.type, settings: builtin.settings }
+  const drawn = source && engine.brushPreview(source, width * ratio, height * ratio, PREVIEW_WEIGHT * ratio)
+  const url = drawn ? pixelsToUrl(drawn) : null
+  if (url) kept.set(key, url)
   return url
+}
+
+function pixelsToUrl({ width, height, pixels }: EnginePixels): string | null {
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  const context = canvas.getContext('2d')
+  context?.putImageData(new ImageData(pixels, width, height), 0, 0)
+  return context && canvas.toDataURL()
 }

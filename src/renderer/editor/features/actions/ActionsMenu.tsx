@@ -1,0 +1,357 @@
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { getLocale } from '../../../../shared/i18n/index.ts'
+import { comboOfPress, sameCombo } from '../../../../shared/shortcuts/combos.ts'
+import {
+  Banner,
+  EmptyState,
+  Icon,
+  IS_MAC,
+  Portal,
+  SearchField,
+  showToast,
+  Tabs,
+  useDismiss,
+  useT,
+} from '../../../design/index.ts'
+import { ai } from '../../ai/service.ts'
+import { COMMAND_BY_ID } from '../../commands/index.ts'
+import { bindingCode } from '../../commands/keys.ts'
+import { componentsOf, insertInstance } from '../../components/index.ts'
+import { displayLabel, searchAssets } from '../../components/search.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { pref } from '../../controller/preferences.ts'
+import { type ActionItem, actionItems, runMenuItem } from '../../menus/index.ts'
+import { addRecentComponent } from '../../menus/recent-components.ts'
+import { pluginsOf } from '../../plugins/service.ts'
+import { AiNotice } from './AiNotice.tsx'
+import { AI_ROW_BY_ID, aiItems } from './ai-rows.ts'
+import './actions.css'
+import { addRecentAction, loadFrecency, recentActions, saveFrecency, withRun } from './frecency.ts'
+import { actionsPlacement, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
+import { type PluginRow, pluginRows } from './plugin-rows.ts'
+import { type ActionRow, actionRows } from './rows.ts'
+import { runAi, useAiActions } from './use-ai.ts'
+import { usePrompt } from './use-prompt.ts'
+
+/** A switch's new state is seen for so long, in ms, before the menu closes. */
+const TOGGLE_CLOSE_MS = 350
+/** More components than anybody looks through: typing narrows them down. */
+const MOST_COMPONENTS = 200
+
+type Tab = 'actions' | 'plugins' | 'assets'
+
+const toolbar = () => document.querySelector('[data-ds="EditorToolbar"]')
+const place = () =>
+  actionsPlacement(toolbar()?.getBoundingClientRect(), { width: innerWidth, height: innerHeight })
+
+const isToggleKey = (event: KeyboardEvent): boolean => {
+  const code = bindingCode(event.code)
+  const press = code && comboOfPress(event.nativeEvent, code)
+  return !!press && COMMAND_BY_ID.get('tool.actions')?.keys?.some((combo) => sameCombo(combo, press)) === true
+}
+
+export function Actions() {
+  return useUi((ui) => ui.actionsOpen) ? <ActionsMenu /> : null
+}
+
+/** Runs what a line stands for, and remembers it. */
+function runAction(ed: EditorController, items: readonly ActionItem[], id: string): boolean {
+  const row = AI_ROW_BY_ID.get(id)
+  const ran = row ? runAi(ed, row) : runMenuItem(ed, id)
+  if (ran) {
+    addRecentAction(id)
+    const label = items.find((item) => item.id === id)?.label ?? id
+    saveFrecency(withRun(loadFrecency(), label, Date.now()))
+  }
+  return ran
+}
+
+function componentRows(ed: EditorController, query: string): ActionRow[] {
+  const found = searchAssets(componentsOf(ed).assets(), query.trim()).slice(0, MOST_COMPONENTS)
+  return found.map(({ id, name, kind, pageName, target }) => ({
+    key: `asset:${id}`,
+    label: displayLabel(name),
+    section: pageName,
+    icon: kind === 'set' ? '16.component.set' : '16.component',
+    run() {
+      const made = insertInstance(ed, target) !== null
+      if (made) addRecentComponent(ed.source.fileKey ?? '', id)
+      return made
+    },
+  }))
+}
+
+function ActionsMenu() {
+  const t = useT()
+  const ed = useEditor()
+  const id = useId()
+  const panel = useRef<HTMLDivElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  const [at, setAt] = useState(place)
+  const [tab, setTab] = useState<Tab>('actions')
+  const [query, setQuery] = useState('')
+  const [active, setActive] = useState(0)
+  // counts the switches that were used: their lines show another state then
+  const [toggled, setToggled] = useState(0)
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const [opener] = useState(() => document.querySelector('[data-tool="actions"]'))
+  const { actions: aiActions, state: aiState } = useAiActions(ed)
+  const plugins = pluginsOf(ed)
+  const { prompt, begin, answer, cancel } = usePrompt(query)
+
+  const close = () => {
+    clearTimeout(closing.current)
+    ed.ui.set({ actionsOpen: false })
+    ed.focusCanvas()
+  }
+  useDismiss(panel, close, { ignore: opener, escape: false })
+  useEffect(() => {
+    const resized = () => setAt(place())
+    addEventListener('resize', resized)
+    return () => {
+      removeEventListener('resize', resized)
+      clearTimeout(closing.current)
+    }
+  }, [])
+
+  const search = (text: string) => {
+    setQuery(text)
+    setActive(0)
+  }
+  const turnTo = (next: Tab) => {
+    setTab(next)
+    setActive(0)
+  }
+
+  const items = useMemo(() => {
+    const own = aiState ? aiItems(ed, aiState.enabled, aiState.outOfCredits !== null) : []
+    return [...own, ...actionItems(ed)]
+  }, [ed, aiState, toggled])
+
+  const startPlugin = ({ ref, command, parameters }: PluginRow): boolean => {
+    if (!plugins) return false
+    if (!parameters) void plugins.run(ref, command)
+    else
+      void plugins
+        .run(ref, command, { awaitParameters: true })
+        .then((run) => run && begin(run, ref, parameters))
+    return true
+  }
+  const rowOfPlugin = (row: PluginRow, section = row.section): ActionRow => ({
+    key: `${section}/${row.key}`,
+    label: row.label,
+    section,
+    disabled: row.disabled !== null,
+    plugin: row,
+    run: () => startPlugin(row),
+  })
+
+  const rows = useMemo((): ActionRow[] => {
+    if (prompt)
+      return prompt.suggestions.map(({ name }, i) => ({
+        key: `suggestion:${i}`,
+        label: name,
+        section: `${prompt.ref.name} › ${prompt.defs[prompt.index]?.name}`,
+        run: () => false,
+      }))
+    if (tab === 'assets') return componentRows(ed, query)
+    if (tab === 'plugins') return plugins ? pluginRows(plugins, query).map((row) => rowOfPlugin(row)) : []
+    const run = (action: string) => runAction(ed, items, action)
+    const frecency = loadFrecency()
+    const found = actionRows(items, query, recentActions(), run, { frecency })
+    if (query.trim())
+      return [
+        ...found,
+        ...(plugins ? pluginRows(plugins, query).map((row) => rowOfPlugin(row, t('Plugins'))) : []),
+      ]
+    const shown = new Set(found.map(({ key }) => key.slice(key.indexOf(':'))))
+    const others = actionRows(items, '', [], run, { all: true, frecency })
+    return [
+      ...found,
+      ...others
+        .filter(({ key }) => !shown.has(key.slice(key.indexOf(':'))))
+        .map((row) => ({ ...row, section: t('All actions') })),
+    ]
+  }, [ed, t, items, tab, query, prompt, plugins])
+
+  const current = Math.min(active, rows.length - 1)
+  useLayoutEffect(() => {
+    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+  }, [current, rows])
+
+  const pick = (index: number) => {
+    if (prompt) {
+      const next = answer(prompt.suggestions[index])
+      if (next === 'done') close()
+      else if (next !== prompt) search('')
+      return
+    }
+    const row = rows[index]
+    if (!row || row.disabled) return
+    if (row.checkable) {
+      if (!row.run()) return
+      setToggled((count) => count + 1)
+      closing.current = setTimeout(close, TOGGLE_CLOSE_MS)
+    } else if (row.ai || row.plugin?.parameters) {
+      search('')
+      row.run()
+    } else {
+      close()
+      if (!row.run() && tab === 'assets') showToast({ message: t("The instance couldn't be inserted") })
+    }
+  }
+
+  const page = aiActions && aiState && (aiState.form || aiState.run || aiState.error) ? ai()?.Page : undefined
+  const move = (by: number) => setActive(Math.max(0, Math.min(rows.length - 1, current + by)))
+
+  /** True when the menu took the key. */
+  const take = (event: KeyboardEvent): boolean => {
+    const { key, ctrlKey, metaKey, altKey, shiftKey } = event
+    if (isToggleKey(event)) close()
+    else if (page) {
+      if (key !== 'Escape') return false
+      if (aiState?.run) aiActions?.stop()
+      else aiActions?.openForm(null)
+    } else if (key === 'Escape') {
+      if (prompt) {
+        cancel()
+        search('')
+      } else if (query) search('')
+      else close()
+    } else if (key === 'Tab' && prompt) pick(current)
+    else if (key === 'Tab' && pref(ed.ui.get(), 'actionsTabFocus')) move(shiftKey ? -1 : 1)
+    else if (key === 'ArrowDown') move(1)
+    else if (key === 'ArrowUp') move(-1)
+    else if (IS_MAC && ctrlKey && !metaKey && !altKey && (key === 'n' || key === 'p'))
+      move(key === 'n' ? 1 : -1)
+    else if (key === 'Enter' && event.target instanceof HTMLInputElement) pick(current)
+    else return false
+    return true
+  }
+
+  const tabs = [
+    { value: 'actions' as const, label: t('Actions') },
+    ...(plugins ? [{ value: 'plugins' as const, label: t('Plugins') }] : []),
+    { value: 'assets' as const, label: t('Components') },
+  ]
+  const asked = prompt?.defs[prompt.index]
+  const Page = page
+  const hint = asked
+    ? asked.name
+    : tab === 'assets'
+      ? t('Search components')
+      : tab === 'plugins'
+        ? t('Search plugins')
+        : t('Search actions')
+  return (
+    <Portal anchor={ed.canvas}>
+      <div
+        ref={panel}
+        role="dialog"
+        aria-label={t('Actions')}
+        className="actions"
+        lang={getLocale()}
+        style={{ ...at, width: MENU_WIDTH, height: MENU_HEIGHT }}
+        onKeyDownCapture={(event) => {
+          if (event.nativeEvent.isComposing || !take(event)) return
+          event.preventDefault()
+          event.stopPropagation()
+        }}
+        onKeyDown={(event) => event.stopPropagation()}
+        onKeyUp={(event) => event.stopPropagation()}
+      >
+        {Page ? (
+          <Page />
+        ) : (
+          <>
+            <SearchField
+              autoFocus
+              size="large"
+              className="actions-search"
+              value={query}
+              onChange={search}
+              label={hint}
+              placeholder={hint}
+              list={{ id: `${id}-list`, active: rows[current] && `${id}-${current}` }}
+            />
+            {!prompt && (
+              <Tabs label={t('Actions')} value={tab} tabs={tabs} onChange={turnTo} className="actions-tabs" />
+            )}
+            {aiState && tab === 'actions' && !prompt && <AiNotice state={aiState} />}
+            {prompt?.error && <Banner tone="danger">{prompt.error}</Banner>}
+            {prompt?.loading && <p className="actions-loading">{prompt.loading}</p>}
+            <div
+              ref={list}
+              id={`${id}-list`}
+              role="listbox"
+              aria-label={t('Actions')}
+              className="actions-list"
+            >
+              {rows.map((row, i) => (
+                <Line
+                  key={row.key}
+                  id={`${id}-${i}`}
+                  row={row}
+                  heading={row.section !== rows[i - 1]?.section ? row.section : ''}
+                  active={i === current}
+                  onPoint={() => setActive(i)}
+                  onPick={() => pick(i)}
+                />
+              ))}
+              {rows.length === 0 && !prompt && (
+                <EmptyState
+                  icon="24.search"
+                  title={query.trim() ? t('No results for “{query}”', { query }) : t('No components yet')}
+                />
+              )}
+            </div>
+          </>
+        )}
+      </div>
+    </Portal>
+  )
+}
+
+interface LineProps {
+  id: string
+  row: ActionRow
+  /** Above the first line of a section. */
+  heading: string
+  active: boolean
+  onPoint: () => void
+  onPick: () => void
+}
+
+function Line({ id, row, heading, active, onPoint, onPick }: LineProps) {
+  const t = useT()
+  const { label, icon, shortcut, disabled, plugin } = row
+  return (
+    <>
+      {heading && (
+        <div role="presentation" className="actions-heading">
+          {heading}
+        </div>
+      )}
+      <div
+        id={id}
+        role="option"
+        aria-selected={active}
+        aria-disabled={disabled || undefined}
+        className="actions-line"
+        onPointerMove={active ? undefined : onPoint}
+        onClick={onPick}
+      >
+        <span className="actions-icon">{icon && <Icon name={icon} />}</span>
+        <span className="actions-label">{label}</span>
+        {disabled ? (
+          <span className="actions-aside">
+            {plugin?.disabled ? t(plugin.disabled) : active && t('Not available now')}
+          </span>
+        ) : (
+          shortcut && <kbd className="actions-aside">{shortcut}</kbd>
+        )}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,66 @@
+import { keepRecord, keptRecord } from '../../../kept.ts'
+
+/** How often and how lately somebody ran an action, by its English label. */
+export type Frecency = ReadonlyMap<string, { timestamps: readonly number[]; count: number }>
+
+/** Runs that are remembered of one action, and actions that are remembered at all. */
+export const MAX_TIMESTAMPS = 10
+export const MAX_ACTIONS = 100
+export const FRECENCY_KEY = 'mirelo.actionRuns'
+
+export const frecencyKey = (label: string): string => label.trim().toLowerCase()
+
+export function loadFrecency(): Frecency {
+  const runs = new Map<string, { timestamps: number[]; count: number }>()
+  for (const [label, value] of Object.entries(keptRecord(FRECENCY_KEY))) {
+    const { timestamps, count } = (value ?? {}) as Record<string, unknown>
+    if (!Array.isArray(timestamps) || typeof count !== 'number') continue
+    const times = timestamps.filter((time): time is number => typeof time === 'number')
+    runs.set(label, { timestamps: times.slice(0, MAX_TIMESTAMPS), count })
+  }
+  return runs
+}
+
+export const saveFrecency = (history: Frecency): boolean =>
+  keepRecord(FRECENCY_KEY, Object.fromEntries(history))
+
+/** The history after one more run; those whose last run is longest ago are forgotten. */
+export function withRun(history: Frecency, label: string, now: number): Frecency {
+  const key = frecencyKey(label)
+  const { timestamps, count } = history.get(key) ?? { timestamps: [], count: 0 }
+  const next = new Map(history)
+  next.set(key, { timestamps: [now, ...timestamps].slice(0, MAX_TIMESTAMPS), count: count + 1 })
+  const newest = [...next].sort(([, a], [, b]) => (b.timestamps[0] ?? 0) - (a.timestamps[0] ?? 0))
+  return new Map(newest.slice(0, MAX_ACTIONS))
+}
+
+const HOUR = 3_600_000
+/** What a run still counts after so long, in ms. */
+const WORTH = [
+  [4 * HOUR, 1],
+  [24 * HOUR, 0.7],
+  [7 * 24 * HOUR, 0.5],
+  [30 * 24 * HOUR, 0.2],
+  [Number.POSITIVE_INFINITY, 0.05],
+] as const
+
+/** From 0, for never, towards 1. */
+export function frecencyOf(history: Frecency, label: string, now: number): number {
+  const { timestamps = [] } = history.get(frecencyKey(label)) ?? {}
+  const sum = timestamps.reduce((all, time) => all + (WORTH.find(([age]) => now - time <= age)?.[1] ?? 0), 0)
+  return sum / (sum + 3)
+}
+
+const RECENTS_KEY = 'mirelo.recentActions'
+const RECENTS = 6
+
+/** The ids of the actions run last, most recent first. */
+export function recentActions(): string[] {
+  const { ids } = keptRecord(RECENTS_KEY)
+  return Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string') : []
+}
+
+export const addRecentAction = (id: string): boolean =>
+  keepRecord(RECENTS_KEY, {
+    ids: [id, ...recentActions().filter((other) => other !== id)].slice(0, RECENTS),
+  })

@@ -1,0 +1,84 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import type {
+  PluginManifest,
+  PluginMenuItem,
+  PluginParameter,
+  PluginRef,
+  PluginService,
+} from '../../plugins/service.ts'
+import { fuzzyRaw } from './matching.ts'
+
+export interface PluginRow {
+  key: string
+  label: string
+  section: string
+  ref: PluginRef
+  /** Empty for the plugin itself. */
+  command: string
+  parameters: readonly PluginParameter[] | null
+  /** Why it can't run here. */
+  disabled: string | null
+}
+
+const parametersOf = (manifest: PluginManifest | null) =>
+  manifest?.parameters?.length ? manifest.parameters : null
+
+/** A row for each command of a plugin's menu. */
+export function commandRows(
+  manifest: PluginManifest,
+  ref: PluginRef,
+  section: string,
+  disabled: string | null,
+): PluginRow[] {
+  const parameters = parametersOf(manifest)
+  const walk = (items: readonly PluginMenuItem[], path: readonly string[]): PluginRow[] =>
+    items.flatMap((item) => {
+      if ('separator' in item) return []
+      const names = [...path, item.name]
+      if ('menu' in item) return walk(item.menu, names)
+      const key = `${section}:${ref.id}:${item.command}`
+      return [{ key, label: names.join(' › '), section, ref, command: item.command, parameters, disabled }]
+    })
+  return walk(manifest.menu ?? [], [ref.name])
+}
+
+/** Shorter names that hold what was typed come before longer ones. */
+const pluginScore = (label: string, query: string): number => {
+  const raw = fuzzyRaw(label, query)
+  return raw === 0 ? 0 : raw + 1 / (1 + label.length)
+}
+
+export function pluginRows(service: PluginService, query: string, orgName?: string): PluginRow[] {
+  const { recents, saved, development, organization, orgName: name } = service.get()
+  const from = t('From {name}', { name: orgName ?? name ?? t('your organization') })
+  const row = (ref: PluginRef, section: string, disabled: string | null = null): PluginRow => ({
+    key: `${section}:${ref.source.type}:${ref.id}`,
+    label: ref.name,
+    section,
+    ref,
+    command: '',
+    parameters: parametersOf(service.manifestOf(ref.id)),
+    disabled,
+  })
+  const typed = query.trim().toLowerCase()
+  if (!typed)
+    return [
+      ...recents.map((ref) => row(ref, t('Recents'))),
+      ...saved.map((ref) => row(ref, t('Saved'))),
+      ...development.map(({ ref, disabled }) => row(ref, t('Development'), disabled)),
+      ...organization.map(({ ref, disabled }) => row(ref, from, disabled)),
+    ]
+  const rows = new Map<string, PluginRow>()
+  for (const { ref, disabled } of service.entries()) {
+    const section = ref.source.type === 'development' ? t('Development') : from
+    const manifest = service.manifestOf(ref.id)
+    const commands = manifest ? commandRows(manifest, ref, section, disabled) : []
+    for (const each of [row(ref, section, disabled), ...commands])
+      if (!rows.has(each.key)) rows.set(each.key, each)
+  }
+  return [...rows.values()]
+    .map((each) => ({ each, score: pluginScore(each.label, typed) }))
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score)
+    .map(({ each }) => each)
+}

@@ -1,0 +1,147 @@
+import { afterEach, beforeAll, expect, test } from 'vitest'
+import { registerCatalogue, setLocale } from '../../../../shared/i18n/index.ts'
+import { TR } from '../../../../shared/i18n/tr/index.ts'
+import type { ActionItem } from '../../menus/index.ts'
+import { plugin, pluginService } from '../../plugins/fixture.ts'
+import { type Frecency, frecencyOf, MAX_ACTIONS, MAX_TIMESTAMPS, withRun } from './frecency.ts'
+import { fuzzyRaw, matchScore } from './matching.ts'
+import { actionsPlacement, MENU_GAP, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
+import { pluginRows } from './plugin-rows.ts'
+import { answered, promptFor } from './prompt.ts'
+import { actionRows } from './rows.ts'
+
+const item = (id: string, label: string, section: string, more: Partial<ActionItem> = {}): ActionItem => ({
+  id,
+  label,
+  section,
+  ...more,
+})
+
+const ITEMS = [
+  item('file.export', 'Export…', 'File'),
+  item('object.add-auto-layout', 'Add auto layout', 'Object'),
+  item('object.remove-auto-layout', 'Remove auto layout', 'Object', { disabled: true }),
+  item('object.group', 'Group selection', 'Object'),
+  item('view.layout-guides', 'Layout guides', 'View', { checked: true }),
+  item('theme.dark', 'Dark', 'Preferences', { checked: false }),
+]
+
+const NEVER: Frecency = new Map()
+const rows = (query: string, frecency = NEVER, more = {}) =>
+  actionRows(ITEMS, query, ['theme.dark', 'gone', 'file.export'], () => true, {
+    frecency,
+    now: 1e12,
+    ...more,
+  })
+const labels = (query: string, frecency = NEVER, more = {}) =>
+  rows(query, frecency, more).map((row) => row.label)
+
+beforeAll(() => registerCatalogue('tr', TR))
+afterEach(() => setLocale('en'))
+
+test('commands are found by parts of words, slips of the finger and other names', () => {
+  expect(labels('auto lay')).toEqual(['Add auto layout', 'Remove auto layout'])
+  expect(labels('aal')).toEqual(['Add auto layout'])
+  expect(labels('gruop')).toEqual(['Group selection'])
+  expect(labels('flexbox')).toEqual(['Add auto layout'])
+  expect(labels('karanlık')).toEqual(['Dark'])
+  expect(labels('zzz')).toEqual([])
+  // the better word comes first, and with it its section
+  expect(labels('layout')[0]).toBe('Layout guides')
+  expect(matchScore('layout', 'Layout')).toBeGreaterThan(matchScore('layout', 'Add auto layout'))
+})
+
+test('in Turkish both languages find a command, with or without marks', () => {
+  setLocale('tr')
+  const [found] = rows('otomatik yer')
+  expect(found).toMatchObject({ label: 'Otomatik yerleşim ekle', key: 'Object:object.add-auto-layout' })
+  expect(rows('otomatik yerlesim')[0]?.label).toBe(found?.label)
+  expect(rows('auto lay')[0]?.label).toBe(found?.label)
+})
+
+test('without a query the recent ones come first, and everything by how usual it is', () => {
+  expect(rows('').map((row) => [row.section, row.label])).toEqual([
+    ['Recents', 'Dark'],
+    ['Recents', 'Export…'],
+  ])
+  const all = rows('', NEVER, { all: true })
+  expect(all.map((row) => row.label).slice(0, 3)).toEqual(['Add auto layout', 'Group selection', 'Export…'])
+  expect(all.every((row) => row.section === '')).toBe(true)
+})
+
+test('what somebody runs often and lately rises', () => {
+  let history = NEVER
+  for (let i = 0; i < 12; i++) history = withRun(history, 'Group selection', 1e12 - i)
+  expect(history.get('group selection')).toMatchObject({ count: 12 })
+  expect(history.get('group selection')?.timestamps).toHaveLength(MAX_TIMESTAMPS)
+  expect(labels('o')[0]).not.toBe('Group selection')
+  expect(labels('se', history)[0]).toBe('Group selection')
+  expect(frecencyOf(history, 'Group selection', 1e12)).toBeGreaterThan(
+    frecencyOf(history, 'Group selection', 1e12 + 1e10),
+  )
+  for (let i = 0; i < MAX_ACTIONS; i++) history = withRun(history, `Other ${i}`, 1e12 + 1 + i)
+  expect(history.size).toBe(MAX_ACTIONS)
+  expect(history.has('group selection')).toBe(false)
+})
+
+test('letters that stand together or begin words make a plugin fit better', () => {
+  expect(fuzzyRaw('Find icons', 'fi')).toBe(7)
+  expect(fuzzyRaw('Find icons', 'f i')).toBe(7)
+  expect(fuzzyRaw('Find icons', 'fic')).toBe(7)
+  expect(fuzzyRaw('Find icons', 'x')).toBe(0)
+  expect(fuzzyRaw('Find icons', '  ')).toBe(0)
+})
+
+test('plugins are listed by where they come from, and found with their commands', () => {
+  const [icons, fill] = [plugin('i', 'Icons'), plugin('f', 'Fill', 'development')]
+  const service = pluginService(
+    {
+      development: [{ ref: fill, disabled: 'Too old' }],
+      organization: [{ ref: icons, disabled: null }],
+      recents: [icons],
+    },
+    { i: { menu: [{ name: 'Find', menu: [{ name: 'One icon', command: 'one' }] }] } },
+  )
+  expect(pluginRows(service, '').map((row) => [row.section, row.label, row.disabled])).toEqual([
+    ['Recents', 'Icons', null],
+    ['Development', 'Fill', 'Too old'],
+    ['From your organization', 'Icons', null],
+  ])
+  expect(pluginRows(service, ' ICON ').map((row) => [row.label, row.command])).toEqual([
+    ['Icons', ''],
+    ['Icons › Find › One icon', 'one'],
+  ])
+})
+
+test('a plugin is asked for its parameters one by one', () => {
+  const given: unknown[] = []
+  const run = {
+    parameterInput: async () => ({}),
+    submitParameters: (values: object) => void given.push({ ...values }),
+    stop() {},
+  }
+  const defs = [
+    { key: 'icon', name: 'Icon' },
+    { key: 'size', name: 'Size', optional: true, allowFreeform: true },
+  ]
+  const first = { ...promptFor(run, plugin('i', 'Icons'), defs), suggestions: [{ name: 'Star', data: 7 }] }
+  // it takes only what the plugin offers
+  expect(answered(first, undefined, 'star')).toBe(first)
+  expect(answered({ ...first, error: 'Offline' }, first.suggestions[0], '')).toMatchObject({ index: 0 })
+  const second = answered(first, first.suggestions[0], '')
+  expect(second).toMatchObject({ index: 1, suggestions: [] })
+  expect(answered(second as typeof first, undefined, '')).toBe('done')
+  expect(given).toEqual([{ icon: 7, size: '' }])
+})
+
+test('the menu stands over the tool bar and stays in the window', () => {
+  const view = { width: 1400, height: 900 }
+  const bar = (left: number) => ({ left, top: 840, width: 500, height: 48 }) as DOMRect
+  expect(actionsPlacement(bar(450), view)).toEqual({ left: 450, top: 840 - MENU_GAP - MENU_HEIGHT })
+  expect(actionsPlacement(bar(1300), view).left).toBe(1400 - MENU_GAP - MENU_WIDTH)
+  expect(actionsPlacement(undefined, view)).toEqual({
+    left: 500,
+    top: 900 - 60 - MENU_GAP - MENU_HEIGHT,
+  })
+  expect(actionsPlacement(undefined, { width: 300, height: 300 })).toEqual({ left: MENU_GAP, top: MENU_GAP })
+})

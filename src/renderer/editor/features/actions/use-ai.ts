@@ -1,0 +1,48 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { type AiActions, ai } from '../../ai/service.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { type AiRow, IMAGE_EDITING } from './ai-rows.ts'
+
+const nobody = () => () => {}
+const nothing = () => null
+
+/** The AI actions of the file and their state; nulls while nobody brings them. */
+export function useAiActions(ed: EditorController) {
+  const [actions] = useState(() => ai()?.of(ed) ?? null)
+  const state = useSyncExternalStore(
+    actions ? (listener) => actions.subscribe(listener) : nobody,
+    actions ? () => actions.get() : nothing,
+  )
+  useEffect(() => {
+    void actions?.refresh()
+    return () => actions?.panelClosed()
+  }, [actions])
+  return { actions, state }
+}
+
+/** Starts an action, or asks first what it needs to know. False when there was nobody to do it. */
+export function runAi(ed: EditorController, { section, action, form }: AiRow): boolean {
+  const close = () => ed.ui.set({ actionsOpen: false })
+  if (section === IMAGE_EDITING) {
+    const own = ai()?.imageAction(action)
+    if (!own) return false
+    close()
+    own.run(ed)
+    return true
+  }
+  const actions = ai()?.of(ed)
+  if (!actions) return false
+  if (form) actions.openForm(form)
+  else
+    void start(actions, action).then((result) => {
+      if (result != null && !actions.get().error) close()
+    })
+  return true
+}
+
+function start(actions: AiActions, action: string): Promise<unknown> {
+  const options = { fromPanel: true }
+  if (action === 'rename-layers') return actions.renameLayers(options)
+  if (action === 'shorten') return actions.editTexts({ kind: 'shorten' }, options)
+  return actions.addInteractions(options)
+}

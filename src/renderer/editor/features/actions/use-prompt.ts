@@ -1,0 +1,46 @@
+import { useEffect, useRef, useState } from 'react'
+import type { PluginParameter, PluginRef, PluginRun, Suggestion } from '../../plugins/service.ts'
+import { answered, type Prompt, promptFor } from './prompt.ts'
+
+/** The plugin that waits for its parameters, with what it offers for what is being typed. */
+export function usePrompt(query: string) {
+  const [prompt, setPrompt] = useState<Prompt | null>(null)
+  const waiting = useRef<PluginRun | null>(null)
+  waiting.current = prompt?.run ?? null
+  // a menu that is closed otherwise leaves no plugin waiting
+  useEffect(() => () => waiting.current?.stop(), [])
+
+  const { run, index, defs, values } = prompt ?? {}
+  useEffect(() => {
+    const def = defs?.[index ?? 0]
+    if (!run || !def) return
+    let latest = true
+    const show = (found: Partial<Pick<Prompt, 'suggestions' | 'error' | 'loading'>>) => {
+      if (latest) setPrompt((now) => now && { ...now, suggestions: [], error: null, loading: null, ...found })
+    }
+    run.parameterInput(def.key, query, values ?? {}).then(
+      ({ suggestions = [], error = null, loading = null }) => show({ suggestions, error, loading }),
+      (error: unknown) => show({ error: error instanceof Error ? error.message : String(error) }),
+    )
+    return () => {
+      latest = false
+    }
+  }, [run, index, defs, values, query])
+
+  return {
+    prompt,
+    begin: (started: PluginRun, ref: PluginRef, parameters: readonly PluginParameter[]) =>
+      setPrompt(promptFor(started, ref, parameters)),
+    /** The prompt that follows, `done`, or the same one when the answer can't be taken. */
+    answer(picked: Suggestion | undefined) {
+      const next = prompt && answered(prompt, picked, query)
+      if (next === 'done') waiting.current = null
+      setPrompt(next === 'done' ? null : next)
+      return next
+    },
+    cancel() {
+      prompt?.run.stop()
+      setPrompt(null)
+    },
+  }
+}

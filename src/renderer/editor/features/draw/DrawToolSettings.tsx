@@ -1,0 +1,204 @@
+import { useState } from 'react'
+import { hexDigits, rgbToHex } from '../../../../shared/design/color.ts'
+import { DYNAMIC_RANGE, type DynamicStroke } from '../../../../shared/look/constants.ts'
+import type { Color } from '../../../../shared/schema/index.ts'
+import {
+  ColorPicker,
+  Icon,
+  IconButton,
+  NumericInput,
+  Popover,
+  SegmentedControl,
+  Slider,
+  Swatch,
+  Toolbar,
+  ToolbarDivider,
+  tooltipProps,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor, useStoreSlice, useTopic } from '../../controller/hooks.ts'
+import { pageColors } from '../../panel/colors/gather.ts'
+import { exponentialSlider } from '../../panel/effects/model.ts'
+import { BrushMenu, BrushPreview } from '../../panel/strokes/Brush.tsx'
+import { brushLabel } from '../../panel/strokes/brushes.ts'
+import { chooseBrush, drawToolsOf, setBrush, setPencil } from './draw-tools.ts'
+import './draw.css'
+
+/** The bar of the Pencil and the Brush, above the tools. */
+export function DrawToolSettings() {
+  const ed = useEditor()
+  const tool = useTopic(ed.store, 'tool', (store) => store.tool)
+  if (tool === 'PENCIL') return <PencilBar />
+  return tool === 'BRUSH' ? <BrushBar /> : null
+}
+
+/** Where the weight's slider ends: thicker strokes are typed. */
+const WIDEST = 100
+const weightCurve = exponentialSlider(1, WIDEST)
+
+interface InkProps {
+  color: Color
+  opacity: number
+  weight: number
+  onChange: (ink: Partial<{ color: Color; opacity: number; weight: number }>) => void
+}
+
+function Ink({ color, opacity, weight, onChange }: InkProps) {
+  const t = useT()
+  const ed = useEditor()
+  const [picker, setPicker] = useState<{ anchor: Element; colors: string[] } | null>(null)
+  const hex = rgbToHex(color)
+  return (
+    <>
+      <button
+        type="button"
+        className="draw-color"
+        aria-label={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
+        aria-expanded={picker !== null}
+        onClick={({ currentTarget }) =>
+          setPicker(picker ? null : { anchor: currentTarget, colors: pageColors(ed) })
+        }
+        {...tooltipProps(t('Color'), undefined, 'top')}
+      >
+        <Swatch color={hex} opacity={opacity * 100} shape="round" size={20} />
+      </button>
+      {picker && (
+        <ColorPicker
+          anchor={picker.anchor}
+          placement="top"
+          value={{ type: 'SOLID', color: { ...color, a: 1 }, opacity }}
+          plain
+          documentColors={picker.colors}
+          onChange={(paint) =>
+            onChange({ color: { ...(paint.color ?? color), a: 1 }, opacity: paint.opacity ?? 1 })
+          }
+          onClose={() => setPicker(null)}
+        />
+      )}
+      <NumericInput
+        label={t('Weight')}
+        className="draw-weight"
+        prefix="24.stroke.weight"
+        value={weight}
+        min={0.1}
+        max={1000}
+        onChange={(next) => onChange({ weight: next })}
+      />
+      <Slider
+        label={t('{name} slider', { name: t('Weight') })}
+        className="draw-slider"
+        value={weightCurve.fromValue(Math.min(WIDEST, weight))}
+        min={1}
+        max={WIDEST}
+        step={0.01}
+        onChange={(position) => {
+          const next = weightCurve.toValue(position)
+          onChange({ weight: next < 10 ? Math.round(next * 10) / 10 : Math.round(next) })
+        }}
+      />
+    </>
+  )
+}
+
+const WAVES = [
+  { id: 'frequency', label: 'Frequency', max: DYNAMIC_RANGE.frequency[1], step: 0.1 },
+  { id: 'wiggle', label: 'Wiggle', max: 50, step: 0.5 },
+  { id: 'smoothen', label: 'Smoothen', max: 1, step: 0.01 },
+] as const satisfies readonly { id: keyof DynamicStroke; label: string; max: number; step: number }[]
+
+function PencilBar() {
+  const t = useT()
+  const ed = useEditor()
+  const pencil = useStoreSlice(drawToolsOf(ed), ({ settings }) => settings.pencil)
+  const [waves, setWaves] = useState<Element | null>(null)
+  return (
+    <Toolbar secondary label={t('Pencil settings')} className="draw-bar">
+      <Ink {...pencil} onChange={(ink) => setPencil(ed, ink)} />
+      <ToolbarDivider />
+      <SegmentedControl
+        label={t('Stroke style')}
+        tone="toolbar"
+        value={pencil.kind}
+        options={[
+          { value: 'BASIC', label: t('Basic') },
+          { value: 'DYNAMIC', label: t('Dynamic') },
+        ]}
+        onChange={(kind) => setPencil(ed, { kind })}
+      />
+      {pencil.kind === 'DYNAMIC' && (
+        <IconButton
+          icon="24.adjust.small"
+          label={t('Dynamic stroke settings')}
+          aria-expanded={waves !== null}
+          onClick={({ currentTarget }) => setWaves(waves ? null : currentTarget)}
+        />
+      )}
+      {waves && pencil.kind === 'DYNAMIC' && (
+        <Popover
+          anchor={waves}
+          placement="top"
+          title={t('Dynamic stroke')}
+          width={260}
+          onClose={() => setWaves(null)}
+        >
+          <div className="draw-waves">
+            {WAVES.map(({ id, label, max, step }) => {
+              const shared = {
+                min: DYNAMIC_RANGE[id][0],
+                max,
+                step,
+                value: pencil.dynamic[id],
+                onChange: (next: number) => setPencil(ed, { dynamic: { [id]: next } }),
+              }
+              return (
+                <div key={id}>
+                  <span>{t(label)}</span>
+                  <Slider label={t('{name} slider', { name: t(label) })} {...shared} />
+                  <NumericInput label={t(label)} {...shared} max={DYNAMIC_RANGE[id][1]} />
+                </div>
+              )
+            })}
+          </div>
+        </Popover>
+      )}
+    </Toolbar>
+  )
+}
+
+function BrushBar() {
+  const t = useT()
+  const ed = useEditor()
+  const { brush: entry, settings } = useStoreSlice(drawToolsOf(ed), (state) => state)
+  const [menu, setMenu] = useState<Element | null>(null)
+  return (
+    <Toolbar secondary label={t('Brush settings')} className="draw-bar">
+      <Ink {...settings.brush} onChange={(ink) => setBrush(ed, ink)} />
+      <ToolbarDivider />
+      <button
+        type="button"
+        className="brush-button"
+        aria-label={t('Brush')}
+        aria-haspopup="listbox"
+        aria-expanded={menu !== null}
+        onClick={({ currentTarget }) => setMenu(menu ? null : currentTarget)}
+      >
+        <BrushPreview entry={entry} />
+        <span className="variable-name">{brushLabel(entry)}</span>
+        <Icon name="16.chevron.down" />
+      </button>
+      {menu && (
+        <BrushMenu
+          anchor={menu}
+          placement="top"
+          current={entry}
+          onPick={(next) => {
+            chooseBrush(ed, next)
+            setMenu(null)
+            ed.focusCanvas()
+          }}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </Toolbar>
+  )
+}

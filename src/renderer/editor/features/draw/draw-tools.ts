@@ -1,0 +1,158 @@
+import {
+  DRAW_WEIGHT_RANGE,
+  DYNAMIC_DEFAULTS,
+  DYNAMIC_RANGE,
+  type DynamicStroke,
+} from '../../../../shared/look/constants.ts'
+import type { Color } from '../../../../shared/schema/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { modeOf } from '../../controller/modes.ts'
+import { Store } from '../../controller/store.ts'
+import { type BrushEntry, brushSections, installedBrush } from '../../panel/strokes/brushes.ts'
+import { perFile } from '../../per-file.ts'
+
+interface Ink {
+  color: Color
+  /** 0 to 1 */
+  opacity: number
+  /** px */
+  weight: number
+}
+export interface PencilSettings extends Ink {
+  kind: 'BASIC' | 'DYNAMIC'
+  dynamic: DynamicStroke
+}
+export interface BrushSettings extends Ink {
+  /** The file's brush to draw with, once it has one. */
+  brush: string | null
+}
+export interface DrawToolState {
+  /** Shown as the current brush; it may not be installed yet. */
+  brush: BrushEntry
+  settings: { pencil: PencilSettings; brush: BrushSettings }
+}
+
+const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
+const FIRST_BRUSH: BrushEntry = { guid: null, name: 'Ink', type: 'STRETCH', builtin: 'ink' }
+
+const held = (value: number, [low, high]: readonly [number, number]) => Math.min(high, Math.max(low, value))
+
+/** The settings of Pencil and Brush in one open file, which the engine draws with while the Draw mode is on. */
+export const drawToolsOf = perFile(
+  (_ed: EditorController) =>
+    new Store<DrawToolState>({
+      brush: FIRST_BRUSH,
+      settings: {
+        pencil: { color: BLACK, opacity: 1, weight: 2, kind: 'BASIC', dynamic: DYNAMIC_DEFAULTS },
+        brush: { color: BLACK, opacity: 1, weight: 16, brush: null },
+      },
+    }),
+)
+
+function sendDrawTools(ed: EditorController): void {
+  if (modeOf(ed) === 'draw' && !ed.engine.destroyed)
+    ed.engine.setDrawToolSettings({ ...drawToolsOf(ed).get().settings })
+}
+
+function update(ed: EditorController, next: DrawToolState): void {
+  drawToolsOf(ed).set(next)
+  sendDrawTools(ed)
+}
+
+export function setPencil(
+  ed: EditorController,
+  patch: Partial<Omit<PencilSettings, 'dynamic'>> & { dynamic?: Partial<DynamicStroke> },
+): void {
+  const state = drawToolsOf(ed).get()
+  const now = state.settings.pencil
+  const wanted = { ...now.dynamic, ...patch.dynamic }
+  const pencil: PencilSettings = {
+    ...now,
+    ...patch,
+    weight: held(patch.weight ?? now.weight, DRAW_WEIGHT_RANGE),
+    dynamic: {
+      frequency: held(wanted.frequency, DYNAMIC_RANGE.frequency),
+      wiggle: held(wanted.wiggle, DYNAMIC_RANGE.wiggle),
+      smoothen: held(wanted.smoothen, DYNAMIC_RANGE.smoothen),
+    },
+  }
+  update(ed, { ...state, settings: { ...state.settings, pencil } })
+}
+
+export function setBrush(ed: EditorController, patch: Partial<Ink>): void {
+  const state = drawToolsOf(ed).get()
+  const now = state.settings.brush
+  const brush = { ...now, ...patch, weight: held(patch.weight ?? now.weight, DRAW_WEIGHT_RANGE) }
+  update(ed, { ...state, settings: { ...state.settings, brush } })
+}
+
+/** Draws with another brush from now on; it is installed if need be. */
+export function chooseBrush(ed: EditorController, entry: BrushEntry): void {
+  const guid = installedBrush(ed, entry)
+  const state = drawToolsOf(ed).get()
+  const brush = { ...state.settings.brush, brush: guid }
+  update(ed, { brush: { ...entry, guid }, settings: { ...state.settings, brush } })
+}
+
+/** An undo may have taken the brush away, and one that comes with the application is there only once it was used. */
+function ensureBrushInstalled(ed: EditorController): void {
+  const { brush } = drawToolsOf(ed).get()
+  const there = brush.guid !== null && ed.engine.readNode(brush.guid, { fields: [] }) !== null
+  if (there) return
+  const known = Object.values(brushSections(ed))
+    .flat()
+    .find(({ name, type }) => name === brush.name && type === brush.type)
+  chooseBrush(ed, known ?? FIRST_BRUSH)
+}
+
+interface Sampled extends Partial<Ink> {
+  tool: 'PENCIL' | 'BRUSH'
+  kind?: string
+  dynamic?: DynamicStroke
+  /** A BRUSH layer */
+  brush?: string
+}
+
+/** Somebody pointed at a stroke to draw on like it. */
+export function applySampled(ed: EditorController, event: Sampled): void {
+  const state = drawToolsOf(ed).get()
+  const { pencil, brush } = state.settings
+  const ink = (now: Ink): Ink => ({
+    color: event.color ?? now.color,
+    opacity: event.opacity ?? now.opacity,
+    weight: event.weight ?? now.weight,
+  })
+  if (event.tool === 'PENCIL') {
+    const kind = event.kind === 'DYNAMIC' ? 'DYNAMIC' : 'BASIC'
+    const next = { ...pencil, ...ink(pencil), kind, dynamic: event.dynamic ?? pencil.dynamic } as const
+    return update(ed, { ...state, settings: { pencil: next, brush } })
+  }
+  const named = event.brush !== undefined && event.brush !== state.brush.guid
+  const entry = named
+    ? Object.values(brushSections(ed))
+        .flat()
+        .find(({ guid }) => guid === event.brush)
+    : undefined
+  const next = { ...brush, ...ink(brush), brush: event.brush ?? brush.brush }
+  update(ed, { brush: entry ?? state.brush, settings: { pencil, brush: next } })
+}
+
+export function attachDrawTools(ed: EditorController): () => void {
+  let mode = modeOf(ed)
+  sendDrawTools(ed)
+  const ends = [
+    ed.ui.subscribe(() => {
+      const before = mode
+      mode = modeOf(ed)
+      if (mode === before) return
+      if (mode === 'draw') sendDrawTools(ed)
+      // there is no Brush in the other modes
+      else if (before === 'draw' && ed.store.tool === 'BRUSH') ed.setTool('MOVE')
+    }),
+    ed.store.subscribe('tool', () => {
+      if (ed.store.tool === 'BRUSH') ensureBrushInstalled(ed)
+    }),
+    ed.engine.on('DRAW_TOOL_SAMPLED', (event) => applySampled(ed, event as unknown as Sampled)),
+  ]
+  return () => ends.forEach((end) => void end())
+}

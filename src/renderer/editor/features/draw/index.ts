@@ -1,0 +1,49 @@
+import { TOOLS } from '../../../../shared/design/tools.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
+import { chosen, type EditorCommand, engineAllows } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { modeOf } from '../../controller/modes.ts'
+import { tellRefusal } from '../../controller/refusals.ts'
+import { brushEntryOf, brushSections } from '../../panel/strokes/brushes.ts'
+import type { Feature } from '../../registry.ts'
+import { DrawToolSettings } from './DrawToolSettings.tsx'
+import { attachDrawTools, chooseBrush } from './draw-tools.ts'
+
+/** The new brush is the one to draw with. */
+function createBrush(ed: EditorController, type: 'STRETCH' | 'SCATTER'): void {
+  const { created, error } = ed.engine.runCommand('CREATE_BRUSH', { type })
+  if (error) {
+    tellRefusal(error)
+    return
+  }
+  const entry = brushEntryOf(brushSections(ed), created[0] ?? null)
+  if (!entry) return
+  chooseBrush(ed, entry)
+  showToast({ message: t('Brush “{name}” created', { name: entry.name }) })
+}
+
+const create = (type: 'STRETCH' | 'SCATTER', label: string): EditorCommand => ({
+  id: `object.create-brush.${type.toLowerCase()}`,
+  label,
+  enabled: (ed) => modeOf(ed) === 'draw' && chosen(ed).length === 1 && engineAllows(ed, 'CREATE_BRUSH'),
+  run: (ed) => createBrush(ed, type),
+})
+
+export const feature: Feature = {
+  places: { 'tool.draw-settings': DrawToolSettings },
+  commands: [
+    {
+      id: 'tool.brush',
+      label: TOOLS.brush.label,
+      enabled: (ed) => modeOf(ed) === 'draw',
+      run(ed) {
+        ed.setTool('BRUSH')
+        ed.focusCanvas()
+      },
+    },
+    create('STRETCH', 'Stretch brush'),
+    create('SCATTER', 'Scatter brush'),
+  ],
+  attach: attachDrawTools,
+}

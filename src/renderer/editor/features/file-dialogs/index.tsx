@@ -1,0 +1,43 @@
+import { useUi } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
+import type { Feature } from '../../registry.ts'
+import { ColorProfileForm } from './ColorProfileForm.tsx'
+import { followColorProfile } from './color-profile.ts'
+import { MoveFileDialog } from './MoveFileDialog.tsx'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    moveFileDialog?: boolean
+    colorProfileDialog?: boolean
+  }
+}
+
+function Dialogs() {
+  const move = useUi((ui) => ui.moveFileDialog)
+  const profile = useUi((ui) => ui.colorProfileDialog)
+  return (
+    <>
+      {move && <MoveFileDialog />}
+      {profile && <ColorProfileForm />}
+    </>
+  )
+}
+
+export const feature: Feature = {
+  places: { 'over.commands': Dialogs },
+  commands: [
+    {
+      id: 'file.move',
+      label: 'Move to folder…',
+      enabled: (ed) => ed.source.fileOps !== undefined,
+      run: (ed) => ed.ui.set({ moveFileDialog: true }),
+    },
+    {
+      id: 'file.color-profile',
+      label: 'Color profile…',
+      enabled: (ed) => !isViewOnly(ed),
+      run: (ed) => ed.ui.set({ colorProfileDialog: true }),
+    },
+  ],
+  attach: followColorProfile,
+}

@@ -1,0 +1,31 @@
+import type { PluginLists, PluginManifest, PluginRef, PluginRun, PluginService } from './service.ts'
+
+export const plugin = (id: string, name: string, type: 'development' | 'private' = 'private'): PluginRef => ({
+  id,
+  name,
+  source: { type },
+})
+
+/** A plugin service for tests, which notes what it was asked to run. */
+export function pluginService(
+  lists: Partial<PluginLists>,
+  manifests: Readonly<Record<string, PluginManifest>> = {},
+  run: PluginRun | null = null,
+): PluginService & { ran: [id: string, command: string | undefined][] } {
+  const all: PluginLists = {
+    ...{ development: [], organization: [], orgName: null, saved: [], recents: [] },
+    ...lists,
+  }
+  const ran: [string, string | undefined][] = []
+  return {
+    ran,
+    get: () => all,
+    subscribe: () => () => {},
+    entries: () => [...all.development, ...all.organization],
+    manifestOf: (id) => manifests[id] ?? null,
+    async run(ref, command) {
+      ran.push([ref.id, command])
+      return run
+    },
+  }
+}

@@ -1,0 +1,74 @@
+import { afterEach, expect, test } from 'vitest'
+import type { MenuEntry } from '../../design/index.ts'
+import { registerCommands } from '../commands/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { plugin, pluginService } from './fixture.ts'
+import { canvasPluginsMenu, pluginEntry, pluginsMenu, runPluginMenuItem } from './menus.ts'
+import { providePlugins } from './service.ts'
+
+const ed = { engine: { destroyed: false } } as EditorController
+
+const ends: (() => void)[] = []
+afterEach(() => ends.splice(0).forEach((end) => void end()))
+
+/** Labels, submenus as lists. */
+const shape = (entries: readonly MenuEntry[]): unknown[] =>
+  entries.map((entry) =>
+    entry === '-'
+      ? '-'
+      : 'header' in entry
+        ? `# ${entry.header}`
+        : entry.items
+          ? [entry.label, ...shape(entry.items)]
+          : entry.label,
+  )
+
+test('menus say nothing of plugins until somebody runs them', () => {
+  expect(pluginsMenu(ed)).toBeNull()
+  expect(canvasPluginsMenu(ed)).toBeNull()
+  expect(runPluginMenuItem(ed, 'plugin-item:private:a:')).toBe(false)
+})
+
+test('the menu lists plugins by where they come from', () => {
+  const names = ['run-last', 'none', 'manage', 'manage-development', 'new', 'import']
+  const command = (name: string) => ({ id: `plugins.${name}`, label: name, run() {} })
+  ends.push(registerCommands(names.map(command)))
+  const service = pluginService({
+    development: [{ ref: plugin('d', 'Mine', 'development'), disabled: 'Needs a newer version' }],
+    organization: [{ ref: plugin('o', 'Ours'), disabled: null }],
+    orgName: 'Acme',
+    recents: [plugin('o', 'Ours')],
+  })
+  ends.push(providePlugins(() => service))
+  expect(shape(pluginsMenu(ed)!.items!)).toEqual([
+    ...['# Recents', 'Ours', '-', 'run-last', '-', ['Saved plugins', 'none'], ['Acme', 'Ours']],
+    // none of them can run, so there is nothing to manage
+    ...[['Development', 'Mine', '-', 'new', 'import', '-'], '-', 'manage'],
+  ])
+  expect(pluginsMenu(ed)?.width).toBe(181)
+  expect(canvasPluginsMenu(ed)).not.toHaveProperty('width')
+})
+
+test('a plugin’s own menu runs its commands, whatever they are called', () => {
+  const ref = plugin('a:b', 'Fill')
+  const menu = [
+    { name: 'Texts', command: 'x:y z' },
+    { separator: true as const },
+    { name: 'More', menu: [{ name: 'Deep', command: 'deep' }] },
+  ]
+  const service = pluginService({ saved: [ref] }, { 'a:b': { menu } })
+  ends.push(providePlugins(() => service))
+  const entry = pluginEntry(service, ref)
+  expect(shape([entry])).toEqual([['Fill', 'Texts', '-', ['More', 'Deep']]])
+  const [first, , more] = entry.items as unknown as { id: string }[]
+  expect(more?.id).toBe('submenu:plugin:a:b:2')
+  expect(runPluginMenuItem(ed, first!.id)).toBe(true)
+  expect(service.ran).toEqual([['a:b', 'x:y z']])
+
+  // one that can't run here is one greyed line, which says why
+  expect(pluginEntry(service, ref, 'Needs a newer version')).toMatchObject({
+    disabled: true,
+    hint: 'Needs a newer version',
+  })
+  expect(runPluginMenuItem(ed, 'plugin-item:development:a%3Ab:')).toBe(false)
+})

@@ -1,0 +1,136 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { MenuEntry, MenuItem } from '../../design/index.ts'
+import { COMMAND_BY_ID, commandItem } from '../commands/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import {
+  type PluginEntry,
+  type PluginMenuItem,
+  type PluginRef,
+  type PluginService,
+  pluginsOf,
+} from './service.ts'
+
+/** Begins the ids of menu items that run a plugin. */
+const PLUGIN_ITEM = 'plugin-item:'
+/** In px. */
+const PLUGINS_WIDTH = 181
+/** The menu lists this many of the plugins run last. */
+const RECENT = 5
+
+const itemId = ({ id, source }: PluginRef, command: string) =>
+  `${PLUGIN_ITEM}${source.type}:${encodeURIComponent(id)}:${encodeURIComponent(command)}`
+
+/** A plugin with a menu of its own is a submenu; any other is one item that runs it. */
+export function pluginEntry(
+  service: PluginService,
+  ref: PluginRef,
+  disabled: string | null = null,
+): MenuItem {
+  const menu = service.manifestOf(ref.id)?.menu
+  if (!menu?.length || disabled !== null) {
+    const item = { id: itemId(ref, ''), label: ref.name }
+    return disabled === null ? item : { ...item, disabled: true, hint: t(disabled) }
+  }
+  const id = `submenu:plugin:${ref.id}`
+  const entries = (items: readonly PluginMenuItem[], path: string): MenuEntry[] =>
+    items.map((item, i) => {
+      if ('separator' in item) return '-'
+      const here = path ? `${path}.${i}` : `${i}`
+      return 'menu' in item
+        ? { id: `${id}:${here}`, label: item.name, items: entries(item.menu, here) }
+        : { id: itemId(ref, item.command), label: item.name }
+    })
+  return { id, label: ref.name, items: entries(menu, '') }
+}
+
+type CommandLine = (id: string) => MenuItem[]
+
+const listed = (service: PluginService, entries: readonly PluginEntry[]) =>
+  entries.map(({ ref, disabled }) => pluginEntry(service, ref, disabled))
+
+function developmentMenu(service: PluginService, line: CommandLine): MenuItem {
+  const { development } = service.get()
+  const some = development.length > 0
+  const runnable = development.some(({ disabled }) => disabled === null)
+  return {
+    id: 'submenu:plugins.development',
+    label: t('Development'),
+    items: [
+      ...listed(service, development),
+      ...(runnable ? line('plugins.manage-development') : []),
+      ...(some ? ['-' as const] : []),
+      ...line('plugins.new'),
+      ...line('plugins.import'),
+      '-',
+      ...line('plugins.api-docs'),
+      ...line('plugins.open-console'),
+      ...line('plugins.developer-vm'),
+      ...line('plugins.hot-reload'),
+    ],
+  }
+}
+
+function recentPlugins(service: PluginService): MenuEntry[] {
+  const recents = service.get().recents.slice(0, RECENT)
+  if (recents.length === 0) return []
+  return [{ header: t('Recents') }, ...recents.map((ref) => pluginEntry(service, ref)), '-']
+}
+
+function savedMenu(service: PluginService, line: CommandLine): MenuItem {
+  const { saved } = service.get()
+  const items = saved.length > 0 ? saved.map((ref) => pluginEntry(service, ref)) : line('plugins.none')
+  return { id: 'submenu:plugins.saved', label: t('Saved plugins'), items }
+}
+
+function organizationMenu(service: PluginService): MenuItem[] {
+  const { organization, orgName } = service.get()
+  if (organization.length === 0) return []
+  const label = orgName ?? t('Your organization')
+  return [{ id: 'submenu:plugins.organization', label, items: listed(service, organization) }]
+}
+
+function menuOf(ed: EditorController, id: string, checks: boolean): MenuItem | null {
+  const service = pluginsOf(ed)
+  if (!service) return null
+  const line: CommandLine = (command) => {
+    if (!COMMAND_BY_ID.has(command)) return []
+    const { checked, ...item } = commandItem(ed, command)
+    return [checks && checked !== undefined ? { ...item, checked } : item]
+  }
+  return {
+    id,
+    label: t('Plugins'),
+    items: [
+      ...recentPlugins(service),
+      ...line('plugins.run-last'),
+      '-',
+      savedMenu(service, line),
+      ...organizationMenu(service),
+      developmentMenu(service, line),
+      '-',
+      ...line('plugins.manage'),
+    ],
+  }
+}
+
+/** The main menu's plugins; none while nobody runs plugins. */
+export function pluginsMenu(ed: EditorController): MenuItem | null {
+  const menu = menuOf(ed, 'submenu:plugins', true)
+  return menu && { ...menu, width: PLUGINS_WIDTH }
+}
+
+export const canvasPluginsMenu = (ed: EditorController): MenuItem | null =>
+  menuOf(ed, 'submenu:canvas.plugins', false)
+
+/** Runs what such an item stands for. False for any other, and for a plugin that is in no list any more. */
+export function runPluginMenuItem(ed: EditorController, item: string): boolean {
+  const service = item.startsWith(PLUGIN_ITEM) ? pluginsOf(ed) : null
+  if (!service) return false
+  const [type, id = '', command = ''] = item.slice(PLUGIN_ITEM.length).split(':').map(decodeURIComponent)
+  const { development, organization, saved, recents } = service.get()
+  const ref = [...[...development, ...organization].map((entry) => entry.ref), ...saved, ...recents].find(
+    (each) => each.id === id && each.source.type === type,
+  )
+  if (ref) void service.run(ref, command)
+  return ref !== undefined
+}

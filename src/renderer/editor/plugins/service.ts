@@ -1,0 +1,84 @@
+import type { EditorController } from '../controller/controller.ts'
+
+/**
+ * What menus and the Actions menu ask of whoever runs plugins. They show nothing of plugins until somebody provides
+ * such a service.
+ */
+export interface PluginService {
+  /** The same object while nothing changed. */
+  get(): PluginLists
+  subscribe(listener: () => void): () => void
+  /** All that can be run in this file: development plugins, then the organisation's. */
+  entries(): readonly PluginEntry[]
+  /** As it was read last. */
+  manifestOf(id: string): PluginManifest | null
+  /** Null when it didn't start; the service has said why. */
+  run(ref: PluginRef, command?: string, options?: { awaitParameters?: boolean }): Promise<PluginRun | null>
+}
+
+export interface PluginRef {
+  id: string
+  name: string
+  source: { type: 'development' | 'private' }
+}
+
+export interface PluginEntry {
+  ref: PluginRef
+  /** Why it can't run here; English. */
+  disabled: string | null
+}
+
+export interface PluginLists {
+  development: readonly PluginEntry[]
+  organization: readonly PluginEntry[]
+  orgName: string | null
+  saved: readonly PluginRef[]
+  /** Most recent first. */
+  recents: readonly PluginRef[]
+}
+
+export type PluginMenuItem =
+  { separator: true } | { name: string; command: string } | { name: string; menu: readonly PluginMenuItem[] }
+
+export interface PluginParameter {
+  key: string
+  name: string
+  optional?: boolean
+  /** Takes what was typed, not only what the plugin suggests. */
+  allowFreeform?: boolean
+}
+
+export interface PluginManifest {
+  menu?: readonly PluginMenuItem[]
+  parameters?: readonly PluginParameter[]
+}
+
+export interface Suggestion {
+  name: string
+  data?: unknown
+}
+
+/** One that was started to be given its parameters. */
+export interface PluginRun {
+  parameterInput(
+    key: string,
+    query: string,
+    given: Readonly<Record<string, unknown>>,
+  ): Promise<{ suggestions?: readonly Suggestion[]; error?: string; loading?: string }>
+  submitParameters(values: Readonly<Record<string, unknown>>): void
+  stop(): void
+}
+
+type Find = (ed: EditorController) => PluginService | null
+
+let find: Find = () => null
+
+/** Opens the menus to plugins. Returns what closes them again. */
+export function providePlugins(of: Find): () => void {
+  find = of
+  return () => {
+    if (find === of) find = () => null
+  }
+}
+
+export const pluginsOf = (ed: EditorController): PluginService | null => find(ed)
