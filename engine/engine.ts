@@ -317,6 +317,14 @@ export interface EngineEvents {
   /** A right click without a drag. */
   CONTEXT_MENU: { x: number; y: number; refs: string[]; guide: string | null }
 }
+/** What can be seen of a picture before it is there. */
+export interface Placeholder {
+  /** Of the picture, as 40 hexadecimal digits. */
+  hash: string
+  thumbHash: Uint8Array | null
+  /** The hash of its small copy. */
+  thumbnail: string | null
+}
 export interface DocumentChange {
   kind: 'USER' | 'SYSTEM' | 'UNDO' | 'REDO'
   label?: string
@@ -608,6 +616,8 @@ export interface PictureCalls {
   addImage(hash: string, bitmap: ImageBitmap, flags?: number): Status
   addImageRgba(hash: string, width: number, height: number, premultiplied: Uint8Array): Status
   imageFailed(hash: string): void
+  /** Gives paints what they lack to show before their picture is there; it is no undo step. */
+  addPlaceholders(pictures: readonly Placeholder[]): { status: Status; more: boolean }
   imageColorFlags(): number
   maxTextureSize(): number
   encodeAssets(keys: string[]): { assets: Record<string, unknown>[]; images: string[] }

@@ -159,6 +159,7 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   addImage: status,
   addImageRgba: status,
   imageFailed: nothing,
+  addPlaceholders: (status) => ({ status, more: false }),
   imageColorFlags: () => 0,
   maxTextureSize: () => 4096,
   encodeAssets: () => ({ assets: [], images: [] }),

@@ -14,6 +14,8 @@ export const Trait = {
   SHELVED: 8,
   /** Names another node, somewhere inside. */
   REFERS: 16,
+  /** A paint with a picture, somewhere inside. */
+  PICTURE: 32,
 } as const
 
 const BY_FIELD: Partial<Record<string, number>> = {
@@ -31,6 +33,7 @@ export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND
 
 export const indexNodes = nodeIndexer((owner, field, value) => {
   if (value !== undefined) return owner.name === 'Effect' && isBackdropType(value) ? Trait.BACKDROP : 0
+  if (owner.name === 'Paint' && field.name === 'image') return Trait.PICTURE
   const own = owner.name === 'NodeChange' ? BY_FIELD[field.name] : undefined
   return (own ?? 0) | (field.type === 'GUID' ? Trait.REFERS : 0)
 })

@@ -11,6 +11,7 @@ import { joinedShape, outline } from './outline.ts'
 import { drawOutline, paintOutlines } from './outlines.ts'
 import { paintLayer } from './painter.ts'
 import { addBitmap, addPlaceholder, admitPictures, markFailed } from './pictures.ts'
+import { addPlaceholders } from './placeholders.ts'
 
 /** Gives the engine its painters. */
 export function installLook(hooks: Hooks): void {
@@ -65,6 +66,7 @@ export const pictureCalls = {
     return addPlaceholder(hash.toLowerCase(), width, height, premultiplied) ? OK : E_MEMORY
   },
   imageFailed: (_it, hash) => markFailed(hash.toLowerCase()),
+  addPlaceholders,
   imageColorFlags: () => IMAGE_STRAIGHT | IMAGE_DISPLAY_P3,
   maxTextureSize: () => MOST_TEXTURE,
 } satisfies Hooks['calls']

@@ -12,6 +12,7 @@ import { followOtherTabs, syncRoamingPreferences } from '../controller/preferenc
 import type { EditorUiState } from '../controller/ui-state.ts'
 import { attachViewOptions } from '../controller/view-options.ts'
 import { endAll } from '../ends.ts'
+import { completePictures } from '../images/placeholders.ts'
 import { attachCanvasInput } from '../input/index.ts'
 import type { PreparedDocument } from '../load/document.ts'
 import { canReplayJournal } from '../load/table.ts'
@@ -117,6 +118,7 @@ export async function openEditor(
     started.add(attachViewOptions(ed))
     // what the first picture asks for must find somebody
     started.add(ed.images.attach())
+    started.add(completePictures(ed))
     if (!restoreUiState(ed)) showFirst(engine, options.initialView, parts.view)
     engine.frameNow()
     dropReserve()

@@ -1,0 +1,60 @@
+import { mapValue } from '../../src/shared/document/index.ts'
+import { MODEL, type NodeChange, type Paint } from '../../src/shared/schema/index.ts'
+import { isLibraryCopy } from '../doc/layers.ts'
+import type { DocNode } from '../doc/node.ts'
+import { Trait } from '../doc/traits.ts'
+import { E_BUSY, E_READONLY, OK, type Placeholder, type Status } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
+import { pictureHash } from './pictures.ts'
+
+const PAINTS: ReadonlySet<string> = new Set(['Paint'])
+/** Layers written at once: nobody should feel it. */
+const MOST = 200
+
+const bytesOf = (hex: string) =>
+  Uint8Array.from(hex.match(/../g) ?? [], (digits) => Number.parseInt(digits, 16))
+
+/** The paint with what it lacks to show something before its picture is there; the same one when that is nothing. */
+function completed(paint: Paint, known: ReadonlyMap<string, Placeholder>): Paint {
+  const found = paint.image && known.get(pictureHash(paint.image.hash))
+  if (!found) return paint
+  const { thumbHash, thumbnail } = found
+  const blur = !paint.thumbHash?.length && thumbHash?.length ? { thumbHash } : null
+  const small = !pictureHash(paint.imageThumbnail?.hash) && thumbnail ? bytesOf(thumbnail) : null
+  return blur || small
+    ? { ...paint, ...blur, ...(small && { imageThumbnail: { ...paint.imageThumbnail, hash: small } }) }
+    : paint
+}
+
+/**
+ * Writes the placeholders of pictures into all paints that lack them, as a change of the file's own that nobody undoes.
+ * It goes by the records: an instance gets no changes that it hasn't got. `more`: some layers are left for another time.
+ */
+export function addPlaceholders(
+  it: EngineInstance,
+  pictures: readonly Placeholder[],
+): { status: Status; more: boolean } {
+  if (it.readOnly) return { status: E_READONLY, more: false }
+  if (it.steps.open) return { status: E_BUSY, more: true }
+  const known = new Map(pictures.map((picture) => [picture.hash.toLowerCase(), picture]))
+  const changes = new Map<DocNode, Partial<NodeChange>>()
+  let more = false
+  for (const node of it.doc.loadedWith(Trait.PICTURE)) {
+    const { rec } = node
+    const next = mapValue(MODEL, 'NodeChange', rec, PAINTS, (_def, paint) =>
+      completed(paint as Paint, known),
+    ) as NodeChange
+    if (next === rec || isLibraryCopy(node)) continue
+    if (changes.size === MOST) {
+      more = true
+      break
+    }
+    const fields = Object.entries(next).filter(([field, value]) => value !== rec[field as keyof NodeChange])
+    changes.set(node, Object.fromEntries(fields))
+  }
+  if (changes.size > 0)
+    it.writeSystem(() => {
+      for (const [node, fields] of changes) it.doc.assign(node, fields)
+    })
+  return { status: OK, more }
+}
