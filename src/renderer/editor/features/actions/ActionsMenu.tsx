@@ -7,6 +7,7 @@ import {
   Icon,
   IS_MAC,
   Portal,
+  ScrollArea,
   SearchField,
   showToast,
   Tabs,
@@ -276,36 +277,47 @@ function ActionsMenu() {
               list={{ id: `${id}-list`, active: rows[current] && `${id}-${current}` }}
             />
             {!prompt && (
-              <Tabs label={t('Actions')} value={tab} tabs={tabs} onChange={turnTo} className="actions-tabs" />
+              <Tabs
+                label={t('Actions')}
+                value={tab}
+                tabs={tabs}
+                onChange={turnTo}
+                className="actions-tabs"
+                // whoever turned to a tab wants to type on
+                onClick={() => panel.current?.querySelector('input')?.focus()}
+              />
             )}
             {aiState && tab === 'actions' && !prompt && <AiNotice state={aiState} />}
             {prompt?.error && <Banner tone="danger">{prompt.error}</Banner>}
             {prompt?.loading && <p className="actions-loading">{prompt.loading}</p>}
-            <div
-              ref={list}
-              id={`${id}-list`}
-              role="listbox"
-              aria-label={t('Actions')}
-              className="actions-list"
-            >
-              {rows.map((row, i) => (
-                <Line
-                  key={row.key}
-                  id={`${id}-${i}`}
-                  row={row}
-                  heading={row.section !== rows[i - 1]?.section ? row.section : ''}
-                  active={i === current}
-                  onPoint={() => setActive(i)}
-                  onPick={() => pick(i)}
-                />
-              ))}
-              {rows.length === 0 && !prompt && (
-                <EmptyState
-                  icon="24.search"
-                  title={query.trim() ? t('No results for “{query}”', { query }) : t('No components yet')}
-                />
-              )}
-            </div>
+            <ScrollArea className="actions-scroll">
+              <div
+                ref={list}
+                id={`${id}-list`}
+                role="listbox"
+                aria-label={t('Actions')}
+                data-icons={rows.some(({ icon }) => icon) ? '' : undefined}
+                className="actions-list"
+              >
+                {rows.map((row, i) => (
+                  <Line
+                    key={row.key}
+                    id={`${id}-${i}`}
+                    row={row}
+                    heading={row.section !== rows[i - 1]?.section ? row.section : ''}
+                    active={i === current}
+                    onPoint={() => setActive(i)}
+                    onPick={() => pick(i)}
+                  />
+                ))}
+                {rows.length === 0 && !prompt && (
+                  <EmptyState
+                    icon="24.search"
+                    title={query.trim() ? t('No results for “{query}”', { query }) : t('No components yet')}
+                  />
+                )}
+              </div>
+            </ScrollArea>
           </>
         )}
       </div>

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { t } from '../../../../shared/i18n/index.ts'
 import { failureText } from '../../../../shared/store/index.ts'
 import { Button, Dialog, RadioGroup, Spinner, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -9,9 +10,10 @@ type Place = Awaited<ReturnType<FileOps['folders']>>[number]
 
 /** Drafts has no id. */
 const valueOf = ({ id }: Place) => id ?? 'drafts'
+const nameOf = ({ id, name }: Place) => (id === null ? t(name) : name)
 
 export function MoveFileDialog() {
-  const t = useT()
+  useT()
   const ed = useEditor()
   const { fileOps } = ed.source
   const [places, setPlaces] = useState<readonly Place[] | null>(null)
@@ -42,7 +44,7 @@ export function MoveFileDialog() {
   const place = places?.find((each) => valueOf(each) === chosen)
   const move = () => {
     if (!place || !fileOps) return
-    const { name } = place
+    const name = nameOf(place)
     fileOps.moveTo(place.id).then(() => showToast({ message: t('Moved to {name}', { name }) }), failed)
     close()
   }
@@ -67,7 +69,7 @@ export function MoveFileDialog() {
           <RadioGroup
             label={t('Folders')}
             value={chosen}
-            options={places.map((each) => ({ value: valueOf(each), label: each.name }))}
+            options={places.map((each) => ({ value: valueOf(each), label: nameOf(each) }))}
             onChange={setChosen}
           />
         </div>
