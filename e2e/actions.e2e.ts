@@ -46,11 +46,6 @@ async function seen(x: number, y: number, width: number, height: number): Promis
   }, png)
 }
 
-/** The canvas without what lies over it, from a point of the page on. */
-const picture = () =>
-  ask((engine) => [
-    ...engine.renderRegionPixels({ x: 300, y: 100, w: 700, h: 500, width: 350, height: 250 })!.pixels,
-  ])
 /** By how much a channel differs at most, and in how many of a thousand bytes by more than a shade or two. */
 function difference(a: number[], b: number[]) {
   let [most, many] = [0, 0]
@@ -194,7 +189,12 @@ test('a document changed to Display P3 and back looks the same, each in one step
       ],
     },
   ])
-  const before = await picture()
+  await ask((engine) => engine.setSelection([]))
+  const colors = async () => {
+    await editor.moveTo(700, 600)
+    return seen(610, 210, 650, 120)
+  }
+  const before = await colors()
   const document = await editor.document()
   const changeTo = async (profile: string) => {
     await button('Edit file menu').click()
@@ -206,9 +206,9 @@ test('a document changed to Display P3 and back looks the same, each in one step
   expect(await step()).toBe('Convert color profile')
   const wide = await editor.document()
   expect(JSON.stringify(wide)).not.toBe(JSON.stringify(document))
-  expect(difference(before, await picture()).most).toBeLessThan(8)
+  expect(difference(before, await colors()).most).toBeLessThan(8)
   await changeTo('sRGB')
-  expect(difference(before, await picture()).most).toBeLessThan(3)
+  expect(difference(before, await colors()).most).toBeLessThan(3)
   await press('Control+z')
   await press('Control+z')
   expect(await editor.document()).toEqual(document)

@@ -172,6 +172,14 @@ export class Doc {
     }
   }
 
+  /** All nodes but those that surely lack these traits, whether they were made here or come from the file. */
+  *having(traits: number): Generator<DocNode> {
+    // naming them unpacks them: they are listed with the others then
+    for (const _ of this.loadedWith(traits));
+    for (const session of this.#sessions.values())
+      for (const node of session.values()) if (node.mayHave(traits)) yield node
+  }
+
   get pages(): readonly DocNode[] {
     this.#pages ??= (this.root?.nodes ?? NONE).filter(
       (node) => isShownPage(node.rec) && !node.rec.isSoftDeleted,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { guidKey, type Paint } from '../../src/shared/schema/index.ts'
 import { buildCards, find } from '../components/fixture.ts'
 import { E_BUSY, E_READONLY, OK } from '../engine.ts'
-import { documentOf, layer, testEngine } from '../fixture.ts'
+import { documentOf, layer, page, testEngine } from '../fixture.ts'
 
 const hash = (byte: number) => byte.toString(16).padStart(2, '0').repeat(20)
 const photo = (byte: number, more: Partial<Paint> = {}) => ({
@@ -39,6 +39,26 @@ test('paints get what they lack to show before their picture, beside the history
   // nothing is left to write
   engine.addPlaceholders([known(1)])
   expect(engine.events().some(({ type }) => type === 'DOCUMENT_CHANGED')).toBe(false)
+})
+
+test('they reach layers that nobody has looked at yet, and those made since', () => {
+  const first = testEngine(
+    documentOf(
+      { ...page('0:9', 'Far', '"') },
+      layer('1:1', '0:9', '!', { type: 'FRAME' }),
+      layer('1:2', '1:1', '!', { fillPaints: [photo(1)] }),
+      layer('1:3', '1:1', '"', { fillPaints: [] }),
+    ),
+  )
+  const engine = testEngine()
+  engine.loadKiwi(first.encodeDocumentKiwi())
+  engine.applyChanges(
+    { nodeChanges: [layer('5:1', '0:1', '!', { fillPaints: [photo(1)] })] } as never,
+    'user',
+  )
+  engine.addPlaceholders([known(1)])
+  for (const ref of ['1:2', '5:1'])
+    expect(engine.it.doc.node(ref)!.rec.fillPaints![0], ref).toHaveProperty('thumbHash')
 })
 
 test('they wait for the hand, and leave files alone that are only viewed', () => {

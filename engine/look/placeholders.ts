@@ -39,7 +39,7 @@ export function addPlaceholders(
   const known = new Map(pictures.map((picture) => [picture.hash.toLowerCase(), picture]))
   const changes = new Map<DocNode, Partial<NodeChange>>()
   let more = false
-  for (const node of it.doc.loadedWith(Trait.PICTURE)) {
+  for (const node of it.doc.having(Trait.PICTURE)) {
     const { rec } = node
     const next = mapValue(MODEL, 'NodeChange', rec, PAINTS, (_def, paint) =>
       completed(paint as Paint, known),
