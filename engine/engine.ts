@@ -314,8 +314,8 @@ export interface EngineEvents {
   CURSOR: { kind: string; angle: number }
   /** A canvas gesture was refused. */
   REFUSED: Refusal
-  /** A right click without a drag. */
-  CONTEXT_MENU: { x: number; y: number; refs: string[]; guide: string | null }
+  /** A right click without a drag. `misspelled`: on that word of the text being edited, which is selected now. */
+  CONTEXT_MENU: { x: number; y: number; refs: string[]; guide: string | null; misspelled?: string }
 }
 /** What can be seen of a picture before it is there. */
 export interface Placeholder {

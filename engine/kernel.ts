@@ -49,6 +49,8 @@ export interface InputMode {
   /** What commands on the selected layers mean meanwhile, by their names: while a path is edited, its points. */
   readonly commands?: Readonly<Record<string, () => void>>
   cursor?(event: PointerInput): { kind: string; angle?: number } | null
+  /** What the menu of a right click is about; null leaves it to the layers. */
+  menu?(event: PointerInput): { misspelled: string } | null
   draw?(pen: ChromePen): void
   /** Nodes changed that this mode didn't write. */
   outside?(nodes: readonly DocNode[]): void

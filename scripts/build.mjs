@@ -1,5 +1,6 @@
 // Builds what changed since the last build: the programs for Node.js, then the pages.
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -106,6 +107,7 @@ async function buildShell() {
       host: 'src/renderer/host/main.ts',
       'engine-files': 'src/renderer/workers/engine-files.ts',
       'store-line': 'src/renderer/workers/store-line.ts',
+      spelling: 'src/renderer/workers/spelling.ts',
     },
     outdir: join(out, 'shell'),
     bundle: true,
@@ -118,6 +120,12 @@ async function buildShell() {
     publicPath: '/_shell',
     logLevel: 'warning',
   })
+  for (const language of ['en', 'tr'])
+    for (const part of ['aff', 'dic'])
+      copyFileSync(
+        join(root, `node_modules/dictionary-${language}/index.${part}`),
+        join(out, `shell/${language}.${part}`),
+      )
 }
 
 async function buildPages() {

@@ -179,14 +179,16 @@ function setAll(
     const moves = layers.map(({ node }, i) => ({ guid: node.guid, parentIndex: given[i]!.parentIndex }))
     if (closesCircle(it.doc, moves)) return fail(it, E_INVALID, 'a layer would lie in itself')
   }
-  let status: Status = OK
+  let written = false
+  let refused: Status = OK
   it.steps.run('Edit', (write) => {
     for (let i = 0; i < layers.length; i++) {
       const answer = write.setShown(layers[i]!, given[i]!, options)
-      if (answer !== OK) status = answer
+      if (answer === OK) written = true
+      else refused = answer
     }
   })
-  return status
+  return written ? OK : refused
 }
 
 /** All but what would only show once the group is a frame; what makes it one comes with its paints. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { OK } from '../engine.ts'
+import { E_INVALID, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { buildCards, fill, find, run } from './fixture.ts'
 
@@ -507,4 +507,17 @@ test('components that hold each other many times over stop before they fill the 
   const count = (ref: string) => engine.readNodes([ref], { subtree: true, fields: [] }).length
   expect(count('2:40')).toBe(1 + 8 + 64 + 512)
   expect(count('2:70')).toBe(1 + 8)
+})
+
+test('of a write on many layers each takes what it can have, and only one that nobody takes is refused', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [instance] = run(engine, 'INSERT_INSTANCE', { main: '1:1', x: 600, y: 0 })
+  const back = find(engine, instance!, 'Back').guid
+  const place = engine.readNode(back)!.transform
+  const given = { ...at(7, 7), opacity: 0.5 }
+  expect(engine.setProps(['1:20', back], given)).toBe(OK)
+  expect(engine.readNode('1:20')).toMatchObject(given)
+  expect(engine.readNode(back)).toMatchObject({ opacity: 0.5, transform: place })
+  expect(engine.setProps([back], at(9, 9))).toBe(E_INVALID)
 })

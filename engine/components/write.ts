@@ -134,13 +134,15 @@ export function withRoot({ rec }: DocNode, fields: Fields): Fields {
 const atScaleOne = (fields: Fields, scale = 1): Fields =>
   scale === 1 ? fields : { ...fields, ...scaledFields(fields, 1 / scale, true) }
 
-function writeInside(write: Write, layer: InnerLayer, fields: Fields): Status {
+/** What a layer inside an instance can't have of its own is left out. */
+function writeInside(write: Write, layer: InnerLayer, given: Fields): Status {
   const parent = layer.parent
   const flows = isFlow(parent.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
-  for (const field in fields) {
-    if (CLOSED.has(field)) return E_INVALID
-    if (field === 'size' && !flows && !layer.sub.isInstance) return E_INVALID
-  }
+  const sized = flows || layer.sub.isInstance
+  const entries = Object.entries(given)
+  const open = entries.filter(([field]) => !CLOSED.has(field) && (field !== 'size' || sized))
+  if (open.length === 0 && entries.length > 0) return E_INVALID
+  const fields = open.length < entries.length ? (Object.fromEntries(open) as Fields) : given
   const scale = layer.sub.content.scale
   const known = contentOf(layer.holder)?.main.defs.values()
   const { props, rest } = propertyFields(layer.sub.merged.rec, atScaleOne(fields, scale), [...(known ?? [])])

@@ -404,6 +404,11 @@ export class CanvasInput implements Hands {
 
   #contextMenu(p: PointerInput) {
     const { it } = this
+    const about = it.mode?.menu?.(p)
+    if (about) {
+      it.raise({ type: 'CONTEXT_MENU', x: p.x, y: p.y, refs: [...it.selection], guide: null, ...about })
+      return
+    }
     const guide = guideAt(it, p.x, p.y)
     if (guide?.guid) {
       it.guide = guide.guid

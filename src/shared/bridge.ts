@@ -233,6 +233,12 @@ export interface EditorBridge extends ContentBridge {
     set(patch: Partial<ShortcutSettings>): Promise<ShortcutSettings>
     onChanged: Listen<ShortcutSettings>
   }
+  spelling: {
+    /** One answer for each of the first 2000 words; never true for words of 64 letters and more. */
+    misspelled(words: readonly string[]): Promise<boolean[]>
+    /** What was probably meant, the best first. */
+    suggest(word: string): Promise<string[]>
+  }
 }
 
 export interface HomeBridge extends ContentBridge {

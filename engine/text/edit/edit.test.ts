@@ -362,6 +362,20 @@ test('spelling marks move with their words and go where typing touches them', ()
   expect(edit(engine).marks).toEqual([[6, 10]])
 })
 
+test('a right click on a marked word selects it, and what is chosen takes its place', () => {
+  const engine = editing('The teh fox')
+  engine.command('SET_SPELLING_MARKS', { ranges: [[4, 7]] })
+  const clicked = (index: number) => {
+    edit(engine).moveTo(index)
+    const { x, y, height } = edit(engine).caretBox()
+    return edit(engine).menu({ page: engine.screenToWorld(x, y + height / 2) } as PointerInput)
+  }
+  expect([clicked(9), edit(engine).selected]).toEqual([null, ''])
+  expect([clicked(5), edit(engine).selected]).toEqual([{ misspelled: 'teh' }, 'teh'])
+  engine.textInput('the')
+  expect([text(engine), edit(engine).marks]).toEqual(['The the fox', []])
+})
+
 test('the place of the caret is told again when the view moves', () => {
   const engine = editing('Hi')
   const told = () => engine.events().findLast((event) => event.type === 'TEXT_EDIT')?.caretRectCss?.x ?? 0

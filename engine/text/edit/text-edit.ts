@@ -432,6 +432,17 @@ export class TextEdit implements InputMode {
     return this.covers(at) ? { kind: 'IBEAM' } : null
   }
 
+  /** Selects a misspelt word, so that what was meant can take its place. */
+  menu(event: PointerInput) {
+    const at = apply(invert(this.it.doc.pageMatrix(this.layer)), event.page.x, event.page.y)
+    if (this.composing || !this.covers(at)) return null
+    const { index } = caretAt(this.layout, this.text, at.x, at.y)
+    const mark = this.marks.find(([from, to]) => from <= index && index <= to)
+    if (!mark) return null
+    this.selectRange(...mark)
+    return { misspelled: this.selected }
+  }
+
   // ---------------------------------------------------------------- what others do
 
   /** Carets move through the difference; when the text is gone, so is the edit. */

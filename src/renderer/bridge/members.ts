@@ -16,6 +16,7 @@ import { editorFontMembers, fontMembers } from './fonts.ts'
 import type { Line } from './line.ts'
 import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
 import type { Previews } from './preview.ts'
+import { spellingMembers } from './spelling.ts'
 
 export function buildBridge(start: BridgeStart, line: Line, previews: Previews | null): Bridge {
   const common = commonMembers(start, line)
@@ -198,6 +199,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
       set: (patch: object) => line.request('shortcuts:set', plain(patch) ?? {}),
       onChanged: (run: (value: never) => void) => line.onPush('shortcuts:changed', run),
     },
+    spelling: spellingMembers(common.locale),
   }
 }
 

@@ -87,6 +87,7 @@ export const OVERLAYS = [
   { name: 'over.brands' },
   { name: 'over.help', when: (ui) => seen(ui) && !ui.shortcutsOpen },
   { name: 'over.canvas-menu' },
+  { name: 'over.spelling' },
   { name: 'over.shortcuts' },
   { name: 'over.motion', when: seen },
   { name: 'over.social' },

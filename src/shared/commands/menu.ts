@@ -126,6 +126,7 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
     ['vector.flatten', 'Flatten selection'],
     ['vector.outline-stroke', 'Outline stroke'],
     ['text.create-link', 'Create link'],
+    ['text.spell-check', 'Spell check', '', 'checkbox'],
     ['arrange.tidy-up', 'Tidy up'],
     ['arrange.distribute-horizontal', 'Distribute horizontal spacing'],
     ['arrange.distribute-vertical', 'Distribute vertical spacing'],
@@ -239,7 +240,7 @@ export const MENU_LAYOUT: Readonly<Record<string, MenuEntry[]>> = {
     'vector.flatten',
     'vector.outline-stroke',
   ],
-  Text: ['text.create-link'],
+  Text: ['text.create-link', '-', 'text.spell-check'],
   Arrange: ['arrange.tidy-up', 'arrange.distribute-horizontal', 'arrange.distribute-vertical'],
   Window: [
     'window.next-tab',

@@ -119,6 +119,14 @@ export function rangeSelection(
   )
 }
 
+/** Layers as the list has them from top to bottom, whether their rows are open or not. */
+export function inPanelOrder(tree: LayerTree, ids: readonly string[]): string[] {
+  const rows = visibleRows(tree, new Set(ids.flatMap((id) => ancestorsOf(tree, id))))
+  const order = new Map(rows.map((row, i) => [row.id, i]))
+  const place = (id: string) => order.get(id) ?? rows.length
+  return [...ids].sort((a, b) => place(a) - place(b))
+}
+
 export type Run = 'single' | 'start' | 'middle' | 'end'
 
 /** Highlighted rows that touch are drawn as one block. */

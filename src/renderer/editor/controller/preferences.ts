@@ -70,16 +70,20 @@ export const ACCESSIBILITY_PREFERENCES = [
   preference('spotlightAutoFollow', 'prefs.spotlight-auto-follow', 'Follow spotlights', true),
 ] as const satisfies readonly Preference[]
 
-export type PreferenceKey =
-  (typeof PREFERENCES)[number]['key'] | (typeof ACCESSIBILITY_PREFERENCES)[number]['key']
+/** Offered by the features that they belong to. */
+export const FEATURE_PREFERENCES = [
+  preference('spellCheck', 'text.spell-check', 'Spell check', true),
+] as const satisfies readonly Preference[]
+
+const ALL = [...PREFERENCES, ...ACCESSIBILITY_PREFERENCES, ...FEATURE_PREFERENCES]
+
+export type PreferenceKey = (typeof ALL)[number]['key']
 
 declare module './ui-state.ts' {
   interface EditorUiState extends Partial<Record<PreferenceKey, boolean>> {}
 }
 
-const DEFAULTS = Object.fromEntries(
-  [...PREFERENCES, ...ACCESSIBILITY_PREFERENCES].map(({ key, on }) => [key, on]),
-) as Record<PreferenceKey, boolean>
+const DEFAULTS = Object.fromEntries(ALL.map(({ key, on }) => [key, on])) as Record<PreferenceKey, boolean>
 const KEYS = Object.keys(DEFAULTS) as PreferenceKey[]
 
 /** One record for all windows of the machine. */

@@ -16,6 +16,22 @@ export interface ContextMenuState extends Point {
   canvas: Point | null
 }
 
+export type FindFilter = 'text' | 'frame' | 'component' | 'instance' | 'image' | 'shape'
+
+export interface FindState {
+  query: string
+  replaceWith: string
+  /** The row to replace with is shown. */
+  replace: boolean
+  /** None means all. */
+  types: readonly FindFilter[]
+  /** The result that one is at; -1 for none. */
+  at: number
+  matchCase: boolean
+  wholeWords: boolean
+  scope: 'page' | 'all'
+}
+
 export type Renaming = { kind: 'layer' | 'page'; id: string } | { kind: 'file' }
 
 /**
@@ -44,7 +60,7 @@ export interface EditorUiState {
   anchor: string | null
   pageSearch: string | null
   /** The find panel's state; it stands in place of pages and layers. */
-  find?: object | null
+  find?: FindState | null
   shortcutsOpen: boolean
   propertyLabels: boolean
   contextMenu: ContextMenuState | null

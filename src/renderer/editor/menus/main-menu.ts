@@ -161,6 +161,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
   },
   {
     label: 'Text',
+    checks: true,
     items: [
       'text.bold',
       'text.italic',
@@ -187,6 +188,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'text.less-letter-spacing',
       '-',
       'text.flip-path',
+      'text.spell-check',
     ],
   },
   {

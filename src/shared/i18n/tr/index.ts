@@ -12,6 +12,7 @@ import { convert } from './convert.ts'
 import { ds } from './ds.ts'
 import { editor } from './editor.ts'
 import { files } from './files.ts'
+import { find } from './find.ts'
 import { layers } from './layers.ts'
 import { libraries } from './libraries.ts'
 import { looks } from './looks.ts'
@@ -47,5 +48,6 @@ export const TR: Catalogue = {
   ...actions,
   ...collab,
   ...share,
+  ...find,
   ...convert,
 }

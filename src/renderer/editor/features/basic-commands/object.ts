@@ -153,21 +153,6 @@ export const objectCommands: readonly EditorCommand[] = [
     when: any(({ type }) => type === 'TRANSFORM'),
   }),
   {
-    id: 'object.rename',
-    label: 'Rename',
-    enabled: some,
-    run(ed) {
-      const [ref] = ed.selection
-      if (ref)
-        ed.ui.set({
-          renaming: { kind: 'layer', id: ref },
-          uiHidden: false,
-          uiMinimized: false,
-          railTab: 'file',
-        })
-    },
-  },
-  {
     id: 'object.reset-variable-modes',
     label: 'Reset variable modes',
     enabled: (ed) => hasExplicitModes(ed, ed.store.selection.refs),

@@ -7,7 +7,9 @@ export function attachCanvasChrome(ed: EditorController): () => void {
   /** The canvas's corner in the page. */
   const corner = () => ed.canvas?.getBoundingClientRect() ?? { left: 0, top: 0 }
   const offs = [
-    engine.on('CONTEXT_MENU', ({ x, y, guide }) => {
+    engine.on('CONTEXT_MENU', ({ x, y, guide, misspelled }) => {
+      // whoever marks words has a menu for them
+      if (misspelled !== undefined) return
       const { left, top } = corner()
       const layers = engine.hitTest(x, y)
       ui.set({

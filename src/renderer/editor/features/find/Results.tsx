@@ -1,0 +1,135 @@
+import { Fragment, type MouseEvent, memo, useCallback, useEffect, useRef } from 'react'
+import { Icon, tooltipProps, useT } from '../../../design/index.ts'
+import { LazyBlock } from '../../components/LazyBlock.tsx'
+import { useCurrentPage, useEditor, useEngineSelection, usePages } from '../../controller/hooks.ts'
+import { editorLayerIcon, layerKind } from '../../layers/kinds.ts'
+import type { Finder } from './finder.ts'
+import { Marked } from './Marked.tsx'
+import type { FindResult } from './search.ts'
+
+const BLOCK = 50
+/** In px: a row, one with its parent's name below, and the name of a page. */
+const ROW = 32
+const TALL_ROW = 44
+const HEAD = 32
+
+interface ResultsProps {
+  finder: Finder
+  results: readonly FindResult[]
+  /** Each page's results stand under its name. */
+  headed: boolean
+  at: number
+}
+
+export function Results({ finder, results, headed, at }: ResultsProps) {
+  const t = useT()
+  const { store, engine } = useEditor()
+  const pages = usePages()
+  const page = useCurrentPage(store)
+  const selected = new Set(useEngineSelection(store).refs)
+  /** Where a range begins. */
+  const anchor = useRef<string | null>(null)
+  const latest = useRef(results)
+  latest.current = results
+
+  const pick = useCallback(
+    (event: MouseEvent, index: number) => {
+      const all = latest.current
+      const result = all[index]!
+      const from = event.shiftKey ? all.findIndex(({ id }) => id === anchor.current) : -1
+      if (from >= 0) {
+        finder.set({ at: index })
+        if (!finder.toPage(result.page)) return
+        const range = all.slice(Math.min(from, index), Math.max(from, index) + 1)
+        return engine.setSelection(range.filter((each) => each.page === result.page).map(({ id }) => id))
+      }
+      anchor.current = result.id
+      if (!event.metaKey && !event.ctrlKey) return finder.show(index)
+      finder.set({ at: index })
+      if (!finder.toPage(result.page)) return
+      const { refs } = engine.getSelection()
+      const others = refs.filter((ref) => ref !== result.id)
+      engine.setSelection(others.length < refs.length ? others : [...refs, result.id])
+    },
+    [finder, engine],
+  )
+
+  const headAt = (index: number) =>
+    headed && results[index]!.page !== results[index - 1]?.page
+      ? (pages.find(({ guid }) => guid === results[index]!.page)?.name ?? '')
+      : null
+  const blocks = []
+  for (let start = 0; start < results.length; start += BLOCK) {
+    const some = results.slice(start, start + BLOCK)
+    const height = some.reduce(
+      (sum, { parent }, i) => sum + (parent ? TALL_ROW : ROW) + (headAt(start + i) === null ? 0 : HEAD),
+      0,
+    )
+    blocks.push(
+      <LazyBlock key={start} eager={start === 0 || (at >= start && at < start + BLOCK)} height={height}>
+        {() =>
+          some.map((result, i) => {
+            const head = headAt(start + i)
+            return (
+              <Fragment key={result.id}>
+                {head !== null && <h3 className="find-page">{head}</h3>}
+                <Result
+                  result={result}
+                  index={start + i}
+                  current={start + i === at}
+                  selected={result.page === page && selected.has(result.id)}
+                  onPick={pick}
+                />
+              </Fragment>
+            )
+          })
+        }
+      </LazyBlock>,
+    )
+  }
+  return (
+    <div className="find-results" role="listbox" aria-label={t('Results')} aria-multiselectable>
+      {blocks}
+    </div>
+  )
+}
+
+interface ResultProps {
+  result: FindResult
+  index: number
+  current: boolean
+  selected: boolean
+  onPick: (event: MouseEvent, index: number) => void
+}
+
+const Result = memo(function Result({ result, index, current, selected, onPick }: ResultProps) {
+  const t = useT()
+  const row = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (!current) return
+    row.current?.scrollIntoView({ block: 'nearest' })
+    // the arrow keys go on from here
+    if (document.activeElement?.role === 'option') row.current?.focus({ preventScroll: true })
+  }, [current])
+  const kind = t(layerKind(result))
+  return (
+    <div
+      ref={row}
+      role="option"
+      tabIndex={-1}
+      aria-selected={selected}
+      aria-current={current || undefined}
+      className="find-result"
+      data-id={result.id}
+      onClick={(event) => onPick(event, index)}
+    >
+      <span role="img" aria-label={kind} className="find-kind" {...tooltipProps(kind)}>
+        <Icon name={editorLayerIcon(result)} />
+      </span>
+      <span className="find-label">
+        <Marked {...result} />
+      </span>
+      {result.parent && <small>{result.parent}</small>}
+    </div>
+  )
+})

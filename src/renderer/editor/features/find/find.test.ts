@@ -1,0 +1,159 @@
+import { expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
+import { testEditor } from '../../controller/fixture.ts'
+import { finderOf } from './finder.ts'
+import { remapStyleIds, replaceInLayers, replaceText } from './replace.ts'
+import { type FindRow, readPageForFind } from './rows.ts'
+import { findLayers, findPattern, matchRanges } from './search.ts'
+
+const PLAIN = { matchCase: false, wholeWords: false }
+const found = (text: string, query: string, options = {}) => {
+  const pattern = findPattern(query, { ...PLAIN, ...options })
+  return pattern ? matchRanges(text, pattern).map(([from, to]) => text.slice(from, to)) : null
+}
+
+test.each([
+  ['no query', 'any', '', {}, null],
+  ['signs are no pattern', 'a.c abc (a.c)', 'a.c', {}, ['a.c', 'a.c']],
+  ['overlaps count once', 'aaaa', 'aa', {}, ['aa', 'aa']],
+  ['case', 'Buy buy', 'buy', { matchCase: true }, ['buy']],
+  ['Turkish letters i', 'İstanbul ISTANBUL ıstanbul', 'istanbul', {}, ['İstanbul', 'ISTANBUL', 'ıstanbul']],
+  ['but not where case counts', 'İstanbul istanbul', 'istanbul', { matchCase: true }, ['istanbul']],
+  ['typed quotes find curly ones', 'Don’t “go”', 'don\'t "go"', {}, ['Don’t “go”']],
+  ['words', 'art cart art-work çart', 'art', { wholeWords: true }, ['art', 'art']],
+  ['words with signs at their ends', 'a (b) c(b)', '(b)', { wholeWords: true }, ['(b)', '(b)']],
+])('finds: %s', (_, text, query, options, expected) => {
+  expect(found(text, query, options)).toEqual(expected)
+})
+
+test('a layer is found once, by its text before its name, and only as the kinds that are asked for', () => {
+  const row = (id: string, type: string, more: Partial<FindRow>): FindRow => ({
+    id,
+    page: 'p',
+    type,
+    name: id,
+    ...more,
+  })
+  const rows = [
+    row('buy one', 'TEXT', { text: 'Buy now, buy more' }),
+    row('buy two', 'TEXT', { text: 'Sell' }),
+    row('buy set', 'FRAME', { stateGroup: true }),
+    row('buy photo', 'ROUNDED_RECTANGLE', { media: 'IMAGE' }),
+    row('buy line', 'LINE', {}),
+    row('buy slice', 'SLICE', {}),
+  ]
+  const results = findLayers(rows, 'buy', PLAIN)
+  expect(results.map(({ id, filter, label }) => [id, filter, label])).toEqual([
+    ['buy one', 'text', 'Buy now, buy more'],
+    ['buy two', 'text', 'buy two'],
+    ['buy set', 'component', 'buy set'],
+    ['buy photo', 'image', 'buy photo'],
+    ['buy line', 'shape', 'buy line'],
+  ])
+  expect(results.map(({ inText }) => inText)).toEqual([true, false, false, false, false])
+  expect(results[0]!.ranges).toEqual([
+    [0, 3],
+    [9, 12],
+  ])
+  const types = ['component', 'image'] as const
+  expect(findLayers(rows, 'buy', { ...PLAIN, types })).toHaveLength(2)
+})
+
+test.each([
+  ['the first letter gives its style', 'abcde', 'cde', 'fghij', [0, 0, 5, 5, 5], [0, 0, 5, 5, 5, 5, 5]],
+  ['a styled end that goes', 'abcde', 'cde', '', [0, 0, 5, 5, 5], []],
+  ['a list that is shorter than the text', 'abcabc', 'c', 'xyz', [7, 7], [7, 7]],
+  ['several', 'a-a-', 'a', 'bb', [1, 2, 3, 4], [1, 1, 2, 3, 3, 4]],
+  ['no styles at all', 'abc', 'b', 'x', undefined, undefined],
+])('styles after replacing: %s', (_, text, query, replacement, ids, expected) => {
+  expect(remapStyleIds(ids, replaceText(text, query, replacement, PLAIN).edits)).toEqual(expected)
+})
+
+// ---------------------------------------------------------------- in a document
+
+const node = (guid: string, parent: string, position: string, more: object): EngineNodeChange =>
+  ({
+    guid,
+    phase: 'CREATED',
+    parentIndex: { guid: parent, position },
+    size: { x: 100, y: 20 },
+    transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
+    ...more,
+  }) as EngineNodeChange
+const text = (characters: string, more = {}) => ({
+  type: 'TEXT',
+  textData: { characters, ...more },
+})
+
+const DOCUMENT = [
+  { guid: '0:0', phase: 'CREATED', type: 'DOCUMENT' },
+  node('0:1', '0:0', '!', { type: 'CANVAS', name: 'Home' }),
+  node('0:2', '0:0', '"', { type: 'CANVAS', name: 'Shop' }),
+  node('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
+  node('1:2', '1:1', '!', { ...text('Buy'), name: 'Label' }),
+  node('1:3', '0:1', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
+  node('1:4', '0:1', '#', {
+    type: 'INSTANCE',
+    symbolData: {
+      symbolID: '1:1',
+      symbolOverrides: [{ guidPath: { guids: ['1:2'] }, textData: { characters: 'Buy two' } }],
+    },
+  }),
+  node('1:5', '0:2', '!', {
+    ...text('Buy this', {
+      characterStyleIDs: [0, 0, 0, 0, 3, 3, 3, 3],
+      styleOverrideTable: [{ styleID: 3, fontSize: 40 }],
+    }),
+    name: 'Title',
+  }),
+] as unknown as EngineNodeChange[]
+
+const open = () => testEditor({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: DOCUMENT } as never)
+const characters = (ed: Awaited<ReturnType<typeof open>>) =>
+  Object.fromEntries(
+    ['1:2', 'I1:3;1:2', 'I1:4;1:2', '1:5'].map((id) => [id, ed.engine.readNode(id)?.textData?.characters]),
+  )
+
+test('replacing changes components, lets their instances follow, and overrides only what differs there', async () => {
+  const ed = await open()
+  const rows = readPageForFind(ed, '0:1')
+  expect(rows.map(({ id, parent }) => [id, parent])).toEqual([
+    ['1:1', undefined],
+    ['1:2', 'Button'],
+    ['1:3', undefined],
+    ['I1:3;1:2', 'Button'],
+    ['1:4', undefined],
+    ['I1:4;1:2', 'Button'],
+  ])
+  const request = { ...PLAIN, query: 'buy', replaceWith: 'Buy it' }
+  expect(replaceInLayers(ed, request, findLayers(rows, 'buy', PLAIN))).toBe(3)
+  expect(characters(ed)).toMatchObject({ '1:2': 'Buy it', 'I1:3;1:2': 'Buy it', 'I1:4;1:2': 'Buy it two' })
+  expect(ed.engine.readNode('1:3')?.symbolData?.symbolOverrides ?? []).toEqual([])
+  expect(ed.engine.undoState().undoLabel).toBe('Replace all')
+  ed.engine.undo()
+  expect(characters(ed)).toMatchObject({ '1:2': 'Buy', 'I1:3;1:2': 'Buy', 'I1:4;1:2': 'Buy two' })
+  // inside one instance alone: its component stays
+  const inner = findLayers(rows, 'buy', PLAIN).filter(({ id }) => id === 'I1:3;1:2')
+  expect(replaceInLayers(ed, request, inner)).toBe(1)
+  expect(ed.engine.undoState().undoLabel).toBe('Replace')
+  expect(characters(ed)).toMatchObject({ '1:2': 'Buy', 'I1:3;1:2': 'Buy it' })
+})
+
+test('an open find follows its query, the pages and the document', async () => {
+  const ed = await open()
+  const finder = finderOf(ed)
+  const results = () => expect.poll(() => finder.get().results.map(({ id }) => id))
+  finder.open()
+  finder.set({ query: 'this' })
+  await results().toEqual([])
+  finder.set({ scope: 'all' })
+  await results().toEqual(['1:5'])
+  finder.step(1)
+  expect([ed.store.page, ed.selection, finder.state?.at]).toEqual(['0:2', ['1:5'], 0])
+  finder.set({ replaceWith: 'the big one' })
+  expect(finder.replaceOne()).toBe(1)
+  expect(ed.engine.readNode('1:5')?.textData?.characterStyleIDs).toEqual([0, 0, 0, 0, ...Array(11).fill(3)])
+  expect(finder.get().results).toEqual([])
+  ed.engine.undo()
+  await results().toEqual(['1:5'])
+})

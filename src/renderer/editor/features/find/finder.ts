@@ -1,0 +1,220 @@
+import { OK } from '../../../../../engine/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isViewOnly } from '../../controller/modes.ts'
+import type { FindState } from '../../controller/ui-state.ts'
+import { bringIntoView } from '../../controller/zoom.ts'
+import { perFile } from '../../per-file.ts'
+import { sliced } from '../../session/idle.ts'
+import { replaceInLayers } from './replace.ts'
+import { type FindRow, pageParts } from './rows.ts'
+import { type FindResult, findLayers } from './search.ts'
+
+export interface Found {
+  results: readonly FindResult[]
+  /** Every page was searched. */
+  done: boolean
+}
+
+const NOTHING: Found = { results: [], done: true }
+/** A search through a large file shows what it has so often, in ms. */
+const PROGRESS_MS = 150
+/** Changes of the document are searched once they pause for so long, in ms. */
+const QUIET_MS = 250
+
+const CLOSED: FindState = {
+  query: '',
+  replaceWith: '',
+  replace: false,
+  types: [],
+  at: -1,
+  matchCase: false,
+  wholeWords: false,
+  scope: 'page',
+}
+
+/** What the open find has found, kept up to date with the query and the document. */
+export class Finder {
+  #found = NOTHING
+  /** What is searched for now; the last of them counts. */
+  #search = 0
+  #asked = ''
+  #last = CLOSED
+  readonly #rows = new Map<string, Promise<FindRow[]>>()
+  #stale: ReturnType<typeof setTimeout> | undefined
+  readonly #listeners = new Set<() => void>()
+  readonly #offs: (() => void)[]
+
+  constructor(private readonly ed: EditorController) {
+    this.#offs = [
+      ed.ui.subscribe(() => this.#follow()),
+      ed.store.subscribe('page', () => this.#follow()),
+      ed.store.subscribe('pages', () => this.#changed()),
+      ed.engine.onAny(({ type }) => {
+        if (type === 'DOCUMENT_CHANGED' || type === 'PEER_CHANGED') this.#changed()
+      }),
+    ]
+    this.#follow()
+  }
+
+  dispose(): void {
+    this.#search++
+    clearTimeout(this.#stale)
+    for (const off of this.#offs) off()
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+  readonly get = (): Found => this.#found
+
+  get state(): FindState | null {
+    return this.ed.ui.get().find ?? null
+  }
+
+  set(patch: Partial<FindState>): void {
+    const { state } = this
+    if (state) this.ed.ui.set({ find: { ...state, ...patch } })
+  }
+
+  /** How often the panel was asked for. */
+  asked = 0
+
+  /** Opens the panel with what was searched for last. */
+  open(): void {
+    const find = { ...(this.state ?? this.#last), at: -1 }
+    this.ed.ui.set({ railTab: 'file', variablesOpen: false, uiHidden: false, uiMinimized: false, find })
+    this.asked++
+    this.#notify()
+  }
+
+  close(): void {
+    this.ed.ui.set({ find: null })
+    this.ed.focusCanvas()
+  }
+
+  /** Goes to the next result (1) or the one before (-1), round the ends. */
+  step(by: 1 | -1): void {
+    const { length } = this.#found.results
+    const at = this.state?.at ?? -1
+    if (length > 0) this.show(at < 0 ? (by > 0 ? 0 : length - 1) : (at + by + length) % length)
+  }
+
+  /** Selects a result and brings it into view. */
+  show(at: number): void {
+    const result = this.#found.results[at]
+    if (!result) return
+    this.set({ at })
+    if (this.toPage(result.page)) {
+      this.ed.engine.setSelection([result.id])
+      bringIntoView(this.ed, result.id)
+    }
+  }
+
+  toPage(page: string): boolean {
+    return this.ed.store.page === page || this.ed.engine.setCurrentPage(page) === OK
+  }
+
+  get canReplace(): boolean {
+    return !isViewOnly(this.ed)
+  }
+
+  /** Replaces in the result that one is at and goes on; the first press only goes to it. Answers how many changed. */
+  replaceOne(): number {
+    const { state } = this
+    const result = this.#found.results[state?.at ?? -1]
+    if (!state || !result?.inText) {
+      this.step(1)
+      return 0
+    }
+    const changed = replaceInLayers(this.ed, state, [result])
+    const results = this.#found.results.filter((each) => each !== result)
+    this.#tell({ ...this.#found, results })
+    this.show(state.at < results.length ? state.at : 0)
+    return changed
+  }
+
+  replaceAll(): number {
+    return this.state ? replaceInLayers(this.ed, this.state, this.#found.results) : 0
+  }
+
+  /** A page's layers, read once and again after the document changed. */
+  #rowsOf(page: string): Promise<FindRow[]> {
+    const known = this.#rows.get(page)
+    if (known) return known
+    const read = async () => {
+      const pause = sliced()
+      const rows: FindRow[] = []
+      for (const part of pageParts(this.ed, page)) {
+        rows.push(...part)
+        await pause()
+        if (this.ed.engine.destroyed) break
+      }
+      return rows
+    }
+    const rows = read()
+    this.#rows.set(page, rows)
+    return rows
+  }
+
+  #follow(): void {
+    const { state } = this
+    if (state) this.#last = state
+    const asked = state
+      ? JSON.stringify([
+          state.query,
+          state.matchCase,
+          state.wholeWords,
+          state.types,
+          state.scope === 'page' ? this.ed.store.page : '',
+        ])
+      : ''
+    if (asked === this.#asked) return
+    this.#asked = asked
+    if (!asked) this.#rows.clear()
+    void this.#run(true)
+  }
+
+  #changed(): void {
+    if (!this.#asked) return
+    clearTimeout(this.#stale)
+    this.#stale = setTimeout(() => {
+      this.#rows.clear()
+      void this.#run(false)
+    }, QUIET_MS)
+  }
+
+  /** `fresh` shows what it finds as it comes; else the old results stand until all are there. */
+  async #run(fresh: boolean): Promise<void> {
+    const search = ++this.#search
+    const { state, ed } = this
+    if (!state?.query) return this.#tell(NOTHING)
+    const pages = state.scope === 'page' ? [ed.store.page] : ed.store.pages.map(({ guid }) => guid)
+    const results: FindResult[] = []
+    let told = performance.now()
+    for (const page of pages) {
+      const rows = await this.#rowsOf(page)
+      if (search !== this.#search) return
+      results.push(...findLayers(rows, state.query, state))
+      if (!fresh || performance.now() - told < PROGRESS_MS) continue
+      this.#tell({ results: [...results], done: false })
+      told = performance.now()
+    }
+    this.#tell({ results, done: true })
+  }
+
+  #tell(found: Found): void {
+    if (found === this.#found) return
+    const at = this.state?.at ?? -1
+    const current = this.#found.results[at]?.id
+    this.#found = found
+    if (current) this.set({ at: found.results.findIndex(({ id }) => id === current) })
+    this.#notify()
+  }
+
+  #notify() {
+    for (const listener of [...this.#listeners]) listener()
+  }
+}
+
+export const finderOf = perFile((ed: EditorController) => new Finder(ed))

@@ -1,0 +1,95 @@
+import type { WrittenFields } from '../../../../../engine/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { type FindOptions, type FindResult, findPattern, matchRanges } from './search.ts'
+
+/** The characters from `from` to `to` of the old text became so many others. */
+export interface TextChange {
+  from: number
+  to: number
+  length: number
+}
+
+export function replaceText(
+  text: string,
+  query: string,
+  replacement: string,
+  options: FindOptions,
+): { text: string; edits: TextChange[] } {
+  const pattern = findPattern(query, options)
+  const ranges = pattern ? matchRanges(text, pattern) : []
+  let replaced = ''
+  let at = 0
+  for (const [from, to] of ranges) {
+    replaced += text.slice(at, from) + replacement
+    at = to
+  }
+  const edits = ranges.map(([from, to]) => ({ from, to, length: replacement.length }))
+  return { text: replaced + text.slice(at), edits }
+}
+
+/** What is put in takes the style of the first character that it replaces. */
+export function remapStyleIds(
+  ids: readonly number[] | undefined,
+  edits: readonly TextChange[],
+): number[] | undefined {
+  if (!ids?.length) return ids && []
+  const next: number[] = []
+  let at = 0
+  const keep = (to: number) => {
+    for (; at < to; at++) next.push(ids[at] ?? 0)
+  }
+  for (const { from, to, length } of edits) {
+    keep(from)
+    for (let i = 0; i < length; i++) next.push(ids[from] ?? 0)
+    at = to
+  }
+  keep(ids.length)
+  while (next.at(-1) === 0) next.pop()
+  return next
+}
+
+export interface ReplaceRequest extends FindOptions {
+  query: string
+  replaceWith: string
+}
+
+/** How many instances a layer lies in. */
+const depthOf = (id: string) => id.split(';').length
+
+/** Replaces in the texts among the results, as one step. Answers how many layers read differently now. */
+export function replaceInLayers(
+  ed: Pick<EditorController, 'engine' | 'batch'>,
+  { query, replaceWith, ...options }: ReplaceRequest,
+  results: readonly FindResult[],
+): number {
+  const refs = results.filter(({ inText }) => inText).map(({ id }) => id)
+  if (refs.length === 0 || !query) return 0
+  const read = (some: readonly string[]) => ed.engine.readNodes(some, { fields: ['textData'], rough: true })
+  const before = new Map(read(refs).map(({ guid, textData }) => [guid, textData?.characters]))
+  let changed = 0
+  const replace = (some: readonly string[]) => {
+    const writes: { refs: string[]; fields: WrittenFields }[] = []
+    for (const { guid, textData } of read(some)) {
+      const characters = textData?.characters
+      if (characters !== before.get(guid)) {
+        // an instance that shows what its component says has followed it already
+        changed++
+        continue
+      }
+      const { text, edits } = replaceText(characters ?? '', query, replaceWith, options)
+      if (text === characters || edits.length === 0) continue
+      const characterStyleIDs = remapStyleIds(textData?.characterStyleIDs, edits)
+      const next = { ...textData, characters: text, ...(characterStyleIDs && { characterStyleIDs }) }
+      writes.push({ refs: [guid], fields: { textData: next } })
+    }
+    if (writes.length > 0) ed.engine.setEach(writes)
+    changed += writes.length
+  }
+  ed.batch(refs.length > 1 ? 'Replace all' : 'Replace', () => {
+    // components before the instances that show them, which get changes of their own only where they need one
+    const depths = new Set(refs.map(depthOf))
+    for (const depth of [...depths].sort((a, b) => a - b))
+      replace(refs.filter((ref) => depthOf(ref) === depth))
+  })
+  return changed
+}

@@ -1,0 +1,155 @@
+import { useMemo, useRef, useState } from 'react'
+import { tp } from '../../../../shared/i18n/index.ts'
+import {
+  Button,
+  Dialog,
+  NumericInput,
+  showToast,
+  TextInput,
+  tooltipProps,
+  useT,
+  VirtualList,
+} from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { inPanelOrder } from '../../controller/layer-rows.ts'
+import { renameAll, TOKENS } from './rename.ts'
+import './rename-layers.css'
+
+const ROW = 24
+const MOST_ROWS = 8
+/** The address of an article that explains the tokens. */
+const HELP: string = import.meta.env.VITE_RENAME_HELP ?? ''
+
+/** The layers' names, of those in the list and of any others. */
+function namesOf(ed: EditorController, refs: readonly string[]): string[] {
+  return ed
+    .getTree()
+    .details.names(refs)
+    .map((name) => name ?? '')
+}
+
+export function RenameDialog() {
+  const refs = useUi((ui) => ui.renameLayers?.refs)
+  return refs && <RenameLayers key={refs.join()} refs={refs} />
+}
+
+export function RenameLayers({ refs }: { refs: readonly string[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const [match, setMatch] = useState('')
+  const [renameTo, setRenameTo] = useState('')
+  const [start, setStart] = useState(1)
+  const layers = useMemo(() => inPanelOrder(ed.getTree(), refs), [ed, refs])
+  const names = useMemo(() => namesOf(ed, layers), [ed, layers])
+  const renamed = useMemo(() => renameAll(names, { match, renameTo, start }), [names, match, renameTo, start])
+  const field = useRef<HTMLDivElement>(null)
+
+  const close = () => {
+    ed.ui.set({ renameLayers: null })
+    ed.focusCanvas()
+  }
+  const apply = () => {
+    const writes = layers.flatMap((ref, i) =>
+      renamed[i] === names[i] ? [] : [{ refs: [ref], fields: { name: renamed[i] } }],
+    )
+    try {
+      if (writes.length > 0) ed.batch('Rename', () => ed.engine.setEach(writes))
+      close()
+    } catch (error) {
+      showToast({ kind: 'error', message: t((error as Error).message) })
+    }
+  }
+  const insert = (token: string) => {
+    const input = field.current?.querySelector('input')
+    if (!input) return
+    const { selectionStart, selectionEnd, value } = input
+    const from = selectionStart ?? value.length
+    setRenameTo(value.slice(0, from) + token + value.slice(selectionEnd ?? from))
+    input.focus()
+    // once the field shows the new text
+    requestAnimationFrame(() => input.setSelectionRange(from + token.length, from + token.length))
+  }
+  const footer = (
+    <>
+      {HELP && (
+        <a className="rename-help" href={HELP} target="_blank" rel="noreferrer">
+          {t('Learn more')}
+        </a>
+      )}
+      <Button onClick={close}>{t('Cancel')}</Button>
+      <Button variant="primary" onClick={apply}>
+        {t('Rename')}
+      </Button>
+    </>
+  )
+  const row = (index: number) => {
+    const [old, next] = [names[index], renamed[index]]
+    return (
+      <div className="rename-row" {...tooltipProps(old === next ? old : `${old} → ${next}`)}>
+        {next}
+      </div>
+    )
+  }
+  return (
+    <Dialog
+      open
+      draggable
+      size="medium"
+      title={tp(refs.length, 'Rename {n} layer', 'Rename {n} layers')}
+      onClose={close}
+      footer={footer}
+    >
+      <div className="rename">
+        <section aria-label={t('Preview')}>
+          <h3>{t('Preview')}</h3>
+          <div className="rename-preview" style={{ height: Math.min(names.length, MOST_ROWS) * ROW + 16 }}>
+            <VirtualList count={renamed.length} rowHeight={ROW} renderRow={row} label={t('Preview')} />
+          </div>
+        </section>
+        <Labelled label={t('Match (optional)')}>
+          <TextInput
+            label={t('Match (optional)')}
+            placeholder={t('Match (optional)')}
+            value={match}
+            onChange={setMatch}
+          />
+        </Labelled>
+        <Labelled label={t('Rename to')}>
+          <div ref={field}>
+            <TextInput
+              autoFocus
+              label={t('Rename to')}
+              placeholder={t('Rename to')}
+              value={renameTo}
+              onChange={setRenameTo}
+              selectAllOnFocus={false}
+            />
+          </div>
+          <div className="rename-tokens">
+            <Button onClick={() => insert(TOKENS.current)}>{t('Current name')}</Button>
+            <Button onClick={() => insert(TOKENS.up)}>{t('Number ↑')}</Button>
+            <Button onClick={() => insert(TOKENS.down)}>{t('Number ↓')}</Button>
+          </div>
+        </Labelled>
+        <Labelled label={t('Start ascending from')}>
+          <NumericInput
+            label={t('Start ascending from')}
+            value={start}
+            min={0}
+            step={1}
+            precision={0}
+            onChange={(value) => setStart(Math.max(0, Math.round(value) || 0))}
+          />
+        </Labelled>
+      </div>
+    </Dialog>
+  )
+}
+
+const Labelled = ({ label, children }: { label: string; children: React.ReactNode }) => (
+  <div className="rename-field">
+    <span aria-hidden>{label}</span>
+    <div>{children}</div>
+  </div>
+)

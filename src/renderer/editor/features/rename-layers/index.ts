@@ -1,0 +1,28 @@
+import { some } from '../../commands/index.ts'
+import type { Feature } from '../../registry.ts'
+import { RenameDialog } from './RenameLayers.tsx'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** Layers that get new names by a pattern. */
+    renameLayers?: { refs: readonly string[] } | null
+  }
+}
+
+export const feature: Feature = {
+  places: { 'over.rename-layers': RenameDialog },
+  commands: [
+    {
+      id: 'object.rename',
+      label: 'Rename',
+      enabled: some,
+      run(ed) {
+        const [ref, ...others] = ed.selection
+        if (!ref) return
+        if (others.length > 0) return ed.ui.set({ renameLayers: { refs: [ref, ...others] } })
+        const renaming = { kind: 'layer', id: ref } as const
+        ed.ui.set({ renaming, find: null, uiHidden: false, uiMinimized: false, railTab: 'file' })
+      },
+    },
+  ],
+}

@@ -1,0 +1,62 @@
+import { useEffect, useState } from 'react'
+import { ContextMenu, type MenuEntry, useT } from '../../../design/index.ts'
+import { commandItem, runEditorCommand } from '../../commands/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { spellChecker, spellingOf } from './spelling.ts'
+
+const SUGGESTION = 'suggestion:'
+const LEARN = 'learn'
+const TOGGLE = 'text.spell-check'
+
+interface Misspelled {
+  word: string
+  suggestions: readonly string[]
+  x: number
+  y: number
+}
+
+/** What a right click on a marked word offers: it is selected, so that typing takes its place. */
+export function SpellingMenu() {
+  const t = useT()
+  const ed = useEditor()
+  const [menu, setMenu] = useState<Misspelled | null>(null)
+  useEffect(() => {
+    let asked = 0
+    return ed.engine.on('CONTEXT_MENU', async ({ misspelled, x, y }) => {
+      const now = ++asked
+      if (!misspelled) return
+      const suggestions = (await spellChecker()?.suggest(misspelled)) ?? []
+      if (now !== asked || ed.engine.destroyed || ed.engine.textSelection() !== misspelled) return
+      const { left, top } = ed.canvas?.getBoundingClientRect() ?? { left: 0, top: 0 }
+      setMenu({ word: misspelled, suggestions, x: left + x, y: top + y })
+    })
+  }, [ed])
+  if (!menu) return null
+  const { word, suggestions, x, y } = menu
+  const entries: MenuEntry[] = [
+    ...(suggestions.length > 0
+      ? suggestions.map((label) => ({ id: `${SUGGESTION}${label}`, label }))
+      : [{ header: t('No suggestions') }]),
+    '-',
+    { id: LEARN, label: t('Add to dictionary') },
+    '-',
+    commandItem(ed, TOGGLE),
+  ]
+  return (
+    <ContextMenu
+      context
+      label={t('Spelling')}
+      at={{ x, y }}
+      entries={entries}
+      onSelect={(id) => {
+        if (id === LEARN) spellingOf(ed).learn(word)
+        else if (id === TOGGLE) runEditorCommand(ed, TOGGLE)
+        else ed.engine.textInput(id.slice(SUGGESTION.length))
+      }}
+      onClose={() => {
+        setMenu(null)
+        ed.focusCanvas()
+      }}
+    />
+  )
+}

@@ -1,0 +1,60 @@
+import startModule, { type HunspellModule } from 'hunspell-asm/dist/esm/lib/browser/hunspell.js'
+
+/** A language's words, in memory. */
+export interface Dictionary {
+  knows(word: string): boolean
+  /** What was probably meant, the best first. */
+  suggest(word: string): string[]
+}
+
+export type DictionaryLoader = (
+  affixes: Uint8Array,
+  words: Uint8Array,
+  added: readonly string[],
+) => Dictionary
+
+/** The module itself has a `then` and would be waited for again and again. */
+const startedModule = () =>
+  new Promise<Omit<HunspellModule, 'then'>>((ready) => {
+    startModule().then(({ then: _, ...module }) => ready(module))
+  })
+
+/** The checker's calls take addresses of texts in its memory. */
+export async function startHunspell(): Promise<DictionaryLoader> {
+  const { FS, cwrap, allocateUTF8, UTF8ToString, getValue, _malloc, _free } = await startedModule()
+  const create = cwrap('Hunspell_create', 'number', ['number', 'number'])
+  const spell = cwrap('Hunspell_spell', 'number', ['number', 'number'])
+  const suggest = cwrap('Hunspell_suggest', 'number', ['number', 'number', 'number'])
+  const freeList = cwrap('Hunspell_free_list', null, ['number', 'number', 'number'])
+  const add = cwrap('Hunspell_add', 'number', ['number', 'number'])
+
+  const withText = <T>(text: string, run: (at: number) => T): T => {
+    const at = allocateUTF8(text)
+    try {
+      return run(at)
+    } finally {
+      _free(at)
+    }
+  }
+
+  return (affixes, words, added) => {
+    FS.writeFile('/affixes', affixes)
+    FS.writeFile('/words', words)
+    const own = withText('/affixes', (a) => withText('/words', (b) => create(a, b)))
+    FS.unlink('/affixes')
+    FS.unlink('/words')
+    for (const word of added) withText(word, (at) => add(own, at))
+    return {
+      knows: (word) => withText(word, (at) => spell(own, at) !== 0),
+      suggest(word) {
+        const list = _malloc(4)
+        const count = withText(word, (at) => suggest(own, list, at))
+        const first = getValue(list, '*')
+        const found = Array.from({ length: count }, (_, i) => UTF8ToString(getValue(first + 4 * i, '*')))
+        freeList(own, list, count)
+        _free(list)
+        return found
+      },
+    }
+  }
+}

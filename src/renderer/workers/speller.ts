@@ -1,0 +1,69 @@
+import type { Dictionary } from './hunspell.ts'
+
+export const LANGUAGES = ['en', 'tr'] as const
+export type Language = (typeof LANGUAGES)[number]
+
+/** Longer texts are checked as far as this, and longer words never. */
+const MOST_WORDS = 2000
+const LONGEST = 63
+const MOST_SUGGESTIONS = 5
+
+/** As dictionaries write them: the canvas turns typed apostrophes into curly ones. */
+const plain = (word: string) => word.normalize().replaceAll('’', "'")
+
+/** Turkish puts the endings of names behind an apostrophe, whatever the name. */
+const stem = (word: string) => word.slice(0, word.indexOf("'"))
+
+/** Knows words of several languages, since people mix them: a word is right if one of them has it. */
+export class Speller {
+  /** The language that most words of the last text were in. */
+  #leading: Language
+  readonly #dictionaries = new Map<Language, Promise<Dictionary>>()
+
+  constructor(
+    first: Language,
+    private readonly load: (language: Language) => Promise<Dictionary>,
+  ) {
+    this.#leading = first
+  }
+
+  /** One answer for each word. */
+  async misspelled(words: readonly unknown[]): Promise<boolean[]> {
+    const asked = words.slice(0, MOST_WORDS)
+    const texts = asked.filter((word): word is string => typeof word === 'string' && word.length <= LONGEST)
+    const [first, second] = this.#order()
+    const left = await this.#unknown(first, [...new Set(texts)])
+    if (left.length === 0) return asked.map(() => false)
+    const unknown = new Set(await this.#unknown(second, left))
+    if (2 * (left.length - unknown.size) > new Set(texts).size) this.#leading = second
+    return asked.map((word) => unknown.has(word as string))
+  }
+
+  async suggest(word: string): Promise<string[]> {
+    if (word.length > LONGEST) return []
+    for (const language of this.#order()) {
+      const found = (await this.#dictionary(language)).suggest(plain(word))
+      if (found.length > 0) return found.slice(0, MOST_SUGGESTIONS)
+    }
+    return []
+  }
+
+  #order(): [Language, Language] {
+    return this.#leading === 'en' ? ['en', 'tr'] : ['tr', 'en']
+  }
+
+  #dictionary(language: Language): Promise<Dictionary> {
+    let dictionary = this.#dictionaries.get(language)
+    if (!dictionary) this.#dictionaries.set(language, (dictionary = this.load(language)))
+    return dictionary
+  }
+
+  async #unknown(language: Language, words: readonly string[]): Promise<string[]> {
+    const dictionary = await this.#dictionary(language)
+    return words.filter((word) => {
+      const written = plain(word)
+      if (dictionary.knows(written)) return false
+      return language !== 'tr' || !written.includes("'") || !dictionary.knows(stem(written))
+    })
+  }
+}

@@ -1,0 +1,48 @@
+/** Checks spelling beside the page's own thread: a dictionary takes half a second to read. */
+import { startHunspell } from './hunspell.ts'
+import { type Language, Speller } from './speller.ts'
+import { startFacts } from './start.ts'
+
+export type SpellingRequest = [id: number, words: readonly unknown[] | string]
+export type SpellingReply = [id: number, answer: boolean[] | string[]]
+
+/** What designers write and dictionaries lack. */
+const ADDED: Readonly<Record<Language, readonly string[]>> = {
+  en: [],
+  tr: [],
+}
+/** Lets the checker try letters that people leave out on other keyboards. */
+const ALIKE: Readonly<Record<Language, string>> = {
+  en: '',
+  tr: '\nMAP 7\nMAP cç\nMAP gğ\nMAP ıi\nMAP oö\nMAP sş\nMAP uüû\nMAP aâ\n',
+}
+
+const file = async (name: string) => {
+  const answer = await fetch(`/_shell/${name}`)
+  if (!answer.ok) throw new Error(`${name}: ${answer.status}`)
+  return new Uint8Array(await answer.arrayBuffer())
+}
+
+const hunspell = startHunspell()
+
+async function load(language: Language) {
+  const [affixes, words] = await Promise.all([file(`${language}.aff`), file(`${language}.dic`)])
+  const alike = new TextEncoder().encode(ALIKE[language])
+  const all = new Uint8Array(affixes.length + alike.length)
+  all.set(affixes)
+  all.set(alike, affixes.length)
+  return (await hunspell)(all, words, ADDED[language])
+}
+
+const speller = new Speller((startFacts() as { first: Language }).first, load)
+
+self.onmessage = async ({ data: [id, asked] }: MessageEvent<SpellingRequest>) => {
+  let answer: SpellingReply[1] = []
+  try {
+    answer = await (typeof asked === 'string' ? speller.suggest(asked) : speller.misspelled(asked))
+  } catch (error) {
+    // without a dictionary every word is right
+    console.error('spelling:', error)
+  }
+  self.postMessage([id, answer] satisfies SpellingReply)
+}
