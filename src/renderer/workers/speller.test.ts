@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { type Language, Speller } from './speller.ts'
 
 const WORDS: Readonly<Record<Language, string>> = {
-  en: "the fox jumps don't fat",
+  en: "the fox jumps don't fat color organizing",
   tr: 'bu tilki Ankara sat yat',
 }
 
@@ -27,6 +27,13 @@ test('a word is right when one of the languages has it, and the second is read o
     false,
     true,
   ])
+})
+
+test('British spelling is right, and a text in another language isn’t full of mistakes', async () => {
+  const { speller: checks } = speller()
+  expect(await checks.misspelled(['colour', 'organising', 'coloor'])).toEqual([false, false, true])
+  const german = 'der schnelle braune Fuchs springt über den faulen Hund'.split(' ')
+  expect(await checks.misspelled(german)).not.toContain(true)
 })
 
 test('suggestions come in the language of the text', async () => {

@@ -12,7 +12,21 @@ const MOST_SUGGESTIONS = 5
 const plain = (word: string) => word.normalize().replaceAll('’', "'")
 
 /** Turkish puts the endings of names behind an apostrophe, whatever the name. */
-const stem = (word: string) => word.slice(0, word.indexOf("'"))
+const stem = (word: string) => word.split("'", 1)[0]!
+
+/** The dictionary is of American English, and Britons are right too. */
+const BRITISH: readonly [RegExp, string][] = [
+  [/our/, 'or'],
+  [/([iy])s(e[drs]?|ers|ing|ations?)$/, '$1z$2'],
+  [/tre(s?)$/, 'ter$1'],
+  [/ll(ed|ing|ers?)$/, 'l$1'],
+  [/ogue(s?)$/, 'og$1'],
+]
+const american = (word: string) =>
+  BRITISH.reduce((now, [british, other]) => now.replace(british, other), word)
+
+/** A longer text of which so much is unknown is in another language: nothing in it is wrong. */
+const FOREIGN = { words: 6, share: 2 / 3 }
 
 /** Knows words of several languages, since people mix them: a word is right if one of them has it. */
 export class Speller {
@@ -31,11 +45,12 @@ export class Speller {
   async misspelled(words: readonly unknown[]): Promise<boolean[]> {
     const asked = words.slice(0, MOST_WORDS)
     const texts = asked.filter((word): word is string => typeof word === 'string' && word.length <= LONGEST)
+    const all = [...new Set(texts)]
     const [first, second] = this.#order()
-    const left = await this.#unknown(first, [...new Set(texts)])
-    if (left.length === 0) return asked.map(() => false)
-    const unknown = new Set(await this.#unknown(second, left))
-    if (2 * (left.length - unknown.size) > new Set(texts).size) this.#leading = second
+    const left = await this.#unknown(first, all)
+    const unknown = new Set(left.length > 0 ? await this.#unknown(second, left) : [])
+    if (2 * (left.length - unknown.size) > all.length) this.#leading = second
+    if (all.length >= FOREIGN.words && unknown.size > FOREIGN.share * all.length) unknown.clear()
     return asked.map((word) => unknown.has(word as string))
   }
 
@@ -63,7 +78,8 @@ export class Speller {
     return words.filter((word) => {
       const written = plain(word)
       if (dictionary.knows(written)) return false
-      return language !== 'tr' || !written.includes("'") || !dictionary.knows(stem(written))
+      const other = language === 'en' ? american(written) : stem(written)
+      return other === written || !dictionary.knows(other)
     })
   }
 }

@@ -6,10 +6,16 @@ import { startFacts } from './start.ts'
 export type SpellingRequest = [id: number, words: readonly unknown[] | string]
 export type SpellingReply = [id: number, answer: boolean[] | string[]]
 
-/** What designers write and dictionaries lack. */
-const ADDED: Readonly<Record<Language, readonly string[]>> = {
-  en: [],
-  tr: [],
+/** What designs are full of and dictionaries lack: words of the trade, and the text that stands in for one. */
+const ADDED: Readonly<Record<Language, string>> = {
+  en: `autocomplete autoplay backend chatbot checkboxes dropdown dropdowns ebook favicon frontend fullscreen
+    grayscale influencer kerning keyframe keyframes Mirelo mockup mockups moodboard navbar onboarding personalization
+    scalable signin signup tooltip tooltips unfollow viewport webpage whitespace wifi wireframe wireframes
+    lorem ipsum amet consectetur adipiscing eiusmod tempor incididunt labore dolore aliqua enim minim veniam quis
+    nostrud exercitation ullamco laboris nisi aliquip commodo consequat duis aute irure reprehenderit voluptate velit
+    esse cillum fugiat nulla pariatur excepteur sint occaecat cupidatat proident sunt culpa officia deserunt mollit
+    laborum`,
+  tr: 'eposta hikâye hikâyeler',
 }
 /** Lets the checker try letters that people leave out on other keyboards. */
 const ALIKE: Readonly<Record<Language, string>> = {
@@ -31,7 +37,7 @@ async function load(language: Language) {
   const all = new Uint8Array(affixes.length + alike.length)
   all.set(affixes)
   all.set(alike, affixes.length)
-  return (await hunspell)(all, words, ADDED[language])
+  return (await hunspell)(all, words, ADDED[language].split(/\s+/))
 }
 
 const speller = new Speller((startFacts() as { first: Language }).first, load)
