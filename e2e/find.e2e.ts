@@ -1,5 +1,6 @@
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
@@ -118,14 +119,14 @@ test('hundreds of layers get new names by a pattern, as the preview shows them',
 })
 
 test.each([
-  ['English', 'I recieve letters', 'recieve', 'receive'],
-  ['Turkish', 'Bu metin yanlis oldu', 'yanlis', 'yanlış'],
+  ['English', 300, 'I recieve letters', 'recieve', 'receive'],
+  ['Turkish', 400, 'Bu metin yanlis oldu', 'yanlis', 'yanlış'],
 ])(
   'a misspelt word is marked while one types, and its menu corrects it: %s',
-  async (_, text, wrong, right) => {
+  async (_, top, text, wrong, right) => {
     await ed.page.evaluate(() => window.__quorixEditor!.engine.setCamera({ x: 0, y: 30_000, zoom: 1 }))
     await press('t')
-    await ed.click(600, 300)
+    await ed.click(600, top)
     await type(text)
     // the middle of the word, from where the caret stands in it
     const caret = () => ed.page.evaluate(() => window.__quorixEditor!.engine.textEdit!.caretRectCss!)
@@ -133,21 +134,24 @@ test.each([
     for (let i = 0; i < text.indexOf(wrong) + 3; i++) await press('ArrowRight')
     const { x, y, height } = await caret()
     const canvas = await ed.page.evaluate(() => {
-      const { left, top } = window.__quorixEditor!.canvas!.getBoundingClientRect()
-      return { left, top }
+      const box = window.__quorixEditor!.canvas!.getBoundingClientRect()
+      return { left: box.left, top: box.top }
     })
     const frame = (await (await ed.page.frameElement()).boundingBox())!
+    // its dictionaries are read beside the page
+    const known = () =>
+      ed.page.evaluate((word) => (window.quorix as EditorBridge).spelling.misspelled([word]), wrong)
+    await expect.poll(known, { timeout: 60_000 }).toEqual([true])
     const choice = ed.page.getByRole('menuitem', { name: right, exact: true })
     await expect
       .poll(
         async () => {
-          await press('Escape')
           const at = [frame.x + canvas.left + x, frame.y + canvas.top + y + height / 2] as const
           await app.window.mouse.click(...at, { button: 'right' })
-          await choice.waitFor({ timeout: 1000 }).catch(() => {})
+          await choice.waitFor({ timeout: 5000 }).catch(() => {})
           return choice.isVisible()
         },
-        { timeout: 30_000 },
+        { timeout: 60_000 },
       )
       .toBe(true)
     await choice.click()

@@ -11,6 +11,25 @@ const MOST_SUGGESTIONS = 5
 /** As dictionaries write them: the canvas turns typed apostrophes into curly ones. */
 const plain = (word: string) => word.normalize().replaceAll('’', "'")
 
+/** Turkish letters that other keyboards lack. */
+const ACCENTED: Readonly<Record<string, string>> = {
+  ...{ c: 'ç', g: 'ğ', i: 'ı', o: 'ö', s: 'ş', u: 'ü' },
+  ...{ C: 'Ç', G: 'Ğ', I: 'İ', O: 'Ö', S: 'Ş', U: 'Ü' },
+}
+const MOST_ACCENTS = 10
+
+/** The word with each choice of those letters. */
+function accented(word: string): string[] {
+  let words = ['']
+  let left = MOST_ACCENTS
+  for (const letter of word) {
+    const other = ACCENTED[letter]
+    const both = other && left-- > 0 ? [letter, other] : [letter]
+    words = words.flatMap((begun) => both.map((next) => begun + next))
+  }
+  return words
+}
+
 /** Turkish puts the endings of names behind an apostrophe, whatever the name. */
 const stem = (word: string) => word.split("'", 1)[0]!
 
@@ -48,6 +67,8 @@ export class Speller {
     const all = [...new Set(texts)]
     const [first, second] = this.#order()
     const left = await this.#unknown(first, all)
+    // nearly every text has a name in it that the first doesn't know
+    void this.#dictionary(second)
     const unknown = new Set(left.length > 0 ? await this.#unknown(second, left) : [])
     if (2 * (left.length - unknown.size) > all.length) this.#leading = second
     if (all.length >= FOREIGN.words && unknown.size > FOREIGN.share * all.length) unknown.clear()
@@ -56,11 +77,14 @@ export class Speller {
 
   async suggest(word: string): Promise<string[]> {
     if (word.length > LONGEST) return []
+    const written = plain(word)
+    const turkish = await this.#dictionary('tr')
+    const found = accented(written).filter((each) => turkish.knows(each))
     for (const language of this.#order()) {
-      const found = (await this.#dictionary(language)).suggest(plain(word))
-      if (found.length > 0) return found.slice(0, MOST_SUGGESTIONS)
+      if (found.length > 0 && language !== this.#leading) break
+      found.push(...(await this.#dictionary(language)).suggest(written))
     }
-    return []
+    return [...new Set(found)].slice(0, MOST_SUGGESTIONS)
   }
 
   #order(): [Language, Language] {

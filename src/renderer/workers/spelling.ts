@@ -17,12 +17,6 @@ const ADDED: Readonly<Record<Language, string>> = {
     laborum`,
   tr: 'eposta hikâye hikâyeler',
 }
-/** Lets the checker try letters that people leave out on other keyboards. */
-const ALIKE: Readonly<Record<Language, string>> = {
-  en: '',
-  tr: '\nMAP 7\nMAP cç\nMAP gğ\nMAP ıi\nMAP oö\nMAP sş\nMAP uüû\nMAP aâ\n',
-}
-
 const file = async (name: string) => {
   const answer = await fetch(`/_shell/${name}`)
   if (!answer.ok) throw new Error(`${name}: ${answer.status}`)
@@ -33,11 +27,7 @@ const hunspell = startHunspell()
 
 async function load(language: Language) {
   const [affixes, words] = await Promise.all([file(`${language}.aff`), file(`${language}.dic`)])
-  const alike = new TextEncoder().encode(ALIKE[language])
-  const all = new Uint8Array(affixes.length + alike.length)
-  all.set(affixes)
-  all.set(alike, affixes.length)
-  return (await hunspell)(all, words, ADDED[language].split(/\s+/))
+  return (await hunspell)(affixes, words, ADDED[language].split(/\s+/))
 }
 
 const speller = new Speller((startFacts() as { first: Language }).first, load)

@@ -121,6 +121,7 @@ const Result = memo(function Result({ result, index, current, selected, onPick }
       aria-current={current || undefined}
       className="find-result"
       data-id={result.id}
+      data-filter={result.filter}
       onClick={(event) => onPick(event, index)}
     >
       <span role="img" aria-label={kind} className="find-kind" {...tooltipProps(kind)}>

@@ -43,7 +43,7 @@ export function RenameLayers({ refs }: { refs: readonly string[] }) {
   const layers = useMemo(() => inPanelOrder(ed.getTree(), refs), [ed, refs])
   const names = useMemo(() => namesOf(ed, layers), [ed, layers])
   const renamed = useMemo(() => renameAll(names, { match, renameTo, start }), [names, match, renameTo, start])
-  const field = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLInputElement | null>(null)
 
   const close = () => {
     ed.ui.set({ renameLayers: null })
@@ -61,7 +61,7 @@ export function RenameLayers({ refs }: { refs: readonly string[] }) {
     }
   }
   const insert = (token: string) => {
-    const input = field.current?.querySelector('input')
+    const input = field.current
     if (!input) return
     const { selectionStart, selectionEnd, value } = input
     const from = selectionStart ?? value.length
@@ -98,6 +98,7 @@ export function RenameLayers({ refs }: { refs: readonly string[] }) {
       size="medium"
       title={tp(refs.length, 'Rename {n} layer', 'Rename {n} layers')}
       onClose={close}
+      initialFocus={field}
       footer={footer}
     >
       <div className="rename">
@@ -116,9 +117,8 @@ export function RenameLayers({ refs }: { refs: readonly string[] }) {
           />
         </Labelled>
         <Labelled label={t('Rename to')}>
-          <div ref={field}>
+          <div ref={(element) => void (field.current = element?.querySelector('input') ?? null)}>
             <TextInput
-              autoFocus
               label={t('Rename to')}
               placeholder={t('Rename to')}
               value={renameTo}

@@ -8,6 +8,9 @@ const SUGGESTION = 'suggestion:'
 const LEARN = 'learn'
 const TOGGLE = 'text.spell-check'
 
+/** Of the pointer, so that the release of the opening press hits no entry. */
+const BESIDE = 4
+
 interface Misspelled {
   word: string
   suggestions: readonly string[]
@@ -46,7 +49,7 @@ export function SpellingMenu() {
     <ContextMenu
       context
       label={t('Spelling')}
-      at={{ x, y }}
+      at={{ x: x + BESIDE, y, flipX: x - BESIDE }}
       entries={entries}
       onSelect={(id) => {
         if (id === LEARN) spellingOf(ed).learn(word)

@@ -90,7 +90,7 @@ async function misspelledRanges(
 ): Promise<[from: number, to: number][]> {
   const known = learnt()
   const words = wordsOf(text).filter(({ word }) => !known.has(word))
-  if (words.length === 0) return []
+  // asked for no words, it reads its dictionaries
   const wrong = await checker.misspelled(words.map(({ word }) => word))
   return words.filter((_, i) => wrong[i]).map(({ from, to }) => [from, to])
 }
