@@ -1,4 +1,4 @@
-import { whenIdle } from '../../session/idle.ts'
+import { isShown, whenIdle } from '../../session/idle.ts'
 
 /** How much memory the page gives the engine, chosen by its address. */
 export const HeapMemoryMode = {
@@ -71,6 +71,8 @@ export class MemoryMonitor {
     this.poll()
     let cancel: (() => void) | null = null
     const timer = setInterval(() => {
+      // what grows behind another tab is read when somebody comes back to it
+      if (!isShown()) return
       cancel ??= whenIdle(() => {
         cancel = null
         this.poll()

@@ -1,4 +1,4 @@
-import { isShown, whenIdle } from '../../session/idle.ts'
+import { isShown, whenIdle, whenShown } from '../../session/idle.ts'
 
 const SLICE_MS = 6
 /** Short, as some pages are hardly ever called idle: whoever has a hand on the page isn't disturbed anyway. */
@@ -34,7 +34,8 @@ export function spareMoments(isBusy: () => boolean, budget: number, ended: Abort
       if (signal.aborted) return fail(signal.reason)
       const go = () => {
         if (signal.aborted) return fail(signal.reason)
-        const pause = isBusy() || !isShown() ? HAND_PAUSE_MS : restsFrom - performance.now()
+        if (!isShown()) return whenShown(go, signal)
+        const pause = isBusy() ? HAND_PAUSE_MS : restsFrom - performance.now()
         if (pause > 0) return void setTimeout(go, pause)
         began = performance.now()
         until = began + SLICE_MS
