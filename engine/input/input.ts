@@ -384,6 +384,8 @@ export class CanvasInput implements Hands {
     const gesture = this.#gesture
     this.#gesture = null
     this.#nudging = false
+    // a mode lets its own drag go, or it would go on writing to a step that is over
+    if (this.#last) this.it.mode?.pointer({ ...this.#last, type: PointerType.CANCEL })
     if (this.it.steps.inHand) this.it.steps.cancel()
     gesture?.cancel?.()
     this.it.redraw()

@@ -5,6 +5,7 @@ import type { Paint } from '../../../src/shared/schema/index.ts'
 import { runCommand } from '../../commands/run.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
+import { CanvasInput } from '../../input/input.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { PointerInput } from '../../kernel.ts'
 import { type Drawn, engineOf, solid, startLookInNode } from '../../look/fixture.ts'
@@ -130,6 +131,38 @@ describe('moving points', () => {
     hand.press('Escape')
     expect(state(engine)).toEqual(before)
     expect(engine.steps.undoState().canUndo).toBe(false)
+  })
+
+  it.each([
+    ['MOVE', 'UNDO'],
+    ['MOVE', 'CANCEL'],
+    ['PEN', 'UNDO'],
+    ['PEN', 'CANCEL'],
+  ])('goes on after a press with %s that %s took back', (tool, how) => {
+    const { engine, edit } = edited([box], tool)
+    const input = new CanvasInput(engine)
+    engine.input = input
+    const send = (type: number, x: number, y: number) =>
+      input.pointer({ ...({} as PointerInput), type, x, y, page: { x, y }, button: 0, clicks: 1, kind: 0 })
+    const before = state(engine)
+    const press = () => {
+      send(PointerType.DOWN, 200, 200)
+      send(PointerType.MOVE, 230, 210)
+      send(PointerType.MOVE, 260, 240)
+    }
+    press()
+    expect(state(engine)).not.toEqual(before)
+    if (how === 'UNDO') runCommand(engine, 'UNDO', {})
+    else send(PointerType.CANCEL, 260, 240)
+    expect([state(engine), edit.drag]).toEqual([before, null])
+    send(PointerType.MOVE, 270, 250)
+    send(PointerType.UP, 270, 250)
+    expect(state(engine)).toEqual(before)
+    press()
+    send(PointerType.UP, 260, 240)
+    expect(state(engine)).not.toEqual(before)
+    engine.steps.undo()
+    expect(state(engine)).toEqual(before)
   })
 
   it('ends the path of the pen with one Escape, and drawing with another', () => {
