@@ -50,6 +50,26 @@ test('rows select, in ranges and one by one, both ways with the canvas', async (
   expect(await rows()).toContain('Handle')
 })
 
+test('a layer that is dragged into a closed frame on the canvas stays in sight in the list', async () => {
+  await open('sample')
+  const onCanvas = (name: string) =>
+    page.evaluate((wanted) => {
+      const { engine, store, canvas } = window.__quorixEditor!
+      const found = engine.readNodes([store.page], { subtree: true }).find((node) => node.name === wanted)!
+      const box = engine.pageBox([found.guid])!
+      const { left, top } = canvas!.getBoundingClientRect()
+      const { x, y, zoom } = store.camera
+      return [left + x + (box.x + 10) * zoom, top + y + (box.y + box.height / 2) * zoom] as const
+    }, name)
+  await row('Turned').click()
+  await page.mouse.move(...(await onCanvas('Outside stroke')))
+  await page.mouse.down()
+  await page.mouse.move(...(await onCanvas('Mobile')), { steps: 6 })
+  await page.mouse.up()
+  await expect.poll(selected).toEqual(['Outside stroke'])
+  expect(await rows()).toContain('Handle')
+})
+
 test('after a click on a row Enter goes into its layer, Space pans, and a name is edited even from the cards', async () => {
   await open('sample')
   await row('Mobile').click()

@@ -191,6 +191,7 @@ export class LayerList {
     const { ed } = this
     if (ed.engine.destroyed) return
     const tree = ed.getTree()
+    if (tree.page === this.tree.page && tree.structure !== this.tree.structure) this.#toReveal ||= this.#wentAway()
     // the containers of what was selected on the canvas open
     if (this.#toReveal)
       this.#unfold(openedFor(this.#around(ed.store.selection.refs), ed.ui.get().expanded, this.#lent))
@@ -214,6 +215,13 @@ export class LayerList {
       if (index >= 0) this.revealed = { index }
     }
     this.#tell()
+  }
+
+  /** Selected layers had rows, and were then moved into containers that are closed. */
+  #wentAway(): boolean {
+    if (!this.rows.some(({ id }) => this.#selection.has(id))) return false
+    const { expanded } = this.ed.ui.get()
+    return [...this.#around(this.ed.store.selection.refs)].some((id) => !expanded.has(id))
   }
 
   #around(ids: readonly string[]): Set<string> {
