@@ -27,7 +27,7 @@ import {
   messageToKiwi,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { makeRoom, standApart, stepAside } from '../commands/aside.ts'
+import { makeRoom, showsApart, standApart, stepAside } from '../commands/aside.ts'
 import { chain, isPinned, layerBox, storedAround } from '../doc/layers.ts'
 import { encodeNodes, takenFrom } from '../doc/message.ts'
 import { byPosition, type DocNode } from '../doc/node.ts'
@@ -359,10 +359,21 @@ function shownOf(
   if (!standApart(parent, nodes)) return null
   const view = seenPart(it)
   for (const layers of own) {
-    const boxes = layers.filter((layer) => layer.parent === parent).map((layer) => layerBox(layer))
+    const boxes = layers.flatMap((layer) => {
+      const shown = standingIn(parent, layer)
+      return shown ? layerBox(shown) : []
+    })
     if (boxes.some((box) => overlaps(view, box))) return boxes.reduce(union)
   }
   return null
+}
+
+/** The layer itself; for a variant or a section's frame whose copy leaves it, the set or the section. */
+function standingIn(parent: DocNode, layer: DocNode): DocNode | null {
+  let up: DocNode | null = layer
+  while (up?.parent && up.parent !== parent && (showsApart(up.parent) || isComponentSet(up.parent)))
+    up = up.parent
+  return up?.parent === parent ? up : null
 }
 
 /** Copies that lie on what they were made from go to the next free place. */

@@ -168,6 +168,26 @@ test('copies of variants find a free place in their set, which grows around them
   expect(boxes(engine, [set!])).toEqual([[-20, -20, 240, 160]])
 })
 
+test('a variant copied onto the page doesn’t lie on its set', () => {
+  const main = { type: 'SYMBOL', size: { x: 50, y: 50 } }
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { ...main, name: 'Size=S', ...at(0, 0) }),
+      layer('1:2', '0:1', '"', { ...main, name: 'Size=M', ...at(0, 70) }),
+    ),
+  )
+  engine.setFileKey('own')
+  engine.setViewport(2000, 1000, 1, 2000, 1000)
+  const [set] = engine.runCommand('COMBINE_AS_VARIANTS', { refs: ['1:1', '1:2'] }).created
+  expect(boxes(engine, [set!])).toEqual([[-20, -20, 90, 160]])
+  engine.setSelection(['1:2'])
+  const copied = engine.encodeSelectionKiwi()!
+  engine.setSelection([])
+  engine.pasteKiwi(copied)
+  expect(engine.readNode(engine.getSelection().refs[0]!)?.type).toBe('INSTANCE')
+  expect(boxes(engine)).toEqual([[170, -20, 50, 50]])
+})
+
 test('copies of a section’s frames lie beside them, and the section reaches around them', () => {
   const inside = { type: 'FRAME', size: { x: 100, y: 100 } }
   const engine = testEngine(

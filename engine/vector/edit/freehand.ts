@@ -20,6 +20,7 @@ import { fillPath } from '../../look/shape.ts'
 import { hasStroke } from '../../look/stroke.ts'
 import { dynamicLine } from '../../look/waves.ts'
 import { sceneOf } from '../../scene/scenes.ts'
+import { newFillAt } from '../../text/new-fill.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { OpenStep } from './gesture.ts'
 import { containerAt } from './path.ts'
@@ -41,12 +42,13 @@ export function setDrawSettings(it: EngineInstance, given: Record<string, unknow
   settings.set(it, { ...settings.get(it), ...given })
 }
 
-function strokeFields(it: EngineInstance, tool: DrawTool): Partial<NodeChange> {
+/** `ink` is the colour until somebody chooses one. */
+function strokeFields(it: EngineInstance, tool: DrawTool, ink: Color): Partial<NodeChange> {
   const own = settings.get(it)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
   const [low, high] = DRAW_WEIGHT_RANGE
   const weight = Math.min(high, Math.max(low, own.weight ?? (tool === 'PENCIL' ? 1 : 10)))
   const brush = tool === 'BRUSH' ? it.doc.node(own.brush) : null
-  const color = own.color ?? { r: 0, g: 0, b: 0, a: 1 }
+  const color = own.color ?? ink
   return {
     fillPaints: [],
     strokePaints: [{ type: 'SOLID', color: { ...color, a: 1 }, opacity: own.opacity ?? 1 }],
@@ -68,6 +70,7 @@ const REACH = 4
 /** Drawing by hand: each stroke becomes a path of its own. */
 export class Freehand implements InputMode {
   private points: Point[] = []
+  private ink: Color = { r: 0, g: 0, b: 0, a: 1 }
   private step: OpenStep | null = null
 
   constructor(
@@ -84,6 +87,7 @@ export class Freehand implements InputMode {
       if (e.alt) return this.sample(e)
       this.step = OpenStep.begin(this.it, this.tool === 'PENCIL' ? 'Pencil' : 'Brush')
       this.points = [[e.page.x, e.page.y]]
+      this.ink = newFillAt(this.it, e.page)[0]?.color ?? this.ink
       return true
     }
     if (!this.step) return false
@@ -120,7 +124,7 @@ export class Freehand implements InputMode {
       type: 'VECTOR',
       name: freeName(it, 'Vector'),
       ...fittedFields(it.doc, networkOfPath(path, false), placeUnder(parent, IDENTITY)),
-      ...strokeFields(it, this.tool),
+      ...strokeFields(it, this.tool, this.ink),
     })
     it.select([node.key])
     step.commit()
@@ -170,7 +174,7 @@ export class Freehand implements InputMode {
   draw(pen: ChromePen): void {
     const { it, points } = this
     if (points.length < 2) return
-    const look = strokeFields(it, this.tool)
+    const look = strokeFields(it, this.tool, this.ink)
     const weight = look.strokeWeight ?? 1
     const { zoom } = it.camera
     const curves = fitCurves(points, ERROR / zoom)
