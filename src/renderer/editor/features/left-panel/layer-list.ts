@@ -191,7 +191,8 @@ export class LayerList {
     const { ed } = this
     if (ed.engine.destroyed) return
     const tree = ed.getTree()
-    if (tree.page === this.tree.page && tree.structure !== this.tree.structure) this.#toReveal ||= this.#wentAway()
+    if (tree.page === this.tree.page && tree.structure !== this.tree.structure)
+      this.#toReveal ||= this.#wentAway()
     // the containers of what was selected on the canvas open
     if (this.#toReveal)
       this.#unfold(openedFor(this.#around(ed.store.selection.refs), ed.ui.get().expanded, this.#lent))
