@@ -121,7 +121,7 @@ export class Questions {
     const answer = await this.ask(null, {
       type: 'error',
       message: t('Mirelo can’t save changes right now.'),
-      detail: reason ? `${detail}\n\n${reason}` : detail,
+      detail: reason ? `${detail}\n\n${t(plainReason(reason))}` : detail,
       buttons: ['Try Again', 'Quit'],
       defaultId: 0,
       cancelId: 0,

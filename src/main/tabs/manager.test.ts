@@ -246,6 +246,14 @@ test('a deleted file takes its tab and its memory with it', async () => {
   expect([titles(), tabs.state.closed]).toEqual([[], []])
 })
 
+test('each press of a quick row brings back one more closed tab', async () => {
+  const tabs = await start()
+  const open = ['a', 'b', 'c'].map((letter) => openFile(tabs, { fileKey: key(letter), title: letter }).tabId)
+  await tabs.keeping.close(open)
+  await Promise.all([reopen(tabs), reopen(tabs)])
+  expect(titles()).toEqual(['c', 'b'])
+})
+
 test('what is open again, here or in another window, is not offered as closed', async () => {
   const tabs = await start()
   const open = (into: typeof tabs, letter: string) => openFile(into, { fileKey: key(letter), title: letter })

@@ -70,8 +70,19 @@ export async function newFile(
 export const recentlyClosed = (tabs: TabManager | undefined): ClosedTab[] =>
   tabs?.state.closed.filter(({ kind, fileKey }) => kind !== 'file' || !tabs.elsewhere(fileKey)) ?? []
 
-/** The last closed tab again, leaving out files that are gone. */
-export async function reopen(tabs: TabManager) {
+const reopening = new WeakMap<TabManager, Promise<void>>()
+
+/** The last closed tab again, leaving out files that are gone. Each of several quick presses brings one back. */
+export function reopen(tabs: TabManager): Promise<void> {
+  const next = (reopening.get(tabs) ?? Promise.resolve()).then(() => reopenLast(tabs))
+  reopening.set(
+    tabs,
+    next.catch(() => {}),
+  )
+  return next
+}
+
+async function reopenLast(tabs: TabManager) {
   for (let tries = 0; tries < MOST_REOPENS; tries++) {
     const newest = tabs.state.closed[0]
     if (!newest) return
