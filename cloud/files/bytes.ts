@@ -29,11 +29,23 @@ export function hashing(bytes: Bytes) {
   return { bytes: read(), digest: () => ({ sha1: sha1.digest('hex'), sha256: sha256.digest('hex') }) }
 }
 
+/**
+ * What somebody sends, read so that their connection outlives a failure here: with a full disk they are told so,
+ * and don't take it for a broken line.
+ */
+export async function* arriving(stream: Readable): AsyncGenerator<Uint8Array> {
+  try {
+    yield* stream.iterator({ destroyOnReturn: false })
+  } finally {
+    stream.resume()
+  }
+}
+
 export async function receive(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
 ): Promise<Received> {
-  const { bytes, digest } = hashing(stream)
+  const { bytes, digest } = hashing(arriving(stream))
   const id = await newObject(service, size)
   await service.objects.put(id, bytes, size).catch(async (error) => {
     await discard(service, id)

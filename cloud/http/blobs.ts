@@ -3,7 +3,7 @@ import type { FileRow } from '../access/access.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { one, places } from '../engines/db.ts'
-import { discard, hashing, keep, newObject, type Received, receive } from '../files/bytes.ts'
+import { arriving, discard, hashing, keep, newObject, type Received, receive } from '../files/bytes.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -92,7 +92,7 @@ export const registerBlobs: Group = (serve, service) => {
     if (!(Number.isInteger(part) && part >= 1 && part <= partsOf(upload))) throw notFound()
     const size = Math.min(SIZES.blobPart, upload.size - (part - 1) * SIZES.blobPart)
     if (bytes.size !== size) throw new Refusal('invalid', `Part ${part} has ${size} bytes`)
-    const hashed = hashing(bytes.stream)
+    const hashed = hashing(arriving(bytes.stream))
     await objects.parts.put(upload.id, part, hashed.bytes, size)
     return { part, sha1: hashed.digest().sha1 }
   })

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { truncate } from 'node:fs/promises'
+import { Agent, request } from 'node:http'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { contentRoutes } from '../../src/shared/cloud/content-routes.ts'
@@ -171,6 +172,33 @@ it('keeps what versions are read from, and forgets other old snapshots and frame
   expect([(await frames('2')).status, (await frames('6')).status, (await frames('0')).status]).toEqual([
     404, 200, 404,
   ])
+})
+
+it('tells who sends a picture that the disk is full, and hears what comes next on the same line', async () => {
+  const [key, { objects, origin }] = [await cloud.addFile(), cloud.service]
+  const { put } = objects
+  objects.put = async (_id, bytes) => {
+    for await (const _ of bytes) throw Object.assign(new Error('no space left'), { code: 'ENOSPC' })
+  }
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 })
+  const bytes = Buffer.alloc(5_000_000)
+  const headers = {
+    authorization: `Bearer ${cloud.people.owner.token}`,
+    'content-type': 'application/octet-stream',
+    'content-length': bytes.length,
+  }
+  const send = () =>
+    new Promise<number | undefined>((done, failed) => {
+      const path = `${origin}/files/${key}/blobs/${sha1(bytes)}`
+      const call = request(path, { method: 'PUT', agent, headers }, (answer) => {
+        answer.resume().on('end', () => done(answer.statusCode))
+      })
+      call.on('error', failed).end(bytes)
+    })
+  expect(await send()).toBe(503)
+  objects.put = put
+  expect(await send()).toBe(200)
+  agent.destroy()
 })
 
 it('keeps a way around nonsense that an editor stores, however often', async () => {
