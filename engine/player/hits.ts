@@ -73,11 +73,12 @@ function reach(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolea
   if (!inBox && clipsChildren(layer)) return false
   const children = paintOrder(layer, layer.children)
   let covered = false
+  const masked = children.some((child) => child.get('mask'))
   for (let i = children.length - 1; i >= 0 && !covered; i--) {
     const child = children[i]!
     if (!child.get('visible')) continue
     const own = inChild(child, at, shifts)
-    if (isMaskedAway(children, i, at, shifts)) continue
+    if (masked && isMaskedAway(children, i, at, shifts)) continue
     covered = reach(child, own, shifts, found)
   }
   const hit = layer.get('prototypeInteractions')?.length ? inBox : hooks.hits(layer, at.x, at.y, 0)
