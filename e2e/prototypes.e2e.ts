@@ -167,6 +167,44 @@ test('a shop counts, changes its language, and keeps a heart red when its card s
   expect(after === before).toBe(true)
 })
 
+/** Pixels that differ once the canvas is painted anew: what a frame painted only in part must show the same. */
+const patched = () =>
+  page.evaluate(() => {
+    const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+    const canvas = engine.canvas!
+    const pixels = () => {
+      engine.frameNow()
+      const context = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d')!
+      context.drawImage(canvas, 0, 0)
+      return context.getImageData(0, 0, canvas.width, canvas.height).data
+    }
+    const kept = pixels()
+    engine.contextLost()
+    engine.contextRestored()
+    const painted = pixels()
+    return kept.reduce((count, value, i) => count + Number(Math.abs(value - painted[i]!) > 12), 0)
+  })
+
+test('what changes is painted into the picture that is there, and looks as if all of it had been', async () => {
+  await present('6:1')
+  const card = await middleOf('6:14')
+  const steps = [
+    () => page.mouse.move(...card),
+    () => page.mouse.move(card[0], card[1] + 300),
+    () => click('6:15'),
+    () => click('6:17'),
+  ]
+  const wrong: number[] = []
+  for (const step of steps) {
+    await step()
+    // some frames on the way, and those after
+    await page.waitForTimeout(500)
+    wrong.push(await patched())
+  }
+  // edges that a repaint cut are smoothed a little differently
+  expect(wrong.every((count) => count < 20)).toBe(true)
+})
+
 test('a long screen that scrolls from kept pixels is the one that is painted', async () => {
   await page.evaluate(() => {
     const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
@@ -181,25 +219,7 @@ test('a long screen that scrolls from kept pixels is the one that is painted', a
   for (const by of [130, 300, 333, -200]) {
     await page.mouse.wheel(0, by)
     await page.waitForTimeout(50)
-    seen.push(
-      await page.evaluate(() => {
-        const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
-        const canvas = engine.canvas!
-        const pixels = () => {
-          engine.frameNow()
-          const context = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d')!
-          context.drawImage(canvas, 0, 0)
-          return context.getImageData(0, 0, canvas.width, canvas.height).data
-        }
-        const kept = pixels()
-        // any change makes the stage paint the screen itself
-        engine.presentSetOptions({ hints: false })
-        engine.contextLost()
-        engine.contextRestored()
-        const painted = pixels()
-        return kept.reduce((count, value, i) => count + Number(Math.abs(value - painted[i]!) > 12), 0)
-      }),
-    )
+    seen.push(await patched())
   }
   expect(seen).toEqual([0, 0, 0, 0])
   expect((await state())!.baseScroll[1]).toBe(563)

@@ -58,7 +58,8 @@ export interface StageFrame {
 
 /** Draws in place of the page while a prototype runs. */
 export interface Staged {
-  draw(frame: StageFrame): void
+  /** Answers what of the canvas looks different, in device pixels; null: all of it. */
+  draw(frame: StageFrame): Box | null
   /** Lets go of pixels that nobody needed since then. */
   sweep(since: number): void
   /** The surfaces go: what it keeps of them must go first. */
@@ -255,11 +256,11 @@ export class CanvasPainter implements CanvasView {
 
   #drawStage(surface: Surface, canvas: Canvas, stage: Staged, start: number) {
     const { width, height } = this.element
-    stage.draw({ canvas, surface, surfaces: this.#surfaces!, painter: this.painter })
+    const part = stage.draw({ canvas, surface, surfaces: this.#surfaces!, painter: this.painter })
     this.#unshown = false
     this.#drawn = this.painter.drawn
     this.#layersPainted += this.#drawn
-    this.#surfaces!.present(surface, { x: 0, y: 0, width, height })
+    this.#surfaces!.present(surface, part ?? { x: 0, y: 0, width, height })
     this.#frame = performance.now() - start
   }
 

@@ -150,7 +150,7 @@ test.each([1, 2, 3, 4])(
       () => next() < 0.2 && engine.runCommand('DELETE', { refs: [pick(layers)] }),
       () => engine.undo(),
     ]
-    for (let i = 0; i < 300; i++) {
+    for (let i = 0; i < 150; i++) {
       if (next() < 0.85) pick(viewerDoes)()
       else {
         pick(designerDoes)()

@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { cut, grown } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, cut, grown, invert } from '../../src/shared/geometry/matrix.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { placed } from '../paint/page.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
@@ -8,8 +8,6 @@ import type { Run } from './run.ts'
 import { isFixed } from './scrolls.ts'
 import type { Shown } from './shown.ts'
 
-/** A design that changed so recently is painted itself: it may change again. */
-const REST_MS = 250
 /** Of each frame, for what the next ones will uncover. */
 const AHEAD_MS = 6
 
@@ -19,8 +17,8 @@ type Paint = (canvas: Canvas, matrix: Matrix, room: Box, without: ReadonlySet<La
 /** Pixels of long screens: a scroll copies them, and paints only what comes into view. */
 export class KeptPixels {
   readonly #tiles: Tiles
-  #look = { id: '', look: -1, since: 0 }
   #used = 0
+  #ground = ''
   /** Some of what the next frames will uncover isn't painted yet. */
   unfinished = false
 
@@ -35,13 +33,8 @@ export class KeptPixels {
    * The layers that stay while the rest scrolls, to be painted over that; null when the design has to be painted
    * itself: it changes, it doesn't scroll, or something else in it lies elsewhere.
    */
-  fixedIn({ node, overlay, most, id }: Shown): readonly Layer[] | null {
-    const now = performance.now()
-    if (this.#look.id !== id || this.#look.look !== node.look) {
-      this.#look = { id, look: node.look, since: now }
-      this.#tiles.clear()
-    }
-    if (overlay || !(most.x > 0 || most.y > 0) || now - this.#look.since < REST_MS) return null
+  fixedIn({ node, overlay, most }: Shown): readonly Layer[] | null {
+    if (overlay || !(most.x > 0 || most.y > 0)) return null
     const shown = node.children.filter((child) => child.get('visible'))
     const first = shown.findIndex(isFixed)
     const fixed = first < 0 ? [] : shown.slice(first)
@@ -61,6 +54,9 @@ export class KeptPixels {
     paint: Paint,
   ) {
     const { m00: scale, m02: x, m12: y } = matrix
+    // every tile has it under its layers
+    if (ground.join() !== this.#ground) this.#tiles.clear()
+    this.#ground = ground.join()
     const box = {
       x: (part.x - x) / scale,
       y: (part.y - y) / scale,
@@ -82,6 +78,17 @@ export class KeptPixels {
     const { x: width, y: height } = node.laid.size
     const around = cut(grown(box, TILE / scale), { x: 0, y: 0, width, height })
     this.unfinished = !fill(around, this.#used + AHEAD_MS)
+  }
+
+  /** Layers look different in these boxes of the page; null: anywhere. */
+  harm(shown: readonly Shown[], boxes: readonly Box[] | null) {
+    for (const { node } of shown) {
+      const inside = invert(node.doc.pageMatrix(node))
+      this.#tiles.harm(
+        node.key,
+        boxes && boxes.map(({ x, y, width, height }) => boundsOf(inside, x, y, width, height)),
+      )
+    }
   }
 
   /** Lets go of what nobody scrolled for a while. */

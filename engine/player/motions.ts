@@ -82,6 +82,8 @@ function letterScale(from: Still, to: Layer, at: number): number {
 
 interface Motion {
   readonly blend: Blend
+  /** How far the blend was set to show it. */
+  at?: number
   readonly move: Move
   started: number | null
 }
@@ -133,7 +135,8 @@ export class Motions {
   seen(layer: Layer, target: Laid): { fields: Readonly<Partial<NodeChange>>; laid: Laid } | null {
     const motion = this.#motions.get(layer)
     if (!motion) return null
-    motion.blend.set(this.#at(motion), target)
+    motion.at = this.#at(motion)
+    motion.blend.set(motion.at, target)
     return { fields: motion.blend.whole, laid: motion.blend.laid }
   }
 
@@ -238,7 +241,9 @@ export class Motions {
 
   /** What is there is there. */
   tick(time: number) {
-    if (this.held !== null) return
+    if (this.held !== null || !this.busy) return
+    // the last picture is that of the document
+    this.run.it.redraw()
     const isDone = ({ move, started }: { move: Move; started: number | null }) =>
       started !== null && time - started >= move.ms
     for (const [layer, motion] of this.#motions) if (isDone(motion)) this.#motions.delete(layer)
@@ -271,6 +276,11 @@ export class Motions {
     this.#leaving = []
   }
 
+  /** Whole designs come, go or shift. */
+  get changesDesigns(): boolean {
+    return this.#leaving.length + this.#origins.size > 0
+  }
+
   /** Layers that look or lie other than the document says. */
   *moving(): Generator<Layer> {
     yield* this.#motions.keys()
@@ -281,7 +291,9 @@ export class Motions {
   standIn(layer: Layer, target: Laid): Blend | null {
     const motion = this.#motions.get(layer)
     if (!motion) return null
-    motion.blend.set(this.#at(motion), target)
+    const at = this.#at(motion)
+    // several ask for it in each frame
+    if (motion.at !== at) motion.blend.set((motion.at = at), target)
     return motion.blend
   }
 

@@ -103,7 +103,11 @@ export class Player implements PlayerView {
     it.viewer = this.#viewer
     const canvas = it.canvas as CanvasPainter | null
     canvas?.stage?.end()
-    if (canvas) canvas.stage = null
+    if (canvas) {
+      canvas.stage = null
+      // it missed what changed on the page meanwhile
+      canvas.lookChanged()
+    }
     it.redraw()
   }
 

@@ -353,9 +353,10 @@ export class Run {
     return showOverlays([design], this.area, this.player.options.windowTop)[0] ?? null
   }
 
-  /** A layer's box with what scrolling does to it. */
+  /** A layer's box with what scrolling does to it; a design itself stands wherever it is shown. */
   placed(layer: Layer, shifts: Shifts): Laid {
-    return { size: layer.laid.size, transform: placeIn(layer, shifts) }
+    const transform = layer === shifts.shown.node ? IDENTITY : placeIn(layer, shifts)
+    return { size: layer.laid.size, transform }
   }
 
   shiftsOf(shown: Shown): Shifts {

@@ -9,6 +9,8 @@ import { followDemand } from '../look/demand.ts'
 import type { Staged, StageFrame } from '../paint/canvas.ts'
 import { Descent } from '../paint/descent.ts'
 import { native } from '../paint/page.ts'
+import type { Surfaces } from '../paint/surfaces.ts'
+import { Damage } from './damage.ts'
 import { KeptPixels } from './kept-pixels.ts'
 import { drawMarks } from './marks.ts'
 import { Blend, stretched } from './motions.ts'
@@ -48,8 +50,13 @@ export class Stage implements Staged {
   /** The new scene of a transition, painted once for all of its frames. */
   #fresh: { snapshot: Snapshot; stamp: string } | null = null
   #kept: KeptPixels | null = null
+  readonly #damage: Damage
+  /** The first frame waits for nothing that it doesn't show. */
+  #isFirst = true
 
-  constructor(readonly run: Run) {}
+  constructor(readonly run: Run) {
+    this.#damage = new Damage(run)
+  }
 
   end() {
     // its picture goes with the surfaces; everything else goes on elsewhere
@@ -58,6 +65,7 @@ export class Stage implements Staged {
     this.#kept?.end()
     this.#kept = null
     this.#frame = null
+    this.#damage.forget()
   }
 
   sweep(since: number) {
@@ -69,7 +77,9 @@ export class Stage implements Staged {
     this.#fresh = null
   }
 
-  draw(frame: StageFrame) {
+  draw(frame: StageFrame): Box | null {
+    // a new one is empty
+    if (frame.surface !== this.#frame?.surface) this.#damage.forget()
     this.#frame = frame
     const { run } = this
     const { it } = run
@@ -77,21 +87,40 @@ export class Stage implements Staged {
     const { canvas } = frame
     const { ratio } = it.viewport
     frame.painter.renewCopies()
-    canvas.clear(this.#ground)
-    canvas.save()
-    const room = this.#room
-    canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
-    if (transition?.old) this.#drawBoth(canvas, transition, transition.old as Snapshot, room)
-    else {
-      this.#forget()
-      this.#kept ??= frame.surfaces && new KeptPixels(run, frame.surfaces)
-      this.#drawScene(canvas, room, transition, this.#kept)
-      if (this.#kept?.unfinished) it.redraw()
+    const damage = this.#takeDamage(frame.surfaces)
+    const whole = this.#room
+    const room = damage ? wholePixels(cut(damage, whole)) : whole
+    if (room.width > 0 && room.height > 0) {
+      canvas.save()
+      if (damage) canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
+      canvas.clear(this.#ground)
+      canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
+      if (transition?.old) this.#drawBoth(canvas, transition, transition.old as Snapshot, room)
+      else {
+        this.#forget()
+        this.#drawScene(canvas, room, transition, damage ? null : this.#kept)
+        if (this.#kept?.unfinished) it.redraw()
+      }
+      drawMarks(canvas, run, ratio)
+      canvas.restore()
     }
-    drawMarks(canvas, run, ratio)
-    canvas.restore()
     run.passage.drawn()
     followDemand(it, run.area.scale * ratio, EVERYWHERE)
+    return damage && room
+  }
+
+  /** What has to be painted again where the canvas keeps its pixels; null: all of it. */
+  #takeDamage(surfaces: Surfaces | null): Box | null {
+    const { run } = this
+    if (!surfaces || this.#isFirst) {
+      this.#isFirst = false
+      return null
+    }
+    this.#kept ??= new KeptPixels(run, surfaces)
+    const damage = this.#damage.take((shown) => this.#placeOf(shown).matrix)
+    this.#kept.harm(run.shown, this.#damage.changed)
+    if (run.passage.transition) this.#damage.forget()
+    return surfaces.pixels && !run.passage.transition ? damage : null
   }
 
   /** What shows now, to stay while something else comes. */
@@ -435,6 +464,11 @@ export function pixelBox({ x, y, width, height }: Box, ratio: number): Box {
     width: Math.round((x + width) * ratio) - left,
     height: Math.round((y + height) * ratio) - top,
   }
+}
+
+function wholePixels({ x, y, width, height }: Box): Box {
+  const [left, top] = [Math.floor(x), Math.floor(y)]
+  return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top }
 }
 
 export const ltrb = ({ x, y, width, height }: Box): number[] => [x, y, x + width, y + height]
