@@ -365,12 +365,14 @@ test('a second start hands its link over and leaves', async () => {
   const inFront = () => until('the file', async () => (await app.state()).windows[0].shown !== 'home')
   await inFront()
 
-  // and one that is pasted into Home's dialog, where a folder that is gone is told
-  for (const what of ['folder/gone', `file/${poster!.fileKey}`]) {
+  // and one that is pasted into Home's dialog, where what is gone is told
+  const gone = `file/${'A'.repeat(22)}`
+  for (const what of ['folder/gone', gone, `file/${poster!.fileKey}`]) {
     await app.command('file.open-link')
     await home.getByLabel('File link').fill(`quorixv2://${what}`)
     await app.window.keyboard.press('Enter')
     if (what === 'folder/gone') await home.getByText('This folder isn’t here any more').waitFor()
+    if (what === gone) await home.getByText('No such file').waitFor()
   }
   await inFront()
 })

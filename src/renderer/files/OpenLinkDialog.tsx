@@ -11,7 +11,7 @@ import { openSharedFile } from './shared.ts'
 
 interface OpenLinkDialogProps {
   onClose: () => void
-  onOpen: (fileKey: string, title: string, intent: OpenIntent) => void
+  onOpen: (fileKey: string, intent: OpenIntent) => void
   /** A folder of this workspace. */
   onFolder: (folderId: string) => void
   onError: (message: string) => void
@@ -28,7 +28,7 @@ export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkD
 
   async function open() {
     if (folder) onFolder(folder)
-    else if (local) onOpen(local, '', intentFromLink(link))
+    else if (local) onOpen(local, intentFromLink(link))
     if (folder || local) return onClose()
     if (!key) return
     setBusy(true)
@@ -36,7 +36,7 @@ export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkD
       const intent = intentFromLink(text)
       const opened = await openSharedFile(key, intent)
       if (!opened) return
-      onOpen(opened.fileKey, '', intent)
+      onOpen(opened.fileKey, intent)
       onClose()
     } catch (error) {
       onError(t('Couldn’t open the link: {error}', { error: error instanceof Error ? error.message : error }))

@@ -31,8 +31,12 @@ export async function openFileTab(
 ): Promise<{ existing: boolean } | undefined> {
   const desktop = bridge()
   if (desktop && 'nav' in desktop) {
-    // a shared file's intent already waits in the store
-    const { existing } = await desktop.nav.openFile(fileKey, { title, background: newTab })
+    // the rest of a shared file's intent already waits in the store
+    const { existing } = await desktop.nav.openFile(fileKey, {
+      title,
+      background: newTab,
+      nodeId: intent?.nodeId,
+    })
     return { existing: existing === true }
   }
   await deps.workspace?.recordViewed(fileKey).catch(() => {})
@@ -76,24 +80,4 @@ async function makeDesignFile(
   const file = await workspace.createFile({ folderId, ...(social ? { editorType: social } : {}) })
   await openFile(file.fileKey, { title: file.name }, { ...deps, workspace })
   return file.fileKey
-}
-
-/** The system's dialog for `.fig` files. It only proposes the type: callers look at the names. */
-export function pickFigFiles(): Promise<File[]> {
-  const input = Object.assign(document.createElement('input'), {
-    type: 'file',
-    accept: '.fig',
-    multiple: true,
-    hidden: true,
-  })
-  document.body.append(input)
-  return new Promise((done) => {
-    const answer = () => {
-      input.remove()
-      done([...(input.files ?? [])])
-    }
-    input.addEventListener('change', answer)
-    input.addEventListener('cancel', answer)
-    input.click()
-  })
 }

@@ -1,7 +1,6 @@
 import { tp } from '../../shared/i18n/index.ts'
 import { useT } from '../design/index.ts'
 import { OpenLinkDialog } from '../files/OpenLinkDialog.tsx'
-import { openFile } from '../files/open.ts'
 import { type Browser, useBrowser, useBrowserState } from './browser.ts'
 import { createFolder, move } from './commands.ts'
 import { ConfirmDialog, MoveDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
@@ -45,9 +44,7 @@ export function BrowserDialogs() {
     case 'open-link':
       return (
         <OpenLinkDialog
-          onOpen={(fileKey, _title, intent) =>
-            void guarded(() => openFile(fileKey, { intent }, { workspace: browser.workspace }))
-          }
+          onOpen={(fileKey, intent) => void browser.openLinked(fileKey, intent)}
           onFolder={(folderId) => void browser.goToFolder(folderId)}
           onError={showError}
           onClose={onClose}

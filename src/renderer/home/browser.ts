@@ -316,6 +316,13 @@ export class Browser {
     }
   }
 
+  /** One of this workspace that a link names. Trash shows what lies in it, and what is gone is told. */
+  async openLinked(fileKey: string, intent: OpenIntent): Promise<void> {
+    const file = await this.workspace.getFile(fileKey).catch(() => null)
+    if (!file || file.trashedAt) return this.reveal(fileKey)
+    await guarded(() => openFile(fileKey, { title: file.name, intent }, { workspace: this.workspace }))
+  }
+
   async openShared(key: string, intent: OpenIntent): Promise<void> {
     try {
       const opened = await openSharedFile(key, intent)

@@ -1,8 +1,8 @@
 /** Bringing `.fig` files in: from the system's dialog, or dropped. */
 import { t, tp } from '../../shared/i18n/index.ts'
+import { pickFiles } from '../boot/pick-files.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
-import { pickFigFiles } from '../files/open.ts'
 import { errorText, showError, tell } from './messages.ts'
 
 type ImportBytes = FilesBackend['importFigBytes']
@@ -41,7 +41,7 @@ export async function doImport(
 ): Promise<void> {
   try {
     const desktop = desktopAs.home()
-    if (!desktop) return await importFiles(importFigBytes, await pickFigFiles(), folderId)
+    if (!desktop) return await importFiles(importFigBytes, await pickFiles('.fig', true), folderId)
     // the application tells what failed in a box of its own
     const { files } = await desktop.files.import(folderId)
     tellImported(files.map(({ name }) => name))
