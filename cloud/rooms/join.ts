@@ -3,14 +3,11 @@ import { CLOSE, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 import { one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import type { Hello } from './door.ts'
-import { reachesBack, readFrames } from './frames.ts'
+import { reachesBack } from './frames.ts'
 import { iceFor } from './ice.ts'
+import type { Replay } from './replay.ts'
 import type { Room } from './room.ts'
 import type { Session } from './session.ts'
-
-const MB = 1024 * 1024
-/** Frames on their way to one who catches up. */
-const PAGE = 4 * MB
 
 /**
  * Lets a session in. When it is ready, each change of its copy either came back to it or never was in the room, and
@@ -19,6 +16,7 @@ const PAGE = 4 * MB
 export async function join(
   service: Service,
   session: Session,
+  replay: Replay,
   nextId: () => Promise<number>,
   judgeAnew: (sessions: Session[]) => Promise<void>,
 ): Promise<void> {
@@ -47,7 +45,11 @@ export async function join(
   const id = await nextId()
   if (session.ended) return
   if (room.closed) return room.end(session, CLOSE.moving)
-  if (room.sessions.size >= COUNTS.sessions) return turnAway(session, 'too-many-connections')
+  if (room.sessions.size >= COUNTS.sessions) {
+    const other = lessUrgent(session)
+    if (!other) return turnAway(session, 'too-many-connections')
+    turnAway(other, 'too-many-connections')
+  }
 
   const peers = [...room.sessions].map(({ peer }) => peer)
   room.seat(session, id)
@@ -68,11 +70,7 @@ export async function join(
   await judgeAnew([session])
 
   session.at = since
-  while (!session.ended && session.at < room.head) {
-    for (const frame of await readFrames(service.db, room.key, session.at, room.head, PAGE))
-      session.sendFrame(frame)
-    await session.drained()
-  }
+  while (!session.ended && session.at < room.head) await replay.sendPage(session)
   if (session.ended) return
   // in the turn in which it reached the head: the next frame comes as it is stored
   session.live = true
@@ -85,6 +83,13 @@ function replaceOlder(room: Room, { copy }: Hello, session: Session) {
   const older = room.copies.get(copy)
   if (older) room.end(older, CLOSE.replaced)
   room.copies.set(copy, session)
+}
+
+/** Guests make way for people, and who only looks for who edits: nobody keeps a team out by opening its file often. */
+function lessUrgent(session: Session): Session | undefined {
+  const rank = ({ sitter, role }: Session) =>
+    sitter.guest ? 0 : role === 'viewer' ? 1 : role === 'editor' ? 2 : 3
+  return [...session.room.sessions].reverse().find((other) => rank(other) < rank(session))
 }
 
 function turnAway(session: Session, name: 'client-too-old' | 'too-many-connections') {

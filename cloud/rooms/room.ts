@@ -102,7 +102,8 @@ export class Room {
     session.id = id
     session.joinedAt = performance.now()
     session.color = COLORS.find((color) => uses(color) === least) ?? COLORS[0]
-    session.limited = session.judged.role !== 'viewer' && this.#editors >= COUNTS.editors
+    // the owner is never one too many
+    session.limited = session.judged.role === 'editor' && this.#editors >= COUNTS.editors
     session.cursorHidden = others.filter((other) => !other.cursorHidden).length >= COUNTS.cursors
     this.say({ t: 'peer-joined', peer: session.peer })
     this.sessions.add(session)

@@ -315,6 +315,27 @@ it('shows people each other, and makes the hundred and first editor wait', async
   expect(waiting.link.said.findLast((each) => each.t === 'welcome')).not.toHaveProperty('limited')
 })
 
+it('lets an owner in whose open file is full of guests', async () => {
+  const key = await addRoom({ link_access: 'viewer' })
+  const codes: number[] = []
+  const guests = Array.from({ length: COUNTS.sessions }, () => new WebSocket(address(key, 'guest')))
+  await Promise.all(
+    guests.map((socket) => {
+      socket.on('open', () => socket.send(JSON.stringify(hello)))
+      socket.on('close', (code) => codes.push(code))
+      return new Promise((done) =>
+        socket.on('message', (data) => String(data).includes('"ready"') && done(null)),
+      )
+    }),
+  )
+  expect((await talk(address(key, 'guest'), hello)).code).toBe(CLOSE.full)
+  const ada = open(key, 'owner')
+  ada.link.edit(rename('mine'))
+  await agree(key, ada)
+  expect(codes).toEqual([CLOSE.full])
+  for (const socket of guests) socket.terminate()
+})
+
 it('serves others while somebody floods it, with talk or with sockets that say nothing', async () => {
   const key = await addRoom()
   const [ada, ben] = [open(key, 'owner'), open(key, 'editor')]

@@ -12,6 +12,7 @@ import { Committer } from './commit.ts'
 import { BAD, badFrame, openDoor, type Visit } from './door.ts'
 import { join } from './join.ts'
 import { judge, type Sitter } from './judge.ts'
+import { Replay } from './replay.ts'
 import { Room } from './room.ts'
 import { Session } from './session.ts'
 
@@ -37,6 +38,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   const opening = new Map<string, Promise<Room>>()
   const sockets = new Map<string, number>()
   const perMinute = minuteLimits()
+  const replay = new Replay(db)
   let closing = false
 
   const committer = new Committer(service, { judgeAnew, lost: forsake })
@@ -87,7 +89,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     }
     visit.hear = (message) => hear(session, message)
     try {
-      await join(service, session, () => nextId(room), judgeAnew)
+      await join(service, session, replay, () => nextId(room), judgeAnew)
     } catch (error) {
       room.refuse(session, farewell(socket, error))
     } finally {
