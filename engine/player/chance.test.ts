@@ -150,7 +150,13 @@ test.each([1, 2, 3, 4])(
       () => next() < 0.2 && engine.runCommand('DELETE', { refs: [pick(layers)] }),
       () => engine.undo(),
     ]
+    /** Edges that a repaint cut are smoothed a little differently. */
+    const patched = () => {
+      const [shown, painted] = [play.pixels(), play.painted()]
+      return shown.reduce((count, value, i) => count + Number(Math.abs(value - painted[i]!) > 24), 0)
+    }
     for (let i = 0; i < 150; i++) {
+      if (i % 5 === 0) expect(patched(), `frame ${i}`).toBeLessThan(30)
       if (next() < 0.85) pick(viewerDoes)()
       else {
         pick(designerDoes)()

@@ -4,6 +4,7 @@ import { type EngineCalls, PointerType } from '../engine.ts'
 import { EngineInstance } from '../instance.ts'
 import { type Drawn, engineOf } from '../look/fixture.ts'
 import { PagePainter } from '../paint/page.ts'
+import { MemorySurfaces } from '../paint/surfaces.ts'
 import { hooks } from '../parts.ts'
 import { playerOf } from './player.ts'
 import { Stage } from './stage.ts'
@@ -55,7 +56,9 @@ export function playing(
   player.now = () => time
   const painter = new PagePainter(it)
   painter.raster = true
-  const surface = kit.MakeSurface(width, height) as Surface
+  // pixels in memory, as on computers without a graphics card: frames paint only what changed
+  const surfaces = new MemorySurfaces(kit, { getContext: () => null } as never, false)
+  const surface = surfaces.screen(width, height)!
   let stage: Stage | null = null
   const point = (type: number, x: number, y: number) => hooks.calls.presentPointer!(it, type as 0, x, y, 1, 0)
   const draw = () => {
@@ -67,10 +70,9 @@ export function playing(
       player.run.passage.picture = (of) => own.picture(of)
       stage = own
     }
-    stage.draw({ canvas: surface.getCanvas(), surface, surfaces: null, painter })
+    stage.draw({ canvas: surface.getCanvas(), surface, surfaces, painter })
   }
-  const pixels = (): Uint8Array => {
-    draw()
+  const read = (from: Surface): Uint8Array => {
     const info = {
       width,
       height,
@@ -78,7 +80,11 @@ export function playing(
       colorType: kit.ColorType.RGBA_8888,
       colorSpace: kit.ColorSpace.SRGB,
     }
-    return surface.getCanvas().readPixels(0, 0, info) as Uint8Array
+    return from.getCanvas().readPixels(0, 0, info) as Uint8Array
+  }
+  const pixels = () => {
+    draw()
+    return read(surface)
   }
   return {
     it,
@@ -119,5 +125,13 @@ export function playing(
       })
     },
     pixels,
+    /** What the canvas would show if all of it were painted now. */
+    painted() {
+      const whole = kit.MakeSurface(width, height)!
+      new Stage(player.run!).draw({ canvas: whole.getCanvas(), surface: whole, surfaces: null, painter })
+      const seen = read(whole)
+      whole.delete()
+      return seen
+    },
   }
 }
