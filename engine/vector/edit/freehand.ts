@@ -4,7 +4,6 @@ import {
   DYNAMIC_DEFAULTS,
   type DynamicStroke,
 } from '../../../src/shared/look/constants.ts'
-import { transformPath } from '../../../src/shared/look/path.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
 import { freeName } from '../../commands/free-name.ts'
 import { placeUnder } from '../../doc/layers.ts'
@@ -14,15 +13,12 @@ import { fitCurves } from '../../geom/fit.ts'
 import type { Point } from '../../geom/smooth.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../kernel.ts'
-import { colorSpaceOf } from '../../look/blend.ts'
-import { brushAlong } from '../../look/brush.ts'
-import { fillPath } from '../../look/shape.ts'
 import { hasStroke } from '../../look/stroke.ts'
-import { dynamicLine } from '../../look/waves.ts'
 import { sceneOf } from '../../scene/scenes.ts'
 import { newFillAt } from '../../text/new-fill.ts'
 import { fittedFields, networkOfPath } from '../network.ts'
 import { OpenStep } from './gesture.ts'
+import { LiveInk } from './live-ink.ts'
 import { containerAt } from './path.ts'
 
 interface DrawSettings {
@@ -72,6 +68,7 @@ export class Freehand implements InputMode {
   private points: Point[] = []
   private ink: Color = { r: 0, g: 0, b: 0, a: 1 }
   private step: OpenStep | null = null
+  private readonly live = new LiveInk()
 
   constructor(
     private readonly it: EngineInstance,
@@ -103,6 +100,7 @@ export class Freehand implements InputMode {
     const { step, points, it } = this
     this.step = null
     this.points = []
+    this.live.end()
     if (!step) return
     const unit = 1 / it.camera.zoom
     const curves = fitCurves(points, ERROR * unit)
@@ -170,40 +168,16 @@ export class Freehand implements InputMode {
     return { kind: this.tool }
   }
 
-  /** The stroke as it will stay: with its brush or its waves. */
   draw(pen: ChromePen): void {
-    const { it, points } = this
-    if (points.length < 2) return
-    const look = strokeFields(it, this.tool, this.ink)
-    const weight = look.strokeWeight ?? 1
-    const { zoom } = it.camera
-    const curves = fitCurves(points, ERROR / zoom)
-    const path = contourPath([{ curves, closed: false, x: points[0][0], y: points[0][1] }])
-    const brush = look.strokeBrush && it.doc.node(look.strokeBrush)
-    const ink = brush ? brushAlong(brush, path, weight, () => undefined) : null
-    const waves = look.dynamicStrokeSettings
-    const paint = new pen.kit.Paint()
-    const c = look.strokePaints?.[0]?.color
-    paint.setAntiAlias(true)
-    const opacity = look.strokePaints?.[0]?.opacity ?? 1
-    const space = it.shownPage ? colorSpaceOf(it.shownPage) : undefined
-    paint.setColorComponents(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, opacity, space)
-    if (!ink) {
-      paint.setStyle(pen.kit.PaintStyle.Stroke)
-      paint.setStrokeCap(pen.kit.StrokeCap.Round)
-      paint.setStrokeJoin(pen.kit.StrokeJoin.Round)
-      paint.setStrokeWidth(weight * zoom)
-    }
-    const origin = it.toScreen(0, 0)
-    const toScreen = { m00: zoom, m01: 0, m02: origin.x, m10: 0, m11: zoom, m12: origin.y }
-    fillPath(pen.canvas, transformPath(ink ?? (waves ? dynamicLine(path, waves) : path), toScreen), paint)
-    paint.delete()
+    const look = strokeFields(this.it, this.tool, this.ink)
+    this.live.draw(pen, this.points, look, ERROR / this.it.camera.zoom)
   }
 
   blur(): void {
     this.step?.cancel()
     this.step = null
     this.points = []
+    this.live.end()
   }
 
   end(): void {

@@ -24,7 +24,6 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { pref } from '../../controller/preferences.ts'
 import { type ActionItem, actionItems, runMenuItem } from '../../menus/index.ts'
 import { addRecentComponent } from '../../menus/recent-components.ts'
-import { pluginsOf } from '../../plugins/service.ts'
 import { AiNotice } from './AiNotice.tsx'
 import { AI_ROW_BY_ID, aiItems } from './ai-rows.ts'
 import './actions.css'
@@ -33,7 +32,7 @@ import { actionsPlacement, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
 import { type PluginRow, pluginRows } from './plugin-rows.ts'
 import { type ActionRow, actionRows } from './rows.ts'
 import { runAi, useAiActions } from './use-ai.ts'
-import { usePrompt } from './use-prompt.ts'
+import { usePlugins, usePrompt } from './use-plugins.ts'
 
 /** A switch's new state is seen for so long, in ms, before the menu closes. */
 const TOGGLE_CLOSE_MS = 350
@@ -98,7 +97,7 @@ function ActionsMenu() {
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [opener] = useState(() => document.querySelector('[data-tool="actions"]'))
   const { actions: aiActions, state: aiState } = useAiActions(ed)
-  const plugins = pluginsOf(ed)
+  const { plugins, lists } = usePlugins(ed)
   const { prompt, begin, answer, cancel } = usePrompt(query)
 
   const close = () => {
@@ -174,7 +173,7 @@ function ActionsMenu() {
         .filter(({ key }) => !shown.has(key.slice(key.indexOf(':'))))
         .map((row) => ({ ...row, section: t('All actions') })),
     ]
-  }, [ed, t, items, tab, query, prompt, plugins])
+  }, [ed, t, items, tab, query, prompt, plugins, lists])
 
   const current = Math.min(active, rows.length - 1)
   useLayoutEffect(() => {

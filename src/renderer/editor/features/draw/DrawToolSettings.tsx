@@ -15,13 +15,14 @@ import {
   ToolbarDivider,
   tooltipProps,
   useT,
+  useTheme,
 } from '../../../design/index.ts'
 import { useEditor, useStoreSlice, useTopic } from '../../controller/hooks.ts'
 import { pageColors } from '../../panel/colors/gather.ts'
 import { exponentialSlider } from '../../panel/effects/model.ts'
 import { BrushMenu, BrushPreview } from '../../panel/strokes/Brush.tsx'
 import { brushLabel } from '../../panel/strokes/brushes.ts'
-import { chooseBrush, drawToolsOf, setBrush, setPencil } from './draw-tools.ts'
+import { chooseBrush, drawToolsOf, type Ink, setBrush, setPencil } from './draw-tools.ts'
 import './draw.css'
 
 /** The bar of the Pencil and the Brush, above the tools. */
@@ -32,21 +33,35 @@ export function DrawToolSettings() {
   return tool === 'BRUSH' ? <BrushBar /> : null
 }
 
+/** What a button of the bar opens stands above the whole bar. */
+interface Opened {
+  ignore: Element
+  anchor: DOMRect
+}
+function openedBy(button: Element): Opened {
+  const { left, width } = button.getBoundingClientRect()
+  const bar = (button.closest('.ds-toolbar') ?? button).getBoundingClientRect()
+  return { ignore: button, anchor: new DOMRect(left, bar.top, width, bar.height) }
+}
+
 /** Where the weight's slider ends: thicker strokes are typed. */
 const WIDEST = 100
 const weightCurve = exponentialSlider(1, WIDEST)
 
-interface InkProps {
-  color: Color
-  opacity: number
-  weight: number
-  onChange: (ink: Partial<{ color: Color; opacity: number; weight: number }>) => void
-}
+const grey = (tone: number): Color => ({ r: tone, g: tone, b: tone, a: 1 })
 
-function Ink({ color, opacity, weight, onChange }: InkProps) {
+function InkFields({
+  color: chosen,
+  opacity,
+  weight,
+  onChange,
+}: Ink & { onChange: (ink: Partial<Ink>) => void }) {
   const t = useT()
   const ed = useEditor()
-  const [picker, setPicker] = useState<{ anchor: Element; colors: string[] } | null>(null)
+  const { resolved } = useTheme()
+  // as a stroke on the empty page would be
+  const color = chosen ?? grey(resolved === 'dark' ? 0.5 : 0)
+  const [picker, setPicker] = useState<(Opened & { colors: string[] }) | null>(null)
   const hex = rgbToHex(color)
   return (
     <>
@@ -56,7 +71,7 @@ function Ink({ color, opacity, weight, onChange }: InkProps) {
         aria-label={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
         aria-expanded={picker !== null}
         onClick={({ currentTarget }) =>
-          setPicker(picker ? null : { anchor: currentTarget, colors: pageColors(ed) })
+          setPicker(picker ? null : { ...openedBy(currentTarget), colors: pageColors(ed) })
         }
         {...tooltipProps(t('Color'), undefined, 'top')}
       >
@@ -65,6 +80,7 @@ function Ink({ color, opacity, weight, onChange }: InkProps) {
       {picker && (
         <ColorPicker
           anchor={picker.anchor}
+          ignore={picker.ignore}
           placement="top"
           value={{ type: 'SOLID', color: { ...color, a: 1 }, opacity }}
           plain
@@ -110,10 +126,10 @@ function PencilBar() {
   const t = useT()
   const ed = useEditor()
   const pencil = useStoreSlice(drawToolsOf(ed), ({ settings }) => settings.pencil)
-  const [waves, setWaves] = useState<Element | null>(null)
+  const [waves, setWaves] = useState<Opened | null>(null)
   return (
     <Toolbar secondary label={t('Pencil settings')} className="draw-bar">
-      <Ink {...pencil} onChange={(ink) => setPencil(ed, ink)} />
+      <InkFields {...pencil} onChange={(ink) => setPencil(ed, ink)} />
       <ToolbarDivider />
       <SegmentedControl
         label={t('Stroke style')}
@@ -130,12 +146,12 @@ function PencilBar() {
           icon="24.adjust.small"
           label={t('Dynamic stroke settings')}
           aria-expanded={waves !== null}
-          onClick={({ currentTarget }) => setWaves(waves ? null : currentTarget)}
+          onClick={({ currentTarget }) => setWaves(waves ? null : openedBy(currentTarget))}
         />
       )}
       {waves && pencil.kind === 'DYNAMIC' && (
         <Popover
-          anchor={waves}
+          {...waves}
           placement="top"
           title={t('Dynamic stroke')}
           width={260}
@@ -169,10 +185,10 @@ function BrushBar() {
   const t = useT()
   const ed = useEditor()
   const { brush: entry, settings } = useStoreSlice(drawToolsOf(ed), (state) => state)
-  const [menu, setMenu] = useState<Element | null>(null)
+  const [menu, setMenu] = useState<Opened | null>(null)
   return (
     <Toolbar secondary label={t('Brush settings')} className="draw-bar">
-      <Ink {...settings.brush} onChange={(ink) => setBrush(ed, ink)} />
+      <InkFields {...settings.brush} onChange={(ink) => setBrush(ed, ink)} />
       <ToolbarDivider />
       <button
         type="button"
@@ -180,7 +196,7 @@ function BrushBar() {
         aria-label={t('Brush')}
         aria-haspopup="listbox"
         aria-expanded={menu !== null}
-        onClick={({ currentTarget }) => setMenu(menu ? null : currentTarget)}
+        onClick={({ currentTarget }) => setMenu(menu ? null : openedBy(currentTarget))}
       >
         <BrushPreview entry={entry} />
         <span className="variable-name">{brushLabel(entry)}</span>
@@ -188,7 +204,7 @@ function BrushBar() {
       </button>
       {menu && (
         <BrushMenu
-          anchor={menu}
+          {...menu}
           placement="top"
           current={entry}
           onPick={(next) => {

@@ -11,8 +11,9 @@ import { Store } from '../../controller/store.ts'
 import { type BrushEntry, brushSections, installedBrush } from '../../panel/strokes/brushes.ts'
 import { perFile } from '../../per-file.ts'
 
-interface Ink {
-  color: Color
+export interface Ink {
+  /** Null until somebody chooses one: each stroke can be seen where it begins. */
+  color: Color | null
   /** 0 to 1 */
   opacity: number
   /** px */
@@ -32,7 +33,6 @@ export interface DrawToolState {
   settings: { pencil: PencilSettings; brush: BrushSettings }
 }
 
-const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
 const FIRST_BRUSH: BrushEntry = { guid: null, name: 'Ink', type: 'STRETCH', builtin: 'ink' }
 
 const held = (value: number, [low, high]: readonly [number, number]) => Math.min(high, Math.max(low, value))
@@ -43,8 +43,8 @@ export const drawToolsOf = perFile(
     new Store<DrawToolState>({
       brush: FIRST_BRUSH,
       settings: {
-        pencil: { color: BLACK, opacity: 1, weight: 2, kind: 'BASIC', dynamic: DYNAMIC_DEFAULTS },
-        brush: { color: BLACK, opacity: 1, weight: 16, brush: null },
+        pencil: { color: null, opacity: 1, weight: 2, kind: 'BASIC', dynamic: DYNAMIC_DEFAULTS },
+        brush: { color: null, opacity: 1, weight: 16, brush: null },
       },
     }),
 )

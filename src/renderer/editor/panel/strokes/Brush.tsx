@@ -36,14 +36,22 @@ export function BrushPreview({ entry, className }: { entry: BrushEntry | null; c
 const same = (a: BrushEntry | null, b: BrushEntry) =>
   a !== null && (a.guid !== null || b.guid !== null ? a.guid === b.guid : a.builtin === b.builtin)
 
-interface BrushMenuProps extends Pick<PopoverProps, 'anchor' | 'placement'> {
+interface BrushMenuProps extends Pick<PopoverProps, 'anchor' | 'placement' | 'ignore'> {
   current: BrushEntry | null
   type?: BrushEntry['type']
   onPick: (entry: BrushEntry) => void
   onClose: () => void
 }
 
-export function BrushMenu({ anchor, placement = 'top', current, type, onPick, onClose }: BrushMenuProps) {
+export function BrushMenu({
+  anchor,
+  placement = 'top',
+  ignore,
+  current,
+  type,
+  onPick,
+  onClose,
+}: BrushMenuProps) {
   const t = useT()
   const ed = useEditor()
   const [sections] = useState(() => brushSections(ed))
@@ -79,7 +87,7 @@ export function BrushMenu({ anchor, placement = 'top', current, type, onPick, on
     event.stopPropagation()
   }
   return (
-    <Popover {...{ anchor, placement, onClose }} width={240} label={t('Brush styles')}>
+    <Popover {...{ anchor, placement, ignore, onClose }} width={240} label={t('Brush styles')}>
       <div
         ref={list}
         role="listbox"

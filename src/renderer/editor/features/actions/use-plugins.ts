@@ -1,6 +1,26 @@
-import { useEffect, useRef, useState } from 'react'
-import type { PluginParameter, PluginRef, PluginRun, Suggestion } from '../../plugins/service.ts'
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import type { EditorController } from '../../controller/controller.ts'
+import {
+  type PluginParameter,
+  type PluginRef,
+  type PluginRun,
+  pluginsOf,
+  type Suggestion,
+} from '../../plugins/service.ts'
 import { answered, type Prompt, promptFor } from './prompt.ts'
+
+const nobody = () => () => {}
+const nothing = () => null
+
+/** Who runs plugins, and which there are now; nulls while nobody does. */
+export function usePlugins(ed: EditorController) {
+  const plugins = pluginsOf(ed)
+  const lists = useSyncExternalStore(
+    plugins ? (listener) => plugins.subscribe(listener) : nobody,
+    plugins ? () => plugins.get() : nothing,
+  )
+  return { plugins, lists }
+}
 
 /** The plugin that waits for its parameters, with what it offers for what is being typed. */
 export function usePrompt(query: string) {

@@ -1,0 +1,126 @@
+import type { Image } from 'canvaskit-wasm'
+import { type PathData, pathBounds, transformPath } from '../../../src/shared/look/path.ts'
+import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
+import { contourPath } from '../../geom/contour.ts'
+import { fitCurves } from '../../geom/fit.ts'
+import type { Point } from '../../geom/smooth.ts'
+import type { ChromePen } from '../../kernel.ts'
+import { colorSpaceOf } from '../../look/blend.ts'
+import { brushAlong } from '../../look/brush.ts'
+import { fillPath } from '../../look/shape.ts'
+import { dynamicLine } from '../../look/waves.ts'
+
+/** Of each moment, no more than this share goes into laying the brush anew. */
+const SHARE = 1 / 4
+/** Artwork with more steps is kept as pixels between frames. */
+const HEAVY = 5000
+
+interface Ink {
+  /** Points that it covers. */
+  count: number
+  /** On the screen, in CSS pixels; the area itself, or the line to draw. */
+  path: PathData
+  area: boolean
+  /** In place of the path. */
+  picture: { image: Image; x: number; y: number } | null
+  /** ms: when it may be made anew. */
+  due: number
+}
+
+/**
+ * A stroke while it is drawn, as it will stay: with its brush or its waves. Where laying a brush takes long, the end of
+ * the stroke is a plain line for a moment, and the hand never waits.
+ */
+export class LiveInk {
+  private ink: Ink | null = null
+
+  draw(pen: ChromePen, points: readonly Point[], look: Partial<NodeChange>, error: number): void {
+    if (points.length < 2) return
+    const { instance: it, kit, canvas } = pen
+    const { zoom } = it.camera
+    const paint = new kit.Paint()
+    const { r, g, b } = look.strokePaints?.[0]?.color ?? ({ r: 0, g: 0, b: 0 } as Color)
+    const space = it.shownPage ? colorSpaceOf(it.shownPage) : undefined
+    paint.setAntiAlias(true)
+    paint.setColorComponents(r, g, b, look.strokePaints?.[0]?.opacity ?? 1, space)
+    const asLine = () => {
+      paint.setStyle(kit.PaintStyle.Stroke)
+      paint.setStrokeCap(kit.StrokeCap.Round)
+      paint.setStrokeJoin(kit.StrokeJoin.Round)
+      paint.setStrokeWidth((look.strokeWeight ?? 1) * zoom)
+    }
+    const now = performance.now()
+    if (!this.ink || (this.ink.count < points.length && now >= this.ink.due)) {
+      this.end()
+      this.ink = this.lay(pen, points, look, error)
+      const { ink } = this
+      if (ink.path.verbs.length > HEAVY) ink.picture = pictureOf(pen, ink.path, paint)
+      const end = performance.now()
+      ink.due = end + (end - now) / SHARE
+    }
+    const { picture, path, area, count } = this.ink
+    if (picture) {
+      canvas.save()
+      canvas.translate(picture.x, picture.y)
+      canvas.scale(1 / pen.ratio, 1 / pen.ratio)
+      canvas.drawImage(picture.image, 0, 0)
+      canvas.restore()
+    } else {
+      if (!area) asLine()
+      fillPath(canvas, path, paint)
+    }
+    if (count < points.length) {
+      asLine()
+      fillPath(canvas, this.onScreen(pen, lineOf(points.slice(count - 1), error)), paint)
+      // the rest comes as soon as there is time for it, also when the hand rests
+      it.redraw()
+    }
+    paint.delete()
+  }
+
+  private lay(pen: ChromePen, points: readonly Point[], look: Partial<NodeChange>, error: number): Ink {
+    const line = lineOf(points, error)
+    const brush = look.strokeBrush && pen.instance.doc.node(look.strokeBrush)
+    const area = brush ? brushAlong(brush, line, look.strokeWeight ?? 1, (field) => look[field]) : null
+    const waves = look.dynamicStrokeSettings
+    const path = this.onScreen(pen, area ?? (waves ? dynamicLine(line, waves) : line))
+    return { count: points.length, path, area: area !== null, picture: null, due: 0 }
+  }
+
+  private onScreen({ instance }: ChromePen, path: PathData): PathData {
+    const { x, y } = instance.toScreen(0, 0)
+    const { zoom } = instance.camera
+    return transformPath(path, { m00: zoom, m01: 0, m02: x, m10: 0, m11: zoom, m12: y })
+  }
+
+  end(): void {
+    this.ink?.picture?.image.delete()
+    this.ink = null
+  }
+}
+
+const lineOf = (points: readonly Point[], error: number): PathData =>
+  contourPath([{ curves: fitCurves(points, error), closed: false, x: points[0]![0], y: points[0]![1] }])
+
+/** What of the path is in view, as pixels; null when there is no memory for them. */
+function pictureOf(
+  { kit, ratio, instance }: ChromePen,
+  path: PathData,
+  paint: Parameters<typeof fillPath>[2],
+): Ink['picture'] {
+  const box = pathBounds(path)
+  const view = instance.viewport
+  if (!box) return null
+  const [x, y] = [Math.max(0, Math.floor(box.x0)), Math.max(0, Math.floor(box.y0))]
+  const [width, height] = [Math.min(view.width, box.x1) - x, Math.min(view.height, box.y1) - y]
+  if (width <= 0 || height <= 0) return null
+  const surface = kit.MakeSurface(Math.ceil(width * ratio) + 1, Math.ceil(height * ratio) + 1)
+  if (!surface) return null
+  const canvas = surface.getCanvas()
+  canvas.scale(ratio, ratio)
+  canvas.translate(-x, -y)
+  fillPath(canvas, path, paint)
+  const image = surface.makeImageSnapshot()
+  surface.delete()
+  return { image, x, y }
+}

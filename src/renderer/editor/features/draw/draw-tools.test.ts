@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { testEditor } from '../../controller/fixture.ts'
+import { setMode } from '../../controller/modes.ts'
+import { brushSections } from '../../panel/strokes/brushes.ts'
+import { EMPTY_DOCUMENT } from '../../samples/empty.ts'
+import { applySampled, attachDrawTools, chooseBrush, drawToolsOf, setPencil } from './draw-tools.ts'
+
+test('settings stay within their ranges, follow sampled strokes, and the Brush has a brush to draw with', async () => {
+  const ed = await testEditor(EMPTY_DOCUMENT)
+  const end = attachDrawTools(ed)
+  const { get } = drawToolsOf(ed)
+  setPencil(ed, { weight: 5000, dynamic: { smoothen: 9 } })
+  expect(get().settings.pencil).toMatchObject({ weight: 1000, dynamic: { frequency: 2, smoothen: 1 } })
+
+  const red = { r: 1, g: 0, b: 0, a: 1 }
+  applySampled(ed, { tool: 'PENCIL', color: red, opacity: 0.5, weight: 3, kind: 'BASIC' })
+  const { pencil } = get().settings
+  expect(pencil).toMatchObject({
+    color: red,
+    opacity: 0.5,
+    weight: 3,
+    kind: 'BASIC',
+    dynamic: { smoothen: 1 },
+  })
+
+  expect(brushSections(ed).stretch[0]).toMatchObject({ name: 'Ink', guid: null })
+  setMode(ed, 'draw')
+  ed.setTool('BRUSH')
+  ed.engine.pump()
+  const { guid } = get().brush
+  expect(get().settings.brush.brush).toBe(guid)
+  expect(brushSections(ed).stretch[0]).toEqual({ name: 'Ink', type: 'STRETCH', builtin: 'ink', guid })
+  // installing it was no step of the user's
+  expect(ed.engine.undoState().canUndo).toBe(false)
+
+  const spray = brushSections(ed).scatter[0]!
+  chooseBrush(ed, spray)
+  applySampled(ed, { tool: 'BRUSH', color: red, weight: 40, brush: guid! })
+  expect(get()).toMatchObject({ brush: { name: 'Ink' }, settings: { brush: { weight: 40, brush: guid } } })
+
+  setMode(ed, 'design')
+  ed.engine.pump()
+  expect(ed.store.tool).toBe('MOVE')
+  end()
+})
