@@ -188,6 +188,7 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'text.less-letter-spacing',
       '-',
       'text.flip-path',
+      '-',
       'text.spell-check',
     ],
   },

@@ -119,18 +119,21 @@ export class Finder {
     return !isViewOnly(this.ed)
   }
 
-  /** Replaces in the result that one is at and goes on; the first press only goes to it. Answers how many changed. */
+  /** Replaces in the text that one is at and goes on to the next; the first press only goes there. Answers how many changed. */
   replaceOne(): number {
     const { state } = this
-    const result = this.#found.results[state?.at ?? -1]
-    if (!state || !result?.inText) {
-      this.step(1)
-      return 0
+    if (!state) return 0
+    const result = this.#found.results[state.at]
+    const changed = result?.inText ? replaceInLayers(this.ed, state, [result]) : 0
+    if (changed > 0) {
+      const results = this.#found.results.filter((each) => each !== result)
+      this.#tell({ ...this.#found, results })
     }
-    const changed = replaceInLayers(this.ed, state, [result])
-    const results = this.#found.results.filter((each) => each !== result)
-    this.#tell({ ...this.#found, results })
-    this.show(state.at < results.length ? state.at : 0)
+    const { results } = this.#found
+    // what was replaced has left the list, and the next result stands in its place
+    const from = changed > 0 ? state.at : state.at + 1
+    const next = results.findIndex(({ inText }, i) => inText && i >= from)
+    this.show(next < 0 ? results.findIndex(({ inText }) => inText) : next)
     return changed
   }
 

@@ -1,4 +1,5 @@
 import { useMemo, useRef, useState } from 'react'
+import type { ExitReason } from '../../../../shared/design/interaction.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import {
   Button,
@@ -49,6 +50,8 @@ export function RenameLayers({ refs }: { refs: readonly string[] }) {
     ed.ui.set({ renameLayers: null })
     ed.focusCanvas()
   }
+  // one press of Escape is enough, also from a field
+  const leave = (reason: ExitReason) => reason === 'escape' && close()
   const apply = () => {
     const writes = layers.flatMap((ref, i) =>
       renamed[i] === names[i] ? [] : [{ refs: [ref], fields: { name: renamed[i] } }],
@@ -114,6 +117,7 @@ export function RenameLayers({ refs }: { refs: readonly string[] }) {
             placeholder={t('Match (optional)')}
             value={match}
             onChange={setMatch}
+            onExit={leave}
           />
         </Labelled>
         <Labelled label={t('Rename to')}>
@@ -123,6 +127,7 @@ export function RenameLayers({ refs }: { refs: readonly string[] }) {
               placeholder={t('Rename to')}
               value={renameTo}
               onChange={setRenameTo}
+              onExit={leave}
               selectAllOnFocus={false}
             />
           </div>
