@@ -21,7 +21,7 @@ import type { Box, Layer } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
-import { lastRecord, nodeRecord } from './records.ts'
+import { glanceAt, lastRecord, nodeRecord } from './records.ts'
 import type { Calls } from './table.ts'
 
 /** A changed layer's row; an instance's with those of the layers it shows, of all when they may be others now. */
@@ -68,7 +68,16 @@ export const readCalls = {
   readNodes(
     it,
     refs,
-    { fields, childIds = false, subtree = false, visibleOnly = false, rough = false, limit, reread } = {},
+    {
+      fields,
+      childIds = false,
+      subtree = false,
+      visibleOnly = false,
+      rough = false,
+      glance = false,
+      limit,
+      reread,
+    } = {},
   ) {
     const rows: NodeRecord[] = []
     const seen = new Set<string>()
@@ -76,7 +85,9 @@ export const readCalls = {
     const add = (layer: Layer) => {
       if (rows.length >= room || seen.has(layer.id)) return
       seen.add(layer.id)
-      rows.push(nodeRecord(layer, fields ?? null, childIds, reread?.changed))
+      rows.push(
+        glance ? glanceAt(layer, fields ?? []) : nodeRecord(layer, fields ?? null, childIds, reread?.changed),
+      )
       if (!subtree || (visibleOnly && !layer.get('visible'))) return
       for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)
     }

@@ -8,7 +8,7 @@ import {
 import type { DocNode } from '../doc/node.ts'
 import { ANY_FIELD, type NodeRecord } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { Layer } from '../layer.ts'
+import type { Fields, Layer } from '../layer.ts'
 
 /** Records as pages read them: effective values in engine form, boxes after layout. */
 
@@ -88,6 +88,16 @@ export function nodeRecord(
   if (layer.holder) result.derived = true
   if (slotHost) result.slotHost = true
   return result
+}
+
+/** Puts no record together: of what instances show that takes longer than everything else. */
+export function glanceAt(layer: Layer, only: readonly string[]): NodeRecord {
+  const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
+  for (const name of only) {
+    if (name === 'parentIndex') result[name] = { guid: layer.parent?.id ?? '' }
+    else if (fields.has(name)) result[name] = engineValue(name, layer.get(name as keyof Fields))
+  }
+  return result as unknown as NodeRecord
 }
 
 /** Absent fields stay absent in answers: readers know the defaults. */

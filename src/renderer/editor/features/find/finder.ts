@@ -16,6 +16,8 @@ export interface Found {
 }
 
 const NOTHING: Found = { results: [], done: true }
+/** So many layers are searched before the hands get their turn. */
+const PART = 1000
 /** A search through a large file shows what it has so often, in ms. */
 const PROGRESS_MS = 150
 /** Changes of the document are searched once they pause for so long, in ms. */
@@ -149,7 +151,7 @@ export class Finder {
       const pause = sliced()
       const rows: FindRow[] = []
       for (const part of pageParts(this.ed, page)) {
-        rows.push(...part)
+        for (const row of part) rows.push(row)
         await pause()
         if (this.ed.engine.destroyed) break
       }
@@ -195,14 +197,19 @@ export class Finder {
     const pages = state.scope === 'page' ? [ed.store.page] : ed.store.pages.map(({ guid }) => guid)
     const results: FindResult[] = []
     let told = performance.now()
+    const pause = sliced()
     for (const page of pages) {
       const rows = await this.#rowsOf(page)
-      if (search !== this.#search) return
-      results.push(...findLayers(rows, state.query, state))
-      if (!fresh || performance.now() - told < PROGRESS_MS) continue
-      this.#tell({ results: [...results], done: false })
-      told = performance.now()
+      for (let at = 0; at < rows.length; at += PART) {
+        await pause()
+        if (search !== this.#search) return
+        results.push(...findLayers(rows.slice(at, at + PART), state.query, state))
+        if (!fresh || performance.now() - told < PROGRESS_MS) continue
+        this.#tell({ results: [...results], done: false })
+        told = performance.now()
+      }
     }
+    if (search !== this.#search) return
     this.#tell({ results, done: true })
   }
 

@@ -32,7 +32,7 @@ const FIELDS = [
 ] satisfies (keyof NodeRecord)[]
 
 /** So many of the page's own layers are read at a time, with all that lies in them. */
-const PART = 50
+const PART = 20
 
 /** A page's layers in depth-first order, in parts, so that a large page doesn't hold up the hands. */
 export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: string): Generator<FindRow[]> {
@@ -42,15 +42,15 @@ export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: s
       fields: [...FIELDS],
       subtree: true,
       rough: true,
+      glance: true,
     })
     const names = new Map(nodes.map(({ guid, name }) => [guid, name ?? '']))
     yield nodes.map((node) => rowOf(node, page, names))
   }
 }
 
-export const readPageForFind = (ed: Pick<EditorController, 'engine'>, page: string): FindRow[] => [
-  ...[...pageParts(ed, page)].flat(),
-]
+export const readPageForFind = (ed: Pick<EditorController, 'engine'>, page: string): FindRow[] =>
+  [...pageParts(ed, page)].flat()
 
 function rowOf(node: NodeRecord, page: string, names: ReadonlyMap<string, string>): FindRow {
   const around = node.parentIndex?.guid

@@ -47,6 +47,10 @@ export function findPattern(query: string, { matchCase, wholeWords }: FindOption
 
 export function matchRanges(text: string, pattern: RegExp): Range[] {
   const ranges: Range[] = []
+  // most texts have none, and asking for all takes many times longer
+  pattern.lastIndex = 0
+  if (!pattern.test(text)) return ranges
+  pattern.lastIndex = 0
   for (const { index, 0: found } of text.matchAll(pattern)) ranges.push([index, index + found.length])
   return ranges
 }
@@ -55,12 +59,16 @@ export function findLayers(rows: readonly FindRow[], query: string, options: Fin
   const pattern = findPattern(query, options)
   if (!pattern) return []
   const types = options.types?.length ? new Set<string>(options.types) : null
-  return rows.flatMap(({ text, ...row }): FindResult[] => {
+  const results: FindResult[] = []
+  for (const row of rows) {
     const filter = filterOf(row)
-    if (filter === 'other' || (types && !types.has(filter))) return []
-    const inside = text ? matchRanges(text, pattern) : []
-    if (text && inside.length > 0) return [{ ...row, filter, label: text, ranges: inside, inText: true }]
-    const ranges = matchRanges(row.name, pattern)
-    return ranges.length > 0 ? [{ ...row, filter, label: row.name, ranges, inText: false }] : []
-  })
+    if (filter === 'other' || (types && !types.has(filter))) continue
+    const inside = row.text ? matchRanges(row.text, pattern) : []
+    const inText = inside.length > 0
+    const ranges = inText ? inside : matchRanges(row.name, pattern)
+    if (ranges.length === 0) continue
+    const { text, ...found } = row
+    results.push({ ...found, filter, label: inText ? text! : row.name, ranges, inText })
+  }
+  return results
 }
