@@ -28,6 +28,8 @@ function open(id: number, panel: HTMLElement, label: string) {
   panel.ariaLabel = label
   panel.tabIndex = -1
   const scrim = make('div', 'scrim', [panel])
+  // a press beside the box would take the keyboard from it
+  scrim.addEventListener('mousedown', (event) => event.target === scrim && event.preventDefault())
   const active = document.activeElement
   boxes.push({ id, scrim, before: active instanceof HTMLIFrameElement ? active : null })
   scrim.hidden = boxes.length > 1
@@ -47,10 +49,12 @@ export function withdrawBox(id: number) {
   next.scrim.querySelector<HTMLElement>('[data-first]')?.focus()
 }
 
-/** Tab stays inside, Escape is the cancel button. */
+/** Tab stays inside, Escape is the cancel button, and after a press on its text Enter is still the main one. */
 function keysOf(panel: HTMLElement, escape: () => void) {
   panel.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') escape()
+    else if (event.key === 'Enter' && event.target === panel)
+      panel.querySelector<HTMLElement>('[data-first]')?.click()
     else if (event.key !== 'Tab') return
     else {
       const stops = [...panel.querySelectorAll<HTMLElement>('button:not(:disabled), input')]
