@@ -1,8 +1,9 @@
 /** The installed browser that shows the windows, driven over a pipe that no other program can reach. */
 import { type ChildProcess, spawn } from 'node:child_process'
-import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs'
-import { delimiter, dirname, join } from 'node:path'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { prepareProfile } from './profile.ts'
 import type { Off } from './types.ts'
 
 // The protocol's answers are plain records that each caller knows.
@@ -43,7 +44,7 @@ export interface BrowserOptions {
   /** Lets a test drive the pages; the browser writes the port into its profile folder. */
   debuggingPort: boolean
   hardwareAcceleration: boolean
-  /** The profile's settings, written before its first start. */
+  /** Settings that the profile gets where it has none of its own. */
   preferences: object
 }
 
@@ -93,11 +94,7 @@ function flags(options: BrowserOptions): string[] {
 }
 
 export function startBrowser(options: BrowserOptions): Browser {
-  const preferences = join(options.profile, 'Default/Preferences')
-  if (!existsSync(preferences)) {
-    mkdirSync(dirname(preferences), { recursive: true })
-    writeFileSync(preferences, JSON.stringify(options.preferences))
-  }
+  prepareProfile(options.profile, options.preferences)
   const child = spawn(options.path, flags(options), {
     // a key press in the terminal is for main, which saves first
     detached: process.platform !== 'win32',
