@@ -89,6 +89,8 @@ export class Stage {
     // a read that fails answers as if nothing were there
     if (status === E_INTERNAL || (this.it.lastError && status !== E_INVALID))
       this.failures.push(`${name}: ${exports.lastError()}`)
+    // frames that follow a refused call are no part of it
+    this.it.lastError = ''
     exports.call('takeEvents', this.#handle)
     return answer
   }
