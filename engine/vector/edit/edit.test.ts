@@ -25,7 +25,7 @@ type Keys = Partial<Pick<PointerInput, 'shift' | 'alt' | 'primary' | 'clicks'>>
 class Hand {
   constructor(readonly edit: VectorEdit) {}
 
-  private send(type: number, [x, y]: readonly [number, number], keys: Keys) {
+  send(type: number, [x, y]: readonly [number, number], keys: Keys = {}) {
     this.edit.pointer({
       type,
       x,
@@ -163,6 +163,17 @@ describe('moving points', () => {
     expect(state(engine)).not.toEqual(before)
     engine.steps.undo()
     expect(state(engine)).toEqual(before)
+  })
+
+  it('leaves the points alone that a hand holds', () => {
+    const { engine, edit, hand } = edited([], 'PEN')
+    hand.click(300, 300)
+    hand.send(PointerType.DOWN, [400, 300])
+    hand.press('Delete')
+    hand.send(PointerType.MOVE, [450, 330])
+    hand.send(PointerType.UP, [450, 330])
+    expect(edit.paths[0].net.vertices).toHaveLength(2)
+    expect(engine.steps.undoState().undoLabel).toBe('Add point')
   })
 
   it('ends the path of the pen with one Escape, and drawing with another', () => {

@@ -237,6 +237,8 @@ export class VectorEdit implements InputMode {
 
   /** Changes networks as one step; `change` answers null for a path it leaves alone. */
   edit(label: string, change: (path: EditedPath) => EditedPath['net'] | null): boolean {
+    // a hand holds points by their numbers
+    if (this.drag) return false
     return this.it.write(label, (write: Write) => {
       let any = false
       for (const path of this.paths) {
@@ -255,9 +257,9 @@ export class VectorEdit implements InputMode {
 
   remove(heal: boolean): void {
     if (!this.paths.some((p) => p.vertices.size + p.segments.size > 0)) return
-    this.running = null
     this.edit(heal ? 'Delete and heal' : 'Delete points', (path) => {
       if (path.vertices.size + path.segments.size === 0) return null
+      this.running = null
       let { net } = path
       const vertices = [...path.vertices].sort((a, b) => b - a)
       if (path.segments.size > 0 && vertices.length === 0) net = removeSegments(net, path.segments)
