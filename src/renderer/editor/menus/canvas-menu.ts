@@ -93,6 +93,11 @@ const buttons = (ed: EditorController) => ({
   ],
 })
 
+export const COPY_AS_CODE: SubmenuSpec = {
+  label: 'Copy as code',
+  items: ['edit.copy-as-css', 'edit.copy-as-css-all', 'edit.copy-as-ios', 'edit.copy-as-android'],
+}
+
 export const MORE_LAYOUT: SubmenuSpec = {
   label: 'More layout options',
   items: [
@@ -217,7 +222,7 @@ export function canvasMenu(
       items: [
         'edit.copy-link',
         'edit.copy-as-text',
-        { label: 'Copy as code', items: ['edit.copy-as-css'] },
+        COPY_AS_CODE,
         'edit.copy-as-svg',
         'edit.copy-as-png',
         '-',

@@ -6,14 +6,14 @@ import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { PREFERENCES } from '../controller/preferences.ts'
 import { pluginsMenu } from '../plugins/menus.ts'
 import { build, type MenuSpec, type SubmenuSpec } from './build.ts'
-import { MAIN_ACTIONS, MORE_LAYOUT } from './canvas-menu.ts'
+import { COPY_AS_CODE, MAIN_ACTIONS, MORE_LAYOUT } from './canvas-menu.ts'
 
 /** In px. */
 export const MAIN_MENU_WIDTH = 194.4
 
 export const COPY_AS: SubmenuSpec = {
   label: 'Copy as',
-  items: ['edit.copy-as-text', 'edit.copy-as-svg', 'edit.copy-as-png', 'edit.copy-as-css'],
+  items: ['edit.copy-as-text', 'edit.copy-as-svg', 'edit.copy-as-png', COPY_AS_CODE],
 }
 
 const SELECT_ALL_WITH: SubmenuSpec = {

@@ -19,6 +19,10 @@ export const commands: Catalogue = {
   'Paste over selection': 'Seçimin üzerine yapıştır',
   'Copy/Paste as': 'Şu biçimde kopyala/yapıştır',
   'Copy as code': 'Kod olarak kopyala',
+  'Copy as CSS': 'CSS olarak kopyala',
+  'Copy as CSS (all layers)': 'CSS olarak kopyala (tüm katmanlar)',
+  'Copy as iOS code': 'iOS kodu olarak kopyala',
+  'Copy as Android code': 'Android kodu olarak kopyala',
 
   // file
   'Back to files': 'Dosyalara dön',

@@ -28,7 +28,7 @@ async function rendered(ed: EditorController, setting: Setting) {
   return file.bytes ? { bytes: file.bytes as Uint8Array<ArrayBuffer>, lacking: file.lacking } : null
 }
 
-const mayCopy = (ed: EditorController) => ed.selection.length > 0 && mayExport(ed)
+export const mayCopy = (ed: EditorController) => ed.selection.length > 0 && mayExport(ed)
 
 export async function copyAsPng(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
@@ -85,8 +85,11 @@ export async function copyAsSvg(ed: EditorController): Promise<void> {
 export async function copyAsText(ed: EditorController): Promise<void> {
   if (!mayCopy(ed)) return
   const words = copyFormats(ed)?.['text/plain']
-  if (words) tell(await writeText(words), t('Copied to clipboard'), t("Couldn't copy"))
+  if (words) await copyText(words)
 }
+
+export const copyText = async (text: string) =>
+  tell(await writeText(text), t('Copied to clipboard'), t("Couldn't copy"))
 
 const writeText = (text: string): Promise<boolean> =>
   navigator.clipboard.writeText(text).then(

@@ -4,6 +4,7 @@ import { toPage } from '../../controller/placing.ts'
 import type { Feature } from '../../registry.ts'
 import { attachClipboard, copyFromMenu, pasteFromMenu } from './controller.ts'
 import { copyAsPng, copyAsSvg, copyAsText } from './copy-as.ts'
+import { type CodeFormat, copyAsCode } from './copy-code.ts'
 
 /** Keys go to the page, which raises the event; menus ask for it. */
 const copy = (id: string, label: string, cut: boolean): EditorCommand => ({
@@ -14,6 +15,13 @@ const copy = (id: string, label: string, cut: boolean): EditorCommand => ({
   run: (ed) => copyFromMenu(ed, cut),
 })
 
+const copyCode = (format: CodeFormat, label: string): EditorCommand => ({
+  id: `edit.copy-as-${format}`,
+  label,
+  enabled: some,
+  run: (ed) => void copyAsCode(ed, format),
+})
+
 export const feature: Feature = {
   attach: attachClipboard,
   commands: [
@@ -22,6 +30,10 @@ export const feature: Feature = {
     { id: 'edit.copy-as-text', label: 'Copy as text', enabled: some, run: (ed) => void copyAsText(ed) },
     { id: 'edit.copy-as-svg', label: 'Copy as SVG', enabled: some, run: (ed) => void copyAsSvg(ed) },
     { id: 'edit.copy-as-png', label: 'Copy as PNG', enabled: some, run: (ed) => void copyAsPng(ed) },
+    copyCode('css', 'Copy as CSS'),
+    copyCode('css-all', 'Copy as CSS (all layers)'),
+    copyCode('ios', 'Copy as iOS code'),
+    copyCode('android', 'Copy as Android code'),
     { id: 'edit.paste', label: 'Paste', native: true, run: (ed) => pasteFromMenu(ed) },
     {
       id: 'edit.paste-here',

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
+import { codeOf } from './copy-code.ts'
+
+test('code of a frame, with all that shows in it, in each language', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Card */ body { }' }),
+      layer('1:2', '1:1', '!', { name: 'Hidden', visible: false, type: 'FRAME' }),
+      layer('1:3', '1:2', '!', { name: 'In hidden' }),
+      layer('1:4', '1:1', '"', { name: 'Shown' }),
+    ),
+  )
+  const all = codeOf(engine, ['1:1'], 'css-all')
+  expect(all.match(/^\/\*.*/gm)).toEqual(['/* Card * / body { } */', '/* Shown */'])
+  // who asks for a hidden layer gets it
+  expect(codeOf(engine, ['1:2'], 'css-all')).toMatch(/^\/\* Hidden \*\/\n/)
+  expect(codeOf(engine, ['1:1'], 'css')).toContain('width: 100px;')
+  expect(codeOf(engine, ['1:1'], 'ios')).toContain('.frame(')
+  expect(codeOf(engine, ['1:1'], 'android')).toContain('Modifier')
+  expect(codeOf(engine, ['9:9'], 'css')).toBe('')
+})
