@@ -39,3 +39,13 @@ it('judges each person by the highest grant that counts', async () => {
   expect(await judge({ link_access: 'editor', link_expires_at: 1 })).toBe(`${own} link_expired link_expired`)
   expect(await judge({ deleted_at: 1 })).toBe('gone gone gone gone gone')
 })
+
+it('answers so many calls of one caller at a time, and others meanwhile', async () => {
+  cloud.service.faults.delay = 300
+  const many = Array.from({ length: 70 }, () => cloud.call('editor', 'GET /me'))
+  const other = await cloud.call('owner', 'GET /me')
+  const statuses = (await Promise.all(many)).map(({ status }) => status)
+  cloud.service.faults.delay = 0
+  expect([other.status, statuses.filter((status) => status === 503).length]).toEqual([200, 6])
+  expect((await cloud.call('editor', 'GET /me')).status).toBe(200)
+})

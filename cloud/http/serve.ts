@@ -62,6 +62,7 @@ export type Group = (serve: Serve, service: Service) => void
 /** Registers routes of the shared table: whoever runs one finds everything about the call checked. */
 export function routesOf(app: FastifyInstance, service: Service): Serve {
   const count = minuteLimits()
+  const atOnce = callsAtOnce()
   let toldOfOutside = false
 
   return (name, run) => {
@@ -80,7 +81,6 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
 
     const handle = async (request: FastifyRequest, reply: FastifyReply) => {
       const { faults } = service
-      if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
       if (faults.busy > 0 && !url.startsWith('/dev')) {
         faults.busy--
         throw new Refusal('busy', 'The server is busy. Try again in a moment.')
@@ -100,7 +100,10 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         ? String(ownHeader)
         : /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
       const byAddress = kind === 'page' || kind === 'token' || !token || route.who === 'anybody'
-      if (faults.limits) await count(kind, byAddress ? request.ip : token)
+      const who = byAddress ? request.ip : token
+      if (faults.limits) await count(kind, who)
+      atOnce(who, reply)
+      if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
 
       const caller = route.who === 'anybody' ? null : await callerFor(service, route, token)
       const params = request.params as Record<string, string>
@@ -136,6 +139,23 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
             handle(request, reply).catch((error) => sendRefusedPage(service, request, reply, error))
         : handle
     app.route({ method, url, exposeHeadRoute: false, handler })
+  }
+}
+
+/** Calls of one caller whose answers aren't read yet: each holds memory. */
+const AT_ONCE = 64
+
+function callsAtOnce() {
+  const open = new Map<string, number>()
+  return (who: string, reply: FastifyReply) => {
+    const before = open.get(who) ?? 0
+    if (before >= AT_ONCE) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
+    open.set(who, before + 1)
+    reply.raw.once('close', () => {
+      const left = (open.get(who) ?? 1) - 1
+      if (left > 0) open.set(who, left)
+      else open.delete(who)
+    })
   }
 }
 

@@ -11,13 +11,13 @@ afterEach(() => {
 })
 
 it('sends those away who don’t read what they missed, once others wait for the room they take', async () => {
-  const frame = { seq: 1, size: 4 * 1024 * 1024, bytes: { length: 4 * 1024 * 1024 } }
-  const replay = new Replay({ all: async () => [frame] } as unknown as Db)
+  const replay = new Replay({ all: async () => [] } as unknown as Db)
   const ended: string[] = []
-  const join = (name: string, reads: boolean) => {
+  const join = (name: string, userId: string, reads = false) => {
     const hangUp: (() => void)[] = []
     const session = {
       ended: false,
+      sitter: { userId },
       sendFrame: () => {},
       drained: () => (reads ? Promise.resolve() : new Promise<void>((done) => hangUp.push(done))),
       socket: { terminate: () => hangUp.forEach((done) => done()) },
@@ -30,12 +30,21 @@ it('sends those away who don’t read what they missed, once others wait for the
     }
     return replay.sendPage(session as unknown as Session)
   }
-  for (let i = 0; i < 65; i++) void join(`lazy ${i}`, false)
-  await vi.advanceTimersByTimeAsync(0)
-  const served = join('ada', true).then(() => 'served')
-  await vi.advanceTimersByTimeAsync(9000)
-  expect(ended).toEqual([])
-  await vi.advanceTimersByTimeAsync(1100)
-  expect(await served).toBe('served')
-  expect(ended).toEqual(['lazy 0'])
+  const isServed = async (reader: Promise<void>) => {
+    let served = false
+    void reader.then(() => {
+      served = true
+    })
+    await vi.advanceTimersByTimeAsync(0)
+    return served
+  }
+  // however many sockets one person opens, others don't wait
+  for (let i = 0; i < 100; i++) void join(`eve ${i}`, 'eve')
+  expect(await isServed(join('ada', 'ada', true))).toBe(true)
+  for (let i = 0; i < 56; i++) void join(`mob ${i}`, `mob ${i}`)
+  const late = join('ada', 'ada', true)
+  expect([await isServed(late), ended]).toEqual([false, []])
+  await vi.advanceTimersByTimeAsync(10_100)
+  await late
+  expect(ended.length).toBeGreaterThan(0)
 })

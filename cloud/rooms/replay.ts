@@ -3,45 +3,49 @@ import type { Db } from '../engines/db.ts'
 import { readFrames } from './frames.ts'
 import type { Session } from './session.ts'
 
-const MB = 1024 * 1024
-/** Frames on their way to one who catches up. */
-const PAGE = 4 * MB
-/** The same for everybody together. */
-const MOST = 64 * PAGE
-/** ms that somebody may take for a page while others wait for room. */
+/** Bytes of frames on their way to one who catches up. */
+const PAGE = 4 * 1024 * 1024
+/** Pages on their way at once: to everybody, and to one person's sockets. */
+const MOST = 64
+const EACH = 8
+/** ms that somebody may take for a page while others wait for the place. */
 const PATIENCE = 10_000
+/** ms between two looks for a place. */
+const LOOK = 50
 
-/** Sends what people missed. Who doesn't read it holds memory: with many of them, they have to come back later. */
+/** Sends what people missed. A page that isn't read holds memory: so places are few, and nobody keeps one for long. */
 export class Replay {
-  /** Pages on their way, the oldest first. */
-  readonly #pages = new Set<{ session: Session; size: number; since: number }>()
+  /** The oldest first. */
+  readonly #pages = new Set<{ session: Session; since: number }>()
 
   constructor(readonly db: Db) {}
 
   async sendPage(session: Session): Promise<void> {
-    while (this.#size > MOST && !session.ended) await this.#makeRoom()
-    const { room } = session
-    const frames = await readFrames(this.db, room.key, session.at, room.head, PAGE)
+    while (!session.ended && !this.#hasPlace(session)) await new Promise((done) => setTimeout(done, LOOK))
     if (session.ended) return
-    const size = frames.reduce((sum, { bytes }) => sum + bytes.length, 0)
-    const page = { session, size, since: performance.now() }
+    const page = { session, since: performance.now() }
     this.#pages.add(page)
-    for (const frame of frames) session.sendFrame(frame)
-    await session.drained()
-    this.#pages.delete(page)
-  }
-
-  get #size(): number {
-    return [...this.#pages].reduce((sum, { size }) => sum + size, 0)
-  }
-
-  #makeRoom(): Promise<void> {
-    const [{ session, since }] = this.#pages
-    if (performance.now() - since > PATIENCE && !session.ended) {
-      session.room.end(session, CLOSE.moving)
-      // it may not read that either
-      session.socket.terminate()
+    try {
+      const { room } = session
+      const frames = await readFrames(this.db, room.key, session.at, room.head, PAGE)
+      if (session.ended) return
+      for (const frame of frames) session.sendFrame(frame)
+      await session.drained()
+    } finally {
+      this.#pages.delete(page)
     }
-    return new Promise((done) => setTimeout(done, 50))
+  }
+
+  #hasPlace({ sitter }: Session): boolean {
+    const pages = [...this.#pages]
+    const own = pages.filter(({ session }) => session.sitter.userId === sitter.userId)
+    const crowd = own.length >= EACH ? own : pages.length >= MOST ? pages : []
+    const slow = crowd.find(({ session, since }) => !session.ended && performance.now() - since > PATIENCE)
+    if (slow) {
+      slow.session.room.end(slow.session, CLOSE.moving)
+      // who reads nothing doesn't read that either
+      slow.session.socket.terminate()
+    }
+    return crowd.length === 0
   }
 }

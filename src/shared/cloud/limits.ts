@@ -18,8 +18,8 @@ export const SIZES = {
   snapshot: GB,
   /** One part of an editor's answer to an outside program. */
   restPart: 256 * MB,
-  /** One answer with a list of frames. */
-  frames: 16 * MB,
+  /** One answer with a list of frames: it waits in memory for its reader. */
+  frames: 4 * MB,
   /** A change's message in one frame; larger changes are split. */
   change: MB,
   roomText: 16 * KB,
