@@ -23,7 +23,14 @@ export async function takePort(userData: string): Promise<LoopbackPort> {
   const file = join(userData, 'port')
   const last = lastPort(file)
   const { port, servers } = await listenBoth((request, response) => answer(request, response), last)
-  if (port !== last) writeFileSync(file, String(port))
+  if (port !== last) {
+    try {
+      writeFileSync(file, String(port))
+    } catch (error) {
+      // on a full disk people still have to get at their files
+      console.warn("[port] its number couldn't be kept:", error)
+    }
+  }
   return {
     number: port,
     servers,

@@ -11,6 +11,8 @@ const HEARD = '…'
 const TAKEN = 'ok'
 /** An older lock was left by a crash. */
 const LOCK_MS = 5000
+/** With a pause between two, they outlast such a lock. */
+const MOST_ATTEMPTS = 150
 
 function doorOf(userData: string): string {
   // loaded only where it is needed: the browser's start waits for this file
@@ -41,7 +43,7 @@ export async function becomeOnly(userData: string, args: string[]): Promise<Inst
   const waiting = new Set<Socket>()
   keepToOwner(userData)
   const door = doorOf(userData)
-  for (let attempt = 0; attempt < 50; attempt++) {
+  for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     const server = await listen(door, waiting, (given) => onSecond(given))
     if (server) {
       return {
