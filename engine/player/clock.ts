@@ -25,6 +25,11 @@ export class Clock {
     this.time += passed > expected + MOST_LATE ? Math.min(passed, Math.max(16, expected)) : passed
   }
 
+  /** The time by now, within a frame that may take long. */
+  at(now: number): number {
+    return this.time + Math.max(0, now - (this.#last ?? now))
+  }
+
   /** Nothing passes until the next frame. */
   pause() {
     this.#last = null

@@ -2,11 +2,11 @@ import {
   type Box,
   boundsOf,
   grown,
-  IDENTITY,
   invert,
   type Matrix,
   multiply,
   overlaps,
+  translation,
   union,
 } from '../../src/shared/geometry/matrix.ts'
 import type { Layer } from '../layer.ts'
@@ -20,14 +20,15 @@ import type { Shown } from './shown.ts'
 
 /** Smoothed edges leave a trace beside their box. */
 const RIM = 2
-const NOTHING: Box = Object.freeze({ x: 0, y: 0, width: 0, height: 0 })
+/** More places than these are painted as one. */
+const MOST_PLACES = 6
 
 /** What of the designs looks different since the last frame, where their pixels stay from one to the next. */
 export class Damage {
   /** How everything stood in the last frame. */
   #stamp = ''
   /** Where something was on its way then. */
-  #moved: Box | null = null
+  #moved: readonly Box[] = []
   /** Boxes on the page that look different; null: nobody knows. */
   changed: readonly Box[] | null = null
 
@@ -39,7 +40,7 @@ export class Damage {
   }
 
   /** In device pixels; null: everything. `place` leads from a design to the canvas. */
-  take(place: (shown: Shown) => Matrix): Box | null {
+  take(place: (shown: Shown) => Matrix): readonly Box[] | null {
     const { run } = this
     const { it, page, shown, motions } = run
     this.changed = sceneOf(it, page).damage.take()
@@ -66,52 +67,44 @@ export class Damage {
     const last = this.#moved
     // designs that come or go, and films, are everywhere
     const isCalm = !motions.changesDesigns && !run.fields.marks && !run.media.list.length
-    this.#moved = null
-    let damage: Box | null = null
+    const moving: Box[] = []
+    const damage: Box[] = []
     for (const each of isCalm ? shown : []) {
       const shifts = run.shiftsOf(each)
       const matrix = place(each)
-      const moving = this.#movingIn(each, shifts, matrix)
-      if (moving) this.#moved = this.#moved ? union(this.#moved, moving) : moving
+      moving.push(...this.#movingIn(each, shifts, matrix))
       const changed = this.changed && this.#changedIn(each, shifts, matrix, this.changed)
-      if (changed) damage = union(damage, changed)
-      else if (changed === null) this.#stamp = ''
+      if (changed) damage.push(...changed)
+      else this.#stamp = ''
     }
+    this.#moved = moving
     if (!same || !isCalm || !this.changed || !this.#stamp) {
       if (!isCalm) this.#stamp = ''
       return null
     }
-    for (const box of [last, this.#moved]) if (box) damage = union(damage, box)
-    return damage ? grown(damage, RIM) : NOTHING
+    return joined([...last, ...moving, ...damage].map((box) => grown(box, RIM)))
   }
 
-  /** Undefined: nothing; null: it can't be told. */
-  #changedIn(
-    { node, outer }: Shown,
-    shifts: Shifts,
-    matrix: Matrix,
-    boxes: readonly Box[],
-  ): Box | null | undefined {
+  /** Null: it can't be told. */
+  #changedIn({ node, outer }: Shown, shifts: Shifts, matrix: Matrix, boxes: readonly Box[]): Box[] | null {
     const onPage = node.doc.pageMatrix(node)
     const own = boundsOf(onPage, 0, 0, node.size.x, node.size.y)
     const near = boxes.filter((box) => overlaps(box, own))
-    if (!near.length) return undefined
+    if (!near.length) return []
     const moved = [...shifts.moving()]
     // what is scrolled within the design lies elsewhere than on the page
     if (moved.some((layer) => !isFixed(layer))) return null
     const toCanvas = multiply(matrix, invert(onPage))
-    let damage: Box | undefined
-    for (const { x, y, width, height } of near) {
-      damage = union(damage ?? null, boundsOf(toCanvas, x, y, width, height))
-      if (!moved.length) continue
-      const shifted = multiply(matrix, multiply({ ...IDENTITY, m02: outer.x, m12: outer.y }, invert(onPage)))
-      damage = union(damage, boundsOf(shifted, x, y, width, height))
-    }
-    return damage
+    const matrices = [toCanvas]
+    // what is fixed lies elsewhere too
+    if (moved.length) matrices.push(multiply(matrix, multiply(translation(outer.x, outer.y), invert(onPage))))
+    return near.flatMap(({ x, y, width, height }) =>
+      matrices.map((each) => boundsOf(each, x, y, width, height)),
+    )
   }
 
   /** Where layers of a design are on their way now. */
-  #movingIn({ node }: Shown, shifts: Shifts, matrix: Matrix): Box | null {
+  #movingIn({ node }: Shown, shifts: Shifts, matrix: Matrix): Box[] {
     const { run } = this
     const { motions } = run
     const matrices = new Map<Layer, Matrix>([[node, matrix]])
@@ -125,10 +118,10 @@ export class Damage {
       matrices.set(layer, own)
       return own
     }
-    let box: Box | null = null
+    const boxes: Box[] = []
     const add = (layer: Layer, at: Matrix) => {
       const { x, y, width, height } = drawnBounds(layer)
-      box = union(box, boundsOf(at, x, y, width, height))
+      boxes.push(boundsOf(at, x, y, width, height))
     }
     for (const layer of motions.moving()) {
       const own = matrixOf(layer)
@@ -142,6 +135,21 @@ export class Damage {
       for (const still of motions.ghosts(layer, 'inside')) add(still, multiply(own, still.laid.transform))
       for (const still of motions.ghosts(layer, 'over')) add(still, multiply(around, still.laid.transform))
     }
-    return box
+    return boxes
   }
+}
+
+/** Those that meet become one: what lies in both would be painted twice. */
+function joined(boxes: readonly Box[]): Box[] {
+  const apart: Box[] = []
+  for (const each of boxes) {
+    let box = each
+    for (let i = apart.length - 1; i >= 0; i--)
+      if (overlaps(apart[i]!, box)) {
+        box = union(box, apart.splice(i, 1)[0]!)
+        i = apart.length
+      }
+    apart.push(box)
+  }
+  return apart.length > MOST_PLACES ? [apart.reduce(union)] : apart
 }

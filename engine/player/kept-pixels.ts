@@ -6,10 +6,13 @@ import type { Surfaces } from '../paint/surfaces.ts'
 import { TILE, Tiles } from '../paint/tiles.ts'
 import type { Run } from './run.ts'
 import { isFixed } from './scrolls.ts'
-import type { Shown } from './shown.ts'
+import { ltrb, type Shown } from './shown.ts'
 
 /** Of each frame, for what the next ones will uncover. */
 const AHEAD_MS = 6
+/** What is painted ahead is painted in strips, so that no frame waits for a whole tile. */
+const STRIPS = 4
+const STRIP = TILE / STRIPS
 
 /** Paints a design without some layers into a room of device pixels. */
 type Paint = (canvas: Canvas, matrix: Matrix, room: Box, without: ReadonlySet<Layer>) => void
@@ -19,8 +22,8 @@ export class KeptPixels {
   readonly #tiles: Tiles
   #used = 0
   #ground = ''
-  /** Some of what the next frames will uncover isn't painted yet. */
-  unfinished = false
+  /** What the next frames will uncover, as long as some of that isn't painted. */
+  #ahead: (() => boolean) | null = null
 
   constructor(
     readonly run: Run,
@@ -64,10 +67,17 @@ export class KeptPixels {
       height: part.height / scale,
     }
     const fill = (view: Box, until: number) =>
-      this.#tiles.fill(node.key, scale, view, until, true, (surface, _, tile) => {
+      this.#tiles.fill(node.key, scale, view, until, true, (surface, _, tile, from, until) => {
         const into = surface.getCanvas()
-        into.clear(ground)
-        paint(into, placed(scale, tile), { x: 0, y: 0, width: TILE, height: TILE }, without)
+        for (let strip = from; strip < STRIPS; strip++) {
+          if (strip > from && performance.now() > until) return strip
+          const room = { x: 0, y: strip * STRIP, width: TILE, height: STRIP }
+          into.save()
+          into.clipRect(ltrb(room), this.run.it.kit.ClipOp.Intersect, false)
+          into.clear(ground)
+          paint(into, placed(scale, tile), room, without)
+          into.restore()
+        }
         return -1
       })
     fill(grown(box, -1e-6), Number.POSITIVE_INFINITY)
@@ -77,7 +87,17 @@ export class KeptPixels {
     this.#used = performance.now()
     const { x: width, y: height } = node.laid.size
     const around = cut(grown(box, TILE / scale), { x: 0, y: 0, width, height })
-    this.unfinished = !fill(around, this.#used + AHEAD_MS)
+    this.#ahead = () => fill(around, performance.now() + AHEAD_MS)
+    this.goOn()
+  }
+
+  /** Paints some more of what lies around the view. */
+  goOn() {
+    if (this.#ahead?.()) this.#ahead = null
+  }
+
+  get unfinished(): boolean {
+    return this.#ahead !== null
   }
 
   /** Layers look different in these boxes of the page; null: anywhere. */
@@ -94,6 +114,7 @@ export class KeptPixels {
   /** Lets go of what nobody scrolled for a while. */
   sweep(since: number) {
     if (this.#used > since) return
+    this.#ahead = null
     this.#tiles.clear()
     this.#tiles.sweep()
   }

@@ -235,7 +235,7 @@ export class Motions {
 
   #at({ move, started }: { move: Move; started: number | null }): number {
     const { time } = this.run.clock
-    const progress = this.held ?? (started === null ? 0 : Math.min(1, (time - started) / move.ms))
+    const progress = this.held ?? (started === null ? 0 : Math.min(1, Math.max(0, time - started) / move.ms))
     return move.ease(progress)
   }
 

@@ -67,7 +67,7 @@ export interface Picture {
 
 export function progressOf({ move, started, held }: Transition, time: number): number {
   if (held !== undefined) return held
-  return started === null ? 0 : Math.min(1, (time - started) / move.ms)
+  return started === null ? 0 : Math.min(1, Math.max(0, time - started) / move.ms)
 }
 
 // ---------------------------------------------------------------- where the two pictures are

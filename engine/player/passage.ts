@@ -49,9 +49,11 @@ export class Passage {
 
   /** A frame with all that it takes was drawn: its time begins now. */
   drawn() {
-    const { time } = this.run.clock
+    const { clock, player, motions } = this.run
+    // what its first picture took isn't missing from the way
+    const time = clock.at(player.now())
     if (this.transition) this.transition.started ??= time
-    this.run.motions.drawn(time)
+    motions.drawn(time)
   }
 
   // ---------------------------------------------------------------- in somebody's hand

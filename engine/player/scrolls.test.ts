@@ -52,6 +52,11 @@ test('a long screen goes under its fixed header, and is where it was when one co
   expect(play.frame([100, 60])).toEqual(['#0000ff'])
   play.wheel(100, 100, 5000)
   expect(play.state.baseScroll).toEqual([0, 800])
+  // nothing moves any more, so nobody asks for frames
+  play.wait(500)
+  play.it.dirty = false
+  play.frame()
+  expect([play.it.dirty, play.player.nextFrame()]).toEqual([false, null])
 })
 
 test('a sticky title waits at the edge until the end of its part pushes it out', () => {

@@ -1,5 +1,5 @@
 import type { DocNode } from '../doc/node.ts'
-import type { Vector } from '../layer.ts'
+import type { Box, Vector } from '../layer.ts'
 import { type Area, type OverlayPlace, overlayCorner, stackDirection } from './area.ts'
 import { clamp, reachOf } from './scrolls.ts'
 import type { OpenOverlay, Pair } from './state.ts'
@@ -101,3 +101,6 @@ const placeOf = (node: DocNode, { x, y }: OpenOverlay): OverlayPlace => ({
   edge: node.get('overlayEdgeBehavior') ?? 'AUTO',
   at: { x, y },
 })
+
+/** A box as the drawing library takes it. */
+export const ltrb = ({ x, y, width, height }: Box): number[] => [x, y, x + width, y + height]

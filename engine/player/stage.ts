@@ -1,5 +1,5 @@
 import type { Canvas, Image } from 'canvaskit-wasm'
-import { boundsOf, cut, type Matrix, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
+import { boundsOf, cut, type Matrix, multiply, overlaps, union } from '../../src/shared/geometry/matrix.ts'
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
 import type { Look } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
@@ -26,7 +26,7 @@ import {
 import type { OldScreen } from './passage.ts'
 import { groundOf } from './report.ts'
 import type { Run } from './run.ts'
-import type { Shown } from './shown.ts'
+import { ltrb, type Shown } from './shown.ts'
 import { Still } from './stills.ts'
 import { surveyOf } from './survey.ts'
 
@@ -89,28 +89,29 @@ export class Stage implements Staged {
     frame.painter.renewCopies()
     const damage = this.#takeDamage(frame.surfaces)
     const whole = this.#room
-    const room = damage ? wholePixels(cut(damage, whole)) : whole
-    if (room.width > 0 && room.height > 0) {
+    const rooms = damage?.map((box) => wholePixels(cut(box, whole))) ?? [whole]
+    if (!transition?.old) this.#forget()
+    for (const room of rooms) {
+      if (!(room.width > 0 && room.height > 0)) continue
       canvas.save()
       if (damage) canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
       canvas.clear(this.#ground)
       canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
       if (transition?.old) this.#drawBoth(canvas, transition, transition.old as Snapshot, room)
-      else {
-        this.#forget()
-        this.#drawScene(canvas, room, transition, damage ? null : this.#kept)
-        if (this.#kept?.unfinished) it.redraw()
-      }
+      else this.#drawScene(canvas, room, transition, damage ? null : this.#kept)
       drawMarks(canvas, run, ratio)
       canvas.restore()
     }
+    // a frame in which nothing changes has time for what may come next
+    if (damage?.length === 0) this.#kept?.goOn()
+    if (this.#kept?.unfinished) it.redraw()
     run.passage.drawn()
     followDemand(it, run.area.scale * ratio, EVERYWHERE)
-    return damage && room
+    return damage && (rooms.length ? rooms.reduce(union) : NOTHING)
   }
 
   /** What has to be painted again where the canvas keeps its pixels; null: all of it. */
-  #takeDamage(surfaces: Surfaces | null): Box | null {
+  #takeDamage(surfaces: Surfaces | null): readonly Box[] | null {
     const { run } = this
     if (!surfaces || this.#isFirst) {
       this.#isFirst = false
@@ -436,6 +437,7 @@ export class Stage implements Staged {
   }
 }
 
+const NOTHING: Box = { x: 0, y: 0, width: 0, height: 0 }
 const STILL: Placing = { x: 0, y: 0, opacity: 1 }
 const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
@@ -470,5 +472,3 @@ function wholePixels({ x, y, width, height }: Box): Box {
   const [left, top] = [Math.floor(x), Math.floor(y)]
   return { x: left, y: top, width: Math.ceil(x + width) - left, height: Math.ceil(y + height) - top }
 }
-
-export const ltrb = ({ x, y, width, height }: Box): number[] => [x, y, x + width, y + height]

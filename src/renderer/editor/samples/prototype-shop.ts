@@ -227,7 +227,6 @@ const card = (
     cornerRadius: 16,
     fillPaints: solidFill(0xffffff),
     effects: [shadow(...depth)],
-    frameMaskDisabled: true,
     ...more,
   }),
   child(`${guid}1`, guid, 0, {
