@@ -64,7 +64,8 @@ input{height:36px;padding:0 10px;border:1px solid var(--border);border-radius:6p
 input:focus-visible,button:focus-visible,a:focus-visible{outline:2px solid var(--border-selected);outline-offset:1px}
 button,.button{height:36px;border:0;border-radius:6px;background:var(--bg-brand-secondary);color:var(--text-onbrand);
 font:inherit;font-weight:550;cursor:pointer;margin-top:4px;display:grid;place-items:center;text-decoration:none}
-button:hover,.button:hover{background:var(--bg-brand-pressed)}
+button:disabled{opacity:.6;cursor:default}
+button:enabled:hover,.button:hover{background:var(--bg-brand-pressed)}
 a{color:var(--text-brand);text-decoration:none}a:hover{text-decoration:underline}
 nav{display:flex;justify-content:space-between;gap:16px;margin-top:20px}
 p+.button{margin-top:20px}
@@ -83,9 +84,14 @@ body:has(.embed){padding:0;display:block}
 .embed .button{margin:0;padding:0 12px;height:32px;flex:none}
 .wrong{margin-top:16px;padding:8px 10px;border-radius:6px;background:var(--bg-danger-tertiary);color:var(--text)}`
 
-const SCRIPT = 'for(const link of document.querySelectorAll("a[data-hash]"))link.hash=location.hash'
-/** What stands behind "#" never reaches the service: so the page itself hands it on to its marked links. */
-export const handOnHash = html`<script>${new Html(SCRIPT)}</script>`
+/**
+ * What stands behind "#" never reaches the service: so the page itself hands it on to its marked links. And a form is
+ * sent once: who clicks twice would read what came of the second time.
+ */
+const SCRIPT = `for(const link of document.querySelectorAll("a[data-hash]"))link.hash=location.hash
+const able=is=>{for(const button of document.querySelectorAll("form button"))button.disabled=!is}
+addEventListener("submit",()=>setTimeout(able,0,false))
+addEventListener("pageshow",()=>able(true))`
 /** The one script that pages may run. */
 export const SCRIPT_HASH = `sha256-${createHash('sha256').update(SCRIPT).digest('base64')}`
 
@@ -99,7 +105,8 @@ export function page(
     return html`<!doctype html>
 <html lang="${language}"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width">
 <title>${title} – Mirelo</title><style>${new Html(STYLE)}</style></head>
-<body><main${embed && new Html(' class="embed"')}>${body}</main></body></html>`.text
+<body><main${embed && new Html(' class="embed"')}>${body}</main><script>${new Html(SCRIPT)}</script></body></html>`
+      .text
   })
 }
 

@@ -5,7 +5,7 @@ import { type Access, accessOf } from '../access/access.ts'
 import { one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { type Html, handOnHash, html, page } from './page.ts'
+import { type Html, html, page } from './page.ts'
 import type { Group } from './serve.ts'
 
 /** Pages for browsers, and the sign of life for whoever watches the service. */
@@ -33,7 +33,7 @@ export const registerPages: Group = (serve, service) => {
     const body = () => html`<h1>${name ?? t('A file in Mirelo')}</h1>
 <p>${t('It opens in the application on your computer.')}</p>
 <a class="button" data-hash href="quorix://open?key=${key}${intentOf(query)}">${t('Open in Mirelo')}</a>
-<p class="quiet">${t('Mirelo has to be connected to {server}.', { server: service.origin })}</p>${handOnHash}`
+<p class="quiet">${t('Mirelo has to be connected to {server}.', { server: service.origin })}</p>`
     return { html: page(languages, () => ({ title: name ?? t('A file in Mirelo'), body: body() })) }
   })
 
