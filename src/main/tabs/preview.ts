@@ -45,6 +45,7 @@ export class TabPreviewView {
   #turn = 0
   #listening = false
   #waiting: TabPreviewCard | null | undefined
+  #x = 0
 
   constructor(shell: Shell, ctl: WindowController) {
     this.#shell = shell
@@ -58,7 +59,8 @@ export class TabPreviewView {
     if (turn !== this.#turn || this.#ctl.closed) return
     if (!card) return this.hide()
     const view = this.view && !this.view.destroyed ? this.view : this.#make()
-    this.#place(view, x, true)
+    this.#x = x
+    this.#place(view, x, this.#listening)
     this.#send(card)
     this.#showing = card.tabId
   }
@@ -76,6 +78,8 @@ export class TabPreviewView {
       this.#listening = true
       if (this.#waiting !== undefined) view.push('tabs:preview', this.#waiting)
       this.#waiting = undefined
+      // until now it was a white sheet over the page
+      if (this.#showing !== null) this.#place(view, this.#x, true)
     })
     return view
   }

@@ -81,9 +81,7 @@ export function TabBar(props: TabBarProps) {
         <Tab
           tab={tab}
           active={tab.id === active}
-          onActivate={() => {
-            if (!drag.justDropped()) onActivate(tab.id)
-          }}
+          onActivate={() => onActivate(tab.id)}
           onClose={() => props.onClose(tab.id)}
           onContextMenu={(at) => props.onContextMenu(tab.id, at)}
           onPointerDown={(event) => {

@@ -1,4 +1,4 @@
-import { type PointerEvent, type RefObject, useRef, useState } from 'react'
+import { type PointerEvent, type RefObject, useState } from 'react'
 import type { StripTab } from './Tab.tsx'
 
 /** Less is a click. */
@@ -33,13 +33,19 @@ export function dropIndex(places: Place[], from: number, by: number): number {
   return to
 }
 
+/** The click that ends a drag is no click on the tab. It comes in the same task, however busy the page is. */
+function dropClick() {
+  const stop = (event: Event) => event.stopPropagation()
+  addEventListener('click', stop, true)
+  setTimeout(() => removeEventListener('click', stop, true))
+}
+
 export function useTabDrag(
   list: RefObject<HTMLElement | null>,
   tabs: StripTab[],
   onMove: (id: string, index: number) => void,
 ) {
   const [drag, setDrag] = useState<Drag | null>(null)
-  const dropped = useRef(0)
 
   function start(event: PointerEvent<HTMLElement>, id: string) {
     if (event.button !== 0 || !list.current) return
@@ -68,7 +74,7 @@ export function useTabDrag(
     const end = (ended: Event) => {
       for (const [type, run] of listeners) removeEventListener(type, run as EventListener, true)
       if (current && ended.type === 'pointerup') {
-        dropped.current = performance.now()
+        dropClick()
         if (current.to !== from) onMove(id, current.to)
       }
       setDrag(null)
@@ -99,7 +105,5 @@ export function useTabDrag(
     id: drag?.id ?? null,
     shifts,
     start,
-    /** The click that ends a drag is no click on the tab. */
-    justDropped: () => performance.now() - dropped.current < 50,
   }
 }
