@@ -220,12 +220,14 @@ function strokeDecls(input: InspectInput, set: Set, v: VariableWriter) {
     set('border-style', line)
     set('border-color', color, { hint })
     set('box-sizing', 'border-box')
-  } else if (strokeWeight > 0 && strokeAlign === 'INSIDE') {
+  } else if (strokeWeight > 0 && strokeAlign === 'INSIDE' && (!isDesign(node) || node.bordersTakeSpace)) {
     set('border', `${width} ${line} ${color}`, { hint })
     set('box-sizing', 'border-box')
   } else if (strokeWeight > 0) {
     set('outline', `${width} ${line} ${color}`, { hint })
-    if (strokeAlign === 'CENTER') set('outline-offset', px(-strokeWeight / 2))
+    // a border would push what lies in a frame aside, where its stroke lies over it
+    if (strokeAlign !== 'OUTSIDE')
+      set('outline-offset', px(strokeAlign === 'CENTER' ? -strokeWeight / 2 : -strokeWeight))
   }
 }
 

@@ -139,11 +139,15 @@ function ellipse(paint: EnginePaint, size: Vector): string {
   return `${place.share({ x, y })} at ${place.at}`
 }
 
-function imageCss({ imageScaleMode, scale = 1, transform: t }: EnginePaint, size: Vector, image: string) {
+function imageCss(
+  { imageScaleMode, scale = 1, transform: t, originalImageWidth, originalImageHeight }: EnginePaint,
+  size: Vector,
+  image: string,
+) {
   if (imageScaleMode === 'FIT') return `${image} 50% / contain no-repeat`
   if (imageScaleMode === 'TILE') {
-    const side = px(100 * scale)
-    return `${image} 0% 0% / ${side} ${side} repeat`
+    const [width, height] = [originalImageWidth || 100, originalImageHeight || 100]
+    return `${image} 0% 0% / ${px(width * scale)} ${px(height * scale)} repeat`
   }
   if (imageScaleMode === 'STRETCH' && t?.m00 && t.m11) {
     const at = `${px((-t.m02 / t.m00) * size.x)} ${px((-t.m12 / t.m11) * size.y)}`
