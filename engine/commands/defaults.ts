@@ -5,6 +5,11 @@ import type { Layer, NodeChange, NodeType } from '../layer.ts'
 import { refs } from './args.ts'
 import { command } from './command.ts'
 
+/** White frames can be told from the section they lie in, and notes beside them are read in either theme. */
+export const SECTION_FILL: NonNullable<NodeChange['fillPaints']> = [
+  { type: 'SOLID', color: { r: 0.9, g: 0.9, b: 0.9, a: 1 }, opacity: 1, visible: true },
+]
+
 const LOOK = [
   'fillPaints',
   'strokePaints',

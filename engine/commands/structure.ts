@@ -20,6 +20,7 @@ import type { Write } from '../steps/write.ts'
 import { movable, needSome } from './arrange.ts'
 import { makeRoom, showsApart, stepAside } from './aside.ts'
 import { layerCommand } from './command.ts'
+import { SECTION_FILL } from './defaults.ts'
 import { freeName } from './free-name.ts'
 import { removeGuide } from './view.ts'
 
@@ -197,8 +198,8 @@ export const structureCommands: Record<string, Command> = {
   WRAP_IN_SECTION: layerCommand('Wrap in section', {}, (it, _args, refs) => {
     const nodes = needSome(it, refs).filter(({ parent }) => holdsDesigns(parent!.type))
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-    const white = [{ type: 'SOLID' as const, color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }]
-    const section = wrap(it, nodes, { type: 'SECTION', name: freeName(it, 'Section'), fillPaints: white }, 40)
+    const fields = { type: 'SECTION', name: freeName(it, 'Section'), fillPaints: SECTION_FILL } as const
+    const section = wrap(it, nodes, fields, 40)
     it.select([section.key])
     return [section.key]
   }),

@@ -1,6 +1,6 @@
 import { isFlow } from '../../../src/shared/document/kinds.ts'
 import { contains, invert, multiply, rotation, translation } from '../../../src/shared/geometry/matrix.ts'
-import { defaultLook } from '../../commands/defaults.ts'
+import { defaultLook, SECTION_FILL } from '../../commands/defaults.ts'
 import { freeName } from '../../commands/free-name.ts'
 import { layerBox } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
@@ -31,7 +31,7 @@ const LINE_LOOK: Partial<NodeChange> = { strokeWeight: 1, strokeAlign: 'CENTER' 
 /** What the shape tools draw. */
 export const DRAWN: Partial<Record<EngineToolName, Kind>> = {
   FRAME: { name: 'Frame', size: 100, fields: { type: 'FRAME', fillPaints: WHITE } },
-  SECTION: { name: 'Section', size: 400, fields: { type: 'SECTION', fillPaints: WHITE } },
+  SECTION: { name: 'Section', size: 400, fields: { type: 'SECTION', fillPaints: SECTION_FILL } },
   SLICE: { name: 'Slice', size: 100, fields: { type: 'SLICE' } },
   RECTANGLE: { name: 'Rectangle', size: 100, fields: { type: 'ROUNDED_RECTANGLE', fillPaints: GREY } },
   ELLIPSE: { name: 'Ellipse', size: 100, fields: { type: 'ELLIPSE', fillPaints: GREY } },
