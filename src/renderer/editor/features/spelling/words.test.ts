@@ -11,3 +11,7 @@ test.each([
   expect(found.map(({ word }) => word)).toEqual(words)
   expect(found.map(({ from, to }) => text.slice(from, to))).toEqual(words)
 })
+
+test('long texts without spaces, and of other scripts, take no time and have no words', () => {
+  expect(wordsOf(`${'日本語'.repeat(30_000)} привет ${'a1'.repeat(50_000)}`)).toEqual([])
+})

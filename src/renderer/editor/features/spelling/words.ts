@@ -5,26 +5,25 @@ export interface Word {
   to: number
 }
 
+const RUN = /\S+/g
 /** Addresses of pages and mail, and names of files, aren't words. */
-const ADDRESS = /\S*(?:@|:\/\/|[\p{L}\d]\.[\p{L}\d])\S*/gu
-const LETTERS = /^\p{L}[\p{L}\p{M}'’]+$/u
+const ADDRESS = /@|:\/\/|[\p{L}\d]\.[\p{L}\d]/u
+const PART = /[\p{L}\p{M}\p{N}_]+(?:['’][\p{L}\p{M}]+)*/gu
+/** The dictionaries know languages of this script alone. */
+const LATIN = /^\p{Script=Latin}[\p{Script=Latin}\p{M}'’]+$/u
 /** Names of products (iPhone, macOS) and short abbreviations (UX, API). */
 const NAME = /^\p{Lu}{2,4}s?$|\p{Ll}\p{Lu}/u
 
-let segmenter: Intl.Segmenter | undefined
-
 /** The words whose spelling can be checked, up to so many. */
 export function wordsOf(text: string, most = 2000): Word[] {
-  segmenter ??= new Intl.Segmenter(undefined, { granularity: 'word' })
-  const addresses = [...text.matchAll(ADDRESS)].map(({ index, 0: found }) => [index, index + found.length])
   const words: Word[] = []
-  let next = 0
-  for (const { segment: word, index: from, isWordLike } of segmenter.segment(text)) {
-    if (words.length >= most) break
-    const to = from + word.length
-    while (next < addresses.length && addresses[next]![1]! <= from) next++
-    const inAddress = next < addresses.length && addresses[next]![0]! <= from
-    if (isWordLike && !inAddress && LETTERS.test(word) && !NAME.test(word)) words.push({ word, from, to })
+  for (const { index, 0: run } of text.matchAll(RUN)) {
+    if (ADDRESS.test(run)) continue
+    for (const { index: at, 0: word } of run.matchAll(PART)) {
+      if (!LATIN.test(word) || NAME.test(word)) continue
+      if (words.length >= most) return words
+      words.push({ word, from: index + at, to: index + at + word.length })
+    }
   }
   return words
 }
