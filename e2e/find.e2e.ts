@@ -163,6 +163,7 @@ test.each([
         }),
       )
       .toBe(text.replace(wrong, right))
+    expect(await undoLabel()).toBe('Correct spelling')
     await press('Escape')
   },
 )

@@ -54,7 +54,7 @@ export function SpellingMenu() {
       onSelect={(id) => {
         if (id === LEARN) spellingOf(ed).learn(word)
         else if (id === TOGGLE) runEditorCommand(ed, TOGGLE)
-        else ed.engine.textInput(id.slice(SUGGESTION.length))
+        else ed.batch('Correct spelling', () => ed.engine.textInput(id.slice(SUGGESTION.length)))
       }}
       onClose={() => {
         setMenu(null)
