@@ -42,7 +42,7 @@ const GROUPS: Group[] = [
 ]
 
 /** ms without a byte after which a connection is given up. Rooms have their own rule. */
-const SILENCE = 2 * 60 * 1000
+const SILENCE = 5 * 60 * 1000
 /** ms for a call's headers: whoever sends none, or one a minute, keeps nobody's place. A body may take hours. */
 const HEADERS = 30_000
 
