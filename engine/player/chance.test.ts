@@ -114,8 +114,10 @@ test.each([1, 2, 3, 4])(
     const next = random(seed)
     const pick = <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]!
     const { bytes, start } = prototype(pick)
+    // in the smaller ones designs have to be scrolled
+    const canvas = [pick([260, 180]), pick([200, 70])] as const
     const [viewer, editor] = [opened(bytes), opened(bytes)]
-    const play = playing(kit, viewer, 260, 200)
+    const play = playing(kit, viewer, ...canvas)
     play.player.start({ node: start })
     const engine = callsOn(editor)
     const layers = [...editor.doc.pages[0]!.nodes.flatMap((node) => [node, ...node.nodes])].map(
@@ -139,6 +141,7 @@ test.each([1, 2, 3, 4])(
       () => play.click(...place()),
       () => play.click(...place()),
       () => play.key(27),
+      () => play.wheel(...place(), pick([-40, 30, 90])),
       () => play.wait(pick([16, 60, 200])),
     ]
     const color = () => [{ type: 'SOLID' as const, color: { r: next(), g: next(), b: next(), a: 1 } }]
@@ -171,13 +174,12 @@ test.each([1, 2, 3, 4])(
     const again = playing(
       kit,
       opened(encodeMessage(decodeMessage(callsOn(editor).encodeDocumentKiwi()) as Message)),
-      260,
-      200,
+      ...canvas,
     )
     again.player.start({ node: start })
     expect(callsOn(again.it).presentRestore(callsOn(viewer).presentSave()!)).toBe(0)
     expect(again.state).toMatchObject({ screen: play.state.screen, overlays: play.state.overlays })
-    expect(Buffer.from(again.pixels()).equals(Buffer.from(play.pixels()))).toBe(true)
+    expect(Buffer.from(again.painted()).equals(Buffer.from(play.painted()))).toBe(true)
     play.player.stop()
     expect(records(viewer)).toEqual(records(editor))
   },
