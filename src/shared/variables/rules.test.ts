@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { evaluate } from './expressions.ts'
 import { bindingWarning, resolvedFields, scopeAllows } from './fields.ts'
 import { formatLiteral } from './format.ts'
 import { groupTree, nextName, tableOrder } from './names.ts'
@@ -95,3 +96,10 @@ function lookupOf(values: Record<string, VariableValue>): Lookup {
     collection: () => ({ parent: null, modes: [], defaultMode: 'm', overrides: new Map() }),
   }
 }
+
+test('a variable that is named by its library’s key is the document’s own copy', () => {
+  const alias = { dataType: 'ALIAS', value: { alias: { assetRef: { key: 'count' } } } } as const
+  const variable = (id: string) => (id === '1:2' ? 3 : null)
+  expect(evaluate(alias, { variable, copyOf: (key) => (key === 'count' ? '1:2' : null) })).toBe(3)
+  expect(evaluate(alias, { variable })).toBeNull()
+})
