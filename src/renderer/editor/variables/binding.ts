@@ -83,8 +83,10 @@ const explicitModes = ({ engine }: EditorController, refs: readonly string[]): S
     ),
   )
 
+/** Among the first of many layers: menus ask this. */
+const MOST_ASKED = 200
 export const hasExplicitModes = (ed: EditorController, refs: readonly string[]): boolean =>
-  refs.some((ref) => explicitModes(ed, [ref]).size > 0)
+  refs.slice(0, MOST_ASKED).some((ref) => explicitModes(ed, [ref]).size > 0)
 
 /** The layers are shown in the modes of what they lie in again: one undo step. */
 export function resetModes(ed: EditorController, refs: readonly string[]): void {

@@ -91,9 +91,12 @@ function ActionsMenu() {
   const [at, setAt] = useState(place)
   const [tab, setTab] = useState<Tab>('actions')
   const [query, setQuery] = useState('')
-  const [active, setActive] = useState(0)
+  // null: the first that can run
+  const [active, setActive] = useState<number | null>(null)
   // counts the switches that were used: their lines show another state then
   const [toggled, setToggled] = useState(0)
+  // as it was when the menu opened: no line moves under the hand
+  const [history] = useState(() => ({ frecency: loadFrecency(), recents: recentActions() }))
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [opener] = useState(() => document.querySelector('[data-tool="actions"]'))
   const { actions: aiActions, state: aiState } = useAiActions(ed)
@@ -117,11 +120,11 @@ function ActionsMenu() {
 
   const search = (text: string) => {
     setQuery(text)
-    setActive(0)
+    setActive(null)
   }
   const turnTo = (next: Tab) => {
     setTab(next)
-    setActive(0)
+    setActive(null)
   }
 
   const items = useMemo(() => {
@@ -158,8 +161,8 @@ function ActionsMenu() {
     if (tab === 'assets') return componentRows(ed, query)
     if (tab === 'plugins') return plugins ? pluginRows(plugins, query).map((row) => rowOfPlugin(row)) : []
     const run = (action: string) => runAction(ed, items, action)
-    const frecency = loadFrecency()
-    const found = actionRows(items, query, recentActions(), run, { frecency })
+    const { frecency, recents } = history
+    const found = actionRows(items, query, recents, run, { frecency })
     if (query.trim())
       return [
         ...found,
@@ -171,11 +174,15 @@ function ActionsMenu() {
       ...found,
       ...others
         .filter(({ key }) => !shown.has(key.slice(key.indexOf(':'))))
+        .sort((a, b) => Number(a.disabled ?? false) - Number(b.disabled ?? false))
         .map((row) => ({ ...row, section: t('All actions') })),
     ]
-  }, [ed, t, items, tab, query, prompt, plugins, lists])
+  }, [ed, t, items, history, tab, query, prompt, plugins, lists])
 
-  const current = Math.min(active, rows.length - 1)
+  const usable = rows.findIndex(({ disabled }) => !disabled)
+  // what is typed for a plugin counts, unless somebody chooses a suggestion
+  const first = prompt ? -1 : Math.max(0, usable)
+  const current = Math.min(active ?? first, rows.length - 1)
   useLayoutEffect(() => {
     list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [current, rows])

@@ -155,7 +155,7 @@ export const objectCommands: readonly EditorCommand[] = [
   {
     id: 'object.reset-variable-modes',
     label: 'Reset variable modes',
-    enabled: (ed) => hasExplicitModes(ed, ed.store.selection.refs),
+    enabled: (ed) => engineAllows(ed, 'SET_VARIABLE_MODE') && hasExplicitModes(ed, ed.store.selection.refs),
     run: (ed) => resetModes(ed, ed.selection),
   },
   {
