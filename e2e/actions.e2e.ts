@@ -86,13 +86,22 @@ test('the Actions menu finds commands by their names and others, in both languag
   await press('Control+k')
   await closed()
 
-  // a switch stays until its new state was seen
+  // a switch shows its state
   await press('Control+k')
   await type('rulers')
+  expect(
+    await option(/^Rulers/)
+      .locator('svg')
+      .count(),
+  ).toBe(0)
   await press('Enter')
+  await closed()
+  await press('Control+k')
+  await type('rulers')
   await option(/^Rulers/)
     .locator('svg')
     .waitFor()
+  await press('Control+k')
   await closed()
 
   await press('Control+k')
