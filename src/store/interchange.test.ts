@@ -84,6 +84,21 @@ test('what is no design file is refused, and a small file may not unpack to a la
     code: 'too-large',
     message: 'This file is too large to import',
   })
+  // frames in one another that no editor could open
+  const frame = (localID: number): NodeChange => ({
+    guid: { sessionID: 1, localID },
+    phase: 'CREATED',
+    type: 'FRAME',
+    parentIndex: { guid: { sessionID: 1, localID: localID - 1 }, position: '!' },
+  })
+  const nodeChanges = [
+    { guid: { sessionID: 0, localID: 0 }, phase: 'CREATED', type: 'DOCUMENT' } as NodeChange,
+  ]
+  for (let level = 1; level < 5000; level++) nodeChanges.push(frame(level))
+  const deep = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
+  await expect(
+    page.files.importFigBytes(figContainer(SCHEMA_BINARY, deep, 1, codecs), 'x'),
+  ).rejects.toMatchObject({ code: 'too-large' })
   await expect(
     page.files.importFigBytes(new Uint8Array(9), 'x', null, { orgId: 'o', projectId: null }),
   ).rejects.toMatchObject({ code: 'unavailable' })

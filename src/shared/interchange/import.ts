@@ -49,6 +49,7 @@ export async function prepareFigImport(
     const moved = remapSessions(decoded, options.sessionID)
     const table = NodeTable.fromMessage(fixImages(moved, renames, images))
     if (!table.get('0:0')) throw new StoreError('corrupt', 'This file has no document')
+    if (isTooDeep(table)) throw tooLarge()
     const named = file.meta?.file_name
     return {
       message: encodeMessage(table.toMessage({ keepDerived: true })),
@@ -67,6 +68,28 @@ export async function prepareFigImport(
     if (error instanceof FigFormatError) throw new StoreError(error.code, reason)
     throw new StoreError('corrupt', `This file couldn't be read: ${reason}`)
   }
+}
+
+/** Layers in one another that an editor can still open. Honest documents have some dozens. */
+const MOST_LEVELS = 4096
+
+function isTooDeep({ nodes }: NodeTable): boolean {
+  const levels = new Map<string, number>()
+  for (const start of nodes.keys()) {
+    const way: string[] = []
+    let key: string | undefined = start
+    while (key !== undefined && !levels.has(key)) {
+      // circles of parents end here
+      levels.set(key, 0)
+      way.push(key)
+      const parent: GUID | undefined = nodes.get(key)?.parentIndex?.guid
+      key = parent && guidKey(parent)
+    }
+    let level = key === undefined ? 0 : levels.get(key)!
+    for (const each of way.reverse()) levels.set(each, ++level)
+    if (level > MOST_LEVELS) return true
+  }
+  return false
 }
 
 /** The last part of a path without its extension. */
