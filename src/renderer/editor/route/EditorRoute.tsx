@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, plainReason, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { EmptyState, showToast, useT } from '../../design/index.ts'
@@ -49,10 +50,12 @@ interface Opening {
   done?: boolean
 }
 
-const recoveryText = ({ droppedFrames }: Recovery) =>
-  droppedFrames > 0
-    ? 'Part of this file was damaged. The rest was recovered'
-    : 'This file was recovered after an unexpected quit'
+/** Said once there is something to compare it with. What is lost stays said until somebody has read it. */
+function tellRecovery({ droppedFrames }: Recovery) {
+  if (droppedFrames > 0)
+    showToast({ message: t('Part of this file was damaged. The rest was recovered'), duration: 0 })
+  else showToast({ message: t('This file was recovered after an unexpected quit') })
+}
 
 /** Follows a shared file's way onto this computer. */
 function followDownload(fileKey: string): () => void {
@@ -78,7 +81,6 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         if (!wanted) return
         mark('sourceOpened')
         setOpenProgress(0.8, 0.86)
-        if (source.recovery) showToast({ message: t(recoveryText(source.recovery)) })
         // at once: the editor's set-up begins with this render
         flushSync(() => setResult({ fileKey, source, error: null }))
       },
@@ -119,6 +121,7 @@ export function EditorRoute() {
   const onReady = useCallback((ed: EditorController) => {
     window.__quorixEditor = ed
     mark('ready')
+    if (ed.source.recovery) tellRecovery(ed.source.recovery)
     if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
   }, [])
 
