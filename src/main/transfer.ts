@@ -1,6 +1,6 @@
 /** Files that come from the disk and go there, with the system's dialogs. */
 import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, open, rm, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import { planExportPaths, splitExt } from '../shared/export/paths.ts'
 import { t, tp } from '../shared/i18n/index.ts'
@@ -182,6 +182,15 @@ export async function writeAsset(page: View, path: string, bytes: Uint8Array): P
   places.delete(path)
   await mkdir(dirname(path), { recursive: true })
   // the place was free when it was chosen: what has come there since is somebody else's
-  await writeFile(path, bytes, { flag: 'wx' })
+  const file = await open(path, 'wx')
+  try {
+    await file.writeFile(bytes)
+  } catch (error) {
+    // half a picture would pass for a whole one
+    await rm(path, { force: true }).catch(() => {})
+    throw error
+  } finally {
+    await file.close()
+  }
   return true
 }

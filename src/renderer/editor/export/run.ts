@@ -1,6 +1,7 @@
 import { readingOrder } from '../../../shared/export/reading-order.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
+import { failureText } from '../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { tellLacking } from '../controller/lacking.ts'
@@ -37,7 +38,7 @@ function watched() {
 
 const save = (ed: EditorController, files: readonly ExportedFile[]): Promise<boolean> =>
   saveFiles(ed, files).catch((error: Error) => {
-    tellError(t('Couldn’t save the exported files: {error}', { error: error.message }))
+    tellError(t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }))
     return false
   })
 
