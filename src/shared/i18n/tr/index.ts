@@ -17,6 +17,7 @@ import { layers } from './layers.ts'
 import { libraries } from './libraries.ts'
 import { looks } from './looks.ts'
 import { panels } from './panels.ts'
+import { prototype } from './prototype.ts'
 import { settings } from './settings.ts'
 import { share } from './share.ts'
 import { shared } from './shared.ts'
@@ -34,6 +35,7 @@ export const TR: Catalogue = {
   ...ds,
   ...app,
   ...files,
+  ...prototype,
   ...settings,
   ...admin,
   ...libraries,

@@ -1,0 +1,81 @@
+import type { Frame } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Engine } from '../engine/index.ts'
+import { PROTOTYPE_DOCUMENT } from '../src/renderer/editor/samples/prototype.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+
+// A designer presents over the editor and in a tab of its own, and goes on drawing meanwhile.
+
+let app: Application
+let editor: EditorHands
+beforeAll(async () => {
+  app = await startApplication()
+  editor = await openEditor(app, 'Played')
+  await editor.page.evaluate((document) => {
+    const { engine, store } = window.__quorixEditor!
+    const nodeChanges = document
+      .filter(({ type, guid }) => type !== 'DOCUMENT' && type !== 'CANVAS' && guid)
+      .map((node) =>
+        node.parentIndex?.guid === '0:1'
+          ? { ...node, parentIndex: { ...node.parentIndex, guid: store.page } }
+          : node,
+      )
+    engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges }, 'user')
+  }, PROTOTYPE_DOCUMENT.nodeChanges ?? [])
+})
+afterAll(() => app.stop())
+
+const press = (keys: string) => app.window.keyboard.press(keys)
+type Player = { __quorixPresent?: Engine }
+
+/** The screen on show; null while nothing plays. */
+const screen = (page: Frame) =>
+  page.evaluate(() => {
+    const player = (window as Player).__quorixPresent
+    const ref = player?.presentState({ peek: true })?.screen
+    return ref ? (player!.readNode(ref)?.name ?? null) : null
+  })
+const shows = (page: Frame, name: string | null) =>
+  until(`the screen ${name}`, async () => (await screen(page)) === name)
+
+test('a presentation over the editor takes the keys, and leaves file and history as they were', async () => {
+  await editor.saved()
+  const before = await editor.document()
+  const undo = () => editor.page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
+  const label = await undo()
+  await editor.page.getByRole('button', { name: 'Present options' }).click()
+  await editor.page.getByRole('menuitem', { name: 'Present in this tab' }).click()
+  await shows(editor.page, 'Start')
+  await press('ArrowRight')
+  await shows(editor.page, 'Details')
+  // these would take up tools, and delete what is selected
+  await press('r')
+  await shows(editor.page, 'Start')
+  await press('Delete')
+  await press('Escape')
+  await shows(editor.page, null)
+  expect(await editor.document()).toEqual(before)
+  expect(await undo()).toBe(label)
+})
+
+test('a tab of its own shows what is drawn meanwhile', async () => {
+  await press('Control+Alt+Enter')
+  const page = await until('the prototype’s tab', () =>
+    app
+      .windows()
+      .flatMap((window) => window.frames())
+      .find((frame) => frame.url().includes('present&')),
+  )
+  await shows(page, 'Start')
+  await editor.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const [start] = engine
+      .readNodes([...(engine.readNode(store.page, { childIds: true })?.childIds ?? [])])
+      .filter(({ name }) => name === 'Start')
+    engine.setProps([start!.guid], { name: 'Begin' })
+  })
+  await shows(page, 'Begin')
+  await page.getByRole('button', { name: 'Next frame' }).click()
+  await shows(page, 'Details')
+})

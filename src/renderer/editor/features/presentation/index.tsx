@@ -1,0 +1,35 @@
+import { useEffect, useMemo } from 'react'
+import { PresentationView } from '../../../present/PresentationView.tsx'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { fonts } from '../../fonts/index.ts'
+import type { Feature } from '../../registry.ts'
+import { dropParked, editorPresentationSource } from './source.ts'
+import { present } from './start.ts'
+
+function Presenting() {
+  const presenting = useUi((ui) => ui.presenting)
+  return presenting && <Presentation key={presenting.page} {...presenting} />
+}
+
+function Presentation({ page, node }: { page: string; node?: string | null }) {
+  const ed = useEditor()
+  const source = useMemo(() => editorPresentationSource(ed, page), [ed, page])
+  useEffect(() => () => dropParked(ed), [ed])
+  const close = () => {
+    ed.ui.set({ presenting: null })
+    ed.engine.canvas?.focus({ preventScroll: true })
+  }
+  return (
+    <div className="presenting">
+      <PresentationView source={source} page={page} node={node ?? undefined} fonts={fonts} onClose={close} />
+    </div>
+  )
+}
+
+export const feature: Feature = {
+  places: { 'over.presenting': Presenting },
+  commands: [
+    { id: 'view.present', label: 'Present', run: (ed) => void present(ed) },
+    { id: 'view.present-here', label: 'Present in this tab', run: (ed) => void present(ed, { here: true }) },
+  ],
+}

@@ -1,0 +1,71 @@
+import { type Engine, OK } from '../../../../../engine/index.ts'
+import { followSource, type PresentationSource } from '../../../present/source.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { perFile } from '../../per-file.ts'
+
+interface Parked {
+  page: string
+  engine: Engine
+  stop: () => void
+}
+
+/** The engine of a presentation on its way from one view of a page to the next. One at most waits. */
+class Handover {
+  parked: Parked | null = null
+  /** The page whose engine the next view gets. */
+  handing: string | null = null
+
+  drop() {
+    const { parked } = this
+    this.parked = null
+    parked?.stop()
+    if (parked && !parked.engine.destroyed) parked.engine.destroy()
+  }
+  dispose = () => this.drop()
+}
+const handoverOf = perFile((_: EditorController) => new Handover())
+
+export const handOverPresentation = (ed: EditorController, page: string) => {
+  handoverOf(ed).handing = page
+}
+export const dropParked = (ed: EditorController) => handoverOf(ed).drop()
+
+/** A page of the open file. Its player is an engine beside the editor's, and takes the layers straight from that. */
+export function editorPresentationSource(ed: EditorController, page: string): PresentationSource {
+  const { source: document } = ed
+  const source: PresentationSource = {
+    fileName: ed.ui.get().fileName || document.fileName,
+    stateKey: document.fileKey,
+    loadInto(engine) {
+      if (engine.loadPageOf(ed.engine, page) !== OK)
+        throw new Error('The page could not be handed to the player')
+    },
+    subscribe: (apply) => {
+      const own = ed.engine.on('DOCUMENT_CHANGED', ({ bytes }) => bytes && apply(bytes))
+      const peers = ed.engine.on('PEER_CHANGED', ({ bytes }) => bytes && apply(bytes))
+      return () => {
+        own()
+        peers()
+      }
+    },
+    images: document.images && ((hash) => document.images!.get(hash)),
+    partial: { has: (id) => !ed.engine.destroyed && ed.engine.readNode(id, { fields: ['type'] }) !== null },
+    takeEngine() {
+      const handover = handoverOf(ed)
+      const { parked } = handover
+      if (!parked || parked.page !== page || parked.engine.destroyed) return null
+      handover.parked = null
+      parked.stop()
+      return parked.engine
+    },
+    keepEngine(engine, back) {
+      const handover = handoverOf(ed)
+      if (!back && handover.handing !== page) return false
+      handover.handing = null
+      handover.drop()
+      handover.parked = { page, engine, stop: followSource(engine, source, page) }
+      return true
+    },
+  }
+  return source
+}

@@ -1,0 +1,65 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+const MOST_ANCESTORS = 256
+
+/** The layer and what holds it, the innermost first, up to its page; null for one that isn't on the shown page. */
+function chainOf(ed: EditorController, from: string | undefined): { id: string; section: boolean }[] | null {
+  const chain: { id: string; section: boolean }[] = []
+  for (let id = from; id !== undefined && chain.length < MOST_ANCESTORS; ) {
+    if (id === ed.store.page) return chain
+    const node = ed.engine.readNode(id, { fields: ['type', 'parentIndex'] })
+    if (!node) return null
+    chain.push({ id, section: node.type === 'SECTION' })
+    id = node.parentIndex?.guid
+  }
+  return null
+}
+
+/** The screen that holds a layer: the outermost that isn't a section. */
+export const presentStart = (ed: EditorController, from = ed.selection[0]): string | undefined =>
+  chainOf(ed, from)?.findLast(({ section }) => !section)?.id
+
+/** Where a presentation begins: the selected layer's screen, else the innermost selected section. */
+export const presentNode = (ed: EditorController, from = ed.selection[0]): string | undefined =>
+  presentStart(ed, from) ?? chainOf(ed, from)?.find(({ section }) => section)?.id
+
+/** Plays the shown page: in a tab or window of its own, or with `here` over the editor. */
+export async function present(ed: EditorController, { node = presentNode(ed), here = false } = {}) {
+  const { page } = ed.store
+  const { fileKey, fileName } = ed.source
+  const bridge = window.quorix
+  const inShell = bridge?.role === 'editor'
+  if (!here && fileKey && (inShell || !bridge)) {
+    // browsers open windows only right after a click, and storing takes its time
+    const opened = inShell ? null : window.open('', '_blank')
+    try {
+      // the other page reads the file as it is stored
+      await ed.source.flush()
+    } catch (error) {
+      opened?.close()
+      const reason = error instanceof Error ? error.message : String(error)
+      showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: reason }) })
+      return
+    }
+    if (inShell) await bridge.nav.openPrototype(fileKey, page, node, ed.ui.get().fileName || fileName)
+    else if (opened) {
+      const query = [`file=${encodeURIComponent(fileKey)}`, `page=${encodeURIComponent(page)}`]
+      if (node) query.push(`node=${encodeURIComponent(node)}`)
+      opened.opener = null
+      opened.location.href = `${location.pathname}?present&${query.join('&')}`
+    }
+    return
+  }
+  ed.ui.set({ presenting: { page, node: node ?? null } })
+}
+
+/** The address under which a flow begins by itself. */
+export function flowLink(ed: EditorController, frame: string): string {
+  const query = new URLSearchParams()
+  if (ed.source.fileKey) query.set('file', ed.source.fileKey)
+  query.set('page', ed.store.page)
+  query.set('starting-point-node-id', frame.replace(':', '-'))
+  return `${location.origin}${location.pathname}?present&${query}`
+}

@@ -1,0 +1,53 @@
+import { useMemo } from 'react'
+import type { Engine } from '../../../engine/index.ts'
+import { useT } from '../design/index.ts'
+
+interface Props {
+  engine: Engine
+  page?: string
+  /** Where the running prototype began. */
+  current: string | null
+  onChoose: (node: string) => void
+}
+
+interface Flow {
+  id: string
+  name: string
+  description: string
+  position: string
+}
+
+function flowsOf(engine: Engine, page: string): Flow[] {
+  const flows: Flow[] = []
+  const look = (parent: string) => {
+    const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
+    for (const node of engine.readNodes(ids, { fields: ['type', 'name', 'prototypeStartingPoint'] })) {
+      if (!node) continue
+      const { name, description = '', position = '' } = node.prototypeStartingPoint ?? {}
+      if (name !== undefined)
+        flows.push({ id: node.guid, name: name || (node.name ?? ''), description, position })
+      if (node.type === 'SECTION') look(node.guid)
+    }
+  }
+  look(page)
+  return flows.sort((a, b) => (a.position < b.position ? -1 : a.position > b.position ? 1 : 0))
+}
+
+/** The page's flows, each to be begun by a click. */
+export function Flows({ engine, page = engine.pages()[0]?.guid ?? '', current, onChoose }: Props) {
+  const t = useT()
+  // a flow that begins elsewhere shows the list may have changed meanwhile
+  const flows = useMemo(() => (current === undefined ? [] : flowsOf(engine, page)), [engine, page, current])
+  return (
+    <nav className="present-flows" aria-label={t('Flows')}>
+      <h2>{t('Flows')}</h2>
+      {flows.length === 0 && <p>{t('This page has no flows yet.')}</p>}
+      {flows.map(({ id, name, description }) => (
+        <button key={id} type="button" aria-current={id === current} onClick={() => onChoose(id)}>
+          <strong>{name}</strong>
+          {description && <span>{description}</span>}
+        </button>
+      ))}
+    </nav>
+  )
+}

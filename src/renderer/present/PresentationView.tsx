@@ -1,0 +1,263 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { Engine, FontSupply, PresentState } from '../../../engine/index.ts'
+import { Dialog, Icon, IconButton, MenuButton, Spinner, showToast, useT } from '../design/index.ts'
+import { Flows } from './Flows.tsx'
+import { isSidebarOpen, keepSidebar } from './kept.ts'
+import { type KeyActions, onPresentKey } from './keys.ts'
+import {
+  applyPresentOption,
+  deviceOptions,
+  HIDE_UI_SHORTCUT,
+  PRESENT_SHORTCUTS,
+  presentOptions,
+} from './options.ts'
+import { forwardPointers } from './pointers.ts'
+import './present.css'
+import type { PresentationSource } from './source.ts'
+import { TextEntry } from './TextEntry.tsx'
+import { useEngine } from './use-engine.ts'
+import { type PresentUrlOptions, useRun } from './use-run.ts'
+
+interface Props {
+  source: PresentationSource
+  page?: string
+  node?: string
+  urlOptions?: PresentUrlOptions
+  fonts?: FontSupply
+  /** Without it the page's own address is copied. */
+  onShare?: (screen: string | null) => void
+  onOpenEditor?: () => void
+  onClose?: () => void
+  onRestart?: () => void
+  onReady?: (engine: Engine) => void
+  onState?: (state: PresentState) => void
+  /** Embedded beside a canvas: without an interface of its own. */
+  inline?: boolean
+  /** Kept by its host, but not shown. */
+  hidden?: boolean
+}
+
+/** Plays the prototype of one page. */
+export function PresentationView(props: Props) {
+  const { source, page, urlOptions, fonts, onShare, onOpenEditor, onClose, onRestart, inline = false } = props
+  const { hidden = false } = props
+  const t = useT()
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const hear = useRef<{ presenting(): boolean; changed(): void }>({ presenting: () => false, changed() {} })
+  const ready = useEngine({
+    canvas,
+    source,
+    page,
+    fonts,
+    presenting: () => hear.current.presenting(),
+    changed: () => hear.current.changed(),
+  })
+  const engine = ready && 'engine' in ready ? ready.engine : null
+  const run = useRun({
+    ...props,
+    engine,
+    canvas,
+    file: source.stateKey ?? source.fileName,
+    url: urlOptions,
+    inline,
+    hidden,
+  })
+  const { state, read } = run
+  hear.current = { presenting: run.isOn, changed: read }
+
+  const [hideUi, setHideUi] = useState(urlOptions?.hideUi ?? false)
+  const [sidebar, setSidebar] = useState(isSidebarOpen)
+  const [shortcuts, setShortcuts] = useState(false)
+  const toggleUi = () => {
+    if (!hideUi)
+      showToast({
+        message: t('UI hidden. Use the options button in the corner, or {key}, to show it again.', {
+          key: HIDE_UI_SHORTCUT,
+        }),
+      })
+    setHideUi(!hideUi)
+  }
+  const toggleSidebar = () => {
+    keepSidebar(!sidebar)
+    setSidebar(!sidebar)
+  }
+
+  useEffect(
+    () => (engine && canvas.current ? forwardPointers(canvas.current, engine, read) : undefined),
+    [engine, read],
+  )
+
+  const actions = useRef<KeyActions>(null)
+  actions.current = {
+    inline,
+    onClose,
+    onRestart,
+    toggleUi,
+    toggleShortcuts: () => setShortcuts((open) => !open),
+    reload: run.restart,
+    read,
+    say: () => showToast({ message: t("Comments aren't available in this app") }),
+  }
+  useEffect(() => {
+    if (hidden) return
+    const element = canvas.current!
+    const target: EventTarget = inline ? element : (element.ownerDocument.defaultView ?? window)
+    const onKey = (event: Event) => onPresentKey(event as KeyboardEvent, engine, element, actions.current!)
+    target.addEventListener('keydown', onKey, true)
+    target.addEventListener('keyup', onKey, true)
+    return () => {
+      target.removeEventListener('keydown', onKey, true)
+      target.removeEventListener('keyup', onKey, true)
+    }
+  }, [engine, inline, hidden])
+
+  const back = useCallback(() => canvas.current?.focus({ preventScroll: true }), [])
+  const choose = (id: string) => {
+    if (id === 'sidebar') toggleSidebar()
+    else if (id === 'hide-ui') toggleUi()
+    else if (id === 'keys') setShortcuts(true)
+    else if (engine && state) applyPresentOption(engine, state, id, run.keyOf)
+    read()
+    back()
+  }
+  const step = (keyCode: number) => {
+    engine?.presentKey('down', keyCode, 0)
+    engine?.presentKey('up', keyCode, 0)
+    read()
+    back()
+  }
+
+  const share = () => {
+    const screen = state?.screen ?? null
+    if (onShare) return onShare(screen)
+    const address = new URL(location.href)
+    if (screen) address.searchParams.set('node', screen)
+    navigator.clipboard.writeText(address.href).then(
+      () => showToast({ message: t('Link copied to clipboard') }),
+      () => showToast({ kind: 'error', message: t("The link couldn't be copied") }),
+    )
+  }
+  const error = ready && 'error' in ready ? ready.error : run.error
+  const bar = !inline && !hideUi
+  const [index, count] = state?.step ?? [0, 0]
+  const options = () => (state ? presentOptions(state, { shortcuts: state.shortcuts, hideUi }) : [])
+  return (
+    <section
+      className="present"
+      data-theme="dark"
+      data-bar={bar ? '' : undefined}
+      hidden={hidden}
+      aria-label={t('Prototype')}
+    >
+      {bar && (
+        <header className="present-bar">
+          <IconButton
+            size="large"
+            icon="24.sidebar"
+            label={t('Flows')}
+            aria-pressed={sidebar}
+            onClick={toggleSidebar}
+          />
+          <h1 className="present-title">{source.fileName}</h1>
+          <span className="present-gap" />
+          <IconButton
+            size="large"
+            icon="24.refresh"
+            label={t('Restart')}
+            shortcut="R"
+            onClick={() => step(82)}
+          />
+          {state?.device && (
+            <MenuButton
+              label={t('Device')}
+              align="end"
+              entries={() => deviceOptions(state)}
+              onSelect={choose}
+              tooltip
+            >
+              <Icon name="24.proto.scale.fit" />
+            </MenuButton>
+          )}
+          <MenuButton label={t('Options')} align="end" entries={options} onSelect={choose} tooltip>
+            <Icon name="24.adjust.small" />
+          </MenuButton>
+          <IconButton size="large" icon="24.link" label={t('Copy link')} onClick={share} />
+          {onOpenEditor && (
+            <IconButton size="large" icon="24.design" label={t('Open in editor')} onClick={onOpenEditor} />
+          )}
+          {onClose && (
+            <IconButton size="large" icon="24.close" label={t('Close')} shortcut="Esc" onClick={onClose} />
+          )}
+        </header>
+      )}
+      {bar && sidebar && engine && !error && (
+        <Flows
+          engine={engine}
+          page={page}
+          current={state?.start ?? null}
+          onChoose={(node) => {
+            engine.presentStart({ ...(page && { page }), node })
+            read()
+            back()
+          }}
+        />
+      )}
+      <div className="present-stage">
+        <canvas ref={canvas} className="present-canvas" tabIndex={0} aria-label={t('Prototype')} />
+        {engine && state?.field && <TextEntry engine={engine} field={state.field} read={read} />}
+        {error ? <p className="present-message">{error}</p> : !state && <Spinner className="present-wait" />}
+      </div>
+      {bar && count > 1 && !error && (
+        <footer className="present-steps">
+          <IconButton
+            icon="24.chevron.left"
+            label={t('Previous frame')}
+            shortcut="←"
+            disabled={index <= 0}
+            onClick={() => step(37)}
+          />
+          <span>
+            {index + 1} / {count}
+          </span>
+          <IconButton
+            icon="24.chevron.right"
+            label={t('Next frame')}
+            shortcut="→"
+            disabled={index >= count - 1}
+            onClick={() => step(39)}
+          />
+        </footer>
+      )}
+      {hideUi && !inline && (
+        <MenuButton
+          className="present-corner"
+          label={t('Options')}
+          align="end"
+          entries={options}
+          onSelect={choose}
+        >
+          <Icon name="24.more" />
+        </MenuButton>
+      )}
+      <Dialog
+        title={t('Keyboard shortcuts')}
+        size="small"
+        open={shortcuts}
+        onClose={() => setShortcuts(false)}
+      >
+        <dl className="present-keys">
+          {PRESENT_SHORTCUTS.map(([label, keys]) => (
+            <div key={label}>
+              <dt>{t(label)}</dt>
+              <dd>
+                {keys.map((key) => (
+                  <kbd key={key}>{key === 'Space' ? t('Space') : key}</kbd>
+                ))}
+              </dd>
+            </div>
+          ))}
+        </dl>
+      </Dialog>
+    </section>
+  )
+}

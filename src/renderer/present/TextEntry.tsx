@@ -1,0 +1,60 @@
+import { useEffect, useRef } from 'react'
+import type { Engine, PresentField } from '../../../engine/index.ts'
+import { modifiersOf } from '../editor/input/keys.ts'
+
+interface Props {
+  engine: Engine
+  field: PresentField
+  read: () => void
+}
+
+/**
+ * A real text field lies, unseen, over the one that the prototype draws: input methods, clipboard and undo are the
+ * browser's.
+ */
+export function TextEntry({ engine, field, read }: Props) {
+  const input = useRef<HTMLTextAreaElement>(null)
+  const composing = useRef(false)
+  const { id, text, from, to } = field
+  useEffect(() => input.current?.focus({ preventScroll: true }), [id])
+  useEffect(() => {
+    const element = input.current
+    if (!element || composing.current) return
+    if (element.value !== text) element.value = text
+    if (element.selectionStart !== from || element.selectionEnd !== to) element.setSelectionRange(from, to)
+  }, [text, from, to])
+  const pass = () => {
+    const element = input.current
+    if (!element || engine.destroyed) return
+    const { value, selectionStart, selectionEnd } = element
+    const taken = engine.presentText(value, selectionStart, selectionEnd, composing.current)
+    if (taken !== value && !composing.current) element.value = taken
+    read()
+  }
+  const [x, y, width, height] = field.box
+  return (
+    <textarea
+      ref={input}
+      className="present-entry"
+      style={{ left: x, top: y, width, height }}
+      spellCheck={false}
+      onInput={pass}
+      onSelect={pass}
+      onCompositionStart={() => {
+        composing.current = true
+      }}
+      onCompositionEnd={() => {
+        composing.current = false
+        pass()
+      }}
+      onKeyDown={(event) => {
+        const ends = event.key === 'Enter' && field.type !== 'MULTI_LINE' && !event.nativeEvent.isComposing
+        if (event.key !== 'Tab' && event.key !== 'Escape' && !ends) return
+        const used = engine.presentKey('down', event.keyCode, modifiersOf(event))
+        engine.presentKey('up', event.keyCode, modifiersOf(event))
+        if (used || event.key !== 'Escape') event.preventDefault()
+        read()
+      }}
+    />
+  )
+}

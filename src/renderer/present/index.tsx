@@ -1,0 +1,48 @@
+/** A page of its own for one prototype: `?present&file=KEY&page=…&node=…`. */
+import { useState } from 'react'
+import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
+import { fonts } from '../editor/fonts/index.ts'
+import { PresentationView } from './PresentationView.tsx'
+import { storePresentationSource } from './store-source.ts'
+import { presentUrlOptions } from './url-options.ts'
+
+function openEditor(fileKey: string, page: string | undefined) {
+  const bridge = window.quorix
+  if (bridge?.role === 'editor') return void bridge.nav.openFile(fileKey, page ? { pageId: page } : undefined)
+  window.open(`${location.pathname}?editor&file=${encodeURIComponent(fileKey)}`, '_blank')
+}
+
+export default function PresentRoute() {
+  useThemeRoot()
+  const t = useT()
+  const [given] = useState(() => {
+    const query = new URLSearchParams(location.search)
+    const file = query.get('file')
+    return {
+      file,
+      source: file ? storePresentationSource(file) : null,
+      page: query.get('page') ?? undefined,
+      node: query.get('node') ?? undefined,
+      options: presentUrlOptions(query),
+    }
+  })
+  const { file, source, page, node, options } = given
+  return (
+    <>
+      {source && file ? (
+        <PresentationView
+          source={source}
+          page={page}
+          node={node}
+          urlOptions={options}
+          fonts={fonts}
+          onOpenEditor={() => openEditor(file, page)}
+        />
+      ) : (
+        <EmptyState size="page" icon="24.play" title={t('No file to present.')} />
+      )}
+      <TooltipManager />
+      <ToastHost />
+    </>
+  )
+}

@@ -1,0 +1,74 @@
+import type { Engine } from '../../../engine/index.ts'
+import { type Scale, scaleOrder } from '../../shared/prototype/screens.ts'
+
+/** What players keep between visits, in the browser's own storage. It may be closed to us: then nothing is kept. */
+
+export interface WebOptions {
+  /** Escape closes overlays, Tab goes from field to field, and the like. */
+  websiteBehaviours: boolean
+  /** Presentations go on where the viewer left them. */
+  keepState: boolean
+}
+
+const WEB_OPTIONS = 'quorix.present.web'
+const SIDEBAR = 'quorix.present.sidebar'
+
+function read(key: string): unknown {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+function write(key: string, value: string | null) {
+  try {
+    if (value === null) localStorage.removeItem(key)
+    else localStorage.setItem(key, value)
+  } catch {
+    // a full or closed storage ends no presentation
+  }
+}
+
+const record = (value: unknown) =>
+  value && typeof value === 'object' ? (value as Record<string, unknown>) : {}
+const truth = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
+
+export function readWebOptions(): WebOptions {
+  const { websiteBehaviours, keepState } = record(read(WEB_OPTIONS))
+  return { websiteBehaviours: truth(websiteBehaviours, true), keepState: truth(keepState, false) }
+}
+export const writeWebOptions = (patch: Partial<WebOptions>) =>
+  write(WEB_OPTIONS, JSON.stringify({ ...readWebOptions(), ...patch }))
+
+export interface KeptScale {
+  scale?: Scale
+  responsive?: boolean
+}
+
+const scaleKey = (file: string) => `quorix.present.scale:${file}`
+export function readKeptScale(file: string): KeptScale {
+  const { scale, responsive } = record(read(scaleKey(file)))
+  return {
+    ...(scaleOrder({}).includes(scale as Scale) && { scale: scale as Scale }),
+    ...(typeof responsive === 'boolean' && { responsive }),
+  }
+}
+export const writeKeptScale = (file: string, kept: KeptScale) => write(scaleKey(file), JSON.stringify(kept))
+
+export const isSidebarOpen = () => read(SIDEBAR) === 1
+export const keepSidebar = (open: boolean) => write(SIDEBAR, open ? '1' : null)
+
+export const keptStateKey = (file: string, page = '', start = '') =>
+  `quorix.present.state:${[file, page, start].map(encodeURIComponent).join(':')}`
+
+export const saveKeptState = (engine: Engine, key: string) => write(key, engine.presentSave())
+export const forgetKeptState = (key: string) => write(key, null)
+export function restoreKeptState(engine: Engine, key: string) {
+  try {
+    const text = localStorage.getItem(key)
+    if (text) engine.presentRestore(text)
+  } catch {
+    // closed to us
+  }
+}

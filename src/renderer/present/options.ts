@@ -1,0 +1,133 @@
+import type { Engine, PresentState } from '../../../engine/index.ts'
+import { IS_MAC } from '../../shared/design/keys.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { type Scale, scaleOrder } from '../../shared/prototype/screens.ts'
+import type { IconName, MenuEntry } from '../design/index.ts'
+import { forgetKeptState, readWebOptions, saveKeptState, writeWebOptions } from './kept.ts'
+
+/** What a player's menus offer, and what their entries do. */
+
+export const SCALES: readonly (readonly [Scale, label: string, IconName])[] = [
+  ['ACTUAL', 'Actual size (100%)', '24.proto.scale.actual'],
+  ['RESPONSIVE', 'Responsive', '24.proto.scale.responsive'],
+  ['FIT_WIDTH', 'Fit width', '24.proto.scale.fit.width'],
+  ['FIT', 'Fit width and height', '24.proto.scale.fit'],
+  ['FILL', 'Fill screen', '24.proto.scale.fill'],
+]
+const DEVICE_SCALES: readonly (readonly [Scale, label: string])[] = [
+  ['FIT', 'Fit device on screen'],
+  ['FILL', 'Zoom device to fill screen'],
+  ['ACTUAL', 'Show device at 100%'],
+]
+
+export const HIDE_UI_SHORTCUT = IS_MAC ? '⌘\\' : 'Ctrl+\\'
+
+export const PRESENT_SHORTCUTS: readonly (readonly [label: string, keys: readonly string[]])[] = [
+  ['Next frame', ['→', 'Space', 'N']],
+  ['Previous frame', ['←']],
+  ['Restart', ['R']],
+  ['Change scale option', ['Z']],
+  ['Full screen', ['F']],
+  ['Comments', ['C']],
+  ['Keyboard shortcuts', ['?']],
+]
+
+export const webMenuEntries = (state: PresentState): MenuEntry[] => [
+  { id: 'web', label: t('Behave like a website'), checked: state.websiteBehaviours },
+  { id: 'keep-state', label: t('Remember where I left off'), checked: readWebOptions().keepState },
+]
+
+export function presentOptions(
+  state: PresentState,
+  { shortcuts = true, hideUi = false }: { shortcuts?: boolean; hideUi?: boolean } = {},
+): MenuEntry[] {
+  return [
+    ...(state.device ? responsiveEntries(state) : scaleEntries(state)),
+    '-',
+    {
+      id: 'advanced',
+      label: t('Advanced settings'),
+      items: [
+        { id: 'shortcuts', label: t('Enable Vuzir shortcuts'), checked: shortcuts },
+        { id: 'hints', label: t('Show hints on click'), checked: state.hints },
+        '-',
+        ...webMenuEntries(state),
+      ],
+    },
+    { id: 'hide-ui', label: t('Hide UI'), checked: hideUi, shortcut: HIDE_UI_SHORTCUT },
+  ]
+}
+
+const responsiveEntries = ({ responsive }: PresentState): MenuEntry[] => [
+  { id: 'responsive:on', label: t('Responsive'), checked: responsive, radio: true },
+  { id: 'responsive:off', label: t('Fixed size'), checked: !responsive, radio: true },
+]
+
+function scaleEntries(state: PresentState): MenuEntry[] {
+  const order = scaleOrder(state)
+  const at = order.indexOf(state.scale)
+  const next = at < 0 ? null : order[(at + 1) % order.length]
+  const entry = (scale: Scale): MenuEntry => {
+    const [, label, icon] = SCALES.find(([value]) => value === scale)!
+    const shortcut = scale === next ? 'Z' : undefined
+    return {
+      id: `scale:${scale}`,
+      label: t(label),
+      icon,
+      checked: scale === state.scale,
+      radio: true,
+      shortcut,
+    }
+  }
+  return [
+    { header: t('Recommended') },
+    ...order.slice(0, 2).map(entry),
+    { header: t('Other scaling options') },
+    ...order.slice(2).map(entry),
+  ]
+}
+
+export function deviceOptions(state: PresentState): MenuEntry[] {
+  const fits = state.scale === 'FIT_WIDTH' || state.scale === 'RESPONSIVE' ? 'FIT' : state.scale
+  return [
+    ...DEVICE_SCALES.map(
+      ([scale, label]): MenuEntry => ({
+        id: `scale:${scale}`,
+        label: t(label),
+        checked: scale === fits,
+        radio: true,
+      }),
+    ),
+    ...(state.hasDeviceFrame
+      ? (['-', { id: 'frame', label: t('Show device frame'), checked: state.deviceFrame }] as const)
+      : []),
+  ]
+}
+
+type KeyOf = () => string | null
+
+/** False when the entry isn't one of these. */
+export function applyWebOption(engine: Engine, state: PresentState, id: string, keyOf: KeyOf): boolean {
+  if (id === 'web') {
+    const websiteBehaviours = !state.websiteBehaviours
+    writeWebOptions({ websiteBehaviours })
+    engine.presentSetOptions({ websiteBehaviours })
+    return true
+  }
+  if (id !== 'keep-state') return false
+  const keepState = !readWebOptions().keepState
+  writeWebOptions({ keepState })
+  const key = keyOf()
+  if (key) keepState ? saveKeptState(engine, key) : forgetKeptState(key)
+  return true
+}
+
+export function applyPresentOption(engine: Engine, state: PresentState, id: string, keyOf: KeyOf) {
+  if (applyWebOption(engine, state, id, keyOf)) return
+  const [kind, value] = id.split(':')
+  if (kind === 'hints') engine.presentSetOptions({ hints: !state.hints })
+  else if (kind === 'shortcuts') engine.presentSetOptions({ shortcuts: !state.shortcuts })
+  else if (kind === 'frame') engine.presentSetOptions({ deviceFrame: !state.deviceFrame })
+  else if (kind === 'responsive') engine.presentSetOptions({ responsive: value === 'on' })
+  else if (kind === 'scale') engine.presentSetOptions({ scale: value as Scale })
+}

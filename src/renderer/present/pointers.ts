@@ -1,0 +1,51 @@
+import { type Engine, PointerType } from '../../../engine/index.ts'
+import { modifiersOf } from '../editor/input/keys.ts'
+
+/** A finger never rests quite still: a tap may move so far, in px. */
+const TOUCH_SLOP = 10
+
+const TYPES: Readonly<Record<string, PointerType>> = {
+  pointerdown: PointerType.DOWN,
+  pointerup: PointerType.UP,
+  pointercancel: PointerType.CANCEL,
+  pointerleave: PointerType.LEAVE,
+}
+
+/** Hands a canvas's pointers and wheel to the prototype on it. `after`: something may have changed. */
+export function forwardPointers(canvas: HTMLCanvasElement, engine: Engine, after: () => void): () => void {
+  let touch: { x: number; y: number; moved: boolean } | null = null
+  const onPointer = (event: PointerEvent) => {
+    if (!event.isPrimary || engine.destroyed) return
+    const { type, offsetX: x, offsetY: y } = event
+    const isMove = type === 'pointermove'
+    if (event.pointerType === 'touch') {
+      if (type === 'pointerdown') touch = { x, y, moved: false }
+      else if (!isMove) touch = null
+      else if (touch && !touch.moved) {
+        if (Math.hypot(x - touch.x, y - touch.y) < TOUCH_SLOP) return
+        touch.moved = true
+      }
+    }
+    if (type === 'pointerdown') {
+      canvas.setPointerCapture(event.pointerId)
+      canvas.focus({ preventScroll: true })
+    }
+    engine.presentPointer(TYPES[type] ?? PointerType.MOVE, x, y, event.buttons, modifiersOf(event))
+    if (isMove) canvas.style.cursor = engine.presentCursor()
+    else after()
+  }
+  const onWheel = (event: WheelEvent) => {
+    // the browser would zoom its page
+    event.preventDefault()
+    if (engine.destroyed || event.ctrlKey) return
+    const { offsetX, offsetY, deltaX, deltaY, deltaMode } = event
+    if (engine.presentWheel(offsetX, offsetY, deltaX, deltaY, deltaMode, modifiersOf(event))) after()
+  }
+  const types = ['pointerdown', 'pointermove', 'pointerup', 'pointercancel', 'pointerleave'] as const
+  for (const type of types) canvas.addEventListener(type, onPointer)
+  canvas.addEventListener('wheel', onWheel, { passive: false })
+  return () => {
+    for (const type of types) canvas.removeEventListener(type, onPointer)
+    canvas.removeEventListener('wheel', onWheel)
+  }
+}

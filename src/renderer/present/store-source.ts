@@ -1,0 +1,23 @@
+import { t } from '../../shared/i18n/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import type { PresentationSource } from './source.ts'
+
+/** A file of the store, read only; what is drawn in it meanwhile arrives as it is stored. */
+export function storePresentationSource(key: string): PresentationSource {
+  const store = getStoreClient()
+  let headSeq = 0
+  const source: PresentationSource = {
+    fileName: t('Prototype'),
+    stateKey: key,
+    async load() {
+      const { meta, snapshot, journal, headSeq: head } = await store.files.open(key, { mode: 'view' })
+      headSeq = head
+      source.fileName = document.title = meta.name
+      if (window.quorix?.role === 'editor') window.quorix.tab.report({ title: meta.name, status: 'ready' })
+      return { bytes: snapshot, frames: journal.map(({ message }) => message) }
+    },
+    subscribe: (apply) => store.files.subscribe(key, headSeq, ({ message }) => apply(message)),
+    images: (hash) => store.blobs.get(hash).catch(() => null),
+  }
+  return source
+}

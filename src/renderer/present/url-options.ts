@@ -1,0 +1,28 @@
+import type { Scale } from '../../shared/prototype/screens.ts'
+import type { PresentUrlOptions } from './use-run.ts'
+
+const SCALINGS: Readonly<Record<string, Scale>> = {
+  'min-zoom': 'ACTUAL',
+  'scale-down': 'FIT',
+  'scale-down-width': 'FIT_WIDTH',
+  contain: 'FILL',
+}
+const switched = (value: string | null) => (value === '1' ? true : value === '0' ? false : undefined)
+
+/** What a link asks of the player. Whatever it doesn't say, or says wrongly, is left to the player. */
+export function presentUrlOptions(query: URLSearchParams): PresentUrlOptions {
+  const scaling = query.get('scaling') ?? ''
+  const responsive = scaling === 'contain' && query.get('content-scaling') === 'responsive'
+  const scale = responsive ? 'RESPONSIVE' : Object.hasOwn(SCALINGS, scaling) ? SCALINGS[scaling] : undefined
+  const node = (query.get('node-id') ?? query.get('starting-point-node-id'))?.replace('-', ':')
+  const hideUi = switched(query.get('hide-ui'))
+  const websiteBehaviours = switched(query.get('web'))
+  return {
+    ...(scale && { scale }),
+    ...(query.get('hotspot-hints') === '0' && { hints: false }),
+    ...(query.get('device-frame') === '0' && { deviceFrame: false }),
+    ...(hideUi !== undefined && { hideUi }),
+    ...(node && /^\d+:\d+$/.test(node) && { node }),
+    ...(websiteBehaviours !== undefined && { websiteBehaviours }),
+  }
+}

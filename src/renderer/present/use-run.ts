@@ -1,0 +1,181 @@
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { type Engine, OK, type PresentState } from '../../../engine/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import type { Scale } from '../../shared/prototype/screens.ts'
+import {
+  forgetKeptState,
+  keptStateKey,
+  readKeptScale,
+  readWebOptions,
+  restoreKeptState,
+  saveKeptState,
+  writeKeptScale,
+} from './kept.ts'
+import { measure } from './use-engine.ts'
+
+/** What a link can ask of a player. */
+export interface PresentUrlOptions {
+  node?: string
+  scale?: Scale
+  deviceFrame?: boolean
+  hints?: boolean
+  hideUi?: boolean
+  websiteBehaviours?: boolean
+}
+
+interface Inputs {
+  engine: Engine | null
+  canvas: RefObject<HTMLCanvasElement | null>
+  file: string
+  page?: string
+  node?: string
+  url?: PresentUrlOptions
+  inline: boolean
+  hidden: boolean
+  onReady?: (engine: Engine) => void
+  onState?: (state: PresentState) => void
+}
+
+const POLL_MS = 150
+/** Of an idle slice: what comes next is prepared for so long at most, and only where so much is left. */
+const [PREPARE_MS, LEAST_IDLE_MS] = [8, 30]
+
+export const presentHost = (platform = navigator.platform || navigator.userAgent) => {
+  const name = platform.toLowerCase()
+  if (/mac|iphone|ipad/.test(name)) return 'mac'
+  if (name.includes('win')) return 'windows'
+  return /linux|android/.test(name) ? 'linux' : 'other'
+}
+export const isMobileBrowser = (agent = navigator.userAgent) => /Mobi|Android|iPhone|iPad|iPod/i.test(agent)
+
+/** Runs the prototype while its view is shown, and reads what it has become. */
+export function useRun({ engine, canvas, file, page, node, url, inline, hidden, onReady, onState }: Inputs) {
+  const [state, setState] = useState<PresentState | null>(null)
+  const [error, setError] = useState('')
+  const run = useRef({
+    on: false,
+    text: '',
+    key: null as string | null,
+    scale: null as string | null,
+    wake() {},
+  })
+  const hear = useRef({ onReady, onState })
+  hear.current = { onReady, onState }
+
+  const read = useCallback(() => {
+    const { current } = run
+    if (!engine || engine.destroyed || !current.on) return
+    const answer = engine.presentState()
+    if (!answer) return
+    const { events, ...rest } = answer
+    for (const event of events)
+      if (event.type === 'OPEN_URL') window.open(event.url, event.newTab ? '_blank' : '_self', 'noopener')
+      else if (current.key) forgetKeptState(current.key)
+    const { active, scale, responsive, websiteBehaviours } = answer
+    if (!inline && active) {
+      const text = JSON.stringify({ scale, responsive })
+      // what the start itself has set is nobody's choice
+      if (current.scale !== null && current.scale !== text) writeKeptScale(file, { scale, responsive })
+      current.scale = text
+    }
+    if (canvas.current) canvas.current.style.cursor = cursorOf(answer)
+    const text = JSON.stringify(rest)
+    if (text === current.text) return
+    current.text = text
+    setState(answer)
+    hear.current.onState?.(answer)
+    current.wake()
+    if (current.key && active && websiteBehaviours && readWebOptions().keepState)
+      saveKeptState(engine, current.key)
+  }, [engine, canvas, file, inline])
+
+  const start = url?.node && !node ? url.node : node
+  const restart = useCallback(() => {
+    if (!engine || engine.destroyed) return
+    const { key } = run.current
+    const keeps = key && readWebOptions().keepState && engine.presentState({ peek: true })?.websiteBehaviours
+    if (keeps) saveKeptState(engine, key)
+    engine.presentStop()
+    engine.presentStart({ ...(page && { page }), ...(start && { node: start }) })
+    if (keeps) restoreKeptState(engine, key)
+    read()
+  }, [engine, page, start, read])
+
+  useEffect(() => {
+    if (!engine || engine.destroyed || !canvas.current) return
+    if (hidden) return engine.setPaused(true)
+    const element = canvas.current
+    engine.setPaused(false)
+    measure(engine, element)
+    const { websiteBehaviours, keepState } = readWebOptions()
+    const mobile = !inline && isMobileBrowser()
+    engine.presentSetOptions({
+      host: presentHost(),
+      websiteBehaviours: url?.websiteBehaviours ?? websiteBehaviours,
+    })
+    const where = { ...(page && { page }), ...(start && { node: start }) }
+    // the view before may have handed its run on
+    if (engine.presentStart({ ...where, resume: true }) !== OK) {
+      setError(t('This page has no frames to present'))
+      return
+    }
+    setError('')
+    const key = keptStateKey(file, page, start)
+    Object.assign(run.current, { on: true, key, scale: null, text: '' })
+    if (keepState && (url?.websiteBehaviours ?? websiteBehaviours)) restoreKeptState(engine, key)
+
+    if (mobile) engine.presentSetOptions({ ignoreDevice: true })
+    const scale = url?.scale ?? (mobile ? 'FIT_WIDTH' : undefined)
+    const deviceFrame = url?.deviceFrame ?? (mobile ? false : undefined)
+    engine.presentSetOptions({
+      ...(scale && { scale }),
+      ...(deviceFrame !== undefined && { deviceFrame }),
+      ...(url?.hints !== undefined && { hints: url.hints }),
+      ...(!inline && !scale && readKeptScale(file)),
+    })
+
+    const save = () => {
+      if (
+        !engine.destroyed &&
+        readWebOptions().keepState &&
+        engine.presentState({ peek: true })?.websiteBehaviours
+      )
+        saveKeptState(engine, key)
+    }
+    window.addEventListener('pagehide', save)
+    const poll = setInterval(read, POLL_MS)
+    const idle = whileIdle(engine)
+    run.current.wake = idle.wake
+    read()
+    if (!inline) element.focus({ preventScroll: true })
+    hear.current.onReady?.(engine)
+    return () => {
+      window.removeEventListener('pagehide', save)
+      clearInterval(poll)
+      idle.end()
+      Object.assign(run.current, { on: false, key: null, scale: null, wake() {} })
+      if (engine.destroyed) return
+      engine.presentStop()
+      engine.setPaused(true)
+    }
+  }, [engine, canvas, file, page, start, url, inline, hidden, read])
+
+  return { state, error, read, restart, isOn: () => run.current.on, keyOf: () => run.current.key }
+}
+
+const cursorOf = ({ cursor, scrubbing, hotspot }: PresentState) =>
+  cursor ?? (scrubbing ? 'grabbing' : hotspot ? 'pointer' : 'default')
+
+/** Prepares what the viewer may see next, while the page has nothing else to do. */
+function whileIdle(engine: Engine) {
+  let asked = 0
+  const wake = () => {
+    asked ||= requestIdleCallback((deadline) => {
+      asked = 0
+      if (engine.destroyed) return
+      const left = deadline.timeRemaining()
+      if (left < LEAST_IDLE_MS || engine.deriveNext(Math.min(PREPARE_MS, left))) wake()
+    })
+  }
+  return { wake, end: () => cancelIdleCallback(asked) }
+}
