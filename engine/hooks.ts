@@ -53,14 +53,16 @@ export interface Hooks {
   keepShown(write: Write, going: readonly DocNode[]): ReadonlySet<DocNode>
   /** Mains, styles and variables that copied nodes need beside them. */
   assets(doc: Doc, nodes: readonly DocNode[]): readonly DocNode[]
-  /** Takes pasted assets in, or finds the document's own; old key to the GUID to use here. */
+  /** Takes pasted assets in, or finds the document's own. */
   pasteAssets(
     write: Write,
     assets: readonly NodeChange[],
     message: Message,
     /** Copied from this very document. */
     same: boolean,
-  ): ReadonlyMap<string, GUID>
+    /** Old key to the GUID to use here: has the layers', gets the assets'. */
+    guids: Map<string, GUID>,
+  ): void
   /**
    * What a copy in `home` is that isn't a node like its source: an instance of a component. Null: the same with all
    * below it.
@@ -246,7 +248,7 @@ export const hooks: Hooks = {
   closesCircle: () => false,
   keepShown: () => new Set(),
   assets: () => [],
-  pasteAssets: () => new Map(),
+  pasteAssets() {},
   copyAs: () => null,
   copied() {},
   moved() {},

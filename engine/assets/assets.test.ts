@@ -268,6 +268,25 @@ test('layers copied into another file bring their components and variables once'
   expect(source.it.doc.size).toBe(count + 1)
 })
 
+test('what comes along shows the components that are copied with it', () => {
+  const shows = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
+  const source = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'SYMBOL' }),
+      layer('1:2', '1:1', '!', { type: 'STAR' }),
+      layer('1:3', '0:1', '"', { type: 'SYMBOL' }),
+      layer('1:4', '1:3', '!', shows('1:1')),
+      layer('1:5', '0:1', '#', shows('1:3')),
+    ),
+  )
+  source.setSelection(['1:1', '1:5'])
+  const user = testEngine(documentOf(), 7)
+  user.pasteKiwi(source.encodeSelectionKiwi()!)
+  const [main, instance] = user.getSelection().refs as [string, string]
+  const [, inside, star] = user.readNodes([instance], { subtree: true })
+  expect([inside!.symbolData!.symbolID, star?.type]).toEqual([main, 'STAR'])
+})
+
 test('layers copied into another file bring their brush and the layer of their pattern once', () => {
   const source = testEngine(
     documentOf(

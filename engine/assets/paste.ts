@@ -18,16 +18,17 @@ import { sha1 } from './sha1.ts'
 
 /**
  * Brings the assets that pasted layers need along. Those that the document holds already are used; others come in
- * hidden, under ids of their own. Answers what each asset's id, and that of each layer in it, is here.
+ * hidden, under ids of their own. `guids` says what the pasted layers' ids are here, which assets show too, and learns
+ * those of the assets and all layers in them.
  */
 export function pasteAssets(
   write: Write,
   assets: readonly NodeChange[],
   message: Message,
   same: boolean,
-): ReadonlyMap<string, GUID> {
+  guids: Map<string, GUID>,
+): void {
   const doc = write.doc
-  const guids = new Map<string, GUID>()
   const fresh: NodeChange[][] = []
   let held: Map<string | undefined, DocNode> | undefined
   for (const layers of trees(assets)) {
@@ -50,7 +51,7 @@ export function pasteAssets(
     }
   }
   const internal = internalCanvas(doc)
-  if (!fresh.length || !internal) return guids
+  if (!fresh.length || !internal) return
   const positions = keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, fresh.length)
   const taken = takenFrom(doc, message)
   doc.batch(() => {
@@ -65,7 +66,6 @@ export function pasteAssets(
         doc.put(rec)
       }
   })
-  return guids
 }
 
 /** The brush that this document has already: those that ship with the program are in many files. */

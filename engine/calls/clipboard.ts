@@ -187,7 +187,7 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
     const guids = new Map<string, GUID>()
     for (const { guid } of pasted) if (!others.has(keyOf(guid!))) guids.set(keyOf(guid!), doc.newGuid())
     const instances = new Map([...others].map(([key, { guid }]) => [key, guid!]))
-    for (const [old, own] of hooks.pasteAssets(write, assets, message, same)) guids.set(old, own)
+    hooks.pasteAssets(write, assets, message, same, guids)
     const places = placeKeys(doc, parent.nodes, index, tops.length)
     const taken = takenFrom(doc, message)
     const made: DocNode[] = []
