@@ -72,7 +72,7 @@ export function Results({ finder, results, headed, at }: ResultsProps) {
             const head = headAt(start + i)
             return (
               <Fragment key={result.id}>
-                {head !== null && <h3 className="find-page">{head}</h3>}
+                {head !== null && <div className="find-page">{head}</div>}
                 <Result
                   result={result}
                   index={start + i}
