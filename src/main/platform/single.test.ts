@@ -22,10 +22,15 @@ test('the folder is its owner’s, and a later start hands its arguments over, a
   expect([heard, warn.mock.calls.length]).toEqual([[['a.fig']], 1])
   // one that comes while the first leaves waits for its end, and starts by itself
   first!.listen(() => new Promise(() => {}))
-  const next = becomeOnly(folder, ['b.fig'])
-  await sleep(50)
-  first!.end()
-  expect(await next).not.toBeNull()
-  ;(await next)!.end()
+  let instance = first!
+  for (const moment of [50, 0, 1, 2, 3]) {
+    const next = becomeOnly(folder, ['b.fig'])
+    await sleep(moment)
+    instance.end()
+    instance = (await next)!
+    expect(instance).not.toBeNull()
+    instance.listen(() => new Promise(() => {}))
+  }
+  instance.end()
   rmSync(folder, { recursive: true })
 })

@@ -133,9 +133,13 @@ function listen(door: string, waiting: Set<Socket>, onSecond: Take): Promise<Ser
 function handOver(door: string, args: string[]): Promise<'taken' | 'left' | 'nobody' | 'silent'> {
   return new Promise((done) => {
     const socket = connect(door)
-    const late = setTimeout(() => socket.destroy(), 3000)
     let reached = false
+    let silent = false
     let answer = ''
+    const late = setTimeout(() => {
+      silent = reached
+      socket.destroy()
+    }, 3000)
     socket.on('connect', () => {
       reached = true
       socket.write(`${JSON.stringify(args)}\n`)
@@ -147,7 +151,8 @@ function handOver(door: string, args: string[]): Promise<'taken' | 'left' | 'nob
     socket.on('error', () => {})
     socket.on('close', () => {
       clearTimeout(late)
-      done(answer.endsWith(TAKEN) ? 'taken' : answer ? 'left' : reached ? 'silent' : 'nobody')
+      // one that ends just now may hang up before it has said anything
+      done(answer.endsWith(TAKEN) ? 'taken' : silent ? 'silent' : reached ? 'left' : 'nobody')
     })
   })
 }
