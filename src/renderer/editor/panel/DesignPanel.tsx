@@ -34,6 +34,8 @@ export function RightPanel() {
   // nobody edits a section that still shows the selection before
   const ed = useEditor()
   const { hurry } = ed.frameQueue
+  const Prototype = panelPart('prototype')
+  const tab = useUi((ui) => (Prototype && ui.rightTab === 'prototype' ? 'prototype' : 'design'))
   // whoever presses a button with the mouse works on: Space pans and Enter goes into the layer, neither presses it again
   const onClick = ({ detail, currentTarget }: MouseEvent) => {
     const { activeElement } = document
@@ -60,15 +62,30 @@ export function RightPanel() {
       <div className="design-tabs">
         <Tabs
           label={t('Panel')}
-          value="design"
-          tabs={[{ value: 'design', label: t('Design') }]}
-          onChange={() => {}}
+          value={tab}
+          tabs={[
+            { value: 'design', label: t('Design') },
+            ...(Prototype ? [{ value: 'prototype', label: t('Prototype') }] : []),
+          ]}
+          onChange={(rightTab) => ed.ui.set({ rightTab })}
           idBase="right"
         />
         <ZoomMenu />
       </div>
-      <ScrollArea className="design-scroll" role="tabpanel" id="right-panel-design" aria-label={t('Design')}>
-        <DesignPanel />
+      <ScrollArea
+        key={tab}
+        className="design-scroll"
+        role="tabpanel"
+        id={`right-panel-${tab}`}
+        aria-label={tab === 'prototype' ? t('Prototype') : t('Design')}
+      >
+        {Prototype && tab === 'prototype' ? (
+          <PartBoundary name="panel prototype">
+            <Prototype />
+          </PartBoundary>
+        ) : (
+          <DesignPanel />
+        )}
       </ScrollArea>
     </div>
   )

@@ -19,7 +19,7 @@ import { designSections, isInstanceLayer, isTextNode, type SectionId } from './s
 import { VectorOperationNote } from './VectorOperationNote.tsx'
 import { useVectorEditing } from './vector-editing.ts'
 
-type SectionPlace = Exclude<keyof PanelParts, `page.${string}` | 'picker' | 'easing'>
+type SectionPlace = Exclude<keyof PanelParts, `page.${string}` | 'picker' | 'prototype' | 'easing'>
 
 const panelMode = (mode: string | undefined): PanelMode =>
   mode === 'draw' || mode === 'motion' ? mode : 'design'

@@ -105,6 +105,9 @@ export interface PanelParts {
   'page.export': PageSection
   'page.mcp': PageSection
 
+  /** The panel's second tab. */
+  prototype: ComponentType
+
   /** The popover in which fills, strokes and colours are chosen. */
   picker: ComponentType<PickerProps>
 }

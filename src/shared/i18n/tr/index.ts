@@ -40,6 +40,7 @@ export const TR: Catalogue = {
   ...admin,
   ...libraries,
   ...assets,
+  ...prototype,
   ...looks,
   ...components,
   ...panels,

@@ -1,0 +1,98 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { nextFlowName } from '../../../../shared/prototype/interactions.ts'
+import { keyBetween, type PrototypeStartingPoint } from '../../../../shared/schema/index.ts'
+import { IconButton, PanelSection, Select, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { exitToCanvas } from '../../panel/handlers.ts'
+import type { PageFrame } from './layers.ts'
+import { Rows } from './Row.tsx'
+
+/** Where a flow begins: its name, its frame and what it is about. */
+export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: readonly PageFrame[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const flow = frame.prototypeStartingPoint
+  const [described, setDescribed] = useState(!!flow?.description)
+  const write = (next: PrototypeStartingPoint | null, label: string) =>
+    ed.setProps([frame.guid], { prototypeStartingPoint: next }, label)
+
+  if (!flow) {
+    const add = () => {
+      const flows = frames.flatMap((each) => each.flow ?? [])
+      const last = flows.reduce((most, { position = '' }) => (position > most ? position : most), '')
+      const name = nextFlowName(flows.map((each) => each.name ?? ''))
+      write({ name, position: keyBetween(last, null, 'LOW') }, 'Add starting point')
+    }
+    return (
+      <PanelSection
+        title={t('Flow starting point')}
+        empty
+        actions={<IconButton icon="24.plus.small" label={t('Add starting point')} onClick={add} />}
+      />
+    )
+  }
+
+  const move = (to: string) => {
+    if (to === frame.guid) return
+    ed.batch('Edit flow starting point', () => {
+      ed.engine.setProps([frame.guid], { prototypeStartingPoint: null })
+      ed.engine.setProps([to], { prototypeStartingPoint: flow })
+    })
+    ed.engine.setSelection([to])
+  }
+  return (
+    <PanelSection
+      title={t('Flow starting point')}
+      actions={
+        <IconButton
+          icon="24.minus.small"
+          label={t('Remove flow starting point')}
+          onClick={() => write(null, 'Remove starting point')}
+        />
+      }
+    >
+      <Rows>
+        <div className="prototype-flow">
+          <TextInput
+            label={t('Edit flow title')}
+            value={flow.name ?? ''}
+            onCommit={(text) => {
+              const name = text.trim()
+              if (name && name !== flow.name) write({ ...flow, name }, 'Rename flow')
+            }}
+            onExit={exitToCanvas(ed)}
+          />
+          <Select
+            label={t('Flow starting point')}
+            value={frame.guid}
+            options={frames
+              .filter((each) => each.guid === frame.guid || !(each.flow || each.isStateGroup))
+              .map(({ guid, name }) => ({ value: guid, label: name || t('Frame') }))
+              .reverse()}
+            onChange={move}
+          />
+          <ToggleIconButton
+            icon="24.text"
+            label={t('Edit flow description')}
+            pressed={described}
+            onPressedChange={setDescribed}
+          />
+        </div>
+        {described && (
+          <TextInput
+            label={t('Description')}
+            placeholder={t('Add description')}
+            value={flow.description ?? ''}
+            autoFocus={!flow.description}
+            onCommit={(description) => {
+              if (description !== (flow.description ?? ''))
+                write({ ...flow, description }, 'Edit flow description')
+            }}
+            onExit={exitToCanvas(ed)}
+          />
+        )}
+      </Rows>
+    </PanelSection>
+  )
+}

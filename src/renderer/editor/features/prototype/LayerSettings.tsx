@@ -1,0 +1,151 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { PrototypeTextInput, VideoPlayback } from '../../../../shared/schema/index.ts'
+import {
+  Checkbox,
+  IconButton,
+  isMixed,
+  MIXED,
+  PanelSection,
+  Select,
+  TextInput,
+  ToggleIconButton,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { exitToCanvas, type Fields, readLayers } from '../../panel/handlers.ts'
+import { common, refsOf } from '../../panel/mixed.ts'
+import { PROTOTYPE_CURSORS, TEXT_INPUT_TYPES } from './options.ts'
+import { Row, Rows } from './Row.tsx'
+
+interface Props {
+  layers: readonly NodeRecord[]
+}
+
+/** Writes what `fields` answers for each layer, as one step. */
+function useEach({ layers }: Props) {
+  const ed = useEditor()
+  return (label: string, fields: (node: NodeRecord) => Fields) =>
+    ed.batch(label, () => {
+      for (const node of readLayers(ed, refsOf(layers))) ed.engine.setProps([node.guid], fields(node))
+    })
+}
+
+export function VideoSection({ layers }: Props) {
+  const t = useT()
+  const each = useEach({ layers })
+  const value = (name: 'autoplay' | 'mediaLoop' | 'muted') =>
+    common(layers, ({ videoPlayback }) => videoPlayback?.[name] === true) ?? false
+  const write = (change: VideoPlayback, label: string) =>
+    each(label, ({ videoPlayback }) => ({
+      videoPlayback: { autoplay: false, mediaLoop: false, muted: false, ...videoPlayback, ...change },
+    }))
+  const muted = value('muted')
+  return (
+    <PanelSection title={t('Video')}>
+      <Rows>
+        <div className="prototype-video">
+          <Checkbox
+            label={t('Autoplay')}
+            checked={value('autoplay')}
+            onChange={(autoplay) => write({ autoplay }, 'Video autoplay')}
+          />
+          <ToggleIconButton
+            icon="24.redo"
+            label={t('Loop')}
+            pressed={value('mediaLoop')}
+            onPressedChange={(mediaLoop) => write({ mediaLoop }, 'Video loop')}
+          />
+          <ToggleIconButton
+            icon="24.volume"
+            label={muted === true ? t('Sound off') : t('Sound on')}
+            pressed={isMixed(muted) ? MIXED : !muted}
+            onPressedChange={(sound) => write({ muted: !sound }, 'Video sound')}
+          />
+        </div>
+      </Rows>
+    </PanelSection>
+  )
+}
+
+export function TextInputSection({ layers }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const each = useEach({ layers })
+  const write = (change: PrototypeTextInput, label: string) =>
+    each(label, ({ prototypeTextInput }) => ({
+      prototypeTextInput: { type: 'TEXT', ...prototypeTextInput, ...change },
+    }))
+  const any = layers.some(({ prototypeTextInput }) => prototypeTextInput)
+  const length = common(layers, ({ prototypeTextInput }) => prototypeTextInput?.maxLength ?? 0)
+  const setLength = (text: string) => {
+    const typed = Math.max(0, Math.trunc(Number(text.trim())))
+    if (!Number.isFinite(typed) || typed === length || (isMixed(length) && !text.trim())) return
+    write({ maxLength: typed || undefined }, 'Text input max length')
+  }
+  return (
+    <PanelSection
+      title={t('Text input')}
+      empty={!any}
+      actions={
+        any ? (
+          <IconButton
+            icon="24.minus.small"
+            label={t('Remove text input')}
+            onClick={() => each('Remove text input', () => ({ prototypeTextInput: null }))}
+          />
+        ) : (
+          <IconButton
+            icon="24.plus.small"
+            label={t('Add text input')}
+            onClick={() => write({}, 'Add text input')}
+          />
+        )
+      }
+    >
+      {any && (
+        <Rows>
+          <Row label={t('Type')}>
+            <Select
+              label={t('Text input type')}
+              value={common(layers, ({ prototypeTextInput }) => prototypeTextInput?.type ?? 'TEXT')}
+              options={TEXT_INPUT_TYPES.map(({ value, label }) => ({ value, label: t(label) }))}
+              onChange={(type) => write({ type }, 'Text input type')}
+            />
+          </Row>
+          <Row label={t('Max length')}>
+            <TextInput
+              label={t('Max length')}
+              value={isMixed(length) || !length ? '' : String(length)}
+              placeholder={isMixed(length) ? t('Mixed') : t('No limit')}
+              onCommit={setLength}
+              onExit={exitToCanvas(ed)}
+            />
+          </Row>
+        </Rows>
+      )}
+    </PanelSection>
+  )
+}
+
+export function CursorSection({ layers }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  return (
+    <PanelSection title={t('Cursor')}>
+      <Rows>
+        <Select
+          label={t('Cursor')}
+          value={common(layers, ({ prototypeCursor }) => prototypeCursor ?? 'AUTO')}
+          options={PROTOTYPE_CURSORS.map(({ value, label }) => ({ value, label: t(label) }))}
+          onChange={(cursor) =>
+            ed.setProps(
+              refsOf(layers),
+              { prototypeCursor: cursor === 'AUTO' ? null : cursor },
+              'Prototype cursor',
+            )
+          }
+        />
+      </Rows>
+    </PanelSection>
+  )
+}

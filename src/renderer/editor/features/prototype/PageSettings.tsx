@@ -1,0 +1,139 @@
+import { DEVICE_MODELS, DEVICE_PRESETS, deviceOf } from '../../../../shared/prototype/devices.ts'
+import type { PrototypeDevice } from '../../../../shared/schema/index.ts'
+import { IconButton, NumericInput, PanelSection, Select, useT } from '../../../design/index.ts'
+import { useEditor, useNodes } from '../../controller/hooks.ts'
+import { ColorField } from '../../panel/ColorField.tsx'
+import type { PageFrame } from './layers.ts'
+import { Row, Rows } from './Row.tsx'
+
+/** Behind a prototype until somebody chooses. */
+const BACKGROUND = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
+const OWN_SIZE = { x: 375, y: 812 }
+const LARGEST = 10_000
+
+/** With nothing selected: what the page's prototype is shown on, and where its flows begin. */
+export function PageSettings({ page, frames }: { page: string; frames: readonly PageFrame[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const [node] = useNodes([page])
+  const device = node?.prototypeDevice
+  const type = device?.type ?? 'NONE'
+  const found = type === 'PRESET' ? deviceOf(device?.presetIdentifier) : null
+  const models = found ? (DEVICE_MODELS[found.preset[0]] ?? []) : []
+  const write = (next: PrototypeDevice | null, label = 'Prototype device') =>
+    ed.setProps([page], { prototypeDevice: next }, label)
+  const preset = (id: string, model = DEVICE_MODELS[id]?.[0]?.[0]): PrototypeDevice => {
+    const [, , x, y] = deviceOf(id)!.preset
+    return { ...device, type: 'PRESET', presetIdentifier: model ? `${id}_${model}` : id, size: { x, y } }
+  }
+  const choose = (value: string) => {
+    if (value === 'NONE') write(null)
+    else if (value === 'PRESENTATION') write({ type: 'PRESENTATION' })
+    else if (value === 'CUSTOM') write({ type: 'CUSTOM', size: device?.size ?? OWN_SIZE })
+    else write(preset(value))
+  }
+  const size = (axis: 'x' | 'y') => (
+    <NumericInput
+      label={axis === 'x' ? t('Device width') : t('Device height')}
+      prefix={axis === 'x' ? 'W' : 'H'}
+      value={device?.size?.[axis] ?? OWN_SIZE[axis]}
+      min={1}
+      max={LARGEST}
+      precision={0}
+      onChange={(value, info) =>
+        void ed.edit('Prototype device', info, () =>
+          ed.engine.setProps([page], {
+            prototypeDevice: { ...device, size: { ...OWN_SIZE, ...device?.size, [axis]: value } },
+          }),
+        )
+      }
+      onCancel={() => ed.cancelEdit()}
+    />
+  )
+  const turned = device?.rotation === 'CCW_90'
+  const flows = frames
+    .filter(({ flow }) => flow)
+    .sort((a, b) => ((a.flow?.position ?? '') < (b.flow?.position ?? '') ? -1 : 1))
+  return (
+    <>
+      <PanelSection
+        title={t('Device')}
+        actions={
+          (type === 'PRESET' || type === 'CUSTOM') && (
+            <IconButton
+              icon="24.redo"
+              label={turned ? t('Turn upright') : t('Turn sideways')}
+              onClick={() => write({ ...device, rotation: turned ? 'NONE' : 'CCW_90' }, 'Turn device')}
+            />
+          )
+        }
+      >
+        <Rows>
+          <Select
+            label={t('Device')}
+            value={type === 'PRESET' ? (found?.preset[0] ?? null) : type}
+            placeholder={device?.presetIdentifier ?? ''}
+            options={[
+              { value: 'NONE', label: t('No device') },
+              { value: 'PRESENTATION', label: t('Presentation') },
+              { value: 'CUSTOM', label: t('Custom size') },
+              ...DEVICE_PRESETS.flatMap(({ header, items }) => [
+                { header: t(header) },
+                ...items.map(([value, label]) => ({ value, label })),
+              ]),
+            ]}
+            onChange={choose}
+          />
+          {found && models.length > 1 && (
+            <Row label={t('Model')}>
+              <Select
+                label={t('Model')}
+                value={found.model}
+                options={models.map(([value, label]) => ({ value, label: t(label) }))}
+                onChange={(model) => write(preset(found.preset[0], model))}
+              />
+            </Row>
+          )}
+          {type === 'CUSTOM' && (
+            <div className="prototype-pair">
+              {size('x')}
+              {size('y')}
+            </div>
+          )}
+        </Rows>
+      </PanelSection>
+      <PanelSection title={t('Background')}>
+        <Rows>
+          <ColorField
+            label={t('Prototype background')}
+            color={{ ...BACKGROUND, ...node?.prototypeBackgroundColor }}
+            onChange={(color, info) =>
+              void ed.edit('Prototype background', info, () =>
+                ed.engine.setProps([page], { prototypeBackgroundColor: color }),
+              )
+            }
+            onCancel={() => ed.cancelEdit()}
+          />
+        </Rows>
+      </PanelSection>
+      <PanelSection title={t('Flows')} empty={flows.length === 0}>
+        {flows.length > 0 && (
+          <div className="panel-list">
+            {flows.map(({ guid, name, flow }) => (
+              <div key={guid} className="panel-item">
+                <button
+                  type="button"
+                  className="prototype-interaction"
+                  onClick={() => ed.engine.setSelection([guid])}
+                >
+                  <span className="prototype-trigger">{flow?.name || t('Flow')}</span>
+                  <span className="prototype-target">{name || t('Frame')}</span>
+                </button>
+              </div>
+            ))}
+          </div>
+        )}
+      </PanelSection>
+    </>
+  )
+}

@@ -1,0 +1,82 @@
+import { useEffect, useState } from 'react'
+import { isFrame } from '../../../../shared/document/kinds.ts'
+import { liveInteractions } from '../../../../shared/prototype/interactions.ts'
+import { Button, useT } from '../../../design/index.ts'
+import { useCurrentPage, useEditor, useEngineSelection, useNodes } from '../../controller/hooks.ts'
+import { InteractionDetails } from './details/InteractionDetails.tsx'
+import type { OpenInteraction } from './details/open.ts'
+import { FlowSection } from './FlowSection.tsx'
+import { InteractionsSection } from './InteractionsSection.tsx'
+import { CursorSection, TextInputSection, VideoSection } from './LayerSettings.tsx'
+import { hasVideoFill, isTopLevel, usePageFrames } from './layers.ts'
+import { PageSettings } from './PageSettings.tsx'
+import { ScrollSection } from './ScrollSection.tsx'
+import './prototype.css'
+
+/** The right panel's prototype tab: where flows begin, what layers do, how they scroll. */
+export function PrototypePanel() {
+  const t = useT()
+  const ed = useEditor()
+  const { refs } = useEngineSelection(ed.store)
+  const page = useCurrentPage(ed.store)
+  const frames = usePageFrames(page)
+  const layers = useNodes(refs).filter((node) => node !== null)
+  const [open, setOpen] = useOpenDetails()
+
+  if (layers.length === 0) return <PageSettings page={page} frames={frames} />
+  const only = layers.length === 1 ? layers[0]! : null
+  const topLevel = only !== null && isTopLevel(ed, only.guid)
+  const areFrames = layers.every(isFrame)
+  return (
+    <>
+      {only && topLevel && areFrames && <FlowSection key={only.guid} frame={only} frames={frames} />}
+      <InteractionsSection layers={layers} frames={frames} open={open} onOpen={setOpen} />
+      {layers.every(hasVideoFill) && <VideoSection layers={layers} />}
+      {(!topLevel || areFrames) && <ScrollSection layers={layers} topLevel={topLevel} isFrame={areFrames} />}
+      {layers.every(({ type }) => type === 'TEXT') && <TextInputSection layers={layers} />}
+      <CursorSection layers={layers} />
+      <div className="prototype-end">
+        <Button fullWidth onClick={() => ed.engine.setSelection([])}>
+          {t('Show prototype settings')}
+        </Button>
+      </div>
+      {open && (
+        <InteractionDetails
+          key={`${open.node} ${open.id ?? open.index}`}
+          open={open}
+          onClose={() => setOpen(null)}
+        />
+      )}
+    </>
+  )
+}
+
+/** The open interaction: chosen in the list or on the canvas, until its layer is no longer selected. */
+function useOpenDetails() {
+  const ed = useEditor()
+  const { refs } = useEngineSelection(ed.store)
+  const [open, setOpen] = useState<OpenInteraction | null>(null)
+  if (open && !refs.includes(open.node)) setOpen(null)
+
+  useEffect(() => {
+    const anchor = () =>
+      document.querySelector('[data-prototype-interactions]') ??
+      document.querySelector('[data-panel="right"]')!
+    const openAt = (node: string, index?: number) => {
+      const live = liveInteractions(ed.store.readNode(node)?.prototypeInteractions)
+      const at = index ?? Math.max(0, live.length - 1)
+      setOpen({ node, index: at, id: live[at]?.id, anchor: anchor() })
+    }
+    const offs = [
+      ed.engine.on('PROTOTYPE_CONNECTED', ({ refs: [node] }) => node && openAt(node)),
+      ed.engine.on('PROTOTYPE_CONNECTION_SELECTED', ({ node, index }) => {
+        if (node && index >= 0) openAt(node, index)
+        else setOpen((now) => (now && (!node || now.node === node) ? null : now))
+      }),
+    ]
+    return () => {
+      for (const off of offs) off()
+    }
+  }, [ed])
+  return [open, setOpen] as const
+}

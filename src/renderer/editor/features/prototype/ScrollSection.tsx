@@ -1,0 +1,125 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  IconButton,
+  isMixed,
+  NumericInput,
+  PanelSection,
+  Select,
+  Switch,
+  useT,
+} from '../../../design/index.ts'
+import { sameData } from '../../controller/canvas-facades.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { ColorField } from '../../panel/ColorField.tsx'
+import { FINAL, perLayer } from '../../panel/handlers.ts'
+import { common, mixedNumber, refsOf } from '../../panel/mixed.ts'
+import { AUTO_SCROLLBAR, OVERFLOWS, SCROLL_POSITIONS, SCROLLBAR_WIDTH } from './options.ts'
+import { Row, Rows } from './Row.tsx'
+
+interface Props {
+  layers: readonly NodeRecord[]
+  /** A single screen: nothing around it scrolls. */
+  topLevel: boolean
+  isFrame: boolean
+}
+
+export function ScrollSection({ layers, topLevel, isFrame }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(layers)
+  const overflow = common(layers, ({ scrollDirection }) => scrollDirection ?? 'NONE')
+  const scrollbar = layers.every(({ prototypeScrollbar }) => prototypeScrollbar === true)
+  return (
+    <PanelSection title={t('Scroll behavior')}>
+      <Rows>
+        {!topLevel && (
+          <Row label={t('Position')}>
+            <Select
+              label={t('Position')}
+              value={common(layers, ({ scrollBehavior }) => scrollBehavior ?? 'SCROLLS')}
+              options={SCROLL_POSITIONS.map(({ value, label }) => ({ value, label: t(label) }))}
+              onChange={(value) =>
+                ed.setProps(refs, { scrollBehavior: value === 'SCROLLS' ? null : value }, 'Scroll position')
+              }
+            />
+          </Row>
+        )}
+        {isFrame && (
+          <Row label={t('Overflow')}>
+            <Select
+              label={t('Overflow')}
+              value={overflow}
+              options={OVERFLOWS.map(({ value, label }) => ({ value, label: t(label) }))}
+              onChange={(value) =>
+                ed.setProps(refs, { scrollDirection: value === 'NONE' ? null : value }, 'Overflow')
+              }
+            />
+          </Row>
+        )}
+        {isFrame && overflow !== 'NONE' && (
+          <Row label={t('Scrollbar')}>
+            <Switch
+              label={t('Scrollbar')}
+              checked={scrollbar}
+              onChange={(on) => ed.setProps(refs, { prototypeScrollbar: on || null }, 'Scrollbar')}
+            />
+          </Row>
+        )}
+        {isFrame && overflow !== 'NONE' && scrollbar && <ScrollbarSettings layers={layers} />}
+      </Rows>
+    </PanelSection>
+  )
+}
+
+const COLOR_STEP = 'Scrollbar color'
+
+function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(layers)
+  const color = common(layers, ({ prototypeScrollbarColor }) => prototypeScrollbarColor ?? null, sameData)
+  const own = isMixed(color) ? null : color
+  const shown = { ...AUTO_SCROLLBAR, ...own }
+  const width = (node: NodeRecord) => node.prototypeScrollbarWidth ?? SCROLLBAR_WIDTH.default
+  return (
+    <>
+      <div className="prototype-scrollbar-color">
+        <ColorField
+          label={t('Scrollbar color')}
+          color={shown}
+          onChange={(next, info) =>
+            void ed.edit(COLOR_STEP, info, () => ed.engine.setProps(refs, { prototypeScrollbarColor: next }))
+          }
+          onCancel={() => ed.cancelEdit()}
+        />
+        {own && (
+          <IconButton
+            icon="24.minus.small"
+            label={t('Use automatic color')}
+            onClick={() =>
+              void ed.edit(COLOR_STEP, FINAL('pick'), () =>
+                ed.engine.setProps(refs, { prototypeScrollbarColor: null }),
+              )
+            }
+          />
+        )}
+      </div>
+      <Row label={t('Width')}>
+        <NumericInput
+          label={t('Scrollbar width')}
+          value={mixedNumber(layers.map(width))}
+          min={SCROLLBAR_WIDTH.min}
+          max={SCROLLBAR_WIDTH.max}
+          {...perLayer(
+            ed,
+            'Scrollbar width',
+            refs,
+            width,
+            (_, value) => ({ prototypeScrollbarWidth: value }),
+            (value) => Math.min(SCROLLBAR_WIDTH.max, Math.max(SCROLLBAR_WIDTH.min, value)),
+          )}
+        />
+      </Row>
+    </>
+  )
+}

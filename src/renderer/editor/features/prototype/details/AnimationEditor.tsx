@@ -1,0 +1,147 @@
+import { EASING_LABELS, easingFromData } from '../../../../../shared/motion/easing.ts'
+import { actionKind } from '../../../../../shared/prototype/actions.ts'
+import {
+  isSpringType,
+  springOf,
+  springSettleTime,
+  springWithEditorDuration,
+} from '../../../../../shared/prototype/springs.ts'
+import {
+  animationOf,
+  animationsFor,
+  type Direction,
+  transitionOf,
+} from '../../../../../shared/prototype/transitions.ts'
+import type {
+  EasingType,
+  EnginePrototypeAction,
+  InteractionType,
+} from '../../../../../shared/schema/index.ts'
+import { NumericInput, SegmentedControl, Select, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { Row } from '../Row.tsx'
+import type { Write } from './TriggerRow.tsx'
+
+const EASINGS: readonly (EasingType | '-')[] = [
+  'LINEAR',
+  'EASE_IN',
+  'OUT_CUBIC',
+  'INOUT_CUBIC',
+  'IN_BACK_CUBIC',
+  'OUT_BACK_CUBIC',
+  'INOUT_BACK_CUBIC',
+  '-',
+  'GENTLE_SPRING',
+  'SPRING_PRESET_ONE',
+  'SPRING_PRESET_TWO',
+  'SPRING_PRESET_THREE',
+  '-',
+  'CUSTOM_CUBIC',
+  'CUSTOM_SPRING',
+]
+
+const LONGEST_MS = 10_000
+const PLAIN_SECONDS = 0.3
+
+/** The numbers that a custom easing begins with. */
+export function easingFunctionFor(type: EasingType): number[] | null {
+  if (type === 'CUSTOM_CUBIC') return [0.5, 0, 0.5, 1]
+  return type === 'CUSTOM_SPRING' ? [1, 100, 15] : null
+}
+
+/** An action with another easing: a spring brings the time that it needs. */
+export function withEasing(action: EnginePrototypeAction, type: EasingType): EnginePrototypeAction {
+  const { easingFunction: _, ...rest } = action
+  const numbers = easingFunctionFor(type)
+  const next = { ...rest, easingType: type, ...(numbers && { easingFunction: numbers }) }
+  if (isSpringType(type))
+    return { ...next, transitionDuration: springSettleTime(springOf(type, numbers ?? [])) }
+  return isSpringType(action.easingType) ? { ...next, transitionDuration: PLAIN_SECONDS } : next
+}
+
+interface Props {
+  action: EnginePrototypeAction
+  trigger: InteractionType
+  onChange: Write<EnginePrototypeAction>
+}
+
+/** How the next screen comes. */
+export function AnimationEditor({ action, trigger, onChange }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const { animation, direction } = animationOf(action.transitionType)
+  const easing = action.easingType === 'IN_CUBIC' ? 'EASE_IN' : (action.easingType ?? 'OUT_CUBIC')
+  const directed = !['INSTANT', 'DISSOLVE', 'SMART_ANIMATE'].includes(animation)
+  const numbers = action.easingFunction ?? []
+  const setDuration = (seconds: number) => ({
+    ...action,
+    transitionDuration: seconds,
+    ...(easing === 'CUSTOM_SPRING' && {
+      easingFunction: [...springWithEditorDuration(springOf(easing, numbers), seconds)],
+    }),
+  })
+  return (
+    <>
+      <Row label={t('Animation')}>
+        <Select
+          label={t('Animation')}
+          value={animation}
+          options={animationsFor(actionKind(action), trigger).map((each) => ({
+            ...each,
+            label: t(each.label),
+          }))}
+          onChange={(next) =>
+            onChange({ ...action, transitionType: transitionOf(next, direction) }, 'Edit animation')
+          }
+        />
+      </Row>
+      {directed && (
+        <Row label={t('Direction')}>
+          <SegmentedControl<Direction>
+            label={t('Direction')}
+            fullWidth
+            value={direction}
+            options={[
+              { value: 'LEFT', icon: '24.arrow.left', tooltip: t('Left') },
+              { value: 'RIGHT', icon: '24.arrow.right', tooltip: t('Right') },
+              { value: 'UP', icon: '24.arrow.up', tooltip: t('Up') },
+              { value: 'DOWN', icon: '24.arrow.down', tooltip: t('Down') },
+            ]}
+            onChange={(next) =>
+              onChange({ ...action, transitionType: transitionOf(animation, next) }, 'Edit direction')
+            }
+          />
+        </Row>
+      )}
+      {animation !== 'INSTANT' && (
+        <>
+          <Row label={t('Easing')}>
+            <Select<EasingType>
+              label={t('Easing')}
+              value={easing}
+              options={EASINGS.map((value) =>
+                value === '-'
+                  ? value
+                  : { value, label: t(EASING_LABELS[easingFromData({ easingType: value }).type]) },
+              )}
+              onChange={(type) => onChange(withEasing(action, type), 'Edit easing')}
+            />
+          </Row>
+          <Row label={t('Duration')}>
+            <NumericInput
+              label={t('Duration')}
+              unit="ms"
+              prefix="24.timer"
+              min={1}
+              max={LONGEST_MS}
+              precision={0}
+              value={Math.round((action.transitionDuration || PLAIN_SECONDS) * 1000)}
+              onChange={(value, info) => onChange(setDuration(value / 1000), 'Edit duration', info)}
+              onCancel={() => ed.cancelEdit()}
+            />
+          </Row>
+        </>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,180 @@
+import { Fragment, useState } from 'react'
+import {
+  type ActionKind,
+  actionIcon,
+  actionKind,
+  actionLabel,
+  addActionMenu,
+} from '../../../../../shared/prototype/actions.ts'
+import { liveInteractions, withLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
+import { triggerType } from '../../../../../shared/prototype/triggers.ts'
+import type { EnginePrototypeAction, EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
+import {
+  Divider,
+  Icon,
+  IconButton,
+  type IconName,
+  MenuButton,
+  Popover,
+  useT,
+} from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useNodes } from '../../../controller/hooks.ts'
+import { FormRows } from '../../../panel/Form.tsx'
+import { hasVideoFill, variantsFor } from '../layers.ts'
+import { ActionEditor } from './ActionEditor.tsx'
+import { menuEntries } from './choices.ts'
+import type { OpenInteraction } from './open.ts'
+import {
+  type ActionPath,
+  actionAt,
+  addAction,
+  isListed,
+  removeAction,
+  samePath,
+  withAction,
+} from './paths.ts'
+import { TriggerRow, type Write } from './TriggerRow.tsx'
+
+interface Props {
+  open: OpenInteraction
+  onClose: () => void
+}
+
+const placeOf = (live: readonly EnginePrototypeInteraction[], { id, index }: OpenInteraction) =>
+  id ? live.findIndex((each) => each.id === id) : index
+
+/** Writes one interaction of a layer, as its list is now. */
+function writer(ed: EditorController, open: OpenInteraction): Write<EnginePrototypeInteraction> {
+  return (next, label = 'Edit interaction', info) => {
+    const stored = ed.store.readNode(open.node)?.prototypeInteractions
+    const live = liveInteractions(stored)
+    const at = placeOf(live, open)
+    if (!live[at]) return
+    const fields = { prototypeInteractions: withLiveInteractions(stored, live.with(at, next)) }
+    if (info) ed.edit(label, info, () => ed.engine.setProps([open.node], fields))
+    else ed.setProps([open.node], fields, label)
+  }
+}
+
+/** The floating panel of one interaction: its trigger and what it does. */
+export function InteractionDetails({ open, onClose }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const [node] = useNodes([open.node])
+  const [path, setPath] = useState<ActionPath>({ top: 0 })
+  const live = liveInteractions(node?.prototypeInteractions)
+  const interaction = live[placeOf(live, open)]
+  if (!node || !interaction) return null
+
+  const write = writer(ed, open)
+  const actions = interaction.actions ?? []
+  const listed = isListed(actions)
+  // what was chosen may be gone since, by undo or by somebody else
+  const chosen = listed && actionAt(actions, path) ? path : { top: 0 }
+  const action = actionAt(actions, chosen)
+  const setActions = (
+    next: EnginePrototypeAction[],
+    ...how: [label: string, info?: Parameters<typeof write>[2]]
+  ) => write({ ...interaction, actions: next }, ...how)
+  const add = (kind: string) => {
+    if (kind === 'ANIMATION_PLAY' || kind === 'ANIMATION_PLAYHEAD') return
+    const next = addAction(actions, chosen, kind as ActionKind)
+    setActions(next.actions, 'Add action')
+    setPath(next.path)
+  }
+  const remove = () => {
+    const next = removeAction(actions, chosen)
+    setActions(next.actions, 'Remove action')
+    setPath(next.path)
+  }
+  const changeTo = variantsFor(ed, open.node).length > 0
+  return (
+    <Popover
+      anchor={open.anchor}
+      placement={open.placement ?? 'left-of-panel'}
+      gap={open.gap}
+      arrow={open.placement === 'bottom'}
+      width={280}
+      title={t('Interaction')}
+      headerActions={
+        <MenuButton
+          label={t('Add action')}
+          entries={menuEntries(addActionMenu({ changeTo, conditional: false, video: false }))}
+          onSelect={add}
+        >
+          <Icon name="24.plus.small" />
+        </MenuButton>
+      }
+      onClose={onClose}
+    >
+      <FormRows data-labels="long">
+        <TriggerRow interaction={interaction} live={live} video={hasVideoFill(node)} onChange={write} />
+        <Divider />
+        {listed && <ActionList actions={actions} chosen={chosen} onChoose={setPath} onRemove={remove} />}
+        <ActionEditor
+          key={`${chosen.top} ${chosen.branch} ${chosen.index}`}
+          source={open.node}
+          action={action ?? {}}
+          trigger={triggerType(interaction.event)}
+          onChange={(next, label = 'Edit action', info) =>
+            setActions(action ? withAction(actions, chosen, next) : [next], label, info)
+          }
+        />
+      </FormRows>
+    </Popover>
+  )
+}
+
+interface ListProps {
+  actions: readonly EnginePrototypeAction[]
+  chosen: ActionPath
+  onChoose: (path: ActionPath) => void
+  onRemove: () => void
+}
+
+/** The interaction's actions in the order in which they run; those of a conditional stand under their branch. */
+function ActionList({ actions, chosen, onChoose, onRemove }: ListProps) {
+  const t = useT()
+  const row = (action: EnginePrototypeAction, path: ActionPath) => {
+    const isChosen = samePath(path, chosen)
+    const kind = actionKind(action)
+    return (
+      <div className="prototype-action" data-nested={path.branch === undefined ? undefined : ''}>
+        <button type="button" aria-pressed={isChosen} onClick={() => onChoose(path)}>
+          <Icon name={actionIcon(kind) as IconName} />
+          <span>{t(actionLabel(kind))}</span>
+          {action.transitionNodeID && <DestinationName layer={action.transitionNodeID} />}
+        </button>
+        {isChosen && <IconButton icon="24.minus.small" label={t('Remove action')} onClick={onRemove} />}
+      </div>
+    )
+  }
+  return (
+    <div className="prototype-actions" role="group" aria-label={t('Actions')}>
+      {actions.map((action, top) => (
+        <Fragment
+          // actions have no names of their own
+          key={top}
+        >
+          {row(action, { top })}
+          {action.conditionalActions?.map((branch, at, all) => (
+            <Fragment key={at}>
+              <span className="prototype-branch">
+                {at === 0 ? t('if') : at === all.length - 1 ? t('else') : t('else if')}
+              </span>
+              {branch.actions?.map((inner, index) => (
+                <Fragment key={index}>{row(inner, { top, branch: at, index })}</Fragment>
+              ))}
+            </Fragment>
+          ))}
+        </Fragment>
+      ))}
+    </div>
+  )
+}
+
+function DestinationName({ layer }: { layer: string }) {
+  const [node] = useNodes([layer])
+  return <em>{node?.name}</em>
+}

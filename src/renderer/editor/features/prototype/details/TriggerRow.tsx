@@ -1,0 +1,130 @@
+import type { KeyboardEvent } from 'react'
+import { keyTriggerLabel, keyTriggerOf } from '../../../../../shared/prototype/key-triggers.ts'
+import { formatMediaTime, parseMediaTime } from '../../../../../shared/prototype/media-time.ts'
+import {
+  disabledTriggers,
+  mouseDelayOf,
+  takesDelay,
+  timeoutOf,
+  triggerMenu,
+  triggerType,
+  withMouseDelay,
+  withTrigger,
+} from '../../../../../shared/prototype/triggers.ts'
+import type {
+  EnginePrototypeEvent,
+  EnginePrototypeInteraction,
+  InteractionType,
+} from '../../../../../shared/schema/index.ts'
+import { type ChangeInfo, NumericInput, Select, TextInput, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { Row } from '../Row.tsx'
+import { selectOptions } from './choices.ts'
+
+export type Write<Value> = (next: Value, label?: string, info?: ChangeInfo) => void
+
+interface Props {
+  interaction: EnginePrototypeInteraction
+  live: readonly EnginePrototypeInteraction[]
+  /** The layer has a video. */
+  video: boolean
+  onChange: Write<EnginePrototypeInteraction>
+}
+
+const MODIFIERS: ReadonlySet<string> = new Set(['Shift', 'Control', 'Alt', 'Meta'])
+
+/** What sets the interaction off. */
+export function TriggerRow({ interaction, live, video, onChange }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const event = interaction.event ?? {}
+  const type = triggerType(event)
+  const ofVideo = type === 'ON_MEDIA_HIT' || type === 'ON_MEDIA_END'
+  const write = (next: EnginePrototypeEvent, label: string, info?: ChangeInfo) =>
+    onChange({ ...interaction, event: next }, label, info)
+  const cancel = () => ed.cancelEdit()
+  return (
+    <>
+      <Row label={t('Trigger')}>
+        <Select<InteractionType>
+          label={t('Trigger')}
+          value={type}
+          options={selectOptions(triggerMenu(video || ofVideo, disabledTriggers(interaction, live)))}
+          onChange={(next) => onChange(withTrigger(interaction, next), 'Edit trigger')}
+        />
+      </Row>
+      {type === 'ON_MEDIA_HIT' && (
+        <Row label={t('Time')}>
+          <TextInput
+            label={t('Time')}
+            value={formatMediaTime(event.mediaHitTime ?? 0)}
+            onCommit={(text) => {
+              const time = parseMediaTime(text)
+              if (time !== null && time !== event.mediaHitTime)
+                write({ ...event, mediaHitTime: time }, 'Edit trigger')
+            }}
+          />
+        </Row>
+      )}
+      {type === 'AFTER_TIMEOUT' && (
+        <Row label={t('Delay')}>
+          <NumericInput
+            label={t('Delay')}
+            unit="ms"
+            prefix="24.timer"
+            min={1}
+            max={20_000}
+            precision={0}
+            value={Math.round(timeoutOf(event) * 1000)}
+            onChange={(value, info) =>
+              write({ ...event, transitionTimeout: value / 1000 }, 'Edit delay', info)
+            }
+            onCancel={cancel}
+          />
+        </Row>
+      )}
+      {takesDelay(type) && (
+        <Row label={t('Delay')}>
+          <NumericInput
+            label={t('Delay')}
+            unit="ms"
+            prefix="24.timer"
+            min={0}
+            max={10_000}
+            precision={0}
+            value={Math.round(mouseDelayOf(event) * 1000)}
+            onChange={(value, info) => write(withMouseDelay(event, value / 1000), 'Edit delay', info)}
+            onCancel={cancel}
+          />
+        </Row>
+      )}
+      {type === 'ON_KEY_DOWN' && (
+        <Row label={t('Key')}>
+          <KeyRecorder
+            codes={event.keyTrigger?.keyCodes}
+            onRecord={(keyCodes) =>
+              write({ ...event, keyTrigger: { keyCodes, triggerDevice: 'KEYBOARD' } }, 'Edit key')
+            }
+          />
+        </Row>
+      )}
+    </>
+  )
+}
+
+/** Takes every key as it is pressed; only Tab goes on. */
+function KeyRecorder({ codes, onRecord }: { codes?: number[]; onRecord: (codes: number[]) => void }) {
+  const t = useT()
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Tab') return
+    event.preventDefault()
+    event.stopPropagation()
+    event.nativeEvent.stopImmediatePropagation()
+    if (!MODIFIERS.has(event.key)) onRecord(keyTriggerOf(event.nativeEvent))
+  }
+  return (
+    <button type="button" className="prototype-key" aria-label={t('Key')} onKeyDown={onKeyDown}>
+      {keyTriggerLabel(codes) || t('Type a key')}
+    </button>
+  )
+}

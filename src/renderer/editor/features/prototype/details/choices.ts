@@ -1,0 +1,23 @@
+import { t } from '../../../../../shared/i18n/index.ts'
+import type { Choice } from '../../../../../shared/prototype/actions.ts'
+import type { IconName, MenuEntry, SelectOption } from '../../../../design/index.ts'
+
+/** The shared menus as the controls take them. */
+export const selectOptions = <Value extends string>(choices: readonly Choice<Value>[]) =>
+  choices.map(
+    (choice): SelectOption<Value> =>
+      choice === '-' ? choice : { value: choice.value, label: t(choice.label), disabled: choice.disabled },
+  )
+
+export const menuEntries = (choices: readonly Choice[]) =>
+  choices.map(
+    (choice): MenuEntry =>
+      choice === '-'
+        ? choice
+        : {
+            id: choice.value,
+            label: t(choice.label),
+            icon: choice.icon as IconName,
+            disabled: choice.disabled,
+          },
+  )

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { actionKind } from '../../../../../shared/prototype/actions.ts'
+import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
+import { actionAt, addAction, isListed, removeAction, withAction } from './paths.ts'
+
+const back: EnginePrototypeAction = { connectionType: 'BACK' }
+const close: EnginePrototypeAction = { connectionType: 'CLOSE' }
+const link: EnginePrototypeAction = { connectionType: 'URL' }
+const either: EnginePrototypeAction = {
+  connectionType: 'CONDITIONAL',
+  conditionalActions: [{ actions: [back, close] }, { actions: [link] }],
+}
+
+test('a new action follows the chosen one, in its branch, and is chosen then', () => {
+  const top = addAction([back, close], { top: 0 }, 'URL')
+  expect(top.actions.map(actionKind)).toEqual(['BACK', 'URL', 'CLOSE'])
+  expect(top.path).toEqual({ top: 1 })
+
+  const inside = addAction([either], { top: 0, branch: 0, index: 0 }, 'URL')
+  expect(inside.actions[0]!.conditionalActions![0]!.actions!.map(actionKind)).toEqual([
+    'BACK',
+    'URL',
+    'CLOSE',
+  ])
+  expect(inside.path).toEqual({ top: 0, branch: 0, index: 1 })
+
+  expect(addAction([], { top: 0 }, 'BACK')).toMatchObject({ actions: [back], path: { top: 0 } })
+})
+
+test('after a removal the one before is chosen, or the conditional whose branch is empty', () => {
+  expect(removeAction([back, close], { top: 1 })).toEqual({ actions: [back], path: { top: 0 } })
+  const one = removeAction([either], { top: 0, branch: 0, index: 1 })
+  expect(one.path).toEqual({ top: 0, branch: 0, index: 0 })
+  expect(actionAt(one.actions, one.path)).toBe(back)
+  const empty = removeAction([either], { top: 0, branch: 1, index: 0 })
+  expect(empty.path).toEqual({ top: 0 })
+  expect(isListed(empty.actions)).toBe(true)
+})
+
+test('an edit of an action that is gone changes nothing', () => {
+  expect(withAction([either], { top: 0, branch: 1, index: 4 }, back)).toEqual([either])
+  expect(withAction([back], { top: 3 }, close)).toEqual([back])
+  const changed = withAction([either], { top: 0, branch: 1, index: 0 }, back)
+  expect(actionAt(changed, { top: 0, branch: 1, index: 0 })).toBe(back)
+  expect(either.conditionalActions![1]!.actions).toEqual([link])
+})

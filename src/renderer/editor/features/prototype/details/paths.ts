@@ -1,0 +1,72 @@
+import { type ActionKind, actionKind, actionOfKind } from '../../../../../shared/prototype/actions.ts'
+import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
+
+/** Actions by their places in an interaction: conditionals hold lists of their own. */
+
+type Action = EnginePrototypeAction
+type Actions = readonly Action[]
+
+/** `top` alone at a conditional stands for the conditional itself. */
+export interface ActionPath {
+  top: number
+  branch?: number
+  index?: number
+}
+
+export const samePath = (a: ActionPath, b: ActionPath): boolean =>
+  a.top === b.top && a.branch === b.branch && a.index === b.index
+
+/** Null where nothing is any more: another step or another user may have taken it away. */
+export function actionAt(actions: Actions, { top, branch, index = 0 }: ActionPath): Action | null {
+  const action = actions[top]
+  if (branch === undefined) return action ?? null
+  return action?.conditionalActions?.[branch]?.actions?.[index] ?? null
+}
+
+function withBranch(actions: Actions, top: number, branch: number, change: (list: Actions) => Action[]) {
+  const conditional = actions[top]
+  const branches = conditional?.conditionalActions ?? []
+  const next = branches.map((each, i) =>
+    i === branch ? { ...each, actions: change(each.actions ?? []) } : each,
+  )
+  return actions.with(top, { ...conditional, conditionalActions: next })
+}
+
+export function withAction(actions: Actions, path: ActionPath, action: Action): Action[] {
+  const { top, branch, index = 0 } = path
+  if (!actionAt(actions, path)) return [...actions]
+  if (branch === undefined) return actions.with(top, action)
+  return withBranch(actions, top, branch, (list) => list.with(index, action))
+}
+
+interface Changed {
+  actions: Action[]
+  /** What is chosen then. */
+  path: ActionPath
+}
+
+/** One more action, right after the chosen one. */
+export function addAction(actions: Actions, path: ActionPath, kind: ActionKind): Changed {
+  const { top, branch, index } = path
+  const added = actionOfKind(kind)
+  if (branch === undefined || !actions[top]) {
+    const at = Math.min(top + 1, actions.length)
+    return { actions: actions.toSpliced(at, 0, added), path: { top: at } }
+  }
+  const at = index === undefined ? 0 : index + 1
+  return {
+    actions: withBranch(actions, top, branch, (list) => list.toSpliced(at, 0, added)),
+    path: { top, branch, index: at },
+  }
+}
+
+export function removeAction(actions: Actions, { top, branch, index = 0 }: ActionPath): Changed {
+  if (branch === undefined) return { actions: actions.toSpliced(top, 1), path: { top: Math.max(0, top - 1) } }
+  const next = withBranch(actions, top, branch, (list) => list.toSpliced(index, 1))
+  const left = next[top]?.conditionalActions?.[branch]?.actions?.length ?? 0
+  return { actions: next, path: left > 0 ? { top, branch, index: Math.max(0, index - 1) } : { top } }
+}
+
+/** Whether an interaction needs the list of its actions. */
+export const isListed = (actions: Actions): boolean =>
+  actions.length > 1 || actions.some((action) => actionKind(action) === 'CONDITIONAL')

@@ -1,0 +1,7 @@
+import type { Feature } from '../../registry.ts'
+import { PrototypePanel } from './PrototypePanel.tsx'
+
+/** What screens do when they are clicked: the right panel's tab beside the design. */
+export const feature: Feature = {
+  panel: { prototype: PrototypePanel },
+}

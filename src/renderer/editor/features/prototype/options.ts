@@ -1,0 +1,64 @@
+import type {
+  OverlayBackgroundInteraction,
+  OverlayPositionType,
+  PrototypeCursor,
+  PrototypeTextInputType,
+  ScrollBehavior,
+  ScrollDirection,
+} from '../../../../shared/schema/index.ts'
+
+/** What the panel's lists offer; labels are English texts for `t`. */
+type Options<Value> = readonly { value: Value; label: string }[]
+
+export const TEXT_INPUT_TYPES: Options<PrototypeTextInputType> = [
+  { value: 'TEXT', label: 'Single line' },
+  { value: 'MULTI_LINE', label: 'Several lines' },
+  { value: 'NUMBER', label: 'Number' },
+  { value: 'EMAIL', label: 'Email address' },
+  { value: 'PASSWORD', label: 'Password' },
+]
+
+export const PROTOTYPE_CURSORS: Options<PrototypeCursor> = [
+  { value: 'AUTO', label: 'Automatic' },
+  { value: 'DEFAULT', label: 'Arrow' },
+  { value: 'POINTER', label: 'Pointing hand' },
+  { value: 'TEXT', label: 'Text cursor' },
+  { value: 'MOVE', label: 'Move' },
+  { value: 'GRAB', label: 'Open hand' },
+  { value: 'GRABBING', label: 'Closed hand' },
+  { value: 'CROSSHAIR', label: 'Crosshair' },
+  { value: 'NOT_ALLOWED', label: 'Not allowed' },
+  { value: 'ZOOM_IN', label: 'Zoom in' },
+  { value: 'ZOOM_OUT', label: 'Zoom out' },
+  { value: 'NONE', label: 'Hidden' },
+]
+
+export const SCROLL_POSITIONS: Options<ScrollBehavior> = [
+  { value: 'SCROLLS', label: 'Scrolls with frame' },
+  { value: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME', label: 'Fixed' },
+  { value: 'STICKY', label: 'Sticky' },
+]
+
+export const OVERFLOWS: Options<ScrollDirection> = [
+  { value: 'NONE', label: 'No scrolling' },
+  { value: 'HORIZONTAL', label: 'Horizontal' },
+  { value: 'VERTICAL', label: 'Vertical' },
+  { value: 'BOTH', label: 'Both directions' },
+]
+
+export const OVERLAY_POSITIONS: Options<OverlayPositionType> = [
+  { value: 'CENTER', label: 'Centered' },
+  { value: 'TOP_LEFT', label: 'Top left' },
+  { value: 'TOP_CENTER', label: 'Top center' },
+  { value: 'TOP_RIGHT', label: 'Top right' },
+  { value: 'BOTTOM_LEFT', label: 'Bottom left' },
+  { value: 'BOTTOM_CENTER', label: 'Bottom center' },
+  { value: 'BOTTOM_RIGHT', label: 'Bottom right' },
+  { value: 'MANUAL', label: 'Manual' },
+]
+
+export const CLOSES_OUTSIDE: OverlayBackgroundInteraction = 'CLOSE_ON_CLICK_OUTSIDE'
+
+export const SCROLLBAR_WIDTH = { default: 6, min: 1, max: 40 }
+/** What a scrollbar without a colour of its own looks like on a light screen. */
+export const AUTO_SCROLLBAR = { r: 0, g: 0, b: 0, a: 0.5 }
