@@ -269,10 +269,13 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     const { minimum } = this.#options
     if (!minimum || bounds.windowState !== 'normal') return
     if (bounds.width >= minimum.width && bounds.height >= minimum.height) return
+    // a small screen at a large scale has less than that
+    const most = within((await this.#screen()).screen)
     const size = {
-      width: Math.max(bounds.width, minimum.width),
-      height: Math.max(bounds.height, minimum.height),
+      width: Math.max(bounds.width, Math.min(minimum.width, most.width)),
+      height: Math.max(bounds.height, Math.min(minimum.height, most.height)),
     }
+    if (size.width === bounds.width && size.height === bounds.height) return
     await this.#layer.browser!.send('Browser.setWindowBounds', { windowId, bounds: size })
   }
 
