@@ -2,8 +2,9 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { PROTOTYPE_DOCUMENT } from '../src/renderer/editor/samples/prototype.ts'
-import { type Application, startApplication, until } from './application.ts'
+import { type Application, startApplication, underMouse, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
+import { decoded } from './ink.ts'
 
 // A designer presents over the editor and in a tab of its own, and goes on drawing meanwhile.
 
@@ -78,4 +79,52 @@ test('a tab of its own shows what is drawn meanwhile', async () => {
   await shows(page, 'Begin')
   await page.getByRole('button', { name: 'Next frame' }).click()
   await shows(page, 'Details')
+})
+
+test('a film plays on its screen, and stays on its poster elsewhere', async () => {
+  await app.window.keyboard.press('Control+w')
+  await underMouse(app, editor.page)
+  await editor.page.evaluate(async () => {
+    const { engine, source } = window.__quorixEditor!
+    const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 })
+    const context = canvas.getContext('2d')!
+    const parts: Blob[] = []
+    const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: 'video/webm' })
+    recorder.ondataavailable = ({ data }) => parts.push(data)
+    recorder.start()
+    for (let i = 0; i < 30; i++) {
+      context.fillStyle = '#f00'
+      context.fillRect(0, 0, 64, 64)
+      await new Promise((done) => setTimeout(done, 33))
+    }
+    await new Promise((done) => {
+      recorder.onstop = done
+      recorder.stop()
+    })
+    const bytes = new Uint8Array(await new Blob(parts).arrayBuffer())
+    const hash = await source.images!.put(bytes, 'video/webm')
+    const details = engine
+      .readNodes([engine.pages()[0]!.guid], { subtree: true })
+      .find((n) => n.name === 'Details')!
+    const video = { hash: (hash.match(/../g) ?? []).map((pair) => Number.parseInt(pair, 16)) }
+    engine.setProps([details.guid], {
+      fillPaints: [{ type: 'VIDEO', video }] as never,
+      videoPlayback: { autoplay: true, mediaLoop: true },
+    })
+  })
+  await editor.page.getByRole('button', { name: 'Present options' }).click()
+  await editor.page.getByRole('menuitem', { name: 'Present in this tab' }).click()
+  await press('ArrowRight')
+  await shows(editor.page, 'Details')
+  await until('the film', () =>
+    editor.page.evaluate(() => (document.querySelector('video')?.currentTime ?? 0) > 0.1),
+  )
+  // the middle of the screen shows the film's own colour
+  const box = await editor.page.locator('.present-canvas').boundingBox()
+  const clip = { x: box!.x + box!.width / 2, y: box!.y + 100, width: 4, height: 4 }
+  await until('its pictures', async () => {
+    const [red, green] = (await decoded(await app.window.screenshot({ clip }))).pixels as Uint8Array
+    return red! > 200 && green! < 60
+  })
+  await press('Escape')
 })

@@ -10,5 +10,5 @@ export { engineMemory, lastAbort, loadEngine, onEngineAbort } from './module/exp
 export { hasSoftwareWebGL2 } from './module/gfx.ts'
 export { rehearseEngine, uncounted } from './module/rehearsal.ts'
 export { type CreateOptions, createEngine, type FontSupply } from './module/wrapper.ts'
-export type { PresentField, PresentState } from './player/types.ts'
+export type { PresentField, PresentMedia, PresentState } from './player/types.ts'
 export { keepLess } from './room.ts'

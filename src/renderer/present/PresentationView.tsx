@@ -43,6 +43,7 @@ export function PresentationView(props: Props) {
   const { hidden = false } = props
   const t = useT()
   const canvas = useRef<HTMLCanvasElement>(null)
+  const films = useRef<HTMLDivElement>(null)
   const hear = useRef<{ presenting(): boolean; changed(): void }>({ presenting: () => false, changed() {} })
   const ready = useEngine({
     canvas,
@@ -57,6 +58,7 @@ export function PresentationView(props: Props) {
     ...props,
     engine,
     canvas,
+    films,
     file: source.stateKey ?? source.fileName,
     url: urlOptions,
     inline,
@@ -203,6 +205,7 @@ export function PresentationView(props: Props) {
         />
       )}
       <div className="present-stage">
+        <div ref={films} aria-hidden />
         <canvas ref={canvas} className="present-canvas" tabIndex={0} aria-label={t('Prototype')} />
         {engine && state?.field && <TextEntry engine={engine} field={state.field} read={read} />}
         {error ? <p className="present-message">{error}</p> : !state && <Spinner className="present-wait" />}

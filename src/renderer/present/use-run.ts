@@ -11,7 +11,9 @@ import {
   saveKeptState,
   writeKeptScale,
 } from './kept.ts'
+import type { PresentationSource } from './source.ts'
 import { measure } from './use-engine.ts'
+import { PresentationVideos } from './videos.ts'
 
 /** What a link can ask of a player. */
 export interface PresentUrlOptions {
@@ -25,6 +27,9 @@ export interface PresentUrlOptions {
 
 interface Inputs {
   engine: Engine | null
+  source: PresentationSource
+  /** Holds the films. */
+  films: RefObject<HTMLElement | null>
   canvas: RefObject<HTMLCanvasElement | null>
   file: string
   page?: string
@@ -49,7 +54,8 @@ export const presentHost = (platform = navigator.platform || navigator.userAgent
 export const isMobileBrowser = (agent = navigator.userAgent) => /Mobi|Android|iPhone|iPad|iPod/i.test(agent)
 
 /** Runs the prototype while its view is shown, and reads what it has become. */
-export function useRun({ engine, canvas, file, page, node, url, inline, hidden, onReady, onState }: Inputs) {
+export function useRun(inputs: Inputs) {
+  const { engine, source, canvas, films, file, page, node, url, inline, hidden, onReady, onState } = inputs
   const [state, setState] = useState<PresentState | null>(null)
   const [error, setError] = useState('')
   const run = useRef({
@@ -143,6 +149,7 @@ export function useRun({ engine, canvas, file, page, node, url, inline, hidden, 
         saveKeptState(engine, key)
     }
     window.addEventListener('pagehide', save)
+    const videos = new PresentationVideos(engine, source.images, films.current!)
     const poll = setInterval(read, POLL_MS)
     const idle = whileIdle(engine)
     run.current.wake = idle.wake
@@ -152,13 +159,14 @@ export function useRun({ engine, canvas, file, page, node, url, inline, hidden, 
     return () => {
       window.removeEventListener('pagehide', save)
       clearInterval(poll)
+      videos.dispose()
       idle.end()
       Object.assign(run.current, { on: false, key: null, scale: null, wake() {} })
       if (engine.destroyed) return
       engine.presentStop()
       engine.setPaused(true)
     }
-  }, [engine, canvas, file, page, start, url, inline, hidden, read])
+  }, [engine, source, canvas, films, file, page, start, url, inline, hidden, read])
 
   return { state, error, read, restart, isOn: () => run.current.on, keyOf: () => run.current.key }
 }

@@ -1,0 +1,257 @@
+import type { Engine, PresentMedia } from '../../../engine/index.ts'
+import { type GifFrames, gifFrames } from '../editor/images/import.ts'
+
+type Load = (hash: string) => Promise<Uint8Array | null>
+
+/** Without any media on show the engine is asked this often, in ms. */
+const IDLE_MS = 200
+
+interface Video {
+  element: HTMLVideoElement
+  hash: string
+  seekSerial: number
+  /** Where to go once the film's length is known. */
+  pendingSeek: number | null
+  lastTime: number
+  told: boolean
+  /** There is a picture that the engine hasn't seen. */
+  fresh: boolean
+  callback: number
+}
+
+interface Gif {
+  canvas: HTMLCanvasElement
+  hash: string
+  frames: GifFrames | null
+  /** The frame on show; -1 before the first. */
+  index: number
+  dueAt: number
+  time: number
+  busy: boolean
+}
+
+/** What the bytes of a video are; "" for what is none. */
+export function sniffVideoMime(bytes: Uint8Array): string {
+  const word = (from: number) => String.fromCharCode(...bytes.subarray(from, from + 4))
+  if (bytes.length >= 12 && word(4) === 'ftyp') return word(8) === 'qt  ' ? 'video/quicktime' : 'video/mp4'
+  return word(0) === '\x1a\x45\xdf\xa3' ? 'video/webm' : ''
+}
+
+/** Browsers show frames that ask for next to no time as long as this one. */
+export const gifFrameMs = (ms: number) => (ms <= 10 ? 100 : ms)
+
+/**
+ * Plays what moves in a prototype. The engine says what shall play; films run in elements that nobody sees, and each
+ * new picture goes to the engine, which draws it in its place.
+ */
+export class PresentationVideos {
+  readonly #videos = new Map<string, Video>()
+  readonly #gifs = new Map<string, Gif>()
+  readonly #addresses = new Map<string, Promise<string | null>>()
+  #frame = 0
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #isOver = false
+
+  constructor(
+    readonly engine: Engine,
+    readonly load: Load | null | undefined,
+    readonly host: HTMLElement,
+  ) {
+    this.#step()
+  }
+
+  dispose() {
+    this.#isOver = true
+    cancelAnimationFrame(this.#frame)
+    clearTimeout(this.#timer)
+    for (const id of [...this.#videos.keys()]) this.#dropVideo(id)
+    for (const id of [...this.#gifs.keys()]) this.#dropGif(id)
+    for (const address of this.#addresses.values())
+      void address.then((url) => url && URL.revokeObjectURL(url))
+    this.#addresses.clear()
+  }
+
+  readonly #step = () => {
+    if (this.#isOver || this.engine.destroyed) return
+    const media = this.engine.presentMedia()
+    const shown = new Set(media.map(({ id }) => id))
+    for (const entry of media) entry.gif ? this.#playGif(entry) : this.#playVideo(entry)
+    for (const [id, { element }] of this.#videos) if (!shown.has(id) && !element.paused) element.pause()
+    if (media.length) this.#frame = requestAnimationFrame(this.#step)
+    else this.#timer = setTimeout(this.#step, IDLE_MS)
+  }
+
+  /** In the page, so that browsers go on decoding it, but out of sight. */
+  #hide<T extends HTMLElement>(element: T): T {
+    element.ariaHidden = 'true'
+    element.style.cssText =
+      'position:absolute;left:0;top:0;width:2px;height:2px;opacity:0.01;pointer-events:none'
+    this.host.append(element)
+    return element
+  }
+
+  // ---------------------------------------------------------------- videos
+
+  #playVideo({ id, hash, loop, muted, playing, seek, seekSerial, ended }: PresentMedia) {
+    if (this.#videos.get(id)?.hash !== hash) this.#dropVideo(id)
+    const video = this.#videos.get(id) ?? this.#newVideo(id, hash, muted, loop)
+    const { element } = video
+    if (element.loop !== loop) element.loop = loop
+    if (element.muted !== muted) element.muted = muted
+    if (seekSerial > video.seekSerial) {
+      video.seekSerial = seekSerial
+      if (seek !== null) {
+        if (element.readyState >= element.HAVE_METADATA) element.currentTime = seek
+        else video.pendingSeek = seek
+        video.fresh = true
+      }
+    }
+    // one that is at its end doesn't begin anew by itself
+    if (playing && element.paused && !(element.ended && !loop && ended))
+      element.play().catch(() => {
+        if (element.muted) return
+        // browsers let films start with sound only after somebody has done something
+        element.muted = true
+        element.play().catch(() => {})
+      })
+    else if (!playing && !element.paused) element.pause()
+
+    const { currentTime: time, duration } = element
+    if (element.readyState < element.HAVE_CURRENT_DATA || !element.videoWidth) return
+    const moved = time !== video.lastTime
+    const isNew = video.fresh || (moved && !('requestVideoFrameCallback' in element))
+    if (!isNew && !moved && element.ended === ended) return
+    this.engine.presentMediaFrame(id, {
+      ...((isNew || !video.told) && { element }),
+      time,
+      duration: Number.isFinite(duration) ? duration : 0,
+      ended: element.ended,
+      seekSerial: video.seekSerial - (video.pendingSeek === null ? 0 : 1),
+    })
+    Object.assign(video, { fresh: false, told: true, lastTime: time })
+  }
+
+  #newVideo(id: string, hash: string, muted: boolean, loop: boolean): Video {
+    const element = this.#hide(document.createElement('video'))
+    Object.assign(element, { playsInline: true, preload: 'auto', muted, loop })
+    element.dataset.video = id
+    const video: Video = {
+      element,
+      hash,
+      seekSerial: 0,
+      pendingSeek: null,
+      lastTime: -1,
+      told: false,
+      fresh: true,
+      callback: 0,
+    }
+    const refresh = () => {
+      video.fresh = true
+    }
+    const onFrame = () => {
+      refresh()
+      if (!this.#isOver) video.callback = element.requestVideoFrameCallback(onFrame)
+    }
+    if ('requestVideoFrameCallback' in element) video.callback = element.requestVideoFrameCallback(onFrame)
+    element.addEventListener('loadeddata', refresh)
+    element.addEventListener('seeked', refresh)
+    element.addEventListener('loadedmetadata', () => {
+      if (video.pendingSeek !== null) element.currentTime = video.pendingSeek
+      video.pendingSeek = null
+    })
+    this.#videos.set(id, video)
+    void this.#addressOf(hash).then((url) => {
+      if (url && this.#videos.get(id) === video) element.src = url
+    })
+    return video
+  }
+
+  #addressOf(hash: string): Promise<string | null> {
+    let address = this.#addresses.get(hash)
+    if (!address) {
+      address = Promise.resolve(this.load?.(hash) ?? null)
+        .then((bytes) => {
+          const type = bytes && (sniffVideoMime(bytes) || 'video/mp4')
+          return type ? URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type })) : null
+        })
+        .catch(() => null)
+      this.#addresses.set(hash, address)
+    }
+    return address
+  }
+
+  #dropVideo(id: string) {
+    const video = this.#videos.get(id)
+    if (!video) return
+    this.#videos.delete(id)
+    const { element, callback } = video
+    if (callback) element.cancelVideoFrameCallback(callback)
+    element.pause()
+    // lets go of the film's memory
+    element.removeAttribute('src')
+    element.load()
+    element.remove()
+    this.engine.forgetVideo(element)
+  }
+
+  // ---------------------------------------------------------------- animated pictures
+
+  #playGif({ id, hash, playing, seekSerial }: PresentMedia) {
+    if (this.#gifs.get(id)?.hash !== hash) this.#dropGif(id)
+    const gif = this.#gifs.get(id) ?? this.#newGif(id, hash)
+    const { frames, canvas } = gif
+    const now = performance.now()
+    if (!frames?.count || gif.busy || (gif.index >= 0 && (!playing || now < gif.dueAt))) return
+    const first = gif.index < 0
+    const next = (gif.index + 1) % frames.count
+    gif.busy = true
+    void frames.frame(next).then((frame) => {
+      gif.busy = false
+      if (!frame) return
+      const { bitmap, durationMs } = frame
+      if (this.#gifs.get(id) === gif && !this.engine.destroyed) {
+        if (canvas.width !== bitmap.width || canvas.height !== bitmap.height)
+          Object.assign(canvas, { width: bitmap.width, height: bitmap.height })
+        const context = canvas.getContext('2d')!
+        context.clearRect(0, 0, canvas.width, canvas.height)
+        context.drawImage(bitmap, 0, 0)
+        const ms = gifFrameMs(durationMs)
+        if (!first) gif.time += ms / 1000
+        Object.assign(gif, { index: next, dueAt: performance.now() + ms })
+        this.engine.presentMediaFrame(id, {
+          element: canvas,
+          time: gif.time,
+          duration: 0,
+          ended: false,
+          seekSerial,
+        })
+      }
+      bitmap.close()
+    })
+  }
+
+  #newGif(id: string, hash: string): Gif {
+    const canvas = this.#hide(document.createElement('canvas'))
+    canvas.dataset.gif = id
+    const gif: Gif = { canvas, hash, frames: null, index: -1, dueAt: 0, time: 0, busy: false }
+    this.#gifs.set(id, gif)
+    const read = async () => {
+      const bytes = await this.load?.(hash)
+      const frames = bytes ? await gifFrames(bytes) : null
+      if (this.#gifs.get(id) === gif) gif.frames = frames
+      else frames?.close()
+    }
+    // its poster stays
+    read().catch(() => {})
+    return gif
+  }
+
+  #dropGif(id: string) {
+    const gif = this.#gifs.get(id)
+    if (!gif) return
+    this.#gifs.delete(id)
+    gif.frames?.close()
+    gif.canvas.remove()
+    this.engine.forgetVideo(gif.canvas)
+  }
+}
