@@ -191,7 +191,7 @@ test.each([
   await sleep(3500)
   if (behind) {
     await app.command('window.next-tab')
-    await app.window.waitForFunction(() => document.activeElement?.getAttribute('title') === 'editor')
+    await app.window.waitForFunction(() => document.activeElement?.getAttribute('title') === 'Canvas')
   }
   // a key's press isn't answered before the page has taken it
   await Promise.all([busy, ...[...'busy '].map((key) => keyboard.down(key))])
