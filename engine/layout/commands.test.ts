@@ -117,20 +117,26 @@ test('a screen keeps its size however its layers lie, and a text goes on followi
   ])
 })
 
-test('a page of sections becomes a column, wherever things stand side by side in them', () => {
+test.each([
+  ['one wide list', [[70, 740, 1268, 202]]],
+  ['three cards', [0, 1, 2].map((i) => [70 + i * 430, 740, 400, 300])],
+])('a page of sections becomes a column, though things stand side by side in them: %s', (_, last) => {
+  const things = [[80, 30, 69, 26], [890, 24, 349, 40], [60, 200, 726, 49], [858, 187, 485, 485], ...last]
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', ...box(0, 0, 1440, 1500) }),
-      layer('1:2', '1:1', '!', box(80, 30, 69, 26)),
-      layer('1:3', '1:1', '"', box(890, 24, 349, 40)),
-      layer('1:4', '1:1', '#', box(60, 200, 726, 390)),
-      layer('1:5', '1:1', '$', box(858, 187, 485, 485)),
-      layer('1:6', '1:1', '%', box(70, 740, 1268, 202)),
+      ...things.map(([x, y, width, height], i) =>
+        layer(`1:${2 + i}`, '1:1', String.fromCharCode(33 + i), box(x!, y!, width!, height!)),
+      ),
     ),
   )
   engine.runCommand('ADD_AUTO_LAYOUT', { refs: ['1:1'] })
   const page = engine.readNode('1:1')!
-  expect(page).toMatchObject({ stackMode: 'VERTICAL', size: { x: 1440, y: 1500 } })
+  expect(page).toMatchObject({
+    stackMode: 'VERTICAL',
+    stackCounterAlignItems: 'MIN',
+    size: { x: 1440, y: 1500 },
+  })
   expect(page.stackSpacing).toBeGreaterThan(0)
 })
 

@@ -1,3 +1,4 @@
+import { union } from '../../src/shared/geometry/matrix.ts'
 import type { NodeChange, StackAlign } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 
@@ -51,6 +52,8 @@ export function findLayout(
     : (['y', 'height', 'y'] as const)
   const lines = linesOf(flow, items, down)
   const order = lines.flatMap((line) => line.items)
+  // what stands side by side says together where it starts
+  const wholes = lines.map((line) => line.items.map((i) => items[i].box).reduce(union))
   const gaps = lines.slice(1).map((line, i) => line.start - lines[i].end)
   // things lie over each other on purpose only where all of them do
   const least = gaps.some((each) => each >= 0) ? 0 : Number.NEGATIVE_INFINITY
@@ -91,7 +94,7 @@ export function findLayout(
       stackPrimarySizing: !keepsSize || exactAlong ? HUG : 'FIXED',
       stackCounterSizing: !keepsSize || (exactAcross && !stretched) ? HUG : 'FIXED',
       stackPrimaryAlignItems: 'MIN',
-      stackCounterAlignItems: alignment(boxes, crossStart, crossLength, low, high),
+      stackCounterAlignItems: alignment(wholes, crossStart, crossLength, low, high),
     },
   }
 }
@@ -123,32 +126,27 @@ const covers = (box: Box, size: { x: number; y: number }) =>
   Math.abs(box.width - size.x) <= NEAR &&
   Math.abs(box.height - size.y) <= NEAR
 
-/** How much of what boxes take up along an axis they don't share with each other: 1 when none overlap. */
-function freeShare(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
-  let [end, covered, all] = [Number.NEGATIVE_INFINITY, 0, 0]
+/** Into how many bands a line straight across the axis can part boxes without cutting one. */
+function bandsAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
+  let [bands, end] = [0, Number.NEGATIVE_INFINITY]
   for (const box of [...boxes].sort((a, b) => a[start] - b[start])) {
-    const to = box[start] + box[length]
-    all += box[length]
-    covered += Math.max(0, to - Math.max(end, box[start]))
-    end = Math.max(end, to)
+    if (box[start] >= end - NEAR) bands++
+    end = Math.max(end, box[start] + box[length])
   }
-  return all ? covered / all : 1
+  return bands
 }
 
 /**
- * The axis on which neighbours don't overlap, or overlap less; when that says nothing, the one on which they lie
- * further apart.
+ * The axis on which neighbours don't overlap, or the only one on which things part into rows or columns; when that says
+ * nothing, the one on which they lie further apart.
  */
 export function directionOf(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' {
   if (boxes.length < 2) return 'HORIZONTAL'
-  const apart = (start: 'x' | 'y', length: 'width' | 'height') => {
-    const sorted = [...boxes].sort((a, b) => a[start] - b[start])
-    return sorted.slice(1).every((box, i) => box[start] >= sorted[i][start] + sorted[i][length] - NEAR)
-  }
-  const [across, down] = [apart('x', 'width'), apart('y', 'height')]
+  const columns = bandsAlong(boxes, 'x', 'width')
+  const rows = bandsAlong(boxes, 'y', 'height')
+  const [across, down] = [columns === boxes.length, rows === boxes.length]
   if (across !== down) return across ? 'HORIZONTAL' : 'VERTICAL'
-  const [free, freeDown] = [freeShare(boxes, 'x', 'width'), freeShare(boxes, 'y', 'height')]
-  if (Math.abs(free - freeDown) > 0.05) return free > freeDown ? 'HORIZONTAL' : 'VERTICAL'
+  if (Math.min(columns, rows) === 1 && columns !== rows) return columns > rows ? 'HORIZONTAL' : 'VERTICAL'
   const spread = (start: 'x' | 'y', length: 'width' | 'height') => {
     const centres = boxes.map((box) => box[start] + box[length] / 2)
     return Math.max(...centres) - Math.min(...centres)
