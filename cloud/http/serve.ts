@@ -63,7 +63,7 @@ export type Group = (serve: Serve, service: Service) => void
 export function routesOf(app: FastifyInstance, service: Service): Serve {
   const count = minuteLimits()
   const atOnce = callsAtOnce()
-  let toldOfOutside = false
+  const watchOutside = outsideWatch(service)
 
   return (name, run) => {
     const route: Route = ROUTES[name]
@@ -88,10 +88,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       const straight = cameStraight(request)
       if (!straight && url.startsWith('/dev/')) throw new Refusal('no_route', 'There is no such call')
       const near = straight && isPrivate(service.settings)
-      if (!straight && isPrivate(service.settings) && !toldOfOutside) {
-        toldOfOutside = true
-        service.settings.say(OUTSIDE)
-      }
+      if (!straight) watchOutside(request)
       if (ownPagesOnly && request.headers['sec-fetch-site'] === 'cross-site')
         throw new Refusal('invalid', 'This sign-in link isn’t complete. Start again from Mirelo.')
       const kind = route.rate ?? 'api'
@@ -174,10 +171,29 @@ const FORWARDED = [
  * whole world there, and a website's name can lead there too.
  */
 const cameStraight = ({ headers }: FastifyRequest): boolean =>
-  isOwnAddress(`http://${headers.host}`) && !FORWARDED.some((name) => name in headers)
+  isOwnAddress(`http://${headers.host}`) && !isForwarded(headers)
+
+const isForwarded = (headers: FastifyRequest['headers']) => FORWARDED.some((name) => name in headers)
 
 const OUTSIDE =
   'Somebody reached this service from outside: there, sign-up takes an invitation. MIRELO_CLOUD_ORIGIN names the address people use, MIRELO_CLOUD_PROXIES that of the proxy.'
+const PROXY =
+  'A proxy stands before this service. MIRELO_CLOUD_PROXIES names its address: until then, limits take everybody behind it for one person.'
+
+/** Tells who runs the service, once, what the settings lack. */
+function outsideWatch({ settings }: Service) {
+  let told = false
+  return ({ headers }: FastifyRequest) => {
+    const lack = isPrivate(settings)
+      ? OUTSIDE
+      : settings.proxies.length === 0 && isForwarded(headers)
+        ? PROXY
+        : null
+    if (!lack || told) return
+    told = true
+    settings.say(lack)
+  }
+}
 
 /** Gives back the declared fields alone, or says which one is at fault. */
 function checker(shape: TSchema) {

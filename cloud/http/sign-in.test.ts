@@ -7,8 +7,12 @@ import { hashPassword } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
+const said: string[] = []
 beforeAll(async () => {
-  cloud = await startTestCloud({ returns: ['https://design.example.com'] })
+  cloud = await startTestCloud({
+    returns: ['https://design.example.com'],
+    say: (line) => line.includes('outside') && said.push(line),
+  })
 })
 afterAll(() => cloud.stop())
 
@@ -120,6 +124,7 @@ it('takes nobody who comes through a proxy for somebody at this computer', async
   const body = { email: 'owner@example.com' }
   const dev = await cloud.call(null, 'POST /dev/token', { body, headers: { via: '1.1 proxy' } })
   expect(dev.status).toBe(404)
+  expect(said).toEqual([expect.stringContaining('MIRELO_CLOUD_PROXIES')])
   expect((await signUp({})).status).toBe(303)
 })
 
