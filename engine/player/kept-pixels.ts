@@ -1,5 +1,6 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { boundsOf, cut, grown, invert } from '../../src/shared/geometry/matrix.ts'
+import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { placed } from '../paint/page.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
@@ -21,6 +22,8 @@ type Paint = (canvas: Canvas, matrix: Matrix, room: Box, without: ReadonlySet<La
 export class KeptPixels {
   readonly #tiles: Tiles
   #used = 0
+  /** The design that has tiles. */
+  #node: DocNode | null = null
   #ground = ''
   /** What the next frames will uncover, as long as some of that isn't painted. */
   #ahead: (() => boolean) | null = null
@@ -58,8 +61,9 @@ export class KeptPixels {
   ) {
     const { m00: scale, m02: x, m12: y } = matrix
     // every tile has it under its layers
-    if (ground.join() !== this.#ground) this.#tiles.clear()
+    if (ground.join() !== this.#ground || node !== this.#node) this.#tiles.clear()
     this.#ground = ground.join()
+    this.#node = node
     const box = {
       x: (part.x - x) / scale,
       y: (part.y - y) / scale,
@@ -102,20 +106,25 @@ export class KeptPixels {
 
   /** Layers look different in these boxes of the page; null: anywhere. */
   harm(shown: readonly Shown[], boxes: readonly Box[] | null) {
-    for (const { node } of shown) {
-      const inside = invert(node.doc.pageMatrix(node))
-      this.#tiles.harm(
-        node.key,
-        boxes && boxes.map(({ x, y, width, height }) => boundsOf(inside, x, y, width, height)),
-      )
-    }
+    const node = this.#node
+    if (!node) return
+    // nobody watches what changes in a design that isn't on show
+    if (!shown.some((one) => one.node === node)) return this.#forget()
+    const inside = invert(node.doc.pageMatrix(node))
+    const own = boxes?.map(({ x, y, width, height }) => boundsOf(inside, x, y, width, height))
+    this.#tiles.harm(node.key, own ?? null)
+  }
+
+  #forget() {
+    this.#node = null
+    this.#ahead = null
+    this.#tiles.clear()
   }
 
   /** Lets go of what nobody scrolled for a while. */
   sweep(since: number) {
     if (this.#used > since) return
-    this.#ahead = null
-    this.#tiles.clear()
+    this.#forget()
     this.#tiles.sweep()
   }
 

@@ -1,19 +1,15 @@
 import type { Canvas, Image } from 'canvaskit-wasm'
-import { boundsOf, cut, type Matrix, multiply, overlaps, union } from '../../src/shared/geometry/matrix.ts'
+import { cut, type Matrix, union } from '../../src/shared/geometry/matrix.ts'
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
-import type { Look } from '../hooks.ts'
-import { DEFAULT_VIEW } from '../instance.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { drawnBounds } from '../look/bounds.ts'
 import { followDemand } from '../look/demand.ts'
 import type { Staged, StageFrame } from '../paint/canvas.ts'
-import { Descent } from '../paint/descent.ts'
 import { native } from '../paint/page.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
 import { Damage } from './damage.ts'
 import { KeptPixels } from './kept-pixels.ts'
+import { lookOf } from './look.ts'
 import { drawMarks } from './marks.ts'
-import { Blend, stretched } from './motions.ts'
 import {
   leavingAt,
   type Picture,
@@ -27,7 +23,7 @@ import type { OldScreen } from './passage.ts'
 import { groundOf } from './report.ts'
 import type { Run } from './run.ts'
 import { ltrb, type Shown } from './shown.ts'
-import { Still } from './stills.ts'
+import type { Still } from './stills.ts'
 import { surveyOf } from './survey.ts'
 
 /** Pictures are asked for by what was painted: where that lies on the page doesn't matter here. */
@@ -191,7 +187,7 @@ export class Stage implements Staged {
     const [screen] = this.run.shown
     if (!screen) return
     const { matrix } = this.#placeOf(screen)
-    const look = this.#look(screen, matrix, room)
+    const look = lookOf(this.run, this.#frame!.painter, screen, matrix, room)
     canvas.save()
     canvas.concat(native(matrix))
     for (const layer of screen.node.children) if (layers.has(layer)) look.child(canvas, layer)
@@ -315,7 +311,10 @@ export class Stage implements Staged {
     const paint = (into: Canvas, at: Matrix, within: Box, without: ReadonlySet<Layer>) => {
       into.save()
       into.concat(native(at))
-      this.#look(shown, at, within, without).draw(into, node, { size: node.laid.size, transform: NOWHERE })
+      lookOf(run, this.#frame!.painter, shown, at, within, without).draw(into, node, {
+        size: node.laid.size,
+        transform: NOWHERE,
+      })
       into.restore()
     }
     const seen = cut(part, room)
@@ -324,7 +323,7 @@ export class Stage implements Staged {
     canvas.save()
     canvas.clipRect(ltrb(seen), run.it.kit.ClipOp.Intersect, false)
     canvas.concat(native(matrix))
-    const look = this.#look(shown, matrix, seen)
+    const look = lookOf(run, this.#frame!.painter, shown, matrix, seen)
     for (const layer of fixed) look.child(canvas, layer)
     canvas.restore()
     return true
@@ -363,77 +362,9 @@ export class Stage implements Staged {
     // what scrolls ends at its edge; everything else may have a shadow
     if (!late && (most.x > 0 || most.y > 0)) canvas.clipRect(ltrb(part), it.kit.ClipOp.Intersect, false)
     canvas.concat(native(matrix))
-    const look = this.#look(shown, matrix, room, without)
+    const look = lookOf(run, this.#frame!.painter, shown, matrix, room, without)
     look.draw(canvas, still ?? node, { size: node.laid.size, transform: NOWHERE })
     canvas.restore()
-  }
-
-  /** Paints what lies in the room alone, and each layer where and as it is now. */
-  #look(shown: Shown, matrix: Matrix, room: Box, without: ReadonlySet<Layer> | null = null) {
-    const { run } = this
-    const { motions, it } = run
-    const { painter } = this.#frame!
-    const shifts = run.shiftsOf(shown)
-    const around = new Set<Layer>()
-    for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown)])
-      for (const layer of moving)
-        for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
-    const descent = new Descent()
-    /** From the space in which a painter works to the canvas. */
-    let space = matrix
-
-    /** In the layer's parent's space; `target`: where layout and scrolling put it. */
-    const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
-      for (const still of motions.ghosts(layer, 'under')) {
-        const blend = motions.standIn(layer, target)
-        put(into, still, stretched(still, blend?.laid ?? target))
-      }
-      const stand = motions.standIn(layer, target) ?? layer
-      put(into, stand, stand === layer ? target.transform : stand.laid.transform, () => {
-        for (const still of motions.ghosts(layer, 'inside')) put(into, still, still.laid.transform)
-      })
-      for (const still of motions.ghosts(layer, 'over')) put(into, still, still.laid.transform)
-    }
-
-    const put = (into: Canvas, layer: Layer, own: Matrix, inside?: () => void) => {
-      const within = multiply(space, own)
-      const ink = drawnBounds(layer)
-      const isSeen = overlaps(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
-      if (!isSeen && !inside) return
-      if (!descent.enter(layer)) return
-      const outside = space
-      space = within
-      into.save()
-      into.concat(native(own))
-      const rests = !(layer instanceof Still || layer instanceof Blend || around.has(layer))
-      if (isSeen) painter.play(into, layer, look, rests)
-      inside?.()
-      into.restore()
-      space = outside
-      for (const late of descent.leave()) {
-        into.save()
-        into.concat(native(late.matrix))
-        look.child(into, late.layer)
-        into.restore()
-      }
-    }
-
-    const look = {
-      kit: it.kit,
-      instance: it,
-      scale: Math.abs(matrix.m00),
-      raster: painter.raster,
-      view: DEFAULT_VIEW,
-      mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
-      place: (layer: Layer) => run.placed(layer, shifts).transform,
-      child(into: Canvas, layer: Layer) {
-        if (without?.has(layer)) return
-        if (layer instanceof Still) put(into, layer, layer.laid.transform)
-        else draw(into, layer, run.placed(layer, shifts))
-      },
-      draw,
-    } satisfies Look & { draw: unknown }
-    return look
   }
 }
 

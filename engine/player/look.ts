@@ -1,0 +1,87 @@
+import type { Canvas } from 'canvaskit-wasm'
+import { type Box, boundsOf, type Matrix, multiply, overlaps } from '../../src/shared/geometry/matrix.ts'
+import type { Look } from '../hooks.ts'
+import { DEFAULT_VIEW } from '../instance.ts'
+import type { Layer } from '../layer.ts'
+import { drawnBounds } from '../look/bounds.ts'
+import { Descent } from '../paint/descent.ts'
+import { native, type PagePainter } from '../paint/page.ts'
+import { Blend, stretched } from './motions.ts'
+import type { Run } from './run.ts'
+import type { Shown } from './shown.ts'
+import { Still } from './stills.ts'
+
+/** Paints what lies in the room alone, and each layer where and as it is now. */
+export function lookOf(
+  run: Run,
+  painter: PagePainter,
+  shown: Shown,
+  matrix: Matrix,
+  room: Box,
+  without: ReadonlySet<Layer> | null = null,
+) {
+  const { motions, it } = run
+  const shifts = run.shiftsOf(shown)
+  const around = new Set<Layer>()
+  for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown)])
+    for (const layer of moving)
+      for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
+  const descent = new Descent()
+  /** From the space in which a painter works to the canvas. */
+  let space = matrix
+
+  /** In the layer's parent's space; `target`: where layout and scrolling put it. */
+  const draw = (into: Canvas, layer: Layer, target: Layer['laid']) => {
+    for (const still of motions.ghosts(layer, 'under')) {
+      const blend = motions.standIn(layer, target)
+      put(into, still, stretched(still, blend?.laid ?? target))
+    }
+    const stand = motions.standIn(layer, target) ?? layer
+    const ghosts = motions.ghosts(layer, 'inside')
+    const inside = () => {
+      for (const still of ghosts) put(into, still, still.laid.transform)
+    }
+    put(into, stand, stand === layer ? target.transform : stand.laid.transform, ghosts.length ? inside : null)
+    for (const still of motions.ghosts(layer, 'over')) put(into, still, still.laid.transform)
+  }
+
+  const put = (into: Canvas, layer: Layer, own: Matrix, inside: (() => void) | null = null) => {
+    const within = multiply(space, own)
+    const ink = drawnBounds(layer)
+    const isSeen = overlaps(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
+    if (!isSeen && !inside) return
+    if (!descent.enter(layer)) return
+    const outside = space
+    space = within
+    into.save()
+    into.concat(native(own))
+    const rests = !(layer instanceof Still || layer instanceof Blend || around.has(layer))
+    if (isSeen) painter.play(into, layer, look, rests)
+    inside?.()
+    into.restore()
+    space = outside
+    for (const late of descent.leave()) {
+      into.save()
+      into.concat(native(late.matrix))
+      look.child(into, late.layer)
+      into.restore()
+    }
+  }
+
+  const look = {
+    kit: it.kit,
+    instance: it,
+    scale: Math.abs(matrix.m00),
+    raster: painter.raster,
+    view: DEFAULT_VIEW,
+    mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
+    place: (layer: Layer) => run.placed(layer, shifts).transform,
+    child(into: Canvas, layer: Layer) {
+      if (without?.has(layer)) return
+      if (layer instanceof Still) put(into, layer, layer.laid.transform)
+      else draw(into, layer, run.placed(layer, shifts))
+    },
+    draw,
+  } satisfies Look & { draw: unknown }
+  return look
+}
