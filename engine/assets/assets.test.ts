@@ -287,6 +287,34 @@ test('what comes along shows the components that are copied with it', () => {
   expect([inside!.symbolData!.symbolID, star?.type]).toEqual([main, 'STAR'])
 })
 
+test.each(['the same', 'another'])(
+  'layers of a component come into %s file beside those that need it',
+  (file) => {
+    const shows = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
+    const source = testEngine(
+      documentOf(
+        layer('1:1', '0:1', '!', { type: 'FRAME', isStateGroup: true }),
+        layer('1:2', '1:1', '!', { type: 'SYMBOL', name: 'Open=No' }),
+        layer('1:3', '1:2', '!', { type: 'STAR' }),
+        layer('1:4', '1:1', '"', { type: 'SYMBOL', name: 'Open=Yes' }),
+        layer('1:5', '1:4', '!', shows('1:2')),
+        layer('1:6', '0:1', '"', shows('1:2')),
+      ),
+    )
+    source.setFileKey('A')
+    const user = file === 'another' ? testEngine(documentOf(), 7) : source
+    const pasted = (...refs: string[]) => {
+      source.setSelection(refs)
+      const copy = source.encodeSelectionKiwi()!
+      user.setSelection([])
+      user.pasteKiwi(copy)
+      return user.readNodes(user.getSelection().refs, { subtree: true }).map(({ type }) => type)
+    }
+    expect(pasted('1:4').slice(1)).toEqual(['INSTANCE', 'STAR'])
+    expect(pasted('1:3', '1:6')).toEqual(['STAR', 'INSTANCE', 'STAR'])
+  },
+)
+
 test('layers copied into another file bring their brush and the layer of their pattern once', () => {
   const source = testEngine(
     documentOf(

@@ -149,8 +149,6 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
     }
     return false
   }
-  const assets = changes.filter((change) => isLayer(change.type) && isAsset(change))
-  const layers = changes.filter((change) => isLayer(change.type) && !assets.includes(change))
   const offsets = new Map<string, Vector>()
   const listed: string[] = []
   for (const region of message.clipboardSelectionRegions ?? [])
@@ -158,6 +156,25 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
       listed.push(keyOf(guid))
       offsets.set(keyOf(guid), region.enclosingFrameOffset ?? { x: 0, y: 0 })
     }
+  const isListed = (change: NodeChange): boolean => {
+    let up: NodeChange | undefined = change
+    for (let depth = 0; up && depth < 1000; depth++) {
+      if (offsets.has(keyOf(up.guid!))) return true
+      up = byKey.get(up.parentIndex ? keyOf(up.parentIndex.guid) : '')
+    }
+    return false
+  }
+  const [layers, assets]: NodeChange[][] = [[], []]
+  const met = new Set<string>()
+  for (const change of changes) {
+    if (!isLayer(change.type)) continue
+    // what lies in a component that is needed too comes twice: first as itself, then in there
+    const key = keyOf(change.guid!)
+    const asset = isAsset(change) && (met.has(key) || !isListed(change))
+    met.add(key)
+    if (asset) assets.push(change)
+    else layers.push(change)
+  }
   const known = listed.filter((key) => byKey.has(key))
   const inMessage = new Set(layers.map(({ guid }) => keyOf(guid!)))
   const tops = known.length
@@ -187,7 +204,9 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
     const guids = new Map<string, GUID>()
     for (const { guid } of pasted) if (!others.has(keyOf(guid!))) guids.set(keyOf(guid!), doc.newGuid())
     const instances = new Map([...others].map(([key, { guid }]) => [key, guid!]))
-    hooks.pasteAssets(write, assets, message, same, guids)
+    const inAssets = new Map(guids)
+    hooks.pasteAssets(write, assets, message, same, inAssets)
+    for (const [key, guid] of inAssets) if (!guids.has(key)) guids.set(key, guid)
     const places = placeKeys(doc, parent.nodes, index, tops.length)
     const taken = takenFrom(doc, message)
     const made: DocNode[] = []
