@@ -10,15 +10,16 @@ let hands: ReturnType<typeof panelOf>
 const HOME = '9:1'
 const NEXT = '9:2'
 const BUTTON = '9:3'
+const OTHER = '9:4'
+const FRAME = { type: 'FRAME', size: { x: 240, y: 400 } }
 
 beforeEach(async () => {
   page = await openSample(web, 'empty')
   hands = panelOf(page, page)
-  const frame = { type: 'FRAME', size: { x: 240, y: 400 } }
   await hands.make(
     [
-      layer(HOME, 'a', 320, 160, { ...frame, name: 'Home' }),
-      layer(NEXT, 'b', 640, 160, { ...frame, name: 'Thanks' }),
+      layer(HOME, 'a', 320, 160, { ...FRAME, name: 'Home' }),
+      layer(NEXT, 'b', 640, 160, { ...FRAME, name: 'Thanks' }),
       layer(BUTTON, 'a', 70, 300, { name: 'Buy', parentIndex: { guid: HOME, position: 'a' } }),
     ],
     [BUTTON],
@@ -64,4 +65,59 @@ test('a button leads to another screen, each choice one named step', async () =>
   expect(await interactions(BUTTON)).toEqual([])
   // its details went with it
   await page.getByRole('dialog', { name: 'Interaction', exact: true }).waitFor({ state: 'detached' })
+})
+
+test('links are pulled, led elsewhere, let go and deleted on the canvas', async () => {
+  const at = (ref: string, dx: number, dy: number) =>
+    page.evaluate(
+      ([layer, x, y]) => {
+        const { engine, canvas } = window.__quorixEditor!
+        const box = engine.pageBox([layer])!
+        const camera = engine.getCamera()
+        const place = canvas!.getBoundingClientRect()
+        return [
+          place.x + camera.x + (box.x + box.width * x) * camera.zoom,
+          place.y + camera.y + (box.y + box.height * y) * camera.zoom,
+        ] as const
+      },
+      [ref, dx, dy] as const,
+    )
+  const drag = async (from: readonly [number, number], to: readonly [number, number]) => {
+    await page.mouse.move(...from)
+    await page.mouse.down()
+    await page.mouse.move((from[0] + to[0]) / 2, (from[1] + to[1]) / 2, { steps: 3 })
+    await page.mouse.move(...to, { steps: 3 })
+    await page.mouse.up()
+  }
+  const leads = async () => (await interactions(BUTTON)).map(({ actions }) => actions?.[0]?.transitionNodeID)
+  const details = page.getByRole('dialog', { name: 'Interaction', exact: true })
+  await hands.make(
+    [layer(OTHER, 'c', 640, 580, { ...FRAME, name: 'Sorry', size: { x: 240, y: 100 } })],
+    [BUTTON],
+  )
+
+  await drag(await at(BUTTON, 1, 0.5), await at(NEXT, 0.5, 0.5))
+  expect(await leads()).toEqual([NEXT])
+  await details.waitFor()
+  await page.keyboard.press('Escape')
+
+  // the end of the link, led to another screen
+  const [x, y] = await at(NEXT, 0, 0.5)
+  await drag([x - 8, y], await at(OTHER, 0.5, 0.5))
+  expect(await leads()).toEqual([OTHER])
+  expect(await hands.undo()).toBe('Edit destination')
+  expect(await leads()).toEqual([NEXT])
+
+  // pressed, it can be deleted while its layer stays
+  await page.mouse.click(x - 8, y)
+  await details.waitFor()
+  await page.evaluate(() => window.__quorixEditor!.focusCanvas())
+  await page.keyboard.press('Delete')
+  expect(await leads()).toEqual([])
+  expect((await hands.node(BUTTON)).name).toBe('Buy')
+  await hands.undo()
+
+  // let go over nothing
+  await drag([x - 8, y], [x - 40, y + 300])
+  expect(await leads()).toEqual([])
 })

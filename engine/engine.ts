@@ -244,6 +244,8 @@ export interface ViewOptions {
   smartQuotes?: boolean
   rotateWithArrows?: boolean
   ctrlClickMenus?: boolean
+  /** Where interactions lead, and handles that pull new ones out of layers. */
+  prototypeLinks?: boolean
 }
 
 export interface EngineOptions {
@@ -306,7 +308,12 @@ export interface EngineEvents {
   MEASUREMENT_EDIT: { id: string; text?: string; action?: string; [position: string]: unknown }
   DEV_STATUS: { ref: string; action?: string; [position: string]: unknown }
   PROTOTYPE_CONNECTED: { refs: string[] }
-  PROTOTYPE_CONNECTION_SELECTED: { node: string; index: number }
+  /** `label`: the link's middle on the canvas. */
+  PROTOTYPE_CONNECTION_SELECTED: {
+    node: string
+    index: number
+    label: { x: number; y: number; width: number; height: number }
+  }
   DRAW_TOOL_SAMPLED: Record<string, unknown>
   HAPTIC: object
   AI_BUTTON: object

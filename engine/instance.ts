@@ -59,6 +59,7 @@ export const DEFAULT_VIEW: Required<ViewOptions> = {
   smartQuotes: false,
   rotateWithArrows: false,
   ctrlClickMenus: false,
+  prototypeLinks: false,
 }
 
 /** Options that change how layers are painted, not what is drawn over them. */
@@ -142,6 +143,8 @@ export class EngineInstance implements StepsHost {
   focus: string | null = null
   /** The ruler guide last clicked. */
   guide: GUID | null = null
+  /** The interaction whose details are open; `pressed`: chosen on the canvas, where Delete means it. */
+  link: { node: string; index: number; pressed?: boolean } | null = null
   /** The point shown for turning the selection, on the page. */
   turningPoint: Vector | null = null
   glide: CameraMove | null = null
@@ -238,7 +241,7 @@ export class EngineInstance implements StepsHost {
     const kept = this.#outermost(refs)
     if (this.#actor) this.#actor.refs = kept
     else if (this.#page) {
-      if (!sameRefs(kept, this.shownSelection)) this.turningPoint = null
+      if (!sameRefs(kept, this.shownSelection)) this.turningPoint = this.link = null
       if (kept.length) this.guide = null
       this.#selections.set(this.#page, kept)
     }

@@ -197,5 +197,11 @@ export interface ChromeLayer {
   /** The pointer moved or a modifier changed, and nothing is pressed; answers the cursor over a handle. */
   hover?(event: PointerInput, instance: EngineInstance): { kind: string; angle?: number } | null
   /** Takes a press before the layers under it do. */
-  press?(event: PointerInput, instance: EngineInstance): boolean
+  press?(event: PointerInput, instance: EngineInstance): boolean | Press | null
+}
+
+/** What a press has begun: a click unless the pointer moves on. */
+export interface Press {
+  drag(p: PointerInput): Gesture | null
+  click?(p: PointerInput): void
 }

@@ -13,6 +13,11 @@ export const overlayCalls = {
     it.board = grids
     it.redraw()
   },
+  setPrototypeSelection(it, link) {
+    const same = link && it.link?.node === link.node && it.link.index === link.index
+    if (!same) it.link = link
+    it.redraw()
+  },
   setAnnotationView: (it, shown, dev) => setAnnotationView(it, { shown, dev }),
   setAnnotationFilter: (it, category) => setAnnotationView(it, { category }),
   devInfo: (it) => ({

@@ -12,6 +12,7 @@ import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { drawAnnotations, pressAnnotation } from './annotations.ts'
 import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
+import { drawLinks, hoverLinks, pressLinks } from './links.ts'
 import { drawMeasurements, pressMeasurement } from './measurements.ts'
 import type { CanvasPen } from './pen.ts'
 import { drawPeople } from './people.ts'
@@ -40,6 +41,13 @@ export function installChrome(hooks: Hooks) {
   for (const [name, order, draw] of layers)
     hooks.chrome.push({ name, order, draw: draw as ChromeLayer['draw'] })
   hooks.chrome.push(
+    {
+      name: 'links',
+      order: 65,
+      draw: drawLinks as ChromeLayer['draw'],
+      press: pressLinks as ChromeLayer['press'],
+      hover: hoverLinks as ChromeLayer['hover'],
+    },
     {
       name: 'annotations',
       order: 84,

@@ -6,6 +6,7 @@ import {
   isSizedByContent,
 } from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
+import { liveInteractions, withLiveInteractions } from '../../src/shared/prototype/interactions.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -92,6 +93,19 @@ export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
   return children
 }
 
+/** The link that was last pressed on the canvas. */
+function removeLink(it: EngineInstance): boolean {
+  const { link } = it
+  const node = link?.pressed ? it.doc.node(link.node) : null
+  const stored = node?.rec.prototypeInteractions
+  const live = liveInteractions(stored)
+  if (!node || !link || !live[link.index]) return false
+  const left = withLiveInteractions(stored, live.toSpliced(link.index, 1))
+  it.steps.write!.set(node, { prototypeInteractions: left ?? undefined })
+  it.link = null
+  return true
+}
+
 function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, refs: readonly string[]) {
   const write = it.steps.write!
   // whoever names layers, or none, means no guide and no tracks that a person has chosen meanwhile
@@ -100,7 +114,7 @@ function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, ref
       removeGuide(it, guidKey(it.guide))
       return
     }
-    if (removeSelectedTracks(it)) return
+    if (removeSelectedTracks(it) || removeLink(it)) return
   }
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: 'nothing-selected' })

@@ -17,7 +17,7 @@ import {
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { ChromePen, Gesture, Hands, KeyInput, PointerInput } from '../kernel.ts'
+import type { Press as Begun, ChromePen, Gesture, Hands, KeyInput, PointerInput } from '../kernel.ts'
 import type { Layer } from '../layer.ts'
 import { fitSide } from '../layout/slots.ts'
 import { hasPath } from '../vector/targets.ts'
@@ -41,11 +41,8 @@ const DRAG_TOUCH = 8
 /** A ruler's thickness in CSS pixels. */
 const RULER = canvasChromeMetrics.ruler.thickness
 
-/** What a press has begun: a click unless the pointer moves on. */
-interface Press {
+interface Press extends Begun {
   at: PointerInput
-  drag(p: PointerInput): Gesture | null
-  click?(p: PointerInput): void
 }
 
 /** Turns the pointer and the keys into gestures. */
@@ -202,7 +199,10 @@ export class CanvasInput implements Hands {
         },
       }
     }
-    for (const layer of hooks.chrome) if (layer.press?.(p, it)) return { at: p, drag: () => null }
+    for (const layer of hooks.chrome) {
+      const taken = layer.press?.(p, it)
+      if (taken) return { at: p, ...(taken === true ? { drag: () => null } : taken) }
+    }
     const mayWrite = !it.readOnly && !busy
     const title = titleAt(it, p.x, p.y)
     const box = mayWrite ? selectionBox(it) : null

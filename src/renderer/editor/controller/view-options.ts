@@ -51,6 +51,7 @@ export function viewOptionsOf(ui: EditorUiState): ViewOptions {
     outlineHiddenLayers: ui.outlineHiddenLayers === true,
     outlineObjectBounds: ui.outlineObjectBounds === true,
     assetChrome: ui.mode === 'social',
+    prototypeLinks: (ui.mode ?? 'design') === 'design' && ui.rightTab === 'prototype' && !ui.uiHidden,
   }
 }
 

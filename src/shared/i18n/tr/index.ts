@@ -35,7 +35,6 @@ export const TR: Catalogue = {
   ...ds,
   ...app,
   ...files,
-  ...prototype,
   ...settings,
   ...admin,
   ...libraries,

@@ -62,21 +62,27 @@ function useOpenDetails() {
     const anchor = () =>
       document.querySelector('[data-prototype-interactions]') ??
       document.querySelector('[data-panel="right"]')!
-    const openAt = (node: string, index?: number) => {
-      const live = liveInteractions(ed.store.readNode(node)?.prototypeInteractions)
+    const openAt = (node: string, index?: number, place: Partial<OpenInteraction> = {}) => {
+      const live = liveInteractions(ed.engine.readNode(node)?.prototypeInteractions)
       const at = index ?? Math.max(0, live.length - 1)
-      setOpen({ node, index: at, id: live[at]?.id, anchor: anchor() })
+      setOpen({ node, index: at, id: live[at]?.id, anchor: anchor(), ...place })
     }
     const offs = [
       ed.engine.on('PROTOTYPE_CONNECTED', ({ refs: [node] }) => node && openAt(node)),
-      ed.engine.on('PROTOTYPE_CONNECTION_SELECTED', ({ node, index }) => {
-        if (node && index >= 0) openAt(node, index)
-        else setOpen((now) => (now && (!node || now.node === node) ? null : now))
+      ed.engine.on('PROTOTYPE_CONNECTION_SELECTED', ({ node, index, label }) => {
+        const canvas = ed.canvas?.getBoundingClientRect()
+        if (node && index >= 0 && canvas) {
+          const at = new DOMRect(canvas.x + label.x, canvas.y + label.y, label.width, label.height)
+          openAt(node, index, { anchor: at, placement: 'bottom', gap: label.height > 0 ? 11 : 30 })
+        } else setOpen((now) => (now && (!node || now.node === node) ? null : now))
       }),
     ]
     return () => {
       for (const off of offs) off()
+      if (!ed.engine.destroyed) ed.engine.setPrototypeSelection(null)
     }
   }, [ed])
+  const [node, index] = [open?.node, open?.index ?? 0]
+  useEffect(() => ed.engine.setPrototypeSelection(node ? { node, index } : null), [ed, node, index])
   return [open, setOpen] as const
 }

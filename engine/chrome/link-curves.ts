@@ -1,0 +1,92 @@
+import { cubicAt, Pen } from '../../src/shared/look/path.ts'
+import { layerBox } from '../doc/layers.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
+import { fillPath } from '../look/shape.ts'
+import type { CanvasPen } from './pen.ts'
+
+/** How a prototype's links run over the canvas. */
+
+/** A curve on the canvas: its ends and what bends it there. */
+export type Curve = readonly [from: Vector, bend: Vector, bendTo: Vector, to: Vector]
+
+/** In CSS pixels. */
+const REACH = 4
+const HEAD = 6
+const LEAST_BEND = 24
+const MOST_BEND = 160
+const SAMPLES = 24
+
+export const onCanvas = (it: EngineInstance, layer: Layer): Box => {
+  const { x, y, width, height } = layerBox(layer)
+  const { zoom } = it.camera
+  return { ...it.toScreen(x, y), width: width * zoom, height: height * zoom }
+}
+
+export interface Side {
+  at: Vector
+  /** Away from the box. */
+  out: Vector
+}
+
+export const sidesOf = ({ x, y, width, height }: Box): Side[] => [
+  { at: { x: x + width, y: y + height / 2 }, out: { x: 1, y: 0 } },
+  { at: { x, y: y + height / 2 }, out: { x: -1, y: 0 } },
+  { at: { x: x + width / 2, y: y + height }, out: { x: 0, y: 1 } },
+  { at: { x: x + width / 2, y }, out: { x: 0, y: -1 } },
+]
+
+export function curveOf(from: Side, to: Side): Curve {
+  const distance = Math.hypot(to.at.x - from.at.x, to.at.y - from.at.y)
+  const bend = Math.min(MOST_BEND, Math.max(LEAST_BEND, distance / 2))
+  const beside = ({ at, out }: Side) => ({ x: at.x + out.x * bend, y: at.y + out.y * bend })
+  return [from.at, beside(from), beside(to), to.at]
+}
+
+/** From the side that faces the other box to the side that it meets first. */
+export function between(a: Box, b: Box): Curve {
+  const [right, left, bottom, top] = sidesOf(a) as [Side, Side, Side, Side]
+  const [toRight, toLeft, toBottom, toTop] = sidesOf(b) as [Side, Side, Side, Side]
+  if (toLeft.at.x >= right.at.x) return curveOf(right, toLeft)
+  if (toRight.at.x <= left.at.x) return curveOf(left, toRight)
+  if (toTop.at.y >= bottom.at.y) return curveOf(bottom, toTop)
+  if (toBottom.at.y <= top.at.y) return curveOf(top, toBottom)
+  return curveOf(right, toRight)
+}
+
+export const pointOn = ([a, b, c, d]: Curve, t: number): Vector => ({
+  x: cubicAt(a.x, b.x, c.x, d.x, t),
+  y: cubicAt(a.y, b.y, c.y, d.y, t),
+})
+
+export function isNear(curve: Curve, { x, y }: Vector): boolean {
+  let last = curve[0]
+  for (let i = 1; i <= SAMPLES; i++) {
+    const next = pointOn(curve, i / SAMPLES)
+    const [dx, dy] = [next.x - last.x, next.y - last.y]
+    const along = ((x - last.x) * dx + (y - last.y) * dy) / (dx * dx + dy * dy || 1)
+    const t = Math.min(1, Math.max(0, along))
+    if (Math.hypot(last.x + dx * t - x, last.y + dy * t - y) <= REACH) return true
+    last = next
+  }
+  return false
+}
+
+/** All curves of one colour at once: a path of its own for each takes longer than drawing it. */
+export function drawCurves(pen: CanvasPen, curves: readonly Curve[], color: string, width = 2) {
+  if (!curves.length) return
+  const lines = new Pen()
+  const heads = new Pen()
+  for (const [from, a, b, to] of curves) {
+    lines.move(from.x, from.y).cubic(a.x, a.y, b.x, b.y, to.x, to.y)
+    const length = Math.hypot(b.x - to.x, b.y - to.y) || 1
+    const back = { x: ((b.x - to.x) / length) * HEAD, y: ((b.y - to.y) / length) * HEAD }
+    heads
+      .move(to.x, to.y)
+      .line(to.x + back.x - back.y, to.y + back.y + back.x)
+      .line(to.x + back.x + back.y, to.y + back.y - back.x)
+      .close()
+  }
+  fillPath(pen.canvas, lines.path(), pen.stroke(color, width))
+  fillPath(pen.canvas, heads.path(), pen.fill(color))
+}

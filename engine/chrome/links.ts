@@ -1,0 +1,150 @@
+import { allActions } from '../../src/shared/prototype/actions.ts'
+import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import { LinkDrag } from '../input/gestures/link.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { PointerInput, Press } from '../kernel.ts'
+import type { Layer, Vector } from '../layer.ts'
+import { between, type Curve, drawCurves, isNear, onCanvas, pointOn, sidesOf } from './link-curves.ts'
+import type { CanvasPen } from './pen.ts'
+
+/** What leads from layer to layer in a prototype, drawn over the page while people work on that. */
+
+interface Link {
+  node: DocNode
+  /** Among the layer's live interactions. */
+  index: number
+  curve: Curve
+  color: 'prototypeNoodle' | 'prototypeNoodleChangeTo'
+}
+
+const HANDLE = 5
+/** A handle is taken within this distance. */
+const GRAB = 8
+/** Smaller layers have no room for handles on the canvas. */
+const LEAST_SIDE = 16
+
+const isOn = (it: EngineInstance) => it.view.prototypeLinks && !it.player && !it.mode
+
+// ---------------------------------------------------------------- where links begin
+
+const known = new WeakMap<DocNode, { rev: number; sources: readonly DocNode[] }>()
+const NONE: readonly DocNode[] = []
+
+/** The layers with interactions in a layer; only what changed since the last time is looked through. */
+function sourcesIn(node: DocNode): readonly DocNode[] {
+  const own = node.rec.prototypeInteractions?.length ? [node] : NONE
+  // what instances show has its links where the component stands
+  if (node.type === 'INSTANCE' || node.children.length === 0) return own
+  const before = known.get(node)
+  if (before?.rev === node.rev) return before.sources
+  const sources = [...own]
+  for (const child of node.children) for (const each of sourcesIn(child.node)) sources.push(each)
+  known.set(node, { rev: node.rev, sources })
+  return sources
+}
+
+function links(it: EngineInstance): Link[] {
+  const page = it.shownPage
+  const found: Link[] = []
+  if (!page) return found
+  for (const node of sourcesIn(page)) {
+    if (node.page !== page) continue
+    const interactions = liveInteractions(node.rec.prototypeInteractions)
+    for (const [index, { actions }] of interactions.entries())
+      for (const { transitionNodeID, navigationType } of allActions(actions)) {
+        const target = transitionNodeID && it.doc.node(guidKey(transitionNodeID))
+        if (!target || target.page !== page || target === node) continue
+        const curve = between(onCanvas(it, node), onCanvas(it, target))
+        if (!isSeen(it, curve)) continue
+        const color = navigationType === 'SWAP_STATE' ? 'prototypeNoodleChangeTo' : 'prototypeNoodle'
+        found.push({ node, index, curve, color })
+      }
+  }
+  return found
+}
+
+function isSeen({ viewport }: EngineInstance, curve: Curve): boolean {
+  const xs = curve.map(({ x }) => x)
+  const ys = curve.map(({ y }) => y)
+  const isWide = Math.max(...xs) >= 0 && Math.min(...xs) <= viewport.width
+  return isWide && Math.max(...ys) >= 0 && Math.min(...ys) <= viewport.height
+}
+
+// ---------------------------------------------------------------- on the canvas
+
+/** The layer that new links can be pulled from: the one under the pointer, else the selected one. */
+function pullable(it: EngineInstance): Layer[] {
+  if (it.readOnly || it.tool !== 'MOVE') return []
+  const refs = [...(it.hover ? [it.hover] : []), ...(it.shownSelection.length === 1 ? it.shownSelection : [])]
+  return it.layers([...new Set(refs)]).filter((layer) => !layer.holder && layer.node.type !== 'SECTION')
+}
+
+const handles = (it: EngineInstance) =>
+  pullable(it).flatMap((layer) => {
+    const box = onCanvas(it, layer)
+    if (Math.min(box.width, box.height) < LEAST_SIDE) return []
+    return sidesOf(box).map((side) => ({ ...side, layer }))
+  })
+
+export function drawLinks(pen: CanvasPen) {
+  const it = pen.instance
+  if (!isOn(it)) return
+  const quiet: Curve[] = []
+  const strong: Record<Link['color'], Curve[]> = { prototypeNoodle: [], prototypeNoodleChangeTo: [] }
+  const open: Curve[] = []
+  const refs = it.shownSelection
+  for (const { node, index, curve, color } of links(it)) {
+    if (it.link?.node === node.key && it.link.index === index) open.push(curve)
+    else if (!refs.length || refs.includes(node.key)) strong[color].push(curve)
+    else quiet.push(curve)
+  }
+  drawCurves(pen, quiet, 'prototypeNoodleQuiet')
+  drawCurves(pen, strong.prototypeNoodle, 'prototypeNoodle')
+  drawCurves(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo')
+  drawCurves(pen, open, 'prototypeNoodle', 3)
+  if (it.input?.gesture) return
+  for (const { at } of handles(it)) pen.dot(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
+}
+
+const handleAt = (it: EngineInstance, { x, y }: PointerInput) =>
+  handles(it).find(({ at }) => Math.hypot(at.x - x, at.y - y) <= GRAB)
+
+const linkAt = (it: EngineInstance, p: PointerInput) => links(it).findLast(({ curve }) => isNear(curve, p))
+
+export const hoverLinks = (p: PointerInput, it: EngineInstance) =>
+  isOn(it) && (handleAt(it, p) || linkAt(it, p)) ? { kind: 'DEFAULT' } : null
+
+/** A handle pulls a new link out of its layer; a link is chosen, or led elsewhere. */
+export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
+  if (!isOn(it) || it.tool !== 'MOVE') return null
+  const mayWrite = !it.readOnly && it.steps.open === null
+  const handle = mayWrite ? handleAt(it, p) : null
+  if (handle) return { drag: () => new LinkDrag(it, handle.layer.node, null, handle) }
+  const link = linkAt(it, p)
+  if (!link) {
+    it.link = null
+    return null
+  }
+  const { node, index, curve } = link
+  return {
+    drag: () => (mayWrite ? new LinkDrag(it, node, index, { at: curve[0], out: outOf(curve) }) : null),
+    click: () => {
+      it.choose([node.key])
+      it.link = { node: node.key, index, pressed: true }
+      const { x, y } = pointOn(curve, 0.5)
+      it.raise({
+        type: 'PROTOTYPE_CONNECTION_SELECTED',
+        node: node.key,
+        index,
+        label: { x, y, width: 0, height: 0 },
+      })
+    },
+  }
+}
+
+function outOf([from, bend]: Curve): Vector {
+  const length = Math.hypot(bend.x - from.x, bend.y - from.y) || 1
+  return { x: (bend.x - from.x) / length, y: (bend.y - from.y) / length }
+}

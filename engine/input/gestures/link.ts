@@ -1,0 +1,116 @@
+import { actionOfKind } from '../../../src/shared/prototype/actions.ts'
+import { liveInteractions, withLiveInteractions } from '../../../src/shared/prototype/interactions.ts'
+import { isScreen } from '../../../src/shared/prototype/screens.ts'
+import type { PrototypeAction, PrototypeInteraction } from '../../../src/shared/schema/index.ts'
+import { between, curveOf, drawCurves, onCanvas } from '../../chrome/link-curves.ts'
+import type { CanvasPen } from '../../chrome/pen.ts'
+import { chain, shownKind } from '../../doc/layers.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
+import type { Layer, Vector } from '../../layer.ts'
+import type { Write } from '../../steps/write.ts'
+import { pick } from '../pick.ts'
+
+interface Target {
+  node: DocNode
+  /** Another variant of the layer's own set. */
+  variant: boolean
+}
+
+/** Leads a layer to a screen: with a new interaction, or with one that led elsewhere. */
+export class LinkDrag implements Gesture {
+  readonly label: string
+  readonly #write: Write
+  #target: Target | null = null
+  #at: Vector
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly source: DocNode,
+    /** Of the interaction that is led elsewhere. */
+    readonly index: number | null,
+    readonly side: { at: Vector; out: Vector },
+  ) {
+    this.label = index === null ? 'Add interaction' : 'Edit destination'
+    this.#at = side.at
+    this.#write = it.steps.begin('gesture', this.label)
+  }
+
+  move(p: PointerInput) {
+    this.#at = p
+    this.#target = targetAt(this.it, this.source, p)
+    this.it.redraw()
+  }
+
+  release() {
+    const { it, source, index } = this
+    const stored = source.rec.prototypeInteractions
+    const live = liveInteractions(stored)
+    const target = this.#target
+    if (index !== null) {
+      const interaction = live[index]
+      if (!interaction) return
+      // let go over nothing, it leads nowhere any more
+      const next = target
+        ? live.with(index, { ...interaction, actions: led(interaction.actions ?? [], target) })
+        : live.toSpliced(index, 1)
+      if (!target) it.link = null
+      this.#set(withLiveInteractions(stored, next))
+      return
+    }
+    if (!target) return
+    const added: PrototypeInteraction = {
+      id: it.doc.newGuid(),
+      stateManagementVersion: 1,
+      event: { interactionType: 'ON_CLICK' },
+      actions: [actionTo(target)],
+    }
+    this.#set(withLiveInteractions(stored, [...live, added]))
+    it.choose([source.key])
+    it.raise({ type: 'PROTOTYPE_CONNECTED', refs: [source.key] })
+  }
+
+  #set(prototypeInteractions: PrototypeInteraction[] | null) {
+    this.#write.set(this.source, { prototypeInteractions: prototypeInteractions ?? undefined })
+  }
+
+  draw(pen: ChromePen) {
+    const { it, side, source } = this
+    const target = this.#target?.node
+    if (target) pen.outline(it.doc.pageMatrix(target), target.laid.size, 'prototypeNoodle', 2)
+    const curve = target
+      ? between(onCanvas(it, source), onCanvas(it, target))
+      : curveOf(side, { at: this.#at, out: { x: -side.out.x, y: -side.out.y } })
+    drawCurves(pen as CanvasPen, [curve], 'prototypeNoodle')
+  }
+}
+
+/** Of this kind alone: ids have another form in pages. */
+function actionTo({ node, variant }: Target): PrototypeAction {
+  const action = actionOfKind(variant ? 'CHANGE_TO' : 'NAVIGATE') as PrototypeAction
+  return { ...action, transitionNodeID: node.guid }
+}
+
+/** The first action that leads somewhere leads there. */
+function led(actions: readonly PrototypeAction[], target: Target): PrototypeAction[] {
+  const at = actions.findIndex(({ transitionNodeID }) => transitionNodeID)
+  const action = actions[at]
+  if (!action) return [...actions, actionTo(target)]
+  const isVariant = action.navigationType === 'SWAP_STATE'
+  const same = isVariant === target.variant
+  return actions.with(at, same ? { ...action, transitionNodeID: target.node.guid } : actionTo(target))
+}
+
+const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true
+
+/** The screen, or for a layer in a variant the other variant, under the pointer. */
+function targetAt(it: EngineInstance, source: DocNode, p: PointerInput): Target | null {
+  const way = pick(it, p.page)?.chain ?? []
+  const around = chain<Layer>(source)
+  const own = around.find(isVariant)
+  const variant = own && way.find((layer) => isVariant(layer) && layer.parent === own.parent && layer !== own)
+  if (variant) return { node: variant.node, variant: true }
+  const screen = way.find((layer) => isScreen(shownKind(layer), layer.parent?.node.type))
+  return screen && !around.includes(screen) ? { node: screen.node, variant: false } : null
+}
