@@ -1,17 +1,12 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useReducer } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { fieldKey, type KeyframeField } from '../../../../shared/motion/fields.ts'
 import { cx } from '../../../design/cx.ts'
 import { tooltipProps, useT } from '../../../design/index.ts'
 import { useEditor, useTopics, useUi } from '../../controller/hooks.ts'
 import { refsOf } from '../mixed.ts'
 import { MOTION_UI_DEFAULT, readFieldStates, toggleKeyframe } from './edit.ts'
-import {
-  combinedState,
-  type FieldStates,
-  fieldKey,
-  type KeyframeField,
-  type KeyframeState,
-} from './states.ts'
+import { combinedState, type FieldStates, type KeyframeState } from './states.ts'
 
 export interface MotionStates {
   refs: readonly string[]

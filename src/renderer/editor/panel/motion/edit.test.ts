@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { KeyframeValue } from '../../../../shared/motion/fields.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { motionPerLayer } from './edit.ts'
-import { combinedState, type KeyframeValue } from './states.ts'
+import { combinedState } from './states.ts'
 
 interface Key {
   id: string

@@ -1,15 +1,14 @@
 import type { CommandName, NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo, ExitReason } from '../../../../shared/design/interaction.ts'
 import { IDENTITY, invert, multiply } from '../../../../shared/geometry/matrix.ts'
+import { fieldKey, type KeyframeField } from '../../../../shared/motion/fields.ts'
 import { scrubFrom } from '../../../design/numbers/stepping.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { groupChain } from '../../controller/geometry.ts'
 import { cancelScrub, FINAL, type FieldHandlers, type Fields, readLayers, startsOf } from '../handlers.ts'
 import {
   type FieldStates,
-  fieldKey,
   type Keyframe,
-  type KeyframeField,
   type KeyframeState,
   motionFieldOf,
   movedValue,

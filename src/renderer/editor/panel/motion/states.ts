@@ -1,35 +1,12 @@
+import type { KeyframeValue } from '../../../../shared/motion/fields.ts'
+
 /** Whether layers animate a field, and have a keyframe of it at the playhead. */
-
-/** A layer's property; paints and effects have fields of a form of their own. */
-export type KeyframeField =
-  | { type: 'PROPERTY'; name: string }
-  | {
-      type: 'INDEXED_ITEM'
-      collection: 'fills' | 'strokes' | 'effects'
-      index: number
-      propertyId?: string
-      field?: string
-      opacity?: boolean
-    }
-
-/** The text under which a field's track is known. */
-export function fieldKey(field: KeyframeField): string {
-  if (field.type === 'PROPERTY') return field.name
-  const item = `${field.collection}[${field.index}]`
-  if (field.propertyId !== undefined) return `${item}#${field.propertyId}`
-  if (field.field !== undefined) return `${item}.${field.field}`
-  return field.opacity ? `${item}.opacity` : item
-}
 
 export type KeyframeState = 'none' | 'track' | 'keyframe'
 export interface Keyframe {
   id: string
   value: KeyframeValue
 }
-export type KeyframeValue =
-  | { type: 'FLOAT'; value: number }
-  | { type: 'VECTOR'; value: { x: number; y: number } }
-  | { type: 'COLOR'; value: { r: number; g: number; b: number; a: number } }
 
 export interface FieldState {
   state: KeyframeState

@@ -1,0 +1,108 @@
+import { type Easing, isEasing, MOTION_EASING_TYPES } from './easing.ts'
+import {
+  EFFECT_KEYFRAME_FIELDS,
+  fieldKey,
+  KEYFRAME_FIELDS,
+  KEYFRAME_PROPERTY_FIELDS,
+  type KeyframeField,
+  type KeyframeValue,
+  valueTypeOf,
+} from './fields.ts'
+
+/**
+ * What plugins and agents write as motion, checked and copied clean. `at` is the place in the caller's argument: it
+ * begins the message, which the caller reads as it stands.
+ */
+
+export class MotionInputError extends Error {
+  override name = 'MotionInputError'
+}
+export function refuse(message: string): never {
+  throw new MotionInputError(message)
+}
+
+type Loose = Readonly<Record<string, unknown>>
+const loose = (value: unknown): Loose => (typeof value === 'object' && value !== null ? (value as Loose) : {})
+const finite = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+
+export function fieldFrom(input: unknown, at = 'field'): KeyframeField {
+  const given: Loose = typeof input === 'string' ? { type: 'PROPERTY', name: input } : loose(input)
+  if (given.type === 'PROPERTY') {
+    const name = String(given.name)
+    if (Object.hasOwn(KEYFRAME_FIELDS, name)) return { type: 'PROPERTY', name }
+    const names = KEYFRAME_PROPERTY_FIELDS.join(', ')
+    refuse(
+      `${at}: "${name}" can't be keyframed — one of ${names}, or {type: "INDEXED_ITEM", collection: "fills" | "strokes" | "effects", index}`,
+    )
+  }
+  if (given.type !== 'INDEXED_ITEM')
+    refuse(
+      `${at}: a field name ("OPACITY") or {type: "PROPERTY", name} | {type: "INDEXED_ITEM", collection, index[, field]}`,
+    )
+  const { collection, index } = given
+  if (!Number.isInteger(index) || (index as number) < 0)
+    refuse(`${at}.index: a paint or effect index (0, 1 …)`)
+  const item = { type: 'INDEXED_ITEM', index: index as number } as const
+  if (collection === 'fills' || collection === 'strokes')
+    return { ...item, collection, ...(given.opacity === true && { opacity: true }) }
+  if (collection !== 'effects') refuse(`${at}.collection: "fills", "strokes" or "effects"`)
+  const field = EFFECT_KEYFRAME_FIELDS.find((name) => name === String(given.field))
+  if (!field) refuse(`${at}.field: an effect field — one of ${EFFECT_KEYFRAME_FIELDS.join(', ')}`)
+  return { ...item, collection: 'effects', field }
+}
+
+export function valueFrom(field: KeyframeField, input: unknown, at: string): KeyframeValue {
+  const type = valueTypeOf(field)
+  const given = loose(input)
+  const typed = given.type !== undefined
+  if (
+    (!typed && !finite(input) && typeof input !== 'object') ||
+    input === null ||
+    (typed && given.type !== type)
+  )
+    refuse(
+      `${at}: ${fieldKey(field)} takes {type: "${type}", value}${typed ? ` (not ${String(given.type)})` : ''}`,
+    )
+  const value = typed ? given.value : input
+  if (type === 'FLOAT') return finite(value) ? { type, value } : refuse(`${at}.value: a number`)
+  const { x, y, r, g, b, a } = loose(value)
+  if (type === 'VECTOR')
+    return finite(x) && finite(y) ? { type, value: { x, y } } : refuse(`${at}.value: {x, y}`)
+  if (!finite(r) || !finite(g) || !finite(b)) refuse(`${at}.value: {r, g, b, a} in 0–1`)
+  return { type, value: { r, g, b, a: finite(a) ? a : 1 } }
+}
+
+export function easingFrom(input: unknown, at = 'easing'): Easing {
+  const given: Loose = typeof input === 'string' ? { type: input } : loose(input)
+  if (given.type === 'VARIABLE_ALIAS') refuse(`${at}: an easing value here, not a variable`)
+  if (!isEasing(given)) {
+    const hint = given.type === 'EASE_IN_OUT' ? ' (EASE_IN_AND_OUT, not EASE_IN_OUT)' : ''
+    refuse(`${at}.type: one of ${MOTION_EASING_TYPES.join(', ')}${hint}`)
+  }
+  const { type } = given
+  if (type === 'CUSTOM_CUBIC_BEZIER') {
+    const { x1, y1, x2, y2 } = loose(given.easingFunctionCubicBezier)
+    if (!finite(x1) || !finite(y1) || !finite(x2) || !finite(y2))
+      refuse(`${at}.easingFunctionCubicBezier: {x1, y1, x2, y2}`)
+    return { type, easingFunctionCubicBezier: { x1, y1, x2, y2 } }
+  }
+  if (type !== 'CUSTOM_SPRING') return { type }
+  const { bounce } = loose(given.easingFunctionSpring)
+  if (!finite(bounce)) refuse(`${at}.easingFunctionSpring: {bounce} (0–1)`)
+  return { type, easingFunctionSpring: { bounce } }
+}
+
+/** An easing, or the id of the variable that holds it. */
+export type EasingRef = Easing | { variable: string }
+export type FindVariable = (id: string) => { name: string; type: string } | null
+
+export function easingRefFrom(find: FindVariable, input: unknown, at = 'easing'): EasingRef {
+  const given = loose(input)
+  if (given.type !== 'VARIABLE_ALIAS') return easingFrom(input, at)
+  const id = String(given.id)
+  const variable = find(id)
+  if (!variable) refuse(`${at}.id: no variable ${JSON.stringify(id)} in this file`)
+  if (variable.type !== 'EASING')
+    refuse(`${at}: ${variable.name} is a ${variable.type} variable — easings bind to EASING variables`)
+  return { variable: id }
+}

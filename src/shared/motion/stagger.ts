@@ -1,0 +1,42 @@
+import type { TextElementDelayOrder } from '../schema/index.ts'
+
+/** The order in which the letters, words or lines of a text, or several layers, begin. */
+
+/** For each of `count` its place in a shuffled row: the same row at every run. */
+export function shuffledPlaces(count: number): number[] {
+  const row = Array.from({ length: count }, (_, i) => i)
+  let seed = (2654435769 ^ count) >>> 0
+  for (let i = count - 1; i >= 1; i--) {
+    seed = (Math.imul(seed ^ (seed >>> 15), 739982445) + 695872825) >>> 0
+    const j = seed % (i + 1)
+    const swapped = row[i]!
+    row[i] = row[j]!
+    row[j] = swapped
+  }
+  const places = new Array<number>(count)
+  for (const [place, one] of row.entries()) places[one] = place
+  return places
+}
+
+/** How many delays each element waits; the earliest waits none. */
+export function elementRanks(count: number, order: TextElementDelayOrder = 'LEFT_RIGHT'): number[] {
+  if (order === 'RANDOM') return shuffledPlaces(count)
+  const middle = (count - 1) / 2
+  const ranks = Array.from({ length: count }, (_, i) => {
+    if (order === 'LEFT_RIGHT') return i
+    if (order === 'RIGHT_LEFT') return count - 1 - i
+    return order === 'CENTER_OUT' ? Math.abs(i - middle) : middle - Math.abs(i - middle)
+  })
+  const least = ranks.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)
+  return ranks.map((rank) => rank - least)
+}
+
+/**
+ * When each element plays within a clip, as shares of the clip's length: a series with `overlap` percent between
+ * neighbours fills the clip exactly.
+ */
+export function elementSpans(ranks: readonly number[], overlap: number): { start: number; length: number }[] {
+  const delay = 1 - Math.min(100, Math.max(0, overlap)) / 100
+  const length = 1 / (1 + delay * ranks.reduce((a, b) => Math.max(a, b), 0))
+  return ranks.map((rank) => ({ start: rank * delay * length, length }))
+}

@@ -1,0 +1,104 @@
+import type { TrackLoopMode } from '../schema/index.ts'
+import { easingAt } from './curves.ts'
+import { DEFAULT_KEYFRAME_EASING, type Easing } from './easing.ts'
+import type { KeyframeValue } from './fields.ts'
+
+/** What a track says at a time. Times are whole microseconds. */
+
+export type Pair = readonly [number, number]
+
+export interface Key {
+  timeUs: number
+  value: KeyframeValue
+  /** Of the way here from the key before. */
+  easing?: Easing
+  /** Bends the way of a position: offsets from the key to its control points. */
+  pathHandles?: { in?: Pair; out?: Pair }
+}
+
+/** `keys` by time; null without any. */
+export function trackValue(
+  keys: readonly Key[],
+  timeUs: number,
+  loop: TrackLoopMode = 'NONE',
+): KeyframeValue | null {
+  const [first, last] = [keys[0], keys.at(-1)]
+  if (!first || !last) return null
+  const time = looped(timeUs, first.timeUs, last.timeUs, loop)
+  const i = keys.findIndex((key) => key.timeUs >= time)
+  if (i < 0) return last.value
+  const [from, to] = [keys[i - 1], keys[i]!]
+  if (!from) return to.value
+  const progress = (time - from.timeUs) / Math.max(1, to.timeUs - from.timeUs)
+  return between(from, to, easingAt(to.easing ?? DEFAULT_KEYFRAME_EASING, progress))
+}
+
+function looped(time: number, first: number, last: number, loop: TrackLoopMode): number {
+  const span = last - first
+  if (loop === 'NONE' || time <= last || span <= 0) return time
+  if (loop === 'LOOP') return first + ((time - first) % span)
+  const there = (time - first) % (2 * span)
+  return first + (there > span ? 2 * span - there : there)
+}
+
+function between(from: Key, to: Key, eased: number): KeyframeValue {
+  const [a, b] = [from.value, to.value]
+  const mix = (x: number, y: number) => x + (y - x) * eased
+  if (a.type === 'FLOAT' && b.type === 'FLOAT') return { type: 'FLOAT', value: mix(a.value, b.value) }
+  if (a.type === 'COLOR' && b.type === 'COLOR')
+    return {
+      type: 'COLOR',
+      value: {
+        r: mix(a.value.r, b.value.r),
+        g: mix(a.value.g, b.value.g),
+        b: mix(a.value.b, b.value.b),
+        a: mix(a.value.a, b.value.a),
+      },
+    }
+  const [start, end] = [pairOf(a), pairOf(b)]
+  // a colour never turns into a number
+  if (!start || !end) return eased >= 1 ? b : a
+  const [out, into] = [from.pathHandles?.out, to.pathHandles?.in]
+  const [x, y] =
+    out || into ? pathPoint(start, out, into, end, eased) : [mix(start[0], end[0]), mix(start[1], end[1])]
+  return { type: 'VECTOR', value: { x, y } }
+}
+
+/** One number counts for both directions. */
+export function pairOf(value: KeyframeValue): Pair | null {
+  if (value.type === 'FLOAT') return [value.value, value.value]
+  return value.type === 'VECTOR' ? [value.value.x, value.value.y] : null
+}
+
+const STEPS = 64
+const NO_HANDLE: Pair = [0, 0]
+
+/** The point of a bent way after a share of its length. */
+export function pathPoint(
+  a: Pair,
+  outA: Pair = NO_HANDLE,
+  inB: Pair = NO_HANDLE,
+  b: Pair,
+  progress: number,
+): Pair {
+  const along = (t: number, axis: 0 | 1) =>
+    (1 - t) ** 3 * a[axis] +
+    3 * (1 - t) ** 2 * t * (a[axis] + outA[axis]) +
+    3 * (1 - t) * t ** 2 * (b[axis] + inB[axis]) +
+    t ** 3 * b[axis]
+  const point = (t: number): Pair => [along(t, 0), along(t, 1)]
+  const lengths = [0]
+  let before = point(0)
+  for (let i = 1; i <= STEPS; i++) {
+    const here = point(i / STEPS)
+    lengths.push(lengths[i - 1]! + Math.hypot(here[0] - before[0], here[1] - before[1]))
+    before = here
+  }
+  const total = lengths[STEPS]!
+  if (total <= 0) return point(progress)
+  const wanted = Math.min(1, Math.max(0, progress)) * total
+  let i = 1
+  while (i < STEPS && lengths[i]! < wanted) i++
+  const piece = lengths[i]! - lengths[i - 1]!
+  return point((i - 1 + (piece > 0 ? (wanted - lengths[i - 1]!) / piece : 0)) / STEPS)
+}

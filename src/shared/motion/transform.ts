@@ -1,0 +1,41 @@
+import { moved, multiply, scaling, translation } from '../geometry/matrix.ts'
+import type { Matrix } from '../schema/index.ts'
+
+const DEGREES = 180 / Math.PI
+
+/** What motion does to a layer's place. Angles in degrees, the turn anticlockwise. */
+export interface Moves {
+  x: number
+  y: number
+  rotation: number
+  skew: number
+  scaleX: number
+  scaleY: number
+}
+export const UNMOVED: Readonly<Moves> = { x: 0, y: 0, rotation: 0, skew: 0, scaleX: 1, scaleY: 1 }
+
+/** The matrix of the moves around a point of the layer; the layer's own place goes before it. */
+export function movesMatrix(moves: Moves, origin: { x: number; y: number }): Matrix {
+  const turn = -moves.rotation / DEGREES
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
+  const turned = { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 }
+  const skewed = { m00: 1, m01: Math.tan(moves.skew / DEGREES), m02: 0, m10: 0, m11: 1, m12: 0 }
+  const shape = multiply(multiply(turned, skewed), scaling(moves.scaleX, moves.scaleY))
+  return multiply(moved(shape, origin.x + moves.x, origin.y + moves.y), translation(-origin.x, -origin.y))
+}
+
+/**
+ * The parts of a matrix [a, b, c, d, e, f] as animation formats write them: place, clockwise turn and skew in degrees,
+ * scale in percent.
+ */
+export function decompose([a, b, c, d, e, f]: readonly [number, number, number, number, number, number]) {
+  const sx = Math.hypot(a, b) || 1e-9
+  const sy = (a * d - b * c) / sx
+  const shear = Math.abs(sy) > 1e-12 ? (a * c + b * d) / sx / sy : 0
+  return {
+    p: [e, f] as const,
+    r: Math.atan2(b, a) * DEGREES,
+    sk: -Math.atan(shear) * DEGREES + 0,
+    s: [sx * 100, sy * 100] as const,
+  }
+}
