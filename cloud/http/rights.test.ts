@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { accessOf } from '../access/access.ts'
+import { fingerprint } from '../secrets.ts'
 import { PEOPLE, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -41,11 +42,25 @@ it('judges each person by the highest grant that counts', async () => {
 })
 
 it('answers so many calls of one caller at a time, and others meanwhile', async () => {
-  cloud.service.faults.delay = 300
-  const many = Array.from({ length: 70 }, () => cloud.call('editor', 'GET /me'))
-  const other = await cloud.call('owner', 'GET /me')
-  const statuses = (await Promise.all(many)).map(({ status }) => status)
-  cloud.service.faults.delay = 0
-  expect([other.status, statuses.filter((status) => status === 503).length]).toEqual([200, 6])
-  expect((await cloud.call('editor', 'GET /me')).status).toBe(200)
+  const { db } = cloud.service
+  const { all } = db
+  const editor = fingerprint(cloud.people.editor.token)
+  let goOn = () => {}
+  const held = new Promise<void>((done) => {
+    goOn = done
+  })
+  db.all = async (sql, args) => {
+    if (args?.[0] === editor) await held
+    return all(sql, args)
+  }
+  const statuses: number[] = []
+  const many = Array.from({ length: 70 }, async () => {
+    statuses.push((await cloud.call('editor', 'GET /me')).status)
+  })
+  await expect.poll(() => statuses, { timeout: 20_000 }).toEqual(Array(6).fill(503))
+  expect((await cloud.call('owner', 'GET /me')).status).toBe(200)
+  goOn()
+  await Promise.all(many)
+  db.all = all
+  expect(statuses.filter((status) => status === 200)).toHaveLength(64)
 })
