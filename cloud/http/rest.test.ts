@@ -2,9 +2,12 @@ import { createHash } from 'node:crypto'
 import { gzipSync } from 'node:zlib'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
-import type { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
+import { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
+import type { restRoutes } from '../../src/shared/cloud/rest-routes.ts'
 import type { RestJob } from '../../src/shared/cloud/room.ts'
-import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { fingerprint } from '../secrets.ts'
+import { PEOPLE, type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
 const sockets: WebSocket[] = []
@@ -56,6 +59,50 @@ async function renderer(key: string, who: Person, answer: (job: RestJob) => Part
 
 const json = (value: unknown): Parts => ({
   json: ['application/json', gzipSync(JSON.stringify(value))],
+})
+
+it('asks every route for programs who may', async () => {
+  const key = await cloud.addFile()
+  const tokens = await Promise.all(
+    PEOPLE.map(async (who) => {
+      const token = `token of ${who}`.replaceAll(' ', '-')
+      await cloud.service.db.all(
+        `INSERT INTO api_tokens (hash, id, user_id, description, scopes, created_at, expires_at)
+         VALUES ($1, $2, $3, '', $4, 0, $5)`,
+        [
+          fingerprint(token),
+          token,
+          cloud.people[who].id,
+          JSON.stringify(TOKEN_SCOPES),
+          cloud.service.now() * 2,
+        ],
+      )
+      return token
+    }),
+  )
+  // owner, editor, viewer, stranger, guest, suspended; 503: they may, and nobody has the file open
+  const read = [503, 503, 503, 404, 401, 403]
+  const nobodys = Array(6).fill(404)
+  const ids = { query: { ids: '1:2' } }
+  const rows: Record<keyof typeof restRoutes, [sent: object, expected: number[]]> = {
+    'GET /v1/files/:key': [{}, read],
+    'GET /v1/files/:key/nodes': [ids, read],
+    'GET /v1/files/:key/texts': [{}, read],
+    'GET /v1/images/:key': [ids, read],
+    'GET /v1/files/:key/variables/local': [{}, read],
+    'POST /v1/files/:key/variables': [{ body: {} }, [503, 503, 403, 404, 401, 403]],
+    'GET /v1/renders/:id': [{}, nobodys],
+    // for a session, not for a token
+    'PUT /files/:key/rest-jobs/:id/parts/:name': [{ bytes: new Uint8Array(1) }, Array(6).fill(401)],
+  }
+  for (const [route, [sent, expected]] of Object.entries(rows)) {
+    const statuses = tokens.map(async (token) => {
+      const headers = { authorization: `Bearer ${token}` }
+      const all = { params: { key, id: 'none', name: 'json' }, headers, ...sent } as Sent<RouteName>
+      return (await cloud.call(null, route as RouteName, all)).status
+    })
+    expect(await Promise.all(statuses), route).toEqual(expected)
+  }
 })
 
 it('lets an editor answer outside programs, once for each state of the file', async () => {
