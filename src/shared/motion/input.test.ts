@@ -47,6 +47,7 @@ test('easings, plain or held by a variable', () => {
   const alias = (id: string) => ({ type: 'VARIABLE_ALIAS', id })
   expect(() => easingFrom(alias('e'))).toThrow('easing: an easing value here, not a variable')
   expect(easingRefFrom(find, alias('e'))).toEqual({ variable: 'e' })
+  expect(easingRefFrom(find, { variable: 'e' })).toEqual({ variable: 'e' })
   expect(() => easingRefFrom(find, alias('x'))).toThrow('easing.id: no variable "x" in this file')
   expect(() => easingRefFrom(find, alias('n'))).toThrow('Gap is a FLOAT variable — easings bind to EASING')
 })

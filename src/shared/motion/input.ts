@@ -98,8 +98,10 @@ export type FindVariable = (id: string) => { name: string; type: string } | null
 
 export function easingRefFrom(find: FindVariable, input: unknown, at = 'easing'): EasingRef {
   const given = loose(input)
-  if (given.type !== 'VARIABLE_ALIAS') return easingFrom(input, at)
-  const id = String(given.id)
+  // tracks name variables in their own short form, and what was read can be written back
+  const own = given.type === undefined && typeof given.variable === 'string'
+  if (given.type !== 'VARIABLE_ALIAS' && !own) return easingFrom(input, at)
+  const id = String(own ? given.variable : given.id)
   const variable = find(id)
   if (!variable) refuse(`${at}.id: no variable ${JSON.stringify(id)} in this file`)
   if (variable.type !== 'EASING')

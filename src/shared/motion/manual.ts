@@ -1,0 +1,248 @@
+import type { Kind } from '../document/kinds.ts'
+import { fieldKey, type KeyframeField, type KeyframeValue, PLAYBACK_CYCLE, type Playback } from './fields.ts'
+import { type EasingRef, easingRefFrom, type FindVariable, fieldFrom, refuse, valueFrom } from './input.ts'
+import { MAX_DURATION_US, type TimelineKeyframe, type TimelineTrack } from './records.ts'
+import { sizedAs } from './root.ts'
+
+/**
+ * A layer's own tracks as plugins and agents read and write them, times in seconds. What they write becomes a list of
+ * commands: everything is checked before the first of them runs.
+ */
+
+export interface InterfaceKeyframe {
+  id?: string
+  /** Seconds from the timeline's start. */
+  timelinePosition: number
+  value: KeyframeValue
+  easing?: EasingRef
+}
+export interface InterfaceTrack {
+  keyframes: InterfaceKeyframe[]
+}
+export interface MotionCommand {
+  name: string
+  args: Record<string, unknown>
+  label: string
+}
+
+const toUs = (seconds: number) => Math.round(seconds * 1_000_000)
+
+const easingRefOf = ({ easing, easingVariable }: TimelineKeyframe): EasingRef =>
+  easingVariable ? { variable: easingVariable } : easing
+
+export const interfaceTrack = (track: TimelineTrack): InterfaceTrack => ({
+  keyframes: track.keyframes.map((one) => ({
+    id: one.id,
+    timelinePosition: one.timeUs / 1_000_000,
+    value: one.value,
+    easing: easingRefOf(one),
+  })),
+})
+
+/** The tracks by name; paints and effects by their place. A paint's opacity and inner parts have no form here. */
+export function interfaceTrackSet(tracks: readonly TimelineTrack[]): Record<string, unknown> {
+  const set: Record<string, unknown> = {}
+  const inner = (holder: Record<string, unknown>, name: string | number) => {
+    holder[name] ??= {}
+    return holder[name] as Record<string, unknown>
+  }
+  for (const track of tracks) {
+    const { field } = track
+    if (field.type === 'PROPERTY') set[field.name] = interfaceTrack(track)
+    else if (field.collection !== 'effects') {
+      if (isExpressible(field)) inner(set, field.collection)[field.index] = interfaceTrack(track)
+    } else if (field.field) inner(inner(set, 'effects'), field.index)[field.field] = interfaceTrack(track)
+  }
+  return set
+}
+
+const isExpressible = (field: KeyframeField) =>
+  field.type === 'PROPERTY' ||
+  field.collection === 'effects' ||
+  (!field.opacity && field.propertyId === undefined)
+
+export function keyframesFrom(
+  find: FindVariable,
+  field: KeyframeField,
+  list: unknown,
+  at: string,
+): InterfaceKeyframe[] {
+  if (!Array.isArray(list)) refuse(`${at}.keyframes: an array of {timelinePosition (s), value, easing?}`)
+  return list.map((given: Partial<Record<string, unknown>> | null, i) => {
+    const { id, timelinePosition, value, easing } = given ?? {}
+    const place = `${at}.keyframes[${i}]`
+    if (typeof timelinePosition !== 'number' || !Number.isFinite(timelinePosition) || timelinePosition < 0)
+      refuse(`${place}.timelinePosition: seconds, 0 or more`)
+    return {
+      ...(typeof id === 'string' && { id }),
+      timelinePosition,
+      value: valueFrom(field, value, `${place}.value`),
+      ...(easing != null && { easing: easingRefFrom(find, easing, `${place}.easing`) }),
+    }
+  })
+}
+
+/** Tracks of both directions and of one direction exclude each other. */
+const EXCLUDED: Readonly<Record<string, readonly string[]>> = {
+  TRANSLATION_XY: ['TRANSLATION_X', 'TRANSLATION_Y'],
+  TRANSLATION_X: ['TRANSLATION_XY'],
+  TRANSLATION_Y: ['TRANSLATION_XY'],
+  SCALE_XY: ['SCALE_X', 'SCALE_Y'],
+  SCALE_X: ['SCALE_XY'],
+  SCALE_Y: ['SCALE_XY'],
+}
+
+/** Refuses a track that a layer may not get beside those it has, given by their keys. */
+export function checkTrack(kind: Kind, present: ReadonlySet<string>, field: KeyframeField): void {
+  if (field.type !== 'PROPERTY') return
+  const sized = field.name === 'WIDTH' || field.name === 'HEIGHT' ? sizedAs(kind) : null
+  if (sized) refuse(`${field.name} can't be animated on a ${sized}`)
+  const other = EXCLUDED[field.name]?.find((name) => present.has(name))
+  if (other)
+    refuse(
+      `keyframe tracks must be either combined or separated: the layer has a ${other} track — remove it first, or write ${other}`,
+    )
+}
+
+const keysOf = (tracks: readonly TimelineTrack[]) => new Set(tracks.map(({ field }) => fieldKey(field)))
+
+/** A layer as far as its tracks matter. */
+export interface TrackLayer {
+  node: string
+  kind: Kind
+  tracks: readonly TimelineTrack[]
+}
+
+/** Makes one track equal to the keyframes wanted; with `merge` it keeps those that aren't named. */
+export function trackCommands(
+  layer: TrackLayer,
+  field: KeyframeField,
+  wanted: readonly InterfaceKeyframe[],
+  merge = false,
+): MotionCommand[] {
+  checkTrack(layer.kind, keysOf(layer.tracks), field)
+  return writeTrack(layer, field, wanted, merge)
+}
+
+function writeTrack(
+  { node, tracks }: TrackLayer,
+  field: KeyframeField,
+  wanted: readonly InterfaceKeyframe[],
+  merge: boolean,
+): MotionCommand[] {
+  const current = tracks.find((track) => fieldKey(track.field) === fieldKey(field))
+  if (!wanted.length) return current && !merge ? [{ ...deleteTracks(node, [field]) }] : []
+  const known = new Set(current?.keyframes.map(({ id }) => id))
+  const kept = wanted.filter(({ id }) => id !== undefined && known.has(id))
+  const keptIds = new Set(kept.map(({ id }) => id))
+  const gone = merge ? [] : [...known].filter((id) => !keptIds.has(id))
+  const content = ({ timelinePosition, value, easing }: InterfaceKeyframe) => ({
+    timeUs: toUs(timelinePosition),
+    value,
+    ...(easing && { easing }),
+  })
+  const edits = kept.map((one) => ({ id: one.id, ...content(one) }))
+  const commands: MotionCommand[] = []
+  if (gone.length)
+    commands.push({ name: 'MOTION_DELETE_KEYFRAMES', args: { ids: gone }, label: 'Delete keyframes' })
+  if (edits.length) commands.push({ name: 'MOTION_SET_KEYFRAMES', args: { edits }, label: 'Edit keyframe' })
+  for (const one of wanted)
+    if (!keptIds.has(one.id) || one.id === undefined)
+      commands.push({
+        name: 'MOTION_ADD_KEYFRAME',
+        args: { nodes: [node], field, ...content(one) },
+        label: 'Add keyframe',
+      })
+  return commands
+}
+
+const deleteTracks = (node: string, fields: KeyframeField[]): MotionCommand => ({
+  name: 'MOTION_DELETE_TRACKS',
+  args: { node, fields },
+  label: 'Delete animation',
+})
+
+export interface WantedTrack {
+  field: KeyframeField
+  keyframes: InterfaceKeyframe[]
+}
+
+const isPlain = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export function trackSetFrom(find: FindVariable, input: unknown): WantedTrack[] {
+  const at = 'manualKeyframeTracks'
+  if (!isPlain(input))
+    refuse(
+      `${at}: an object {OPACITY: {keyframes}, fills: {0: {keyframes}}, effects: {0: {RADIUS: {keyframes}}} …}`,
+    )
+  const found: WantedTrack[] = []
+  const take = (field: unknown, track: unknown, place: string) => {
+    if (track == null) return
+    const parsed = fieldFrom(field, place)
+    const { keyframes } = track as { keyframes?: unknown }
+    found.push({ field: parsed, keyframes: keyframesFrom(find, parsed, keyframes, place) })
+  }
+  for (const [name, member] of Object.entries(input)) {
+    if (name !== 'fills' && name !== 'strokes' && name !== 'effects') {
+      take(name, member, `${at}.${name}`)
+      continue
+    }
+    for (const [index, track] of Object.entries(member ?? {})) {
+      const item = { type: 'INDEXED_ITEM', collection: name, index: Number(index) }
+      const place = `${at}.${name}[${index}]`
+      if (name !== 'effects') take(item, track, place)
+      else
+        for (const [field, one] of Object.entries(track ?? {}))
+          take({ ...item, field }, one, `${place}.${field}`)
+    }
+  }
+  return found
+}
+
+/** Makes a layer's tracks equal to a set; those that a set can't say stay. */
+export function trackSetCommands(layer: TrackLayer, wanted: readonly WantedTrack[]): MotionCommand[] {
+  const keys = new Set(wanted.map(({ field }) => fieldKey(field)))
+  const gone = layer.tracks.filter(({ field }) => !keys.has(fieldKey(field)) && isExpressible(field))
+  const present = keysOf(layer.tracks.filter((track) => !gone.includes(track)))
+  for (const { field, keyframes } of wanted) {
+    checkTrack(layer.kind, present, field)
+    if (keyframes.length) present.add(fieldKey(field))
+    else present.delete(fieldKey(field))
+  }
+  return [
+    ...(gone.length
+      ? [
+          deleteTracks(
+            layer.node,
+            gone.map(({ field }) => field),
+          ),
+        ]
+      : []),
+    ...wanted.flatMap(({ field, keyframes }) => writeTrack(layer, field, keyframes, false)),
+  ]
+}
+
+/** A change of a timeline as its command takes it; `duration` in seconds. */
+export function timelineChange({
+  duration,
+  playback,
+  fps,
+}: {
+  duration?: unknown
+  playback?: unknown
+  fps?: unknown
+}) {
+  const within = (value: unknown, low: number, high: number): value is number =>
+    typeof value === 'number' && value >= low && value <= high
+  if (duration !== undefined && (!within(duration, 0, MAX_DURATION_US / 1_000_000) || duration === 0))
+    refuse('duration: seconds, more than 0 and at most 600')
+  if (playback !== undefined && !PLAYBACK_CYCLE.includes(playback as Playback))
+    refuse('playback: LOOP, ONCE or PING_PONG')
+  if (fps !== undefined && !within(fps, 1, 1000)) refuse('fps: the snapping rate, 1–1000 frames per second')
+  return {
+    ...(duration !== undefined && { durationUs: Math.max(1, toUs(duration as number)) }),
+    ...(playback !== undefined && { playback: playback as Playback }),
+    ...(fps !== undefined && { snappingFps: fps as number }),
+  }
+}

@@ -1,0 +1,191 @@
+import { guidKey } from '../schema/guid.ts'
+import type {
+  FrameRate,
+  GUID,
+  KeyframeValueData,
+  NodeChange,
+  NodeContentsKeyframeBindingLocation,
+  VariableField,
+} from '../schema/index.ts'
+import { boundVariable } from '../variables/records.ts'
+import { DEFAULT_KEYFRAME_EASING, type Easing, easingFromData } from './easing.ts'
+import {
+  EFFECT_KEYFRAME_FIELDS,
+  fieldKey,
+  KEYFRAME_FIELDS,
+  type KeyframeField,
+  type KeyframeValue,
+  type Playback,
+  specOf,
+  valueTypeOf,
+} from './fields.ts'
+import type { Key, Pair } from './tracks.ts'
+
+/** Motion as documents hold it: fields, values and keyframes read from records and written to them. */
+
+const BY_DOCUMENT_NAME = new Map(Object.entries(KEYFRAME_FIELDS).map(([name, spec]) => [spec.document, name]))
+const COLLECTIONS = { FILL_PAINTS: 'fills', STROKE_PAINTS: 'strokes', EFFECTS: 'effects' } as const
+
+/** Null for places that no layer has: sounds, and properties that can't be animated. */
+export function fieldOf(location: NodeContentsKeyframeBindingLocation | undefined): KeyframeField | null {
+  if (!location) return null
+  const { topLevelField = 'NODE_FIELD', parameterFieldValue: property, index = 0 } = location
+  if (topLevelField === 'AUDIO_FILLS') return null
+  if (topLevelField === 'NODE_FIELD') {
+    const name = property && BY_DOCUMENT_NAME.get(property)
+    return name ? { type: 'PROPERTY', name } : null
+  }
+  const item = { type: 'INDEXED_ITEM', collection: COLLECTIONS[topLevelField], index } as const
+  if (item.collection === 'effects') {
+    const field = location.effectParametrizedFieldValue
+    return field && EFFECT_KEYFRAME_FIELDS.includes(field) ? { ...item, field } : item
+  }
+  if (property === 'OPACITY') return { ...item, opacity: true }
+  return property && property !== 'MISSING' ? { ...item, propertyId: property } : item
+}
+
+export function locationOf(field: KeyframeField): NodeContentsKeyframeBindingLocation {
+  if (field.type === 'PROPERTY')
+    return { topLevelField: 'NODE_FIELD', parameterFieldValue: specOf(field)!.document }
+  const { index } = field
+  if (field.collection === 'effects')
+    return {
+      topLevelField: 'EFFECTS',
+      index,
+      effectParametrizedFieldValue: EFFECT_KEYFRAME_FIELDS.find((name) => name === field.field),
+    }
+  const property = field.opacity ? 'OPACITY' : (field.propertyId as VariableField | undefined)
+  return {
+    topLevelField: field.collection === 'fills' ? 'FILL_PAINTS' : 'STROKE_PAINTS',
+    index,
+    ...(property && { parameterFieldValue: property }),
+  }
+}
+
+const RADIANS = Math.PI / 180
+
+function storedAs(field: KeyframeField) {
+  if (field.type === 'PROPERTY') return specOf(field)?.stored
+  return field.collection !== 'effects' && field.opacity ? 'percent' : undefined
+}
+
+/** Null for values that this field can't take: they are kept and not played. */
+export function valueOf(field: KeyframeField, data: KeyframeValueData | undefined): KeyframeValue | null {
+  const wanted = valueTypeOf(field)
+  const { floatValue, vectorValue, colorValue } = data?.value ?? {}
+  if (wanted === 'COLOR') {
+    if (!colorValue) return null
+    const { r, g, b, a = 1 } = colorValue
+    return { type: 'COLOR', value: { r, g, b, a } }
+  }
+  if (wanted === 'VECTOR' && vectorValue)
+    return { type: 'VECTOR', value: { x: vectorValue.x, y: vectorValue.y } }
+  if (floatValue === undefined) return null
+  const stored = storedAs(field)
+  if (stored === 'percent') return { type: 'FLOAT', value: floatValue / 100 }
+  if (stored !== 'radians') return { type: 'FLOAT', value: floatValue }
+  // documents keep 32 bits a number: 90 degrees would come back as 90.0000025
+  return { type: 'FLOAT', value: Math.round((-floatValue / RADIANS) * 1e5) / 1e5 + 0 }
+}
+
+export function dataOf(field: KeyframeField, value: KeyframeValue): KeyframeValueData {
+  if (value.type === 'COLOR') return { valueType: 'COLOR', value: { colorValue: value.value } }
+  if (value.type === 'VECTOR') return { valueType: 'VECTOR', value: { vectorValue: value.value } }
+  const stored = storedAs(field)
+  const factor = stored === 'percent' ? 100 : stored === 'radians' ? -RADIANS : 1
+  return { valueType: 'FLOAT', value: { floatValue: value.value * factor + 0 } }
+}
+
+export interface TimelineKeyframe extends Key {
+  id: string
+  easing: Easing
+  easingVariable?: string
+}
+export interface TimelineTrack {
+  id: string
+  field: KeyframeField
+  label: string
+  /** By time. */
+  keyframes: TimelineKeyframe[]
+}
+
+const idOf = (guid: GUID | undefined) => (guid ? guidKey(guid) : '')
+
+function handlesOf({ motionPathBezierHandles: handles }: NodeChange): Key['pathHandles'] {
+  if (!handles) return undefined
+  const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = handles
+  const [into, out]: Pair[] = [
+    [p1x, p1y],
+    [p2x, p2y],
+  ]
+  const found = { ...((p1x || p1y) && { in: into }), ...((p2x || p2y) && { out }) }
+  return found.in || found.out ? found : undefined
+}
+
+/** A KEYFRAME record of a field's track; null where its value isn't one that the field takes. */
+export function keyframeOf(field: KeyframeField, record: NodeChange): TimelineKeyframe | null {
+  const value = valueOf(field, record.keyframeValue)
+  if (!value) return null
+  const bound = record.parameterConsumptionMap?.entries?.find((one) => one.variableField === 'EASING_DATA')
+  const variable = boundVariable(bound?.variableData)
+  const handles = handlesOf(record)
+  return {
+    id: idOf(record.guid),
+    timeUs: Number(record.keyframeTimeUs ?? 0n),
+    value,
+    easing: record.easingData ? easingFromData(record.easingData) : DEFAULT_KEYFRAME_EASING,
+    ...(variable && { easingVariable: variable }),
+    ...(handles && { pathHandles: handles }),
+  }
+}
+
+/** A KEYFRAME_TRACK record with those of its keyframes. */
+export function trackOf(record: NodeChange, keyframes: readonly NodeChange[]): TimelineTrack | null {
+  const field = fieldOf(record.keyframeBindingLocation)
+  if (!field) return null
+  return {
+    id: idOf(record.guid),
+    field,
+    label: fieldLabel(field),
+    keyframes: keyframes.flatMap((one) => keyframeOf(field, one) ?? []).sort((a, b) => a.timeUs - b.timeUs),
+  }
+}
+
+const ITEM_LABELS = { fills: 'Fill', strokes: 'Stroke', effects: 'Effect' } as const
+
+export function fieldLabel(field: KeyframeField): string {
+  return field.type === 'PROPERTY' ? (specOf(field)?.label ?? fieldKey(field)) : ITEM_LABELS[field.collection]
+}
+
+// ---------------------------------------------------------------- the timeline itself
+
+export interface Timeline {
+  durationUs: number
+  playback: Playback
+  snappingFps: number
+  /** Shown times fall on the snapping rate. */
+  quantized: boolean
+}
+export const DEFAULT_DURATION_US = 5_000_000
+export const MAX_DURATION_US = 600_000_000
+
+/** The timeline of a design, which every design has, stored or not. */
+export function timelineOf(design: NodeChange): Timeline {
+  const data = design.timelineDefinitions?.entries?.[0]?.data
+  const { numerator = 60, denominator = 1 } = data?.keyframeSnappingFps ?? {}
+  const rate = numerator / denominator
+  return {
+    durationUs: Math.max(1, Number(data?.durationUs ?? DEFAULT_DURATION_US)),
+    playback: data?.playbackStyle ?? 'LOOP',
+    snappingFps: Number.isFinite(rate) && rate > 0 ? rate : 60,
+    quantized: data?.quantizePlayback ?? false,
+  }
+}
+
+/** Film rates such as 29.97 are fractions of 1001. */
+export function frameRateOf(fps: number): FrameRate {
+  const whole = Math.round(fps)
+  if (Math.abs(fps - whole) < 1e-6) return { numerator: whole, denominator: 1 }
+  if (Math.abs(fps - (whole * 1000) / 1001) < 0.005) return { numerator: whole * 1000, denominator: 1001 }
+  return { numerator: Math.round(fps * 1000), denominator: 1000 }
+}
