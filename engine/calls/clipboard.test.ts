@@ -26,3 +26,21 @@ test('links to layers that stay in another file lead back there', () => {
   expect(links).toEqual([{ url: 'quorix://file/first?node-id=1-9' }, { guid: refs[0] }])
   expect(linksAfter('first').links[0]).toEqual({ guid: '1:9' })
 })
+
+test('pasted layers lie over each other as they did, whatever they lay in', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!'),
+      layer('1:2', '0:1', '"', { type: 'FRAME' }),
+      layer('1:3', '1:2', '!', { name: 'within' }),
+      layer('1:4', '0:1', '#'),
+    ),
+  )
+  engine.setSelection(['1:4', '1:3', '1:1'])
+  const copy = engine.encodeSelectionKiwi()!
+  engine.setSelection([])
+  engine.pasteKiwi(copy)
+  expect(engine.readNodes(['0:1'], { subtree: true }).map(({ name }) => name)).toEqual(
+    ['Page 1', '1:1', '1:2', 'within', '1:4'].concat('1:1', 'within', '1:4'),
+  )
+})

@@ -176,11 +176,14 @@ function paste(it: EngineInstance, copied: Message, { inPlace = false, into }: P
     else layers.push(change)
   }
   const known = listed.filter((key) => byKey.has(key))
-  const inMessage = new Set(layers.map(({ guid }) => keyOf(guid!)))
+  const order = new Map(layers.map(({ guid }, i) => [keyOf(guid!), i]))
+  // a region lists what lies in one parent: which of several lies in front, the layers' own order tells
+  if ((message.clipboardSelectionRegions?.length ?? 0) > 1)
+    known.sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0))
   const tops = known.length
     ? known
     : layers
-        .filter((change) => !change.parentIndex || !inMessage.has(keyOf(change.parentIndex.guid)))
+        .filter((change) => !change.parentIndex || !order.has(keyOf(change.parentIndex.guid)))
         .map(({ guid }) => keyOf(guid!))
   if (!tops.length) return 0
 
