@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import {
+  ANIMATION_PRESETS,
+  PRESET_EASING,
+  presetAllowed,
+  presetDef,
+  presetOutput,
+  presetProps,
+  propId,
+  storedProps,
+  TIMING_PROP_KEYS,
+  templateProps,
+} from './presets.ts'
+import { ANIMATION_STYLES, spanUs, styleTemplates, templateRuns } from './styles.ts'
+import { animate, tween } from './tweens.ts'
+
+/** What a preset does to each field: how, from where, to where. */
+function built(key: string, props = {}) {
+  const { tracks } = presetOutput(key, presetProps(key, props), 500_000, PRESET_EASING)!
+  return tracks.map(({ field, operation, keyframes }) => [
+    field.type === 'PROPERTY' && field.name,
+    operation,
+    ...keyframes.map(({ value }) => value.value),
+  ])
+}
+
+test('tweens that meet share a keyframe', () => {
+  const part = { mode: 'SET', duration: 0.5, easing: { type: 'LINEAR' } } as const
+  const track = animate(
+    'OPACITY',
+    tween({ ...part, from: 0, to: 1 }),
+    tween({ ...part, timelinePosition: 0.5, from: 1, to: 0, enabled: false }),
+  )
+  expect(track.keyframes.map(({ timeUs }) => timeUs)).toEqual([0, 500_000, 1_000_000])
+  expect(track).not.toHaveProperty('enabled')
+  expect(animate('OPACITY')).toMatchObject({ operation: 'SET', keyframes: [] })
+  for (const duration of [-1, Number.NaN])
+    expect(() => tween({ ...part, duration, from: 0, to: 1 })).toThrow('tween: duration must not be negative')
+})
+
+test('what presets do', () => {
+  expect(built('opacity', { type: 'fadeOut', amount: 20 })).toEqual([['OPACITY', 'SCALE', 1, 0.2]])
+  expect(built('position', { direction: 'top', distance: 40 })).toEqual([
+    ['TRANSLATION_XY', 'OFFSET', { x: 0, y: 40 }, { x: 0, y: 0 }],
+  ])
+  expect(built('rotation', { type: 'rotateOut', amount: 90 })).toEqual([['ROTATION', 'OFFSET', 0, -90]])
+  expect(built('rotation', { direction: 'counterclockwise' })).toEqual([['ROTATION', 'OFFSET', -180, 0]])
+  expect(built('size')).toEqual([
+    ['WIDTH', 'OFFSET', -50, 0],
+    ['HEIGHT', 'OFFSET', -50, 0],
+  ])
+  expect(built('cornerRadius', { type: 7 })).toEqual([['CORNER_RADIUS', 'OFFSET', 0, 10]])
+  expect(built('path', { type: 'travel', segment: 150 })).toEqual([
+    ['PATH_TRIM_START', 'SET', 0, 0],
+    ['PATH_TRIM_END', 'SET', 1, 1],
+  ])
+  expect(built('textStagger', { animationDirection: 'out', scale: true, opacity: true })).toEqual([
+    ['TRANSLATION_XY', 'OFFSET', { x: 0, y: 0 }, { x: 0, y: -40 }],
+    ['SCALE_XY', 'SCALE', 1, 1.2],
+    ['OPACITY', 'SCALE', 1, 0],
+  ])
+  const reveal = presetOutput('text', { revealBy: 'word' }, 1000, PRESET_EASING)!
+  expect(reveal.textStagger).toMatchObject({ grouping: 'WORD', overlap: 0 })
+  expect(reveal.tracks[0]!.keyframes[1]!.easing).toEqual({ type: 'HOLD' })
+  expect(
+    presetOutput('textStagger', { presetStaggerOverlap: 250 }, 1000, PRESET_EASING)!.textStagger!.overlap,
+  ).toBe(100)
+  expect(presetOutput('toString', {}, 1000, PRESET_EASING)).toBeNull()
+})
+
+test('every prop can be stored, under an id that stays', () => {
+  for (const { key, props } of ANIMATION_PRESETS) {
+    const given = presetProps(key)
+    expect(templateProps(key, storedProps(given))).toEqual(given)
+    expect(props.filter((one) => !TIMING_PROP_KEYS.includes(one.key) && !propId(one.key))).toEqual([])
+  }
+  // documents hold these numbers
+  expect([propId('type'), propId('segment'), propId('clipContent')]).toEqual(['0:1', '0:11', '0:26'])
+})
+
+test('styles bring their presets at once', () => {
+  for (const one of ANIMATION_STYLES) {
+    const templates = styleTemplates(one)
+    expect(templateRuns(templates)).toHaveLength(one.presets.length)
+    expect(spanUs(templates)).toBe(500_000)
+  }
+  expect(spanUs([])).toBe(0)
+  const shape = { type: 'ELLIPSE', strokes: true }
+  expect([
+    presetAllowed(presetDef('text')!, [shape]),
+    presetAllowed(presetDef('path')!, [shape]),
+    presetAllowed(presetDef('path')!, [shape, { ...shape, strokes: false }]),
+  ]).toEqual([false, true, false])
+})

@@ -1,0 +1,103 @@
+import type { EngineComponentPropAssignment } from '../schema/index.ts'
+import type { Easing } from './easing.ts'
+import type { PresetProps, PropValue } from './preset-tracks.ts'
+import {
+  PRESET_DURATION_US,
+  PRESET_EASING,
+  presetDef,
+  presetDurationUs,
+  presetOutput,
+  presetProps,
+  storedProps,
+} from './presets.ts'
+import type { PresetOutput } from './tweens.ts'
+
+/** Sets of presets that lie on a layer together: those that come with the application, and a file's own. */
+
+export interface AnimationStyle {
+  key: string
+  name: string
+  /** Offered when every layer is a text. */
+  textOnly?: true
+  presets: readonly { preset: string; offsetMs: number; props: PresetProps }[]
+}
+
+const style = (key: string, name: string, presets: Record<string, PresetProps>): AnimationStyle => ({
+  key,
+  name,
+  presets: Object.entries(presets).map(([preset, props]) => ({ preset, offsetMs: 0, props })),
+})
+const FADE_IN = { type: 'fadeIn' }
+const FADE_OUT = { type: 'fadeOut' }
+
+export const ANIMATION_STYLES: readonly AnimationStyle[] = [
+  style('fadeIn', 'Fade in', { opacity: FADE_IN }),
+  style('fadeOut', 'Fade out', { opacity: FADE_OUT }),
+  style('slideIn', 'Slide in', {
+    position: { type: 'slide_in', direction: 'top', distance: 40 },
+    opacity: FADE_IN,
+  }),
+  style('slideOut', 'Slide out', {
+    position: { type: 'slide_out', direction: 'bottom', distance: 40 },
+    opacity: FADE_OUT,
+  }),
+  style('scaleIn', 'Scale in', { scale: { type: 'scaleIn', amount: 80 }, opacity: FADE_IN }),
+  style('scaleOut', 'Scale out', { scale: { type: 'scaleOut', amount: 80 }, opacity: FADE_OUT }),
+  style('spinIn', 'Spin in', { rotation: { type: 'rotateIn' }, scale: { type: 'scaleIn', amount: 0 } }),
+  {
+    ...style('textEnter', 'Text enter', { textStagger: { animationDirection: 'in', opacity: true } }),
+    textOnly: true,
+  },
+  {
+    ...style('textExit', 'Text exit', { textStagger: { animationDirection: 'out', opacity: true } }),
+    textOnly: true,
+  },
+]
+
+/** An entry of a file's own style. */
+export interface StyleTemplate {
+  id?: string
+  preset: string
+  name: string
+  props: Record<string, PropValue>
+  /** Microseconds, from the style's start. */
+  offsetUs: number
+  durationUs: number
+  easing: Easing
+}
+
+/** An entry as the engine lays it on layers. */
+export interface StyleRun {
+  preset: string
+  name: string
+  props: EngineComponentPropAssignment[]
+  offsetUs: number
+  durationUs: number
+  easing: Easing
+  output: PresetOutput
+}
+
+/** The entries of a style that comes with the application. */
+export const styleTemplates = ({ presets }: AnimationStyle): StyleTemplate[] =>
+  presets.map(({ preset, offsetMs, props }) => {
+    const definition = presetDef(preset)
+    return {
+      preset,
+      name: definition?.name ?? preset,
+      props: { ...props },
+      offsetUs: offsetMs * 1000,
+      durationUs: definition ? presetDurationUs(definition) : PRESET_DURATION_US,
+      easing: PRESET_EASING,
+    }
+  })
+
+export const templateRuns = (templates: readonly StyleTemplate[]): StyleRun[] =>
+  templates.flatMap(({ preset, name, props: chosen, offsetUs, durationUs, easing }) => {
+    const props = presetProps(preset, chosen)
+    const output = presetOutput(preset, props, durationUs, easing)
+    return output ? [{ preset, name, props: storedProps(props), offsetUs, durationUs, easing, output }] : []
+  })
+
+/** From a style's start to the end of its last entry. */
+export const spanUs = (templates: readonly StyleTemplate[]): number =>
+  templates.reduce((end, { offsetUs, durationUs }) => Math.max(end, offsetUs + durationUs), 0)
