@@ -500,7 +500,10 @@ export class CanvasInput implements Hands {
       this.#replay(k)
       return 0
     }
-    if (it.mode?.key(k)) return KEY_HANDLED
+    if (it.mode?.key(k)) {
+      if (!it.mode) this.#pointAnew()
+      return KEY_HANDLED
+    }
     if (!down) {
       if (k.code.startsWith('Arrow')) this.#endNudge()
       return 0
@@ -537,7 +540,13 @@ export class CanvasInput implements Hands {
     else if (it.tool !== 'MOVE') it.setTool('MOVE')
     else if (it.selection.length) it.select([])
     else return 0
+    this.#pointAnew()
     return KEY_HANDLED
+  }
+
+  /** What lay under a resting pointer has gone: a handle, or a text that was edited. */
+  #pointAnew() {
+    if (this.#last) this.#showCursor(this.#last)
   }
 
   #arrow(k: KeyInput): number {
