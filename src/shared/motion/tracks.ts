@@ -16,11 +16,12 @@ export interface Key {
   pathHandles?: { in?: Pair; out?: Pair }
 }
 
-/** `keys` by time; null without any. */
+/** `keys` by time; null without any. `absent` is the easing of those that have none. */
 export function trackValue(
   keys: readonly Key[],
   timeUs: number,
   loop: TrackLoopMode = 'NONE',
+  absent: Easing = DEFAULT_KEYFRAME_EASING,
 ): KeyframeValue | null {
   const [first, last] = [keys[0], keys.at(-1)]
   if (!first || !last) return null
@@ -30,7 +31,7 @@ export function trackValue(
   const [from, to] = [keys[i - 1], keys[i]!]
   if (!from) return to.value
   const progress = (time - from.timeUs) / Math.max(1, to.timeUs - from.timeUs)
-  return between(from, to, easingAt(to.easing ?? DEFAULT_KEYFRAME_EASING, progress))
+  return between(from, to, easingAt(to.easing ?? absent, progress))
 }
 
 function looped(time: number, first: number, last: number, loop: TrackLoopMode): number {

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { copyKeyframes, editClip, movedKeyframes, retimeLayer, trimAudio } from './drags.ts'
+import { formatTime, gridFromMs, gridRates, parseTime, rulerTicks, snapTime, snapToFrame } from './times.ts'
+
+const S = 1_000_000
+const snap = (time: number) => snapToFrame(time, 10)
+
+test('times typed, shown and snapped', () => {
+  for (const [text, unit, rate, time] of [
+    ['1.5s', 'frames', 24, 1_500_000],
+    [' 2 S ', 'ms', 60, 2_000_000],
+    ['250', 'ms', 60, 250_000],
+    ['12', 'frames', 24, 500_000],
+    ['-5', 'ms', 60, null],
+    ['1e3', 'ms', 60, null],
+    ['soon', 'ms', 60, null],
+  ] as const)
+    expect(parseTime(text, unit, rate), text).toBe(time)
+  expect([formatTime(500_000, 'frames', 24), formatTime(500_000, 'ms', 24)]).toEqual(['12f', '500ms'])
+  expect([snapTime(140_000, 10, [155_000, 133_000], 20_000), snapTime(140_000, 10, [], 20_000)]).toEqual([
+    133_000, 100_000,
+  ])
+  expect(gridRates('frames', 25)).toHaveLength(7)
+  expect([gridRates('ms', 1000).at(-1), gridFromMs(50), gridFromMs(0), gridFromMs(-1)]).toEqual([
+    1000,
+    20,
+    null,
+    null,
+  ])
+})
+
+test('labels of the ruler keep their distance', () => {
+  const ticks = rulerTicks(2 * S, 100 / S, 'ms', 60)
+  expect(ticks).toHaveLength(11)
+  expect(ticks.filter(({ label }) => label).map(({ x, label }) => [x, label])).toEqual([
+    [0, '0ms'],
+    [100, '1s'],
+    [200, '2s'],
+  ])
+})
+
+test('keyframes stop at 0 and keep their spacing', () => {
+  const items = [300, 100, 200].map((ms) => ({ id: `${ms}`, timeUs: ms * 1000 }))
+  expect(movedKeyframes(items, -150_000, snap).map(({ timeUs }) => timeUs)).toEqual([200_000, 0, 100_000])
+  const layer = { node: 'a', tracks: [{ field: 'f', keyframes: items }] } as never
+  const copied = copyKeyframes([layer], new Set(['300', '200']))
+  expect(copied[0]!.tracks[0]!.keyframes.map(({ dtUs }) => dtUs)).toEqual([100_000, 0])
+  expect(copyKeyframes([layer], new Set())).toEqual([])
+})
+
+test('bars keep their other end, and a frame of length', () => {
+  const clip = { startUs: S, durationUs: S }
+  expect(editClip(clip, 'move', -5 * S, snap, 100_000)).toEqual({ startUs: 0 })
+  expect(editClip(clip, 'start', 5 * S, snap, 100_000)).toEqual({ startUs: 1_900_000, durationUs: 100_000 })
+  expect(editClip(clip, 'end', -5 * S, snap, 100_000)).toEqual({ durationUs: 100_000 })
+  expect(retimeLayer({ startUs: S, endUs: 2 * S }, 'move', S, snap, 1)).toEqual({
+    startUs: 2 * S,
+    endUs: 3 * S,
+  })
+})
+
+test('sounds are cut within what there is of them', () => {
+  const clip = { offsetUs: 3 * S, startUs: 2 * S, durationUs: 4 * S }
+  expect(trimAudio({ ...clip, startUs: 0 }, 'start', 0, null, 1)).toMatchObject({ offsetUs: 3 * S })
+  expect(trimAudio(clip, 'start', 0, null, 1)).toEqual({ offsetUs: S, startUs: 0, durationUs: 6 * S })
+  expect(trimAudio(clip, 'end', 99 * S, 10 * S, 1)).toEqual({ durationUs: 8 * S })
+  expect(trimAudio(clip, 'end', 99 * S, null, 1)).toEqual({ durationUs: 96 * S })
+  expect(trimAudio(clip, 'move', -S, null, 1)).toEqual({ offsetUs: 0 })
+})

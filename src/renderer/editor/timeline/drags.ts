@@ -1,0 +1,109 @@
+import type { KeyframeField, KeyframeValue } from '../../../shared/motion/fields.ts'
+import type { EasingRef } from '../../../shared/motion/input.ts'
+import type { AnimationClip, AudioClip, TimelineLayer } from '../../../shared/motion/model.ts'
+
+/** Where a drag on the timeline puts things. All reckon from the state at the press; times are microseconds. */
+
+/** What is held: the whole bar, or one of its ends. */
+export type Part = 'move' | 'start' | 'end'
+export type Snap = (time: number) => number
+
+export interface Extent {
+  startUs: number
+  endUs: number
+}
+
+/** Keyframes move as one: the earliest lands on the grid, and none gets before 0. */
+export function movedKeyframes(
+  items: readonly { id: string; timeUs: number }[],
+  delta: number,
+  snap: Snap,
+): { id: string; timeUs: number }[] {
+  const first = items.reduce((least, { timeUs }) => Math.min(least, timeUs), Number.POSITIVE_INFINITY)
+  const offset = Math.max(-first, snap(first + delta) - first)
+  return items.map(({ id, timeUs }) => ({ id, timeUs: Math.max(0, Math.round(timeUs + offset)) }))
+}
+
+export function retimeLayer(
+  { startUs, endUs }: Extent,
+  part: Part,
+  delta: number,
+  snap: Snap,
+  minimum: number,
+): Extent {
+  if (part === 'end') return { startUs, endUs: Math.max(startUs + minimum, snap(endUs + delta)) }
+  const start = Math.max(0, snap(startUs + delta))
+  if (part === 'move') return { startUs: start, endUs: start + endUs - startUs }
+  return { startUs: Math.min(endUs - minimum, start), endUs }
+}
+
+export function editClip(
+  { startUs, durationUs }: Pick<AnimationClip, 'startUs' | 'durationUs'>,
+  part: Part,
+  delta: number,
+  snap: Snap,
+  minimum: number,
+): Partial<Pick<AnimationClip, 'startUs' | 'durationUs'>> {
+  const next = retimeLayer({ startUs, endUs: startUs + durationUs }, part, delta, snap, minimum)
+  const start = Math.max(0, Math.round(next.startUs))
+  if (part === 'move') return { startUs: start }
+  const length = { durationUs: Math.max(1, Math.round(next.endUs - start)) }
+  return part === 'end' ? length : { startUs: start, ...length }
+}
+
+/** `time` is where the edge that is held goes; the sound has `length`, when that is known. */
+export function trimAudio(
+  { offsetUs, startUs, durationUs }: Pick<AudioClip, 'offsetUs' | 'startUs' | 'durationUs'>,
+  part: Part,
+  time: number,
+  length: number | null,
+  minimum: number,
+): Partial<Pick<AudioClip, 'offsetUs' | 'startUs' | 'durationUs'>> {
+  if (part === 'move') return { offsetUs: Math.max(0, Math.round(time)) }
+  if (part === 'end') {
+    const room = length === null ? Number.POSITIVE_INFINITY : length - startUs
+    return { durationUs: Math.round(Math.max(minimum, Math.min(room, time - offsetUs))) }
+  }
+  const end = offsetUs + durationUs
+  // not before the sound's first moment, which lies this far to the left
+  const offset = Math.round(Math.min(end - minimum, Math.max(0, offsetUs - startUs, time)))
+  return { offsetUs: offset, startUs: startUs + offset - offsetUs, durationUs: end - offset }
+}
+
+export interface CopiedLayer {
+  node: string
+  tracks: {
+    field: KeyframeField
+    keyframes: { dtUs: number; value: KeyframeValue; easing: EasingRef }[]
+  }[]
+}
+
+/** Keyframes with their distance from the earliest of them. */
+export function copyKeyframes(
+  layers: readonly Pick<TimelineLayer, 'node' | 'tracks'>[],
+  ids: ReadonlySet<string>,
+): CopiedLayer[] {
+  const chosen = layers.map(({ node, tracks }) => ({
+    node,
+    tracks: tracks
+      .map(({ field, keyframes }) => ({ field, keyframes: keyframes.filter(({ id }) => ids.has(id)) }))
+      .filter(({ keyframes }) => keyframes.length),
+  }))
+  const times = chosen.flatMap(({ tracks }) =>
+    tracks.flatMap(({ keyframes }) => keyframes.map(({ timeUs }) => timeUs)),
+  )
+  const first = times.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)
+  return chosen
+    .filter(({ tracks }) => tracks.length)
+    .map(({ node, tracks }) => ({
+      node,
+      tracks: tracks.map(({ field, keyframes }) => ({
+        field,
+        keyframes: keyframes.map(({ timeUs, value, easing, easingVariable }) => ({
+          dtUs: timeUs - first,
+          value,
+          easing: easingVariable ? { variable: easingVariable } : easing,
+        })),
+      })),
+    }))
+}

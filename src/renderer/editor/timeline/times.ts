@@ -1,0 +1,80 @@
+import { SNAPPING_GRIDS } from '../../../shared/motion/fields.ts'
+
+/** Times of the timeline as people read, type and snap them. Times are microseconds, rates steps a second. */
+
+export type TimeUnit = 'ms' | 'frames'
+
+export const frameUs = (rate: number): number => 1_000_000 / rate
+export const snapToFrame = (time: number, rate: number): number =>
+  Math.round(Math.round(time / frameUs(rate)) * frameUs(rate))
+
+/** The nearest target within reach, else the frame grid. */
+export function snapTime(time: number, rate: number, targets: Iterable<number>, tolerance: number): number {
+  let nearest: number | null = null
+  for (const target of targets) {
+    const distance = Math.abs(target - time)
+    if (distance <= tolerance && (nearest === null || distance < Math.abs(nearest - time))) nearest = target
+  }
+  return nearest ?? snapToFrame(time, rate)
+}
+
+export function formatTime(time: number, unit: TimeUnit, rate: number): string {
+  return unit === 'frames' ? `${Math.round(time / frameUs(rate))}f` : `${Math.round(time / 1000)}ms`
+}
+
+/** Null for what is no time. */
+export function parseTime(text: string, unit: TimeUnit, rate: number): number | null {
+  const match = /^(\d+(?:\.\d+)?)\s*(ms|s|f)?$/.exec(text.trim().toLowerCase())
+  if (!match) return null
+  const scale = { s: 1_000_000, ms: 1000, f: frameUs(rate) }
+  const suffix = (match[2] ?? (unit === 'frames' ? 'f' : 'ms')) as keyof typeof scale
+  const time = Math.round(Number(match[1]) * scale[suffix])
+  return Number.isFinite(time) ? time : null
+}
+
+const LABEL_STEPS_MS = [
+  10, 20, 50, 100, 200, 500, 1000, 2000, 5000, 10_000, 15_000, 30_000, 60_000, 120_000, 300_000,
+]
+const MINOR_TICKS = 5
+
+export interface Tick {
+  timeUs: number
+  x: number
+  label: string | null
+}
+
+export function rulerTicks(
+  durationUs: number,
+  pxPerUs: number,
+  unit: TimeUnit,
+  rate: number,
+  spacing = 80,
+): Tick[] {
+  const step = 1000 * (LABEL_STEPS_MS.find((ms) => ms * 1000 * pxPerUs >= spacing) ?? LABEL_STEPS_MS.at(-1)!)
+  const ticks: Tick[] = []
+  for (let i = 0; (i * step) / MINOR_TICKS <= durationUs + 1; i++) {
+    const timeUs = Math.round((i * step) / MINOR_TICKS)
+    const label = i % MINOR_TICKS === 0 ? rulerLabel(timeUs, unit, rate) : null
+    ticks.push({ timeUs, x: timeUs * pxPerUs, label })
+  }
+  return ticks
+}
+
+const rulerLabel = (time: number, unit: TimeUnit, rate: number) =>
+  unit === 'ms' && time > 0 && time % 1_000_000 === 0 ? `${time / 1_000_000}s` : formatTime(time, unit, rate)
+
+/** The finest grid: every millisecond, which nobody feels. */
+export const GRID_OFF_FPS = 1000
+
+const sameRate = (a: number, b: number) => a.toFixed(3) === b.toFixed(3)
+
+/** The rates offered; the current one first where it is none of them. */
+export function gridRates(unit: TimeUnit, rate: number): number[] {
+  const rates = SNAPPING_GRIDS.filter((one) => one.unit === unit).map((one) => one.rate[0] / one.rate[1])
+  if (unit === 'ms') rates.push(GRID_OFF_FPS)
+  return rates.some((one) => sameRate(one, rate)) ? rates : [rate, ...rates]
+}
+
+/** Null for rates that no timeline takes. */
+export const gridFromFps = (fps: number): number | null => (fps >= 1 && fps <= GRID_OFF_FPS ? fps : null)
+export const gridFromMs = (ms: number): number | null => gridFromFps(1000 / ms)
