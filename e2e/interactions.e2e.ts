@@ -121,3 +121,52 @@ test('links are pulled, led elsewhere, let go and deleted on the canvas', async 
   await drag([x - 8, y], [x - 40, y + 300])
   expect(await leads()).toEqual([])
 })
+
+test('a condition is written word by word, with a variable of the list, and its else leads elsewhere', async () => {
+  const [count, flag] = await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', {}).created
+    const make = (type: string, name: string, value: unknown) =>
+      engine.runCommand('CREATE_VARIABLE', { collection, type, name, value }).created[0]!
+    return [make('FLOAT', 'count', 4), make('BOOLEAN', 'flag', true)]
+  })
+  await hands.button('Add interaction').click()
+  await choose('Action', 'Conditional')
+  await page.getByRole('button', { name: 'Condition', exact: true }).click()
+  const line = page.getByRole('textbox', { name: 'Expression', exact: true })
+  await line.waitFor()
+  await page.keyboard.type('count > 3 and fl')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await line.waitFor({ state: 'detached' })
+  const conditional = async () => (await interactions(BUTTON))[0]!.actions![0]!
+  const alias = (guid: string | undefined) => ({ value: { alias: { guid } } })
+  expect((await conditional()).conditionalActions![0]!.condition!.value!.expressionValue).toMatchObject({
+    expressionFunction: 'AND',
+    expressionArguments: [
+      {
+        value: {
+          expressionValue: {
+            expressionFunction: 'GREATER',
+            expressionArguments: [alias(count), { value: { floatValue: 3 } }],
+          },
+        },
+      },
+      alias(flag),
+    ],
+  })
+
+  await page.getByRole('button', { name: 'Add action to else', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Navigate to', exact: true }).click()
+  await choose('Destination', 'Thanks')
+  expect((await conditional()).conditionalActions![1]!.actions).toMatchObject([{ transitionNodeID: NEXT }])
+  const steps = []
+  for (let i = 0; i < 5; i++) steps.push(await hands.undo())
+  expect(steps).toEqual([
+    'Edit destination',
+    'Add action',
+    'Edit conditional',
+    'Edit action',
+    'Add interaction',
+  ])
+})

@@ -212,4 +212,22 @@ export const prototype: Catalogue = {
   Expression: 'İfade',
   Collection: 'Koleksiyon',
   'Choose collection': 'Koleksiyon seçin',
+
+  // conditions
+  Condition: 'Koşul',
+  'Write condition': 'Koşul yazın',
+  'Expression builder': 'İfade oluşturucu',
+  'Create variable': 'Değişken oluştur',
+  'Add else if': '“Değilse eğer” ekle',
+  'Remove condition': 'Koşulu kaldır',
+  'Add action to else': '“Değilse” için eylem ekle',
+  'Add action to branch': 'Koşul için eylem ekle',
+  'Type an expression': 'Bir ifade yazın',
+  "A string isn't closed": 'Bir metnin tırnağı kapanmamış',
+  '“{name}” has no such mode': '“{name}” için böyle bir mod yok',
+  'No variable named “{name}”': '“{name}” adlı değişken yok',
+  'Unexpected “{text}”': 'Beklenmeyen “{text}”',
+  "The expression isn't finished": 'İfade bitmemiş',
+  "A “(” isn't closed": 'Bir “(” kapanmamış',
+  'Unexpected text after the expression': 'İfadeden sonra beklenmeyen metin',
 }

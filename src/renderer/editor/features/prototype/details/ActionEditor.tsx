@@ -21,6 +21,7 @@ import { useDestinations, variantsFor } from '../layers.ts'
 import { CLOSES_OUTSIDE, OVERLAY_POSITIONS } from '../options.ts'
 import { Row } from '../Row.tsx'
 import { AnimationEditor } from './AnimationEditor.tsx'
+import { Conditions } from './Conditions.tsx'
 import { selectOptions } from './choices.ts'
 import type { Write } from './TriggerRow.tsx'
 import { SetVariable, SetVariableMode } from './VariableRows.tsx'
@@ -30,13 +31,15 @@ interface Props {
   source: string
   action: EnginePrototypeAction
   trigger: InteractionType
+  /** It may become a conditional: those in branches can't. */
+  conditional: boolean
   onChange: Write<EnginePrototypeAction>
 }
 
 const NOWHERE = ''
 
 /** Everything about one action. */
-export function ActionEditor({ source, action, trigger, onChange }: Props) {
+export function ActionEditor({ source, action, trigger, conditional, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
   const kind = actionKind(action)
@@ -49,7 +52,11 @@ export function ActionEditor({ source, action, trigger, onChange }: Props) {
           label={t('Action')}
           value={kind}
           options={selectOptions(
-            actionMenu({ changeTo, conditional: kind === 'CONDITIONAL', video: isVideoAction(kind) }),
+            actionMenu({
+              changeTo,
+              conditional: conditional || kind === 'CONDITIONAL',
+              video: isVideoAction(kind),
+            }),
           )}
           onChange={(next) => {
             if (next !== 'ANIMATION_PLAY' && next !== 'ANIMATION_PLAYHEAD' && next !== kind)
@@ -80,6 +87,7 @@ export function ActionEditor({ source, action, trigger, onChange }: Props) {
           />
         </Row>
       )}
+      {kind === 'CONDITIONAL' && <Conditions action={action} onChange={onChange} />}
       {kind === 'SET_VARIABLE' && <SetVariable action={action} onChange={onChange} />}
       {kind === 'SET_VARIABLE_MODE' && <SetVariableMode action={action} onChange={onChange} />}
       {(kind === 'OVERLAY' || kind === 'SWAP') && action.transitionNodeID && (

@@ -6,6 +6,7 @@ import {
   actionLabel,
   addActionMenu,
 } from '../../../../../shared/prototype/actions.ts'
+import { expressionPieces } from '../../../../../shared/prototype/expressions/index.ts'
 import { liveInteractions, withLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import { triggerType } from '../../../../../shared/prototype/triggers.ts'
 import type { EnginePrototypeAction, EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
@@ -24,6 +25,8 @@ import { FormRows } from '../../../panel/Form.tsx'
 import { hasVideoFill, variantsFor } from '../layers.ts'
 import { ActionEditor } from './ActionEditor.tsx'
 import { menuEntries } from './choices.ts'
+import { useExpressionVariables } from './ExpressionField.tsx'
+import { ExpressionPieces } from './ExpressionPieces.tsx'
 import type { OpenInteraction } from './open.ts'
 import {
   type ActionPath,
@@ -77,9 +80,9 @@ export function InteractionDetails({ open, onClose }: Props) {
     next: EnginePrototypeAction[],
     ...how: [label: string, info?: Parameters<typeof write>[2]]
   ) => write({ ...interaction, actions: next }, ...how)
-  const add = (kind: string) => {
+  const add = (kind: string, after = chosen) => {
     if (kind === 'ANIMATION_PLAY' || kind === 'ANIMATION_PLAYHEAD') return
-    const next = addAction(actions, chosen, kind as ActionKind)
+    const next = addAction(actions, after, kind as ActionKind)
     setActions(next.actions, 'Add action')
     setPath(next.path)
   }
@@ -100,8 +103,10 @@ export function InteractionDetails({ open, onClose }: Props) {
       headerActions={
         <MenuButton
           label={t('Add action')}
-          entries={menuEntries(addActionMenu({ changeTo, conditional: false, video: false }))}
-          onSelect={add}
+          entries={menuEntries(
+            addActionMenu({ changeTo, conditional: chosen.branch === undefined, video: false }),
+          )}
+          onSelect={(kind) => add(kind)}
         >
           <Icon name="24.plus.small" />
         </MenuButton>
@@ -111,12 +116,22 @@ export function InteractionDetails({ open, onClose }: Props) {
       <FormRows data-labels="long">
         <TriggerRow interaction={interaction} live={live} video={hasVideoFill(node)} onChange={write} />
         <Divider />
-        {listed && <ActionList actions={actions} chosen={chosen} onChoose={setPath} onRemove={remove} />}
+        {listed && (
+          <ActionList
+            actions={actions}
+            chosen={chosen}
+            onChoose={setPath}
+            onRemove={remove}
+            changeTo={changeTo}
+            onAdd={add}
+          />
+        )}
         <ActionEditor
           key={`${chosen.top} ${chosen.branch} ${chosen.index}`}
           source={open.node}
           action={action ?? {}}
           trigger={triggerType(interaction.event)}
+          conditional={chosen.branch === undefined}
           onChange={(next, label = 'Edit action', info) =>
             setActions(action ? withAction(actions, chosen, next) : [next], label, info)
           }
@@ -131,11 +146,15 @@ interface ListProps {
   chosen: ActionPath
   onChoose: (path: ActionPath) => void
   onRemove: () => void
+  /** The layer has variants to change to. */
+  changeTo: boolean
+  onAdd: (kind: string, after: ActionPath) => void
 }
 
 /** The interaction's actions in the order in which they run; those of a conditional stand under their branch. */
-function ActionList({ actions, chosen, onChoose, onRemove }: ListProps) {
+function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: ListProps) {
   const t = useT()
+  const variables = useExpressionVariables()
   const row = (action: EnginePrototypeAction, path: ActionPath) => {
     const isChosen = samePath(path, chosen)
     const kind = actionKind(action)
@@ -160,9 +179,27 @@ function ActionList({ actions, chosen, onChoose, onRemove }: ListProps) {
           {row(action, { top })}
           {action.conditionalActions?.map((branch, at, all) => (
             <Fragment key={at}>
-              <span className="prototype-branch">
+              <button type="button" className="prototype-branch" onClick={() => onChoose({ top })}>
                 {at === 0 ? t('if') : at === all.length - 1 ? t('else') : t('else if')}
-              </span>
+                {at < all.length - 1 && (
+                  <ExpressionPieces
+                    compact
+                    pieces={expressionPieces(branch.condition, variables)}
+                    variables={variables}
+                  />
+                )}
+              </button>
+              {!branch.actions?.length && (
+                <MenuButton
+                  className="prototype-add"
+                  label={at === all.length - 1 ? t('Add action to else') : t('Add action to branch')}
+                  entries={menuEntries(addActionMenu({ changeTo, conditional: false, video: false }))}
+                  onSelect={(kind) => onAdd(kind, { top, branch: at })}
+                >
+                  <Icon name="24.plus.small" />
+                  {t('Add action')}
+                </MenuButton>
+              )}
               {branch.actions?.map((inner, index) => (
                 <Fragment key={index}>{row(inner, { top, branch: at, index })}</Fragment>
               ))}

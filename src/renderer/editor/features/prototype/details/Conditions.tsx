@@ -1,0 +1,51 @@
+import type { EngineConditionalActions, EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
+import { Button, IconButton, useT } from '../../../../design/index.ts'
+import { ExpressionField } from './ExpressionField.tsx'
+import type { Write } from './TriggerRow.tsx'
+
+interface Props {
+  action: EnginePrototypeAction
+  onChange: Write<EnginePrototypeAction>
+}
+
+/** What each branch of a conditional waits for; the last one runs when none of the others does. */
+export function Conditions({ action, onChange }: Props) {
+  const t = useT()
+  const branches = action.conditionalActions ?? []
+  const write = (conditionalActions: EngineConditionalActions[], label = 'Edit conditional') =>
+    onChange({ ...action, conditionalActions }, label)
+  const asked = branches.slice(0, -1)
+  return (
+    <>
+      {asked.map((branch, at) => (
+        <div
+          // branches have no names of their own
+          key={at}
+          className="condition-branch"
+        >
+          <span className="expression-prefix">{at === 0 ? t('if') : t('else if')}</span>
+          <ExpressionField
+            label={t('Condition')}
+            data={branch.condition}
+            onCommit={(condition) => write(branches.with(at, { ...branch, condition }))}
+          />
+          {at > 0 && (
+            <IconButton
+              icon="24.minus.small"
+              label={t('Remove condition')}
+              onClick={() => write(branches.toSpliced(at, 1), 'Remove condition')}
+            />
+          )}
+        </div>
+      ))}
+      <Button
+        fullWidth
+        onClick={() =>
+          write(branches.toSpliced(Math.max(1, branches.length - 1), 0, { actions: [] }), 'Add condition')
+        }
+      >
+        {t('Add else if')}
+      </Button>
+    </>
+  )
+}

@@ -1,0 +1,168 @@
+import { type KeyboardEvent, useRef, useState } from 'react'
+import {
+  type ExpressionSegment,
+  type ExpressionVariable,
+  parsePieces,
+} from '../../../../../shared/prototype/expressions/index.ts'
+import type { EngineVariableData } from '../../../../../shared/schema/index.ts'
+import type { VarType } from '../../../../../shared/variables/values.ts'
+import { Button, Icon, Popover, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { VAR_TYPE_ICON } from '../../../panel/variables/glyphs.tsx'
+import { ExpressionPieces } from './ExpressionPieces.tsx'
+
+const OPERATOR_WORDS: ReadonlySet<string> = new Set([
+  'and',
+  'or',
+  '==',
+  '!=',
+  '<',
+  '<=',
+  '>',
+  '>=',
+  '+',
+  '-',
+  '*',
+  '/',
+  '!',
+  '(',
+  ')',
+])
+const MOST_LISTED = 200
+
+interface Props {
+  anchor: DOMRect
+  initial: readonly ExpressionSegment[]
+  variables: readonly ExpressionVariable[]
+  onCommit: (data: EngineVariableData) => void
+  onClose: () => void
+}
+
+/** Where a condition is typed word by word, or its variables are chosen from a list. */
+export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClose }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const input = useRef<HTMLInputElement>(null)
+  const [pieces, setPieces] = useState(initial)
+  const [typed, setTyped] = useState('')
+  const [cursor, setCursor] = useState(0)
+  const [error, setError] = useState('')
+
+  const query = typed.trim().toLowerCase()
+  const listed = variables.filter(({ name }) => name.toLowerCase().includes(query)).slice(0, MOST_LISTED)
+  // without a word nothing is highlighted: Enter then ends the condition
+  const matches = query ? listed : []
+  const active = matches[Math.min(cursor, matches.length - 1)]
+
+  const put = (next: readonly ExpressionSegment[], text = '') => {
+    setPieces(next)
+    setTyped(text)
+    setCursor(0)
+    setError('')
+  }
+  const pick = ({ id, name }: ExpressionVariable) => {
+    put([...pieces, { kind: 'var', text: name, id }])
+    input.current?.focus()
+  }
+  const pieceOf = (word: string): ExpressionSegment => {
+    const named = variables.filter(({ name }) => name === word)
+    // of two variables of one name the list tells which is meant
+    if (named.length > 0) return { kind: 'var', text: word, id: named[0]!.id }
+    return { kind: OPERATOR_WORDS.has(word.toLowerCase()) ? 'op' : 'text', text: word }
+  }
+  const type = (text: string) => {
+    if (/\S\s+$/.test(text)) put([...pieces, ...text.trim().split(/\s+/).map(pieceOf)])
+    else put(pieces, text.trimStart())
+  }
+  const commit = () => {
+    const all = typed.trim() ? [...pieces, { kind: 'text' as const, text: typed.trim() }] : pieces
+    // what nobody touched stays as it is stored, even where it no longer reads
+    if (all.length === 0 || all === initial) return onClose()
+    const parsed = parsePieces(all, variables)
+    if (parsed.ok) onCommit(parsed.data)
+    else setError(parsed.error)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && matches.length > 0) {
+      const step = event.key === 'ArrowDown' ? 1 : -1
+      setCursor(Math.min(matches.length - 1, Math.max(0, cursor + step)))
+    } else if (event.key === 'Enter') {
+      if (active) pick(active)
+      else commit()
+    } else if (event.key === 'Backspace' && !typed && pieces.length > 0) {
+      const last = pieces.at(-1)!
+      put(pieces.slice(0, -1), last.kind === 'var' ? '' : last.text.slice(0, -1))
+    } else if (event.key === 'Escape') commit()
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+    event.nativeEvent.stopImmediatePropagation()
+  }
+  return (
+    <Popover
+      anchor={anchor}
+      placement="bottom-start"
+      gap={0}
+      width={258}
+      label={t('Expression builder')}
+      onClose={commit}
+    >
+      <div
+        className="expression-line"
+        data-invalid={error ? '' : undefined}
+        onPointerDown={(event) => {
+          if (event.target === input.current) return
+          event.preventDefault()
+          input.current?.focus()
+        }}
+      >
+        <span className="expression-prefix">{t('if')}</span>
+        <ExpressionPieces pieces={pieces} variables={variables} />
+        <input
+          ref={input}
+          data-autofocus=""
+          spellCheck={false}
+          aria-label={t('Expression')}
+          placeholder={pieces.length > 0 ? '' : t('Write condition')}
+          value={typed}
+          onChange={({ target }) => type(target.value)}
+          onKeyDown={onKeyDown}
+        />
+      </div>
+      {error && (
+        <p role="alert" className="expression-error">
+          {error}
+        </p>
+      )}
+      <div className="expression-variables" role="listbox" aria-label={t('Variables')}>
+        {listed.map((variable) => (
+          <button
+            key={variable.id}
+            type="button"
+            role="option"
+            tabIndex={-1}
+            aria-selected={variable === active}
+            onClick={() => pick(variable)}
+          >
+            <Icon name={VAR_TYPE_ICON[variable.type as VarType] ?? '16.variable'} />
+            <span>{variable.name}</span>
+          </button>
+        ))}
+      </div>
+      {variables.length === 0 && (
+        <div className="expression-create">
+          <Button
+            fullWidth
+            onClick={() => {
+              onClose()
+              ed.ui.set({ variablesOpen: true })
+            }}
+          >
+            {t('Create variable')}
+          </Button>
+        </div>
+      )}
+    </Popover>
+  )
+}

@@ -1,0 +1,74 @@
+import { useMemo, useState } from 'react'
+import {
+  type ExpressionVariable,
+  expressionPieces,
+} from '../../../../../shared/prototype/expressions/index.ts'
+import type { EngineVariableData } from '../../../../../shared/schema/index.ts'
+import { useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { ExpressionBuilder } from './ExpressionBuilder.tsx'
+import { ExpressionPieces } from './ExpressionPieces.tsx'
+
+/** The document's variables, as they are when the field appears. */
+export function useExpressionVariables(): ExpressionVariable[] {
+  const { engine } = useEditor()
+  return useMemo(() => {
+    if (engine.destroyed) return []
+    const collections = new Map(engine.variableCollections().map((each) => [each.id, each]))
+    return engine.variables().map(({ id, name, resolvedType, collectionId }) => ({
+      id,
+      name,
+      type: String(resolvedType),
+      collectionId: String(collectionId),
+      modes: (collections.get(String(collectionId))?.modes ?? []).map((mode) => ({
+        id: mode.modeId,
+        name: mode.name,
+      })),
+    }))
+  }, [engine])
+}
+
+interface FieldProps {
+  label: string
+  data: EngineVariableData | undefined
+  onCommit: (data: EngineVariableData) => void
+}
+
+/** A condition; pressed, it is written in a builder over it. */
+export function ExpressionField({ label, data, onCommit }: FieldProps) {
+  const t = useT()
+  const variables = useExpressionVariables()
+  const pieces = useMemo(() => expressionPieces(data, variables), [data, variables])
+  const [anchor, setAnchor] = useState<DOMRect | null>(null)
+  return (
+    <>
+      <button
+        type="button"
+        className="expression-field"
+        aria-label={label}
+        onClick={({ currentTarget }) => {
+          const { x, y } = currentTarget.getBoundingClientRect()
+          setAnchor(new DOMRect(x - 30, y - 6, 0, 0))
+        }}
+      >
+        {pieces.length > 0 ? (
+          <ExpressionPieces pieces={pieces} variables={variables} />
+        ) : (
+          <span className="expression-empty">{t('Write condition')}</span>
+        )}
+      </button>
+      {anchor && (
+        <ExpressionBuilder
+          anchor={anchor}
+          initial={pieces}
+          variables={variables}
+          onCommit={(next) => {
+            onCommit(next)
+            setAnchor(null)
+          }}
+          onClose={() => setAnchor(null)}
+        />
+      )}
+    </>
+  )
+}

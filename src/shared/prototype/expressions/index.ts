@@ -1,0 +1,3 @@
+export * from './parse.ts'
+export * from './pieces.ts'
+export * from './tokens.ts'

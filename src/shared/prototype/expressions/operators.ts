@@ -1,0 +1,32 @@
+import type { ExpressionFunction } from '../../schema/index.ts'
+import type { Operator } from './tokens.ts'
+
+interface Rule {
+  fn: ExpressionFunction
+  /** From 1, the loosest. */
+  level: number
+  /** As it is written. */
+  text: string
+}
+
+/** Operators between two operands. */
+export const BINARY: Readonly<Partial<Record<Operator, Rule>>> = {
+  '||': { fn: 'OR', level: 1, text: 'or' },
+  '&&': { fn: 'AND', level: 2, text: 'and' },
+  '==': { fn: 'EQUAL', level: 3, text: '==' },
+  '!=': { fn: 'NOT_EQUAL', level: 3, text: '!=' },
+  '<': { fn: 'LESS', level: 3, text: '<' },
+  '<=': { fn: 'LESS_OR_EQUAL', level: 3, text: '<=' },
+  '>': { fn: 'GREATER', level: 3, text: '>' },
+  '>=': { fn: 'GREATER_OR_EQUAL', level: 3, text: '>=' },
+  '+': { fn: 'ADD', level: 4, text: '+' },
+  '-': { fn: 'SUBTRACT', level: 4, text: '-' },
+  '*': { fn: 'MULTIPLY', level: 5, text: '*' },
+  '/': { fn: 'DIVIDE', level: 5, text: '/' },
+}
+
+export const TIGHTEST_BINARY = 5
+export const PREFIX_LEVEL = 6
+
+export const ruleOf = (fn: ExpressionFunction): Rule | undefined =>
+  Object.values(BINARY).find((rule) => rule.fn === fn)

@@ -1,0 +1,97 @@
+import { t } from '../../i18n/index.ts'
+import type { EngineVariableData, ExpressionFunction } from '../../schema/index.ts'
+import { BINARY, TIGHTEST_BINARY } from './operators.ts'
+import { type ExpressionError, type ExpressionToken, type ExpressionVariable, tokenize } from './tokens.ts'
+
+export type Parsed = { ok: true; data: EngineVariableData } | ({ ok: false } & ExpressionError)
+
+class Refused extends Error {
+  constructor(
+    message: string,
+    readonly at: number,
+  ) {
+    super(message)
+  }
+}
+
+const call = (fn: ExpressionFunction, ...args: EngineVariableData[]): EngineVariableData => ({
+  value: { expressionValue: { expressionFunction: fn, expressionArguments: args } },
+  dataType: 'EXPRESSION',
+})
+const numberData = (floatValue: number): EngineVariableData => ({ value: { floatValue }, dataType: 'FLOAT' })
+
+export function parseExpression(text: string, variables: readonly ExpressionVariable[]): Parsed {
+  const tokens = tokenize(text, variables)
+  return 'error' in tokens ? { ok: false, ...tokens } : parseTokens(tokens, text.length)
+}
+
+/** `end`: where an error is that lies behind the last token. */
+export function parseTokens(tokens: readonly ExpressionToken[], end: number): Parsed {
+  let next = 0
+  if (tokens.length === 0) return { ok: false, error: t('Type an expression'), at: 0 }
+
+  const binary = (level: number): EngineVariableData => {
+    if (level > TIGHTEST_BINARY) return prefix()
+    let left = binary(level + 1)
+    for (;;) {
+      const token = tokens[next]
+      const rule = token?.kind === 'op' ? BINARY[token.value] : undefined
+      if (rule?.level !== level) return left
+      next++
+      const right = binary(level + 1)
+      const before = left.value?.expressionValue
+      const joins = (rule.fn === 'AND' || rule.fn === 'OR') && before?.expressionFunction === rule.fn
+      left = joins ? call(rule.fn, ...(before.expressionArguments ?? []), right) : call(rule.fn, left, right)
+    }
+  }
+
+  const prefix = (): EngineVariableData => {
+    const token = tokens[next]
+    if (token?.kind !== 'op' || (token.value !== '!' && token.value !== '-')) return primary()
+    next++
+    const operand = prefix()
+    if (token.value === '!') return call('NOT', operand)
+    const number = operand.dataType === 'FLOAT' ? operand.value?.floatValue : undefined
+    return number === undefined ? call('NEGATE', operand) : numberData(-number)
+  }
+
+  const primary = (): EngineVariableData => {
+    const token = tokens[next++]
+    if (!token) throw new Refused(t("The expression isn't finished"), end)
+    switch (token.kind) {
+      case 'num':
+        return numberData(token.value)
+      case 'str':
+        return { value: { textValue: token.value }, dataType: 'STRING' }
+      case 'bool':
+        return { value: { boolValue: token.value }, dataType: 'BOOLEAN' }
+      case 'data':
+        return token.data
+      case 'var': {
+        const alias: EngineVariableData = { value: { alias: { guid: token.id } }, dataType: 'ALIAS' }
+        if (!token.mode) return alias
+        return call('VAR_MODE_LOOKUP', alias, { value: { textValue: token.mode }, dataType: 'STRING' })
+      }
+      case '(': {
+        const inner = binary(1)
+        if (tokens[next]?.kind !== ')') throw new Refused(t("A “(” isn't closed"), token.at)
+        next++
+        return inner
+      }
+      default: {
+        const text = token.kind === 'op' ? (BINARY[token.value]?.text ?? token.value) : token.kind
+        throw new Refused(t('Unexpected “{text}”', { text }), token.at)
+      }
+    }
+  }
+
+  try {
+    const data = binary(1)
+    const left = tokens[next]
+    if (left) throw new Refused(t('Unexpected text after the expression'), left.at)
+    return { ok: true, data }
+  } catch (error) {
+    if (!(error instanceof Refused)) throw error
+    return { ok: false, error: error.message, at: error.at }
+  }
+}

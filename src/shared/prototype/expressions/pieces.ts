@@ -1,0 +1,133 @@
+import type { EngineVariableData, GuidText } from '../../schema/index.ts'
+import { PREFIX_LEVEL, ruleOf } from './operators.ts'
+import { type Parsed, parseTokens } from './parse.ts'
+import { type ExpressionToken, type ExpressionVariable, tokenize } from './tokens.ts'
+
+/**
+ * A condition as it is shown and edited: in pieces. Those that come from a stored condition keep what they stand for,
+ * so that neither a variable of the same name nor a rounded number takes its place.
+ */
+export interface ExpressionSegment {
+  kind: 'var' | 'op' | 'text'
+  text: string
+  id?: GuidText
+  data?: EngineVariableData
+}
+
+type NameOf = (id: string) => string | null
+const GONE = '?'
+
+interface Written extends ExpressionSegment {
+  /** Stands between spaces. */
+  spaced?: boolean
+}
+
+const bracketed = (pieces: Written[]): Written[] => [
+  { kind: 'op', text: '(' },
+  ...pieces,
+  { kind: 'op', text: ')' },
+]
+
+/** As long as it reads as a number: without an exponent, and with six digits behind the point. */
+const numberText = (value: number): string => {
+  const rounded = Math.round(value * 1e6) / 1e6 + 0
+  const text = String(rounded)
+  return text.includes('e')
+    ? rounded.toLocaleString('en-US', { useGrouping: false, maximumFractionDigits: 6 })
+    : text
+}
+
+function write(
+  data: EngineVariableData | undefined,
+  level: number,
+  nameOf: NameOf,
+  modeOf: NameOf,
+): Written[] {
+  if (!data) return []
+  const { value = {}, dataType } = data
+  const literal = (text: string): Written[] => [{ kind: 'text', text, data }]
+  if (dataType === 'BOOLEAN' || typeof value.boolValue === 'boolean')
+    return literal(String(!!value.boolValue))
+  if (dataType === 'FLOAT' || typeof value.floatValue === 'number')
+    return literal(numberText(value.floatValue ?? 0))
+  if (dataType === 'STRING' || typeof value.textValue === 'string') {
+    const text = value.textValue ?? ''
+    return literal(text.includes('"') ? `'${text}'` : `"${text}"`)
+  }
+  const variable = (of: EngineVariableData | undefined) => {
+    const id = of?.value?.alias?.guid
+    return { id, name: (id && nameOf(id)) ?? GONE }
+  }
+  if (value.alias) {
+    const { id, name } = variable(data)
+    return [{ kind: 'var', text: name, id, data }]
+  }
+  const { expressionFunction: fn, expressionArguments: args = [] } = value.expressionValue ?? {}
+  if (!fn) return []
+  const [first, second] = args
+  if (fn === 'NOT' || fn === 'NEGATE')
+    return [{ kind: 'op', text: fn === 'NOT' ? '!' : '-' }, ...write(first, PREFIX_LEVEL, nameOf, modeOf)]
+  if (fn === 'VAR_MODE_LOOKUP') {
+    const { id, name } = variable(first)
+    return [{ kind: 'var', text: `${name}:${modeOf(second?.value?.textValue ?? '') ?? GONE}`, id, data }]
+  }
+  const rule = ruleOf(fn)
+  if (!rule) return literal(fn.toLowerCase())
+  const pieces = args.flatMap((arg, i): Written[] => [
+    ...(i > 0 ? [{ kind: 'op' as const, text: rule.text, spaced: true }] : []),
+    ...write(arg, i > 0 ? rule.level + 0.5 : rule.level, nameOf, modeOf),
+  ])
+  return rule.level < level ? bracketed(pieces) : pieces
+}
+
+export const expressionPieces = (
+  data: EngineVariableData | undefined,
+  variables: readonly ExpressionVariable[],
+): ExpressionSegment[] => {
+  const names = new Map(variables.map(({ id, name }) => [id, name]))
+  const modes = new Map(variables.flatMap((each) => each.modes.map(({ id, name }) => [id, name] as const)))
+  const pieces = write(
+    data,
+    0,
+    (id) => names.get(id) ?? null,
+    (id) => modes.get(id) ?? null,
+  )
+  return pieces.map(({ spaced: _, ...piece }) => piece)
+}
+
+export const formatExpression = (
+  data: EngineVariableData | undefined,
+  nameOf: NameOf,
+  modeNameOf: NameOf = () => null,
+): string =>
+  write(data, 0, nameOf, modeNameOf)
+    .map(({ text, spaced }) => (spaced ? ` ${text} ` : text))
+    .join('')
+
+/** Reads pieces and typed words together. */
+export function parsePieces(
+  pieces: readonly ExpressionSegment[],
+  variables: readonly ExpressionVariable[],
+): Parsed {
+  const tokens: ExpressionToken[] = []
+  let at = 0
+  for (let i = 0; i < pieces.length; ) {
+    const { data, id, text } = pieces[i]!
+    if (data) {
+      tokens.push({ kind: 'data', data, at })
+      at += text.length + 1
+      i++
+      continue
+    }
+    // a name with spaces comes as several words; a chosen variable is that one, whatever others are called
+    let end = i + 1
+    while (!id && end < pieces.length && !pieces[end]!.data && !pieces[end]!.id) end++
+    const run = pieces.slice(i, end).map((piece) => piece.text)
+    const read = tokenize(run.join(' '), id ? variables.filter((each) => each.id === id) : variables)
+    if ('error' in read) return { ok: false, error: read.error, at: at + read.at }
+    for (const token of read) tokens.push({ ...token, at: at + token.at })
+    at += run.join(' ').length + 1
+    i = end
+  }
+  return parseTokens(tokens, Math.max(0, at - 1))
+}
