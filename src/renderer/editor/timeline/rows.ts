@@ -1,0 +1,73 @@
+import { type KeyframeValue, specOf } from '../../../shared/motion/fields.ts'
+import type {
+  AnimationClip,
+  AudioClip,
+  AudioTrack,
+  TimelineLayer,
+  TimelineModel,
+} from '../../../shared/motion/model.ts'
+import type { TimelineKeyframe, TimelineTrack } from '../../../shared/motion/records.ts'
+import { frameUs } from './times.ts'
+
+/** The timeline's rows from top to bottom; names at the left and lanes at the right show the same ones. */
+export type Row =
+  | { kind: 'layer'; layer: TimelineLayer }
+  | { kind: 'clip'; layer: TimelineLayer; clip: AnimationClip }
+  | { kind: 'track'; layer: TimelineLayer; track: TimelineTrack }
+  | { kind: 'audio'; track: AudioTrack; clips: AudioClip[] }
+
+export const isExpandable = ({ tracks, instance }: TimelineLayer): boolean => tracks.length > 0 && !instance
+
+export function rowsOf(model: TimelineModel, collapsed: ReadonlySet<string>): Row[] {
+  return [
+    ...model.layers.flatMap((layer): Row[] => {
+      const open = !(isExpandable(layer) && collapsed.has(layer.node))
+      return [
+        { kind: 'layer', layer },
+        ...(open ? layer.clips.map((clip): Row => ({ kind: 'clip', layer, clip })) : []),
+        ...(open ? layer.tracks.map((track): Row => ({ kind: 'track', layer, track })) : []),
+      ]
+    }),
+    ...model.audioTracks.map(
+      (track): Row => ({
+        kind: 'audio',
+        track,
+        clips: model.audio.filter(({ trackId }) => trackId === track.id),
+      }),
+    ),
+  ]
+}
+
+/** The keyframe that counts as the one at the playhead: within half a frame of it. */
+export const keyframeNear = (
+  { keyframes }: TimelineTrack,
+  timeUs: number,
+  rate: number,
+): TimelineKeyframe | undefined => keyframes.find((one) => Math.abs(one.timeUs - timeUs) <= frameUs(rate) / 2)
+
+/** The time of the next keyframe in a direction; null when there is none. */
+export function adjacentKeyframe({ keyframes }: TimelineTrack, timeUs: number, way: -1 | 1): number | null {
+  const times = keyframes.map((one) => one.timeUs).filter((time) => (time - timeUs) * way > 0)
+  return times.length ? times.reduce((a, b) => ((b - a) * way < 0 ? b : a)) : null
+}
+
+const tenths = (value: number) => String(Math.round(value * 10) / 10 + 0)
+const percent = (value: number) => `${Math.round(value * 100) + 0}%`
+const hex = (channel: number) =>
+  Math.round(Math.min(1, Math.max(0, channel)) * 255)
+    .toString(16)
+    .padStart(2, '0')
+
+function isPercent({ field }: Pick<TimelineTrack, 'field'>): boolean {
+  if (field.type !== 'PROPERTY') return field.opacity === true
+  const shares = ['OPACITY', 'PATH_TRIM_START', 'PATH_TRIM_END']
+  return shares.includes(field.name) || field.name.startsWith('SCALE')
+}
+
+export function formatTrackValue(track: Pick<TimelineTrack, 'field'>, value: KeyframeValue | null): string {
+  if (!value) return ''
+  if (value.type === 'COLOR') return [value.value.r, value.value.g, value.value.b].map(hex).join('')
+  const write = isPercent(track) ? percent : tenths
+  if (value.type === 'VECTOR') return `${write(value.value.x)}, ${write(value.value.y)}`
+  return `${write(value.value)}${specOf(track.field)?.stored === 'radians' ? '°' : ''}`
+}

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import { entryTemplate, presetOf, propsFromVuzir, timing, vuzirAnimationStyles } from './style-input.ts'
+
+const none = () => null
+const stagger = (props: object) => propsFromVuzir(presetOf('TextStagger'), props)
+
+test('presets are found by any way to write them', () => {
+  expect(['opacity', 'Opacity', 'OPACITY', 'textStagger'].map((id) => presetOf(id).key)).toEqual([
+    'opacity',
+    'opacity',
+    'opacity',
+    'textStagger',
+  ])
+  expect(() => presetOf('Blink')).toThrow('No animation style "Blink": ')
+  const [opacity] = vuzirAnimationStyles()
+  expect(opacity!.props).toMatchObject({
+    type: 'type // one of fadeIn | fadeOut | custom; default: fadeIn',
+    delay: 'delay // number (seconds); default: 0',
+    easing: 'easing // an easing {type}; default: {"type":"EASE_OUT"}',
+  })
+})
+
+test('props by the names that plugins use', () => {
+  const opacity = presetOf('Opacity')
+  expect(propsFromVuzir(opacity, { timing: 'out', delay: 3 })).toEqual({ type: 'fadeOut' })
+  expect(propsFromVuzir(opacity, { type: 'fadeIn', timing: 'out' })).toEqual({ type: 'fadeIn' })
+  const turned = { rotationEnabled: true, rotationDirection: 'COUNTERCLOCKWISE', rotationAmount: 90 }
+  expect(stagger(turned)).toEqual({ rotation: true, rotationAmount: -90 })
+  expect(stagger({ blurEnabled: true, blurVisible: false, direction: 'left' })).toEqual({
+    positionDirection: 'left',
+  })
+  for (const [props, message] of [
+    [{ blurEnabled: true }, "TextStagger's blur isn't built yet"],
+    [{ colour: 1 }, 'TextStagger has no prop colour (animationDirection, position, '],
+    [{ textDelayOrder: 'UP' }, 'TextStagger.textDelayOrder: one of LEFT_RIGHT, '],
+    [{ scaleAmount: '3' }, 'TextStagger.scaleAmount: a number'],
+    [{ clipContent: 1 }, 'TextStagger.clipContent: true or false'],
+  ] as const)
+    expect(() => stagger(props)).toThrow(message)
+})
+
+test('timing adds the delay to the offset', () => {
+  expect(timing(none, { timelineOffset: 1, props: { delay: 0.5 } })).toEqual({ startUs: 1_500_000 })
+  expect(timing(none, {})).toEqual({})
+  expect(() => timing(none, { duration: 0 })).toThrow('duration: seconds, more than 0')
+  expect(() => timing(none, { timelineOffset: '1' })).toThrow('timelineOffset: seconds, 0 or more')
+  const entry = (styleId: string, props = {}) => entryTemplate(none, (id) => id === '5:1', styleId, props)
+  expect(entry('Scale', { delay: 0.2, amount: 50 })).toMatchObject({
+    preset: 'scale',
+    offsetUs: 200_000,
+    durationUs: 500_000,
+    props: { amount: 50 },
+  })
+  expect(() => entry('5:1')).toThrow('Custom styles do not nest')
+  expect(() => entry('Scale', { delay: -1 })).toThrow('props.delay: seconds, 0 or more')
+})

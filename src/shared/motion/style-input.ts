@@ -1,0 +1,173 @@
+import { type EasingRef, easingRefFrom, type FindVariable, refuse } from './input.ts'
+import type { PropValue } from './preset-tracks.ts'
+import {
+  ANIMATION_PRESETS,
+  PRESET_EASING,
+  type PresetDef,
+  type PropDef,
+  presetDef,
+  presetDurationUs,
+  TIMING_PROP_KEYS,
+} from './presets.ts'
+import type { StyleTemplate } from './styles.ts'
+
+/** Presets as plugins and agents name and fill them: each is an animation style of its own to them. Times in seconds. */
+
+/** By preset key. */
+export const STYLE_IDS: Readonly<Record<string, string>> = {
+  opacity: 'Opacity',
+  position: 'Position',
+  rotation: 'Rotation',
+  scale: 'Scale',
+  size: 'Size',
+  cornerRadius: 'CornerRadius',
+  path: 'Path',
+  text: 'Text',
+  textStagger: 'TextStagger',
+}
+/** By style id in lower case. */
+export const KEY_OF_STYLE: ReadonlyMap<string, string> = new Map(
+  Object.entries(STYLE_IDS).map(([key, id]) => [id.toLowerCase(), key]),
+)
+/** In the order offered. */
+export const VUZIR_STYLES: readonly PresetDef[] = ANIMATION_PRESETS
+
+const idOf = (definition: PresetDef) => STYLE_IDS[definition.key] ?? definition.key
+
+export function presetOf(styleId: unknown): PresetDef {
+  const name = String(styleId)
+  const found = presetDef(KEY_OF_STYLE.get(name.toLowerCase()) ?? name)
+  if (found) return found
+  const ids = VUZIR_STYLES.map(idOf).join(', ')
+  refuse(
+    `No animation style ${JSON.stringify(styleId)}: vuzir.motion.vuzirAnimationStyles() lists them (${ids})`,
+  )
+}
+
+export function propDoc({ key, kind, unit, options, default: absent }: PropDef): string {
+  const kinds = {
+    enum: `one of ${options?.map(([value]) => value).join(' | ')}`,
+    easing: 'an easing {type}',
+    bool: 'boolean',
+    number: `number${unit ? ` (${unit === 's' ? 'seconds' : unit})` : ''}`,
+  }
+  return `${key} // ${kinds[kind]}; default: ${typeof absent === 'object' ? JSON.stringify(absent) : absent}`
+}
+
+const WORK: Readonly<Record<NonNullable<PresetDef['needs']>, string>> = {
+  text: ": animates a text layer's characters, words, lines or paragraphs",
+  strokes: ": animates a stroked layer's path trim",
+}
+
+export const vuzirAnimationStyles = () =>
+  VUZIR_STYLES.map((definition) => ({
+    styleId: idOf(definition),
+    name: definition.name,
+    description: `${definition.name}${definition.needs ? WORK[definition.needs] : ' animation'}`,
+    props: Object.fromEntries(definition.props.map((prop) => [prop.key, propDoc(prop)])),
+  }))
+
+type Loose = Record<string, unknown>
+
+/** The names that plugins use for the parts of a text's animation, as the preset has them. */
+function staggerProps(given: Loose): Loose {
+  const props = { ...given }
+  for (const part of ['position', 'rotation', 'scale', 'opacity']) {
+    if (props[`${part}Enabled`] !== undefined) props[part] = props[`${part}Enabled`] === true
+    if (props[`${part}Visible`] === false) props[part] = false
+    delete props[`${part}Enabled`]
+    delete props[`${part}Visible`]
+  }
+  if (props.direction !== undefined) props.positionDirection = props.direction
+  if (props.distance !== undefined) props.positionDistance = props.distance
+  if (String(props.rotationDirection).toLowerCase() === 'counterclockwise')
+    props.rotationAmount = -Math.abs(Number(props.rotationAmount ?? 180))
+  if (props.blurEnabled === true && props.blurVisible !== false)
+    refuse("TextStagger's blur isn't built yet: leave blurEnabled off")
+  for (const gone of [
+    'direction',
+    'distance',
+    'rotationDirection',
+    'blurEnabled',
+    'blurVisible',
+    'blurAmount',
+  ])
+    delete props[gone]
+  return props
+}
+
+/** The preset's own props, checked; its timing is read by `timing`. */
+export function propsFromVuzir(definition: PresetDef, raw: unknown): Record<string, PropValue> {
+  const given: Loose = typeof raw === 'object' && raw !== null ? { ...raw } : {}
+  const { timing: way, ...props } = definition.key === 'textStagger' ? staggerProps(given) : given
+  if (definition.key === 'opacity' && props.type === undefined && (way === 'in' || way === 'out'))
+    props.type = way === 'in' ? 'fadeIn' : 'fadeOut'
+  const id = idOf(definition)
+  const own = definition.props.filter(({ key }) => !TIMING_PROP_KEYS.includes(key))
+  const found: Record<string, PropValue> = {}
+  for (const [key, value] of Object.entries(props)) {
+    if (TIMING_PROP_KEYS.includes(key)) continue
+    const prop = own.find((one) => one.key === key)
+    if (!prop) refuse(`${id} has no prop ${key} (${own.map((one) => one.key).join(', ')})`)
+    const values = prop.options?.map(([each]) => each)
+    if (values && !values.includes(value as string)) refuse(`${id}.${key}: one of ${values.join(', ')}`)
+    if (prop.kind === 'number' && !Number.isFinite(value)) refuse(`${id}.${key}: a number`)
+    if (prop.kind === 'bool' && typeof value !== 'boolean') refuse(`${id}.${key}: true or false`)
+    found[key] = value as PropValue
+  }
+  return found
+}
+
+export interface StyleConfig {
+  duration?: unknown
+  timelineOffset?: unknown
+  props?: unknown
+}
+export interface StyleTiming {
+  startUs?: number
+  durationUs?: number
+  easing?: EasingRef
+}
+
+export function timing(find: FindVariable, config: StyleConfig, at = ''): StyleTiming {
+  const props = (config.props ?? {}) as Loose
+  const duration = props.duration ?? config.duration
+  const { timelineOffset: offset } = config
+  const { delay, easing } = props
+  const atLeast0 = (value: unknown): value is number | undefined =>
+    value === undefined || (Number.isFinite(value) && (value as number) >= 0)
+  if (!atLeast0(duration) || duration === 0) refuse(`${at}duration: seconds, more than 0`)
+  if (!atLeast0(offset)) refuse(`${at}timelineOffset: seconds, 0 or more`)
+  if (!atLeast0(delay)) refuse('props.delay: seconds, 0 or more')
+  const toUs = (seconds: number) => Math.round(seconds * 1_000_000)
+  return {
+    ...((offset !== undefined || delay !== undefined) && { startUs: toUs((offset ?? 0) + (delay ?? 0)) }),
+    ...(duration !== undefined && { durationUs: Math.max(1, toUs(duration)) }),
+    ...(easing != null && { easing: easingRefFrom(find, easing, 'props.easing') }),
+  }
+}
+
+/** An entry for a file's own style; `isCustom` tells the ids of such styles, which don't go into each other. */
+export function entryTemplate(
+  find: FindVariable,
+  isCustom: (id: string) => boolean,
+  styleId: unknown,
+  props: unknown,
+): StyleTemplate {
+  if (isCustom(String(styleId)))
+    refuse(
+      "Custom styles do not nest: add a first-party definition's styleId (vuzir.motion.vuzirAnimationStyles())",
+    )
+  const definition = presetOf(styleId)
+  const { startUs = 0, durationUs, easing = PRESET_EASING } = timing(find, { props }, 'props.')
+  if ('variable' in easing)
+    refuse("props.easing: an entry's Easing is a value (variables bind on the layers' animations)")
+  return {
+    preset: definition.key,
+    name: definition.name,
+    props: propsFromVuzir(definition, props),
+    offsetUs: startUs,
+    durationUs: durationUs ?? presetDurationUs(definition),
+    easing,
+  }
+}
