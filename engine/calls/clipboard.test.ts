@@ -44,3 +44,11 @@ test('pasted layers lie over each other as they did, whatever they lay in', () =
     ['Page 1', '1:1', '1:2', 'within', '1:4'].concat('1:1', 'within', '1:4'),
   )
 })
+
+test('what is pasted lies in front of all that is selected', () => {
+  const engine = testEngine(documentOf(...['!', '"', '#', '$'].map((at, i) => layer(`1:${i}`, '0:1', at))))
+  engine.setSelection(['1:0', '1:2'])
+  engine.pasteKiwi(engine.encodeSelectionKiwi()!)
+  const names = engine.readNodes(['0:1'], { subtree: true }).map(({ name }) => name)
+  expect(names).toEqual(['Page 1', '1:0', '1:1', '1:2', '1:0', '1:2', '1:3'])
+})

@@ -326,9 +326,11 @@ function targetOf(it: EngineInstance, own: readonly DocNode[]): { parent: DocNod
   )
     return { parent: node, index: node.nodes.length }
   const parent = node?.parent && canMoveInto(node.parent) ? node.parent : it.page!
+  const selected = new Set(it.selected.map(storedAround))
+  const isSelected = (each: DocNode) => selected.has(each)
   return {
     parent,
-    index: node && parent === node.parent ? parent.nodes.indexOf(node) + 1 : parent.nodes.length,
+    index: node && parent === node.parent ? parent.nodes.findLastIndex(isSelected) + 1 : parent.nodes.length,
   }
 }
 
