@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import type { AudioClip } from '../../../../shared/motion/model.ts'
+import { AudioLibrary } from './library.ts'
+import { AudioPlayer } from './player.ts'
+import { clipSpans, isAudible, type Sounds } from './spans.ts'
+import { peaksOf, waveformPath } from './waveform.ts'
+
+const S = 1_000_000
+const clip = (more: Partial<AudioClip> = {}): AudioClip => ({
+  id: 'c',
+  name: 'Clip',
+  mediaHash: 'song',
+  trackId: 'row',
+  offsetUs: 2 * S,
+  startUs: S,
+  durationUs: 3 * S,
+  volume: 0.5,
+  mute: false,
+  ...more,
+})
+const sounds = (more: Partial<Sounds> = {}): Sounds => ({
+  audio: [clip()],
+  audioTracks: [{ id: 'row', name: '', mute: false, gain: 0.5 }],
+  durationUs: 10 * S,
+  playback: 'LOOP',
+  ...more,
+})
+
+/** An output whose clock is set by hand; sounds are ten seconds long, 'bad' ones can't be decoded. */
+function output() {
+  const started: number[][] = []
+  const node = { connect: () => {}, disconnect: () => {}, stop: () => {}, gain: { value: 0 } }
+  const samples = new Float32Array([0, -0.5, 0.25, 0])
+  const buffer = { duration: 10, numberOfChannels: 1, sampleRate: 100, getChannelData: () => samples }
+  const context = {
+    currentTime: 0,
+    state: 'running',
+    destination: node,
+    resume: async () => {},
+    createGain: () => ({ ...node }),
+    createBufferSource: () => ({ ...node, start: (...args: number[]) => started.push(args) }),
+    decodeAudioData: async (bytes: ArrayBuffer) => {
+      if (!bytes.byteLength) throw new Error('no sound')
+      return buffer
+    },
+  }
+  return { context, started, open: () => context as unknown as AudioContext }
+}
+
+test('what is heard of a timeline', () => {
+  expect(clipSpans(sounds(), 3 * S, 10 * S)).toEqual([
+    { clip: clip(), delayUs: 0, offsetUs: 2 * S, durationUs: 2 * S },
+  ])
+  expect(clipSpans(sounds(), 5 * S, 10 * S)).toEqual([])
+  const muted = sounds({ audioTracks: [{ id: 'row', name: '', mute: true, gain: 1 }] })
+  expect([sounds(), muted, sounds({ playback: 'PING_PONG' }), null].map(isAudible)).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ])
+})
+
+test('waveforms keep their loudest samples, and silence its line', () => {
+  const samples = Float32Array.from({ length: 25 }, (_, i) => (i === 12 ? -1 : 0))
+  expect([...peaksOf([new Float32Array(25), samples], 1000)]).toEqual([0, 1, 0])
+  expect(waveformPath(new Float32Array([0, 1]), 0, 30_000, 3, 10)).toBe(
+    'M0.5 4.5V5.5M1.5 0.0V10.0M2.5 4.5V5.5',
+  )
+  expect(waveformPath(new Float32Array(), 0, S, 10_000, 10).match(/M/g)).toHaveLength(4000)
+  expect(peaksOf([], 1000)).toHaveLength(0)
+})
+
+test('a sound that came late is found when asked for again', async () => {
+  const files = new Map<string, Uint8Array>([['bad', new Uint8Array()]])
+  const library = new AudioLibrary({ bytes: async (id) => files.get(id) ?? null, open: output().open })
+  expect([await library.load('song'), await library.load('bad')]).toEqual([null, null])
+  files.set('song', new Uint8Array(4))
+  const [first, second] = await Promise.all([library.load('song'), library.load('song')])
+  expect(first).toBe(second)
+  expect([library.samplesOf('song')?.channels.length, library.getVersion()]).toEqual([2, 1])
+  expect(library.peaksOf('song')).toHaveLength(4)
+  const silent = new AudioLibrary({
+    bytes: async () => new Uint8Array(4),
+    open: () => {
+      throw new Error('no output')
+    },
+  })
+  expect(await silent.load('song')).toBeNull()
+})
+
+test('sound begins again only when it and the picture part', async () => {
+  const { context, started, open } = output()
+  const library = new AudioLibrary({ bytes: async () => new Uint8Array(4), open })
+  const player = new AudioPlayer(library)
+  player.setModel(sounds())
+  player.start(0)
+  expect(started).toEqual([])
+  await library.load('song')
+  // it is there now
+  player.follow(0)
+  expect(started).toEqual([[2.02, 1, 3]])
+  context.currentTime = 3.02
+  expect([player.playedUs(), player.masterMs()]).toEqual([3 * S, 3020])
+  player.follow(3 * S + 50_000)
+  expect(started).toHaveLength(1)
+  player.follow(3 * S + 200_000)
+  expect(started).toHaveLength(2)
+  player.stop()
+  expect(player.masterMs()).toBeNull()
+  player.follow(0)
+  expect(started).toHaveLength(2)
+})

@@ -1,0 +1,41 @@
+/** Windows a second: each holds the loudest sample of its stretch. */
+export const PEAKS_PER_SECOND = 100
+const MAX_COLUMNS = 4000
+
+export function peaksOf(channels: readonly Float32Array[], sampleRate: number): Float32Array {
+  const length = channels[0]?.length ?? 0
+  const step = Math.max(1, Math.round(sampleRate / PEAKS_PER_SECOND))
+  const peaks = new Float32Array(Math.ceil(length / step))
+  for (const samples of channels)
+    for (let i = 0; i < peaks.length; i++) {
+      let peak = peaks[i]!
+      const end = Math.min(length, (i + 1) * step)
+      for (let k = i * step; k < end; k++) peak = Math.max(peak, Math.abs(samples[k]!))
+      peaks[i] = peak
+    }
+  return peaks
+}
+
+/** Upright strokes around the middle: the stretch of the sound that a clip plays. Times are microseconds. */
+export function waveformPath(
+  peaks: Float32Array,
+  startUs: number,
+  durationUs: number,
+  width: number,
+  height: number,
+): string {
+  const columns = Math.max(1, Math.min(MAX_COLUMNS, Math.floor(width)))
+  const middle = height / 2
+  const windowAt = (column: number) =>
+    Math.floor(((startUs + (column / columns) * durationUs) / 1_000_000) * PEAKS_PER_SECOND)
+  let path = ''
+  for (let x = 0; x < columns; x++) {
+    const from = windowAt(x)
+    const to = Math.min(peaks.length, Math.max(from + 1, windowAt(x + 1)))
+    let peak = 0
+    for (let i = from; i < to; i++) peak = Math.max(peak, peaks[i]!)
+    const half = Math.max(0.5, peak * middle)
+    path += `M${x + 0.5} ${(middle - half).toFixed(1)}V${(middle + half).toFixed(1)}`
+  }
+  return path
+}
