@@ -1,0 +1,62 @@
+import type { Playback } from './fields.ts'
+import { frameRateOf, type Timeline } from './records.ts'
+import { type Key, pairOf, trackValue } from './tracks.ts'
+
+/** Times and keyframes reckoned into others. Times are microseconds. */
+
+/** What a timeline shows some time after its start, as an instance of an animated component plays it. */
+export function playedTime(elapsedUs: number, durationUs: number, playback: Playback): number {
+  if (elapsedUs <= 0) return 0
+  if (playback === 'ONCE') return Math.min(elapsedUs, durationUs)
+  if (playback === 'LOOP') return elapsedUs % durationUs
+  const there = elapsedUs % (2 * durationUs)
+  return there > durationUs ? 2 * durationUs - there : there
+}
+
+/** The time that is shown for a playhead: within the timeline, and on its rate when it keeps to that. */
+export function shownTime(timeUs: number, { durationUs, quantized, snappingFps }: Timeline): number {
+  const within = Math.min(durationUs, Math.max(0, timeUs))
+  if (!quantized) return within
+  const { numerator = 60, denominator = 1 } = frameRateOf(snappingFps)
+  const frame = (denominator * 1_000_000) / numerator
+  return Math.min(durationUs, Math.round(Math.round(within / frame) * frame))
+}
+
+export type Retiming = { deltaUs: number } | { scale: { factor: number; pivotUs: number } }
+
+/** Where a time goes when its layer is moved or stretched. */
+export function retimed(timeUs: number, change: Retiming): number {
+  if ('deltaUs' in change) return Math.max(0, Math.round(timeUs + change.deltaUs))
+  const { factor, pivotUs } = change.scale
+  return Math.max(0, Math.round(pivotUs + (timeUs - pivotUs) * factor))
+}
+
+/** Two tracks of one number each as one of both: a key wherever either had one. `absent` stands for a missing track. */
+export function combinedKeys(x: readonly Key[], y: readonly Key[], absent: number): Key[] {
+  const times = [...new Set([...x, ...y].map(({ timeUs }) => timeUs))].sort((a, b) => a - b)
+  const at = (keys: readonly Key[], time: number) => {
+    const value = trackValue(keys, time)
+    return value ? pairOf(value)![0] : absent
+  }
+  return times.map((timeUs) => {
+    const there = x.find((key) => key.timeUs === timeUs) ?? y.find((key) => key.timeUs === timeUs)
+    return {
+      timeUs,
+      value: { type: 'VECTOR', value: { x: at(x, timeUs), y: at(y, timeUs) } },
+      ...(there?.easing && { easing: there.easing }),
+    }
+  })
+}
+
+/** One track of both directions as two; a bent way becomes straight. */
+export function separatedKeys(keys: readonly Key[]): { x: Key[]; y: Key[] } {
+  const part = (axis: 0 | 1) =>
+    keys.map(
+      ({ timeUs, value, easing }): Key => ({
+        timeUs,
+        value: { type: 'FLOAT', value: pairOf(value)![axis] },
+        ...(easing && { easing }),
+      }),
+    )
+  return { x: part(0), y: part(1) }
+}
