@@ -67,6 +67,30 @@ test('a button leads to another screen, each choice one named step', async () =>
   await page.getByRole('dialog', { name: 'Interaction', exact: true }).waitFor({ state: 'detached' })
 })
 
+test('a drag of a curve’s handle is one step, and typed numbers move it', async () => {
+  await hands.button('Add interaction').click()
+  await choose('Animation', 'Dissolve')
+  await choose('Easing', 'Custom bezier')
+  const curve = async () =>
+    (await interactions(BUTTON))[0]!.actions![0]!.easingFunction!.map((each) => Math.round(each * 100) / 100)
+  // it begins as the easing before it
+  expect(await curve()).toEqual([0, 0, 0.58, 1])
+  const knob = (await page.locator('.curve-knob').last().boundingBox())!
+  await page.mouse.move(knob.x + knob.width / 2, knob.y + knob.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(knob.x - 20, knob.y - 400, { steps: 5 })
+  await page.mouse.up()
+  const dragged = await curve()
+  expect(dragged[2]).toBeLessThan(0.5)
+  expect(dragged[3]).toBe(1.5)
+  expect(await hands.undo()).toBe('Edit easing')
+  expect(await curve()).toEqual([0, 0, 0.58, 1])
+  const numbers = page.getByRole('textbox', { name: 'Curve', exact: true })
+  await numbers.fill('0.25, 0.1 0.25 1')
+  await numbers.press('Enter')
+  expect(await curve()).toEqual([0.25, 0.1, 0.25, 1])
+})
+
 test('links are pulled, led elsewhere, let go and deleted on the canvas', async () => {
   const at = (ref: string, dx: number, dy: number) =>
     page.evaluate(

@@ -2,9 +2,18 @@ import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { nextFlowName } from '../../../../shared/prototype/interactions.ts'
 import { keyBetween, type PrototypeStartingPoint } from '../../../../shared/schema/index.ts'
-import { IconButton, PanelSection, Select, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
+import {
+  IconButton,
+  PanelSection,
+  Select,
+  showToast,
+  TextInput,
+  ToggleIconButton,
+  useT,
+} from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { exitToCanvas } from '../../panel/handlers.ts'
+import { flowLink } from '../presentation/start.ts'
 import type { PageFrame } from './layers.ts'
 import { Rows } from './Row.tsx'
 
@@ -33,6 +42,11 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
     )
   }
 
+  const copyLink = () =>
+    navigator.clipboard.writeText(flowLink(ed, frame.guid)).then(
+      () => showToast({ message: t('Link copied to clipboard') }),
+      () => showToast({ kind: 'error', message: t('Couldn’t copy the link') }),
+    )
   const move = (to: string) => {
     if (to === frame.guid) return
     ed.batch('Edit flow starting point', () => {
@@ -45,11 +59,14 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
     <PanelSection
       title={t('Flow starting point')}
       actions={
-        <IconButton
-          icon="24.minus.small"
-          label={t('Remove flow starting point')}
-          onClick={() => write(null, 'Remove starting point')}
-        />
+        <>
+          <IconButton icon="24.link" label={t('Copy flow link')} onClick={copyLink} />
+          <IconButton
+            icon="24.minus.small"
+            label={t('Remove flow starting point')}
+            onClick={() => write(null, 'Remove starting point')}
+          />
+        </>
       }
     >
       <Rows>

@@ -11,6 +11,7 @@ import { CursorSection, TextInputSection, VideoSection } from './LayerSettings.t
 import { hasVideoFill, isTopLevel, usePageFrames } from './layers.ts'
 import { PageSettings } from './PageSettings.tsx'
 import { ScrollSection } from './ScrollSection.tsx'
+import { PrototypeTips } from './Tips.tsx'
 import './prototype.css'
 
 /** The right panel's prototype tab: where flows begin, what layers do, how they scroll. */
@@ -40,6 +41,7 @@ export function PrototypePanel() {
           {t('Show prototype settings')}
         </Button>
       </div>
+      <PrototypeTips />
       {open && (
         <InteractionDetails
           key={`${open.node} ${open.id ?? open.index}`}

@@ -1,7 +1,14 @@
-import { EASING_LABELS, easingFromData } from '../../../../../shared/motion/easing.ts'
+import {
+  EASING_LABELS,
+  type Easing,
+  easingFromData,
+  easingNumbers,
+} from '../../../../../shared/motion/easing.ts'
 import { actionKind } from '../../../../../shared/prototype/actions.ts'
 import {
+  easingFunctionOfCurve,
   isSpringType,
+  prototypeCurve,
   springOf,
   springSettleTime,
   springWithEditorDuration,
@@ -17,8 +24,17 @@ import type {
   EnginePrototypeAction,
   InteractionType,
 } from '../../../../../shared/schema/index.ts'
-import { NumericInput, SegmentedControl, Select, useT } from '../../../../design/index.ts'
+import {
+  type ChangeInfo,
+  NumericInput,
+  SegmentedControl,
+  Select,
+  TextInput,
+  useT,
+} from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
+import { CurveEditor } from '../../../easing/CurveEditor.tsx'
+import { easingOfType, parseBezierText } from '../../../easing/curve.ts'
 import { Row } from '../Row.tsx'
 import type { Write } from './TriggerRow.tsx'
 
@@ -43,20 +59,37 @@ const EASINGS: readonly (EasingType | '-')[] = [
 const LONGEST_MS = 10_000
 const PLAIN_SECONDS = 0.3
 
-/** The numbers that a custom easing begins with. */
-export function easingFunctionFor(type: EasingType): number[] | null {
-  if (type === 'CUSTOM_CUBIC') return [0.5, 0, 0.5, 1]
-  return type === 'CUSTOM_SPRING' ? [1, 100, 15] : null
+/** The numbers that a custom easing begins with: those that come closest to the one before it. */
+function easingFunctionFor(
+  type: EasingType,
+  { easingType = 'OUT_CUBIC', easingFunction }: EnginePrototypeAction,
+) {
+  if (type !== 'CUSTOM_CUBIC' && type !== 'CUSTOM_SPRING') return null
+  const before = prototypeCurve(easingType, easingFunction) ?? easingFromData({ easingType })
+  return easingFunctionOfCurve(easingOfType(easingFromData({ easingType: type }).type, before))
 }
 
 /** An action with another easing: a spring brings the time that it needs. */
-export function withEasing(action: EnginePrototypeAction, type: EasingType): EnginePrototypeAction {
+function withEasing(action: EnginePrototypeAction, type: EasingType): EnginePrototypeAction {
   const { easingFunction: _, ...rest } = action
-  const numbers = easingFunctionFor(type)
+  const numbers = easingFunctionFor(type, action)
   const next = { ...rest, easingType: type, ...(numbers && { easingFunction: numbers }) }
   if (isSpringType(type))
     return { ...next, transitionDuration: springSettleTime(springOf(type, numbers ?? [])) }
   return isSpringType(action.easingType) ? { ...next, transitionDuration: PLAIN_SECONDS } : next
+}
+
+/** What somebody typed in place of a curve's numbers; null for what is none. */
+function typedCurve({ type }: Easing, text: string): Easing | null {
+  if (type === 'CUSTOM_SPRING') {
+    const bounce = Number(text.trim().replace(',', '.'))
+    if (!text.trim() || !Number.isFinite(bounce)) return null
+    return { type, easingFunctionSpring: { bounce: Math.min(1, Math.max(0, bounce)) } }
+  }
+  const bezier = parseBezierText(text)
+  if (!bezier) return null
+  const [x1, y1, x2, y2] = bezier
+  return { type, easingFunctionCubicBezier: { x1, y1, x2, y2 } }
 }
 
 interface Props {
@@ -73,6 +106,9 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
   const easing = action.easingType === 'IN_CUBIC' ? 'EASE_IN' : (action.easingType ?? 'OUT_CUBIC')
   const directed = !['INSTANT', 'DISSOLVE', 'SMART_ANIMATE'].includes(animation)
   const numbers = action.easingFunction ?? []
+  const curve = prototypeCurve(easing, numbers)
+  const setCurve = (next: Easing, info?: ChangeInfo) =>
+    onChange({ ...action, easingFunction: easingFunctionOfCurve(next, numbers) }, 'Edit easing', info)
   const setDuration = (seconds: number) => ({
     ...action,
     transitionDuration: seconds,
@@ -127,6 +163,25 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
               onChange={(type) => onChange(withEasing(action, type), 'Edit easing')}
             />
           </Row>
+          {curve && (
+            <>
+              <CurveEditor
+                easing={curve}
+                editable
+                onChange={(next, final) => setCurve(next, { final, source: 'drag' })}
+              />
+              <Row label={curve.type === 'CUSTOM_SPRING' ? t('Bounce') : t('Curve')}>
+                <TextInput
+                  label={curve.type === 'CUSTOM_SPRING' ? t('Bounce') : t('Curve')}
+                  value={easingNumbers(curve) ?? ''}
+                  onCommit={(text) => {
+                    const typed = typedCurve(curve, text)
+                    if (typed && text !== easingNumbers(curve)) setCurve(typed)
+                  }}
+                />
+              </Row>
+            </>
+          )}
           <Row label={t('Duration')}>
             <NumericInput
               label={t('Duration')}
