@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+import { timelineModel } from './model.ts'
+
+const track = (id: string, parent: string, field: string, ...values: number[]) => [
+  layer(id, parent, '!', {
+    type: 'KEYFRAME_TRACK',
+    keyframeBindingLocation: { topLevelField: 'NODE_FIELD', parameterFieldValue: field },
+  }),
+  ...values.map((value, i) =>
+    layer(`${id}${i}`, id, '!', {
+      type: 'KEYFRAME',
+      keyframeTimeUs: (values.length - i) * 1000,
+      keyframeValue: { valueType: 'FLOAT', value: { floatValue: value } },
+    }),
+  ),
+]
+const DURATION = { entries: [{ id: '9:9', data: { durationUs: 2_000_000, playbackStyle: 'ONCE' } }] }
+
+const { it } = testEngine(
+  documentOf(
+    layer('1:1', '0:1', '!', {
+      type: 'FRAME',
+      name: 'Card',
+      audioFills: [{ id: '7:1', mediaHash: 'song', trackId: '7:2', durationUs: 5000 }],
+    }),
+    layer('1:2', '1:1', '!'),
+    ...track('2:1', '1:2', 'OPACITY', 100, 50),
+    layer('1:3', '1:1', '"', { type: 'FRAME' }),
+    layer('1:4', '1:3', '!', {
+      type: 'INSTANCE',
+      symbolData: { symbolID: '3:1' },
+      timelineAssignments: { entries: [{ value: { offsetUs: 300 } }] },
+    }),
+    layer('1:5', '1:3', '"', {
+      type: 'ROUNDED_RECTANGLE',
+    }),
+    layer('5:1', '1:5', '!', {
+      type: 'ANIMATION_PRESET_INSTANCE',
+      backingAnimationPresetId: { assetRef: { key: 'position' } },
+      timelineOffset: 1000,
+    }),
+    layer('3:1', '0:1', '"', { type: 'SYMBOL', timelineDefinitions: DURATION }),
+    layer('3:2', '3:1', '!'),
+    ...track('4:1', '3:2', 'MOTION_ROTATION', 0),
+  ),
+)
+const modelOf = (id: string) => timelineModel(it.doc.node(id)!)
+
+test('a design lists what moves in it, as the layer list does', () => {
+  const model = modelOf('1:5')!
+  expect(model).toMatchObject({ root: '1:1', rootName: 'Card', durationUs: 5_000_000, playback: 'LOOP' })
+  expect(model.layers.map(({ node, depth }) => [node, depth])).toEqual([
+    ['1:5', 1],
+    ['1:4', 1],
+    ['1:2', 0],
+  ])
+  const [slid, badge, faded] = model.layers
+  expect(slid!.clips).toMatchObject([{ preset: 'position', startUs: 1000, durationUs: 500_000 }])
+  expect(badge!.instance).toEqual({ offsetUs: 300, durationUs: 2_000_000 })
+  expect(faded!.tracks[0]!.keyframes.map(({ timeUs, value }) => [timeUs, value.value])).toEqual([
+    [1000, 0.5],
+    [2000, 1],
+  ])
+  expect(model.audio).toMatchObject([{ id: '7:1', trackId: '7:2', durationUs: 5000, volume: 1 }])
+  expect(modelOf('3:1')).toMatchObject({ root: '3:1', timelineId: '9:9', playback: 'ONCE', audio: [] })
+  expect(modelOf('0:1')).toBeNull()
+})

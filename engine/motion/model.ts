@@ -1,0 +1,118 @@
+import { isInstance } from '../../src/shared/document/kinds.ts'
+import {
+  type AudioClip,
+  clipOf,
+  type TimelineLayer,
+  type TimelineModel,
+} from '../../src/shared/motion/model.ts'
+import { timelineOf, trackOf } from '../../src/shared/motion/records.ts'
+import { timelineRootOf } from '../../src/shared/motion/root.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
+import { mainOf } from '../components/mains.ts'
+import type { DocNode } from '../doc/node.ts'
+
+/** The design whose timeline a layer plays on, itself included. */
+export function timelineRoot({ doc, key }: DocNode): DocNode | null {
+  const read = (id: string) => {
+    const node = doc.node(id)
+    return node && { type: node.type, parent: node.parent?.key }
+  }
+  const root = timelineRootOf(read, key)
+  return root === null ? null : doc.node(root)
+}
+
+/** The motion of the design that a layer lies in; null for pages, sections and what lies nowhere. */
+export function timelineModel(layer: DocNode): TimelineModel | null {
+  const root = timelineRoot(layer)
+  if (!root) return null
+  const { durationUs, playback, snappingFps } = timelineOf(root.rec)
+  const stored = root.rec.timelineDefinitions?.entries?.[0]?.id
+  const layers: TimelineLayer[] = []
+  const add = (node: DocNode, depth: number) => {
+    const found = timelineLayer(node, depth)
+    if (found) layers.push(found)
+    // the layer list begins with what lies in front
+    for (const child of [...node.nodes].reverse()) add(child, depth + 1)
+  }
+  for (const child of [...root.nodes].reverse()) add(child, 0)
+  return {
+    root: root.key,
+    rootName: root.rec.name ?? '',
+    timelineId: stored ? guidKey(stored) : root.key,
+    durationUs,
+    playback,
+    snappingFps,
+    layers,
+    ...soundsOf(root),
+  }
+}
+
+/** Null for layers where nothing happens. */
+function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
+  const { rec } = node
+  const of = (type: string) => node.motion.filter((one) => one.type === type)
+  const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
+  const tracks = of('KEYFRAME_TRACK').flatMap((track) => trackOf(track.rec, records(track.motion)) ?? [])
+  const clips = of('ANIMATION_PRESET_INSTANCE').map((clip) => clipOf(clip.rec, rec.styleIdsForAnimation))
+  const instance = instanceTime(node)
+  if (!tracks.length && !clips.length && !instance) return null
+  return {
+    node: node.key,
+    name: rec.name ?? '',
+    icon: node.type,
+    depth,
+    tracks,
+    clips,
+    ...(instance && { instance }),
+  }
+}
+
+/** When an instance plays its component's motion; null where that has none. */
+function instanceTime(node: DocNode): TimelineLayer['instance'] | null {
+  const main = shownMain(node)
+  const design = main && isAnimated(main, new Set()) && timelineRoot(main)
+  if (!design) return null
+  return {
+    offsetUs: Number(node.rec.timelineAssignments?.entries?.[0]?.value?.offsetUs ?? 0n),
+    durationUs: timelineOf(design.rec).durationUs,
+  }
+}
+
+function shownMain({ doc, rec }: DocNode): DocNode | null {
+  const id = isInstance(rec) ? (rec.overriddenSymbolID ?? rec.symbolData?.symbolID) : undefined
+  return id ? mainOf(doc, guidKey(id)) : null
+}
+
+/** Whether anything in a component moves, also in the instances that it holds. */
+function isAnimated(main: DocNode, seen: Set<DocNode>): boolean {
+  if (seen.has(main)) return false
+  seen.add(main)
+  const moves = (node: DocNode): boolean => {
+    const inner = shownMain(node)
+    return node.motion.length > 0 || (inner !== null && isAnimated(inner, seen)) || node.nodes.some(moves)
+  }
+  return main.nodes.some(moves)
+}
+
+function soundsOf({ rec }: DocNode): Pick<TimelineModel, 'audio' | 'audioTracks'> {
+  const audio = (rec.audioFills ?? []).map(
+    (fill): AudioClip => ({
+      id: fill.id ? guidKey(fill.id) : '',
+      name: fill.displayName ?? '',
+      mediaHash: fill.mediaHash ?? '',
+      trackId: fill.trackId ? guidKey(fill.trackId) : '',
+      offsetUs: Number(fill.timelineOffsetUs ?? 0n),
+      startUs: Number(fill.startTimeUs ?? 0n),
+      durationUs: Number(fill.durationUs ?? 0n),
+      volume: fill.volume ?? 1,
+      mute: fill.mute ?? false,
+    }),
+  )
+  const audioTracks = (rec.audioTracks ?? []).map(({ id, name = '', mute = false, gain = 1 }) => ({
+    id: id ? guidKey(id) : '',
+    name,
+    mute,
+    gain,
+  }))
+  return { audio, audioTracks }
+}
