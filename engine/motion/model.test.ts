@@ -26,7 +26,7 @@ const { it } = testEngine(
     }),
     layer('1:2', '1:1', '!'),
     ...track('2:1', '1:2', 'OPACITY', 100, 50),
-    layer('1:3', '1:1', '"', { type: 'FRAME' }),
+    layer('1:3', '1:1', '"', { type: 'FRAME', stackMode: 'HORIZONTAL' }),
     layer('1:4', '1:3', '!', {
       type: 'INSTANCE',
       symbolData: { symbolID: '3:1' },
@@ -51,11 +51,11 @@ test('a design lists what moves in it, as the layer list does', () => {
   const model = modelOf('1:5')!
   expect(model).toMatchObject({ root: '1:1', rootName: 'Card', durationUs: 5_000_000, playback: 'LOOP' })
   expect(model.layers.map(({ node, depth }) => [node, depth])).toEqual([
-    ['1:5', 1],
     ['1:4', 1],
+    ['1:5', 1],
     ['1:2', 0],
   ])
-  const [slid, badge, faded] = model.layers
+  const [badge, slid, faded] = model.layers
   expect(slid!.clips).toMatchObject([{ preset: 'position', startUs: 1000, durationUs: 500_000 }])
   expect(badge!.instance).toEqual({ offsetUs: 300, durationUs: 2_000_000 })
   expect(faded!.tracks[0]!.keyframes.map(({ timeUs, value }) => [timeUs, value.value])).toEqual([

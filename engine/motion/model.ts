@@ -1,4 +1,4 @@
-import { isInstance } from '../../src/shared/document/kinds.ts'
+import { isFlow, isInstance } from '../../src/shared/document/kinds.ts'
 import {
   type AudioClip,
   clipOf,
@@ -31,10 +31,9 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
   const add = (node: DocNode, depth: number) => {
     const found = timelineLayer(node, depth)
     if (found) layers.push(found)
-    // the layer list begins with what lies in front
-    for (const child of [...node.nodes].reverse()) add(child, depth + 1)
+    for (const child of inListOrder(node)) add(child, depth + 1)
   }
-  for (const child of [...root.nodes].reverse()) add(child, 0)
+  for (const child of inListOrder(root)) add(child, 0)
   return {
     root: root.key,
     rootName: root.rec.name ?? '',
@@ -46,6 +45,10 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
     ...soundsOf(root),
   }
 }
+
+/** As the layer list has them: rows and columns as they are read, all others from the front. */
+const inListOrder = ({ rec, nodes }: DocNode): readonly DocNode[] =>
+  isFlow(rec.stackMode) ? nodes : [...nodes].reverse()
 
 /** Null for layers where nothing happens. */
 function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
