@@ -1,5 +1,7 @@
+import { t } from '../../src/shared/i18n/index.ts'
 import { allActions } from '../../src/shared/prototype/actions.ts'
-import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
+import { liveInteractions, triggerShortLabel } from '../../src/shared/prototype/interactions.ts'
+import type { EnginePrototypeInteraction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { LinkDrag } from '../input/gestures/link.ts'
@@ -15,11 +17,14 @@ interface Link {
   node: DocNode
   /** Among the layer's live interactions. */
   index: number
+  interaction: PrototypeInteraction
   curve: Curve
   color: 'prototypeNoodle' | 'prototypeNoodleChangeTo'
 }
 
 const HANDLE = 5
+/** `above`: over a frame's own name. */
+const PILL = { height: 18, pad: 7, most: 160, above: 42 }
 /** A handle is taken within this distance. */
 const GRAB = 8
 /** Smaller layers have no room for handles on the canvas. */
@@ -32,9 +37,10 @@ const isOn = (it: EngineInstance) => it.view.prototypeLinks && !it.player && !it
 const known = new WeakMap<DocNode, { rev: number; sources: readonly DocNode[] }>()
 const NONE: readonly DocNode[] = []
 
-/** The layers with interactions in a layer; only what changed since the last time is looked through. */
+/** The layers with interactions or flows in a layer; only what changed since the last time is looked through. */
 function sourcesIn(node: DocNode): readonly DocNode[] {
-  const own = node.rec.prototypeInteractions?.length ? [node] : NONE
+  const { prototypeInteractions, prototypeStartingPoint } = node.rec
+  const own = prototypeInteractions?.length || prototypeStartingPoint ? [node] : NONE
   // what instances show has its links where the component stands
   if (node.type === 'INSTANCE' || node.children.length === 0) return own
   const before = known.get(node)
@@ -52,14 +58,14 @@ function links(it: EngineInstance): Link[] {
   for (const node of sourcesIn(page)) {
     if (node.page !== page) continue
     const interactions = liveInteractions(node.rec.prototypeInteractions)
-    for (const [index, { actions }] of interactions.entries())
-      for (const { transitionNodeID, navigationType } of allActions(actions)) {
+    for (const [index, interaction] of interactions.entries())
+      for (const { transitionNodeID, navigationType } of allActions(interaction.actions)) {
         const target = transitionNodeID && it.doc.node(guidKey(transitionNodeID))
         if (!target || target.page !== page || target === node) continue
         const curve = between(onCanvas(it, node), onCanvas(it, target))
         if (!isSeen(it, curve)) continue
         const color = navigationType === 'SWAP_STATE' ? 'prototypeNoodleChangeTo' : 'prototypeNoodle'
-        found.push({ node, index, curve, color })
+        found.push({ node, index, interaction, curve, color })
       }
   }
   return found
@@ -94,8 +100,11 @@ export function drawLinks(pen: CanvasPen) {
   const quiet: Curve[] = []
   const strong: Record<Link['color'], Curve[]> = { prototypeNoodle: [], prototypeNoodleChangeTo: [] }
   const open: Curve[] = []
+  const labelled: Link[] = []
   const refs = it.shownSelection
-  for (const { node, index, curve, color } of links(it)) {
+  for (const link of links(it)) {
+    const { node, index, curve, color } = link
+    if (refs.includes(node.key)) labelled.push(link)
     if (it.link?.node === node.key && it.link.index === index) open.push(curve)
     else if (!refs.length || refs.includes(node.key)) strong[color].push(curve)
     else quiet.push(curve)
@@ -104,8 +113,36 @@ export function drawLinks(pen: CanvasPen) {
   drawCurves(pen, strong.prototypeNoodle, 'prototypeNoodle')
   drawCurves(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo')
   drawCurves(pen, open, 'prototypeNoodle', 3)
+  drawFlows(pen)
   if (it.input?.gesture) return
+  for (const { interaction, curve } of labelled) {
+    const { x, y } = pointOn(curve, 0.5)
+    // documents and pages name triggers alike; only ids differ
+    const text = t(triggerShortLabel(interaction as EnginePrototypeInteraction))
+    drawPill(pen, text, x - (pen.measure(text) + 2 * PILL.pad) / 2, y - PILL.height / 2)
+  }
   for (const { at } of handles(it)) pen.dot(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
+}
+
+/** The names of flows, over those of their frames. */
+function drawFlows(pen: CanvasPen) {
+  const it = pen.instance
+  const page = it.shownPage
+  for (const node of page ? sourcesIn(page) : NONE) {
+    const name = node.rec.prototypeStartingPoint?.name
+    if (!name) continue
+    const { x, y, width, height } = onCanvas(it, node)
+    if (x > it.viewport.width || x + width < 0 || y - PILL.above > it.viewport.height || y + height < 0)
+      continue
+    drawPill(pen, name, x, y - PILL.above)
+  }
+}
+
+function drawPill(pen: CanvasPen, name: string, x: number, y: number) {
+  const text = pen.fitted(name, PILL.most)
+  const width = pen.measure(text) + 2 * PILL.pad
+  pen.rect({ x, y, width, height: PILL.height }, 'prototypeNoodle', null, PILL.height / 2)
+  pen.text(text, x + PILL.pad, Math.round(y) + 13, 'prototypeLabelText')
 }
 
 const handleAt = (it: EngineInstance, { x, y }: PointerInput) =>
