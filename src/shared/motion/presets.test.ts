@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { TR } from '../i18n/tr/index.ts'
+import { KEYFRAME_FIELDS } from './fields.ts'
 import {
   ANIMATION_PRESETS,
   PRESET_EASING,
@@ -91,4 +93,16 @@ test('styles bring their presets at once', () => {
     presetAllowed(presetDef('path')!, [shape]),
     presetAllowed(presetDef('path')!, [shape, { ...shape, strokes: false }]),
   ]).toEqual([false, true, false])
+})
+
+test('every name and setting has its Turkish text', () => {
+  const texts = [
+    ...Object.values(KEYFRAME_FIELDS).map(({ label }) => label),
+    ...ANIMATION_STYLES.map(({ name }) => name),
+    ...ANIMATION_PRESETS.flatMap(({ name, props }) => [
+      name,
+      ...props.flatMap(({ label, options = [] }) => [label, ...options.map(([, text]) => text)]),
+    ]),
+  ]
+  expect(texts.filter((text) => !Object.hasOwn(TR, text))).toEqual([])
 })

@@ -149,8 +149,8 @@ export const ANIMATION_PRESETS: readonly PresetDef[] = [
     'Path',
     [
       choice('type', 'Type', [
-        ['draw', 'Draw'],
-        ['erase', 'Erase'],
+        ['draw', 'Draw on'],
+        ['erase', 'Draw off'],
         ['travel', 'Travel'],
         ['custom', 'Custom'],
       ]),
@@ -165,9 +165,9 @@ export const ANIMATION_PRESETS: readonly PresetDef[] = [
     'Text',
     [
       choice('revealBy', 'Reveal by', [
-        ['character', 'Character'],
-        ['word', 'Word'],
-        ['line', 'Line'],
+        ['character', 'Characters'],
+        ['word', 'Words'],
+        ['line', 'Lines'],
       ]),
     ],
     'text',
@@ -190,9 +190,9 @@ export const ANIMATION_PRESETS: readonly PresetDef[] = [
       bool('opacity', 'Opacity', false),
       num('opacityAmount', 'Opacity amount', 0, PART),
       choice('textDelayGrouping', 'Animate by', [
-        ['CHARACTER', 'Character'],
-        ['WORD', 'Word'],
-        ['LINE', 'Line'],
+        ['CHARACTER', 'Characters'],
+        ['WORD', 'Words'],
+        ['LINE', 'Lines'],
       ]),
       choice('textDelayOrder', 'Order', [
         ['LEFT_RIGHT', 'Left to right'],

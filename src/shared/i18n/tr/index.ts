@@ -16,6 +16,7 @@ import { find } from './find.ts'
 import { layers } from './layers.ts'
 import { libraries } from './libraries.ts'
 import { looks } from './looks.ts'
+import { motion } from './motion.ts'
 import { panels } from './panels.ts'
 import { prototype } from './prototype.ts'
 import { settings } from './settings.ts'
@@ -27,6 +28,7 @@ import { variables } from './variables.ts'
 
 /** Every area's Turkish texts in one table; where two areas hold the same text, the later one wins. */
 export const TR: Catalogue = {
+  ...motion,
   ...variables,
   ...brands,
   ...access,
