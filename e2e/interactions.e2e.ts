@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
+import type { Engine } from '../engine/index.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 
@@ -154,6 +155,7 @@ test('a condition is written word by word, with a variable of the list, and its 
       engine.runCommand('CREATE_VARIABLE', { collection, type, name, value }).created[0]!
     return [make('FLOAT', 'count', 4), make('BOOLEAN', 'flag', true)]
   })
+  await hands.make([layer(OTHER, 'c', 640, 580, { ...FRAME, name: 'Sorry' })], [BUTTON])
   await hands.button('Add interaction').click()
   await choose('Action', 'Conditional')
   await page.getByRole('button', { name: 'Condition', exact: true }).click()
@@ -184,9 +186,43 @@ test('a condition is written word by word, with a variable of the list, and its 
   await page.getByRole('menuitem', { name: 'Navigate to', exact: true }).click()
   await choose('Destination', 'Thanks')
   expect((await conditional()).conditionalActions![1]!.actions).toMatchObject([{ transitionNodeID: NEXT }])
+  await page.getByRole('button', { name: 'Add action to branch', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Back', exact: true }).click()
+  await choose('Action', 'Navigate to')
+  await choose('Destination', 'Sorry')
+  await page.keyboard.press('Escape')
+
+  // 4 is more than 3, and the flag is up
+  await page.getByRole('button', { name: 'Present', exact: true }).click()
+  const shown = () =>
+    page.evaluate(() => {
+      const player = (window as { __quorixPresent?: Engine }).__quorixPresent
+      return player?.presentState({ peek: true })?.screen ?? null
+    })
+  await expect.poll(shown, { timeout: 20_000 }).toBe(HOME)
+  const [x, y] = await page.evaluate((button) => {
+    const player = (window as { __quorixPresent?: Engine }).__quorixPresent!
+    const { viewScale, screen } = player.presentState({ peek: true })!
+    const [own, around] = [player.pageBox([button])!, player.pageBox([screen!])!]
+    const canvas = player.canvas!.getBoundingClientRect()
+    const left = canvas.x + Math.max(0, (canvas.width - around.width * viewScale) / 2)
+    const top = canvas.y + Math.max(0, (canvas.height - around.height * viewScale) / 2)
+    return [
+      left + (own.x + own.width / 2 - around.x) * viewScale,
+      top + (own.y + own.height / 2 - around.y) * viewScale,
+    ] as const
+  }, BUTTON)
+  await page.mouse.click(x, y)
+  await expect.poll(shown, { timeout: 20_000 }).toBe(OTHER)
+  await page.keyboard.press('Escape')
+  await expect.poll(shown, { timeout: 20_000 }).toBe(null)
+
   const steps = []
-  for (let i = 0; i < 5; i++) steps.push(await hands.undo())
+  for (let i = 0; i < 8; i++) steps.push(await hands.undo())
   expect(steps).toEqual([
+    'Edit destination',
+    'Edit action',
+    'Add action',
     'Edit destination',
     'Add action',
     'Edit conditional',

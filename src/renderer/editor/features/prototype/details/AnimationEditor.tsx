@@ -1,3 +1,4 @@
+import { easingCss } from '../../../../../shared/motion/curves.ts'
 import {
   EASING_LABELS,
   type Easing,
@@ -36,6 +37,7 @@ import { useEditor } from '../../../controller/hooks.ts'
 import { CurveEditor } from '../../../easing/CurveEditor.tsx'
 import { easingOfType, parseBezierText } from '../../../easing/curve.ts'
 import { Row } from '../Row.tsx'
+import { TransitionPreview } from './TransitionPreview.tsx'
 import type { Write } from './TriggerRow.tsx'
 
 const EASINGS: readonly (EasingType | '-')[] = [
@@ -163,6 +165,14 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
               onChange={(type) => onChange(withEasing(action, type), 'Edit easing')}
             />
           </Row>
+          {!curve && (
+            <TransitionPreview
+              animation={animation}
+              direction={direction}
+              timing={easingCss(easingFromData({ easingType: easing }))}
+              duration={action.transitionDuration || PLAIN_SECONDS}
+            />
+          )}
           {curve && (
             <>
               <CurveEditor
