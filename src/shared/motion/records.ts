@@ -5,6 +5,7 @@ import type {
   KeyframeValueData,
   NodeChange,
   NodeContentsKeyframeBindingLocation,
+  TrackLoopMode,
   VariableField,
 } from '../schema/index.ts'
 import { boundVariable } from '../variables/records.ts'
@@ -107,6 +108,8 @@ export interface TimelineTrack {
   label: string
   /** By time. */
   keyframes: TimelineKeyframe[]
+  /** What happens after the last of them, when it isn't held. */
+  loop?: TrackLoopMode
 }
 
 const idOf = (guid: GUID | undefined) => (guid ? guidKey(guid) : '')
@@ -142,11 +145,13 @@ export function keyframeOf(field: KeyframeField, record: NodeChange): TimelineKe
 /** A KEYFRAME_TRACK record with those of its keyframes. */
 export function trackOf(record: NodeChange, keyframes: readonly NodeChange[]): TimelineTrack | null {
   const field = fieldOf(record.keyframeBindingLocation)
+  const loop = record.trackLoopMode
   if (!field) return null
   return {
     id: idOf(record.guid),
     field,
     label: fieldLabel(field),
+    ...(loop && loop !== 'NONE' && { loop }),
     keyframes: keyframes.flatMap((one) => keyframeOf(field, one) ?? []).sort((a, b) => a.timeUs - b.timeUs),
   }
 }

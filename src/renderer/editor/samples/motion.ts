@@ -62,7 +62,7 @@ function bar(i: number, height: number, rgb: number): EngineNodeChange[] {
     ]),
     ...track(guid, 'OPACITY', 1, [
       { time: start, value: 0 },
-      { time: start + 300, value: 1 },
+      { time: start + 300, value: 100 },
     ]),
   ]
 }

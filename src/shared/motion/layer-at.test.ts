@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { clipTrackFields, fieldClipOf } from './clip-records.ts'
+import type { KeyframeField, KeyframeValue } from './fields.ts'
+import { fieldFrom } from './input.ts'
+import { type LayerMotion, layerAt, movesAt } from './layer-at.ts'
+import type { TimelineTrack } from './records.ts'
+import { ANIMATION_STYLES, styleTemplates, templateRuns } from './styles.ts'
+
+const LINEAR = { type: 'LINEAR' } as const
+const track = (field: KeyframeField, ...values: number[]): TimelineTrack => ({
+  id: '',
+  label: '',
+  field,
+  keyframes: values.map((value, i) => ({
+    id: `${i}`,
+    timeUs: i * 1_000_000,
+    value: { type: 'FLOAT', value },
+    easing: LINEAR,
+  })),
+})
+const half = (): KeyframeValue => ({ type: 'FLOAT', value: 0.5 })
+
+/** The clips of a style, as they come back from a document. */
+function clipsOf(key: string, startUs: number): LayerMotion['clips'] {
+  const runs = templateRuns(styleTemplates(ANIMATION_STYLES.find((one) => one.key === key)!))
+  return runs.flatMap(({ output, durationUs, easing }) =>
+    output.tracks.flatMap((one) => {
+      const stored = clipTrackFields(one, durationUs, easing)
+      return fieldClipOf({ startUs, durationUs, easing }, stored.track, stored.keyframes) ?? []
+    }),
+  )
+}
+
+test('a style moves a layer in, to where and how it is', () => {
+  const motion = { tracks: [], clips: clipsOf('slideIn', 1_000_000) }
+  const at = (timeUs: number) => {
+    const fields = layerAt(motion, timeUs, half)
+    return [movesAt(fields).y, fields.get('OPACITY')!.value.value]
+  }
+  expect([0, 1_500_000].map(at)).toEqual([
+    [40, 0],
+    [0, 0.5],
+  ])
+  const [y, opacity] = at(1_100_000) as [number, number]
+  expect(y > 0 && y < 40 && opacity > 0 && opacity < 0.5).toBe(true)
+})
+
+test("a clip's move adds to that of a track of one direction", () => {
+  const motion = { tracks: [track(fieldFrom('TRANSLATION_Y'), 0, 100)], clips: clipsOf('slideIn', 0) }
+  expect(movesAt(layerAt(motion, 0, half))).toMatchObject({ x: 0, y: 40, scaleX: 1 })
+  expect(movesAt(layerAt(motion, 1_000_000, half)).y).toBe(100)
+})
+
+test('values stay within what fields take, and gone paints are passed by', () => {
+  const fill: KeyframeField = { type: 'INDEXED_ITEM', collection: 'fills', index: 3 }
+  const tracks = [track(fieldFrom('OPACITY'), 7), track(fieldFrom('POLYGON_COUNT'), 4.6), track(fill, 1)]
+  const fields = layerAt({ tracks, clips: [] }, 0, (field) => (field === fill ? null : half()))
+  expect([...fields].map(([key, { value }]) => [key, value.value])).toEqual([
+    ['OPACITY', 1],
+    ['POLYGON_COUNT', 5],
+  ])
+})
