@@ -230,3 +230,43 @@ test('a condition is written word by word, with a variable of the list, and its 
     'Add interaction',
   ])
 })
+
+test('many layers are set at once; flows are added, named and put in order', async () => {
+  const both = [HOME, NEXT]
+  await hands.make([], [HOME])
+  await choose('Cursor', 'Crosshair')
+  await hands.select(both)
+  await hands.button('Add interaction').click()
+  await choose('Overflow', 'Vertical')
+  await choose('Cursor', 'Open hand')
+  expect(await hands.values(both, 'prototypeCursor')).toEqual(['GRAB', 'GRAB'])
+  expect(await hands.values(both, 'scrollDirection')).toEqual(['VERTICAL', 'VERTICAL'])
+  const ids = (await Promise.all(both.map(interactions))).map(([one]) => one?.id)
+  expect(new Set(ids).size).toBe(2)
+  expect(await hands.undo()).toBe('Prototype cursor')
+  expect(await hands.values(both, 'prototypeCursor')).toEqual(['CROSSHAIR', undefined])
+
+  for (const ref of both) {
+    await hands.select([ref])
+    await hands.button('Add starting point').click()
+  }
+  await hands.type('Edit flow title', '  Thank you ')
+  await hands.button('Show prototype settings').click()
+  const flows = hands.panel.getByRole('region', { name: 'Flows' }).getByRole('button')
+  const names = async () => (await flows.allInnerTexts()).map((text) => text.split(/\s*\n\s*/)[0])
+  expect(await names()).toEqual(['Flow 1', 'Thank you'])
+  const grips = hands.panel.locator('.panel-grip')
+  await grips.last().hover()
+  await page.mouse.down()
+  const first = (await flows.first().boundingBox())!
+  await page.mouse.move(first.x - 4, first.y - 4, { steps: 5 })
+  await page.mouse.up()
+  await expect.poll(names).toEqual(['Thank you', 'Flow 1'])
+  expect(await hands.undo()).toBe('Reorder flows')
+
+  await choose('Device', 'iPhone 16')
+  expect((await hands.node('0:1')).prototypeDevice).toMatchObject({
+    type: 'PRESET',
+    size: { x: 393, y: 852 },
+  })
+})

@@ -1,8 +1,9 @@
 import { DEVICE_MODELS, DEVICE_PRESETS, deviceOf } from '../../../../shared/prototype/devices.ts'
-import type { PrototypeDevice } from '../../../../shared/schema/index.ts'
+import { keyBetween, type PrototypeDevice } from '../../../../shared/schema/index.ts'
 import { IconButton, NumericInput, PanelSection, Select, useT } from '../../../design/index.ts'
 import { useEditor, useNodes } from '../../controller/hooks.ts'
 import { ColorField } from '../../panel/ColorField.tsx'
+import { useReorder } from '../../panel/reorder.ts'
 import type { PageFrame } from './layers.ts'
 import { Row, Rows } from './Row.tsx'
 
@@ -54,6 +55,27 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
   const flows = frames
     .filter(({ flow }) => flow)
     .sort((a, b) => ((a.flow?.position ?? '') < (b.flow?.position ?? '') ? -1 : 1))
+  const reorder = useReorder((from, to) => {
+    const rest = flows.toSpliced(from, 1)
+    const moved = flows[from]
+    if (!moved || from === to) return
+    const before = rest[to - 1]?.flow?.position ?? ''
+    const after = rest[to]?.flow?.position ?? null
+    // flows of other programs may share a key: then all get new ones
+    if (after !== null && after <= before) {
+      const all = rest.toSpliced(to, 0, moved)
+      let last = ''
+      ed.batch('Reorder flows', () => {
+        for (const { guid, flow } of all) {
+          last = keyBetween(last, null, 'LOW')
+          ed.engine.setProps([guid], { prototypeStartingPoint: { ...flow, position: last } })
+        }
+      })
+      return
+    }
+    const position = keyBetween(before, after)
+    ed.setProps([moved.guid], { prototypeStartingPoint: { ...moved.flow, position } }, 'Reorder flows')
+  })
   return (
     <>
       <PanelSection
@@ -118,9 +140,14 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
       </PanelSection>
       <PanelSection title={t('Flows')} empty={flows.length === 0}>
         {flows.length > 0 && (
-          <div className="panel-list">
-            {flows.map(({ guid, name, flow }) => (
-              <div key={guid} className="panel-item">
+          <div ref={reorder.container} className="panel-list">
+            {flows.map(({ guid, name, flow }, row) => (
+              <div
+                key={guid}
+                className="panel-item"
+                data-reorder-row=""
+                data-dragging={reorder.dragging === row ? '' : undefined}
+              >
                 <button
                   type="button"
                   className="prototype-interaction"
@@ -129,8 +156,10 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
                   <span className="prototype-trigger">{flow?.name || t('Flow')}</span>
                   <span className="prototype-target">{name || t('Frame')}</span>
                 </button>
+                {flows.length > 1 && <span className="panel-grip" {...reorder.grip(row)} />}
               </div>
             ))}
+            {reorder.line !== null && <span className="panel-drop-line" style={{ top: reorder.line }} />}
           </div>
         )}
       </PanelSection>
