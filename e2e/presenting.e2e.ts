@@ -60,6 +60,22 @@ test('a presentation over the editor takes the keys, and leaves file and history
   expect(await undo()).toBe(label)
 })
 
+test('a preview beside the canvas goes on in full where it was closed', async () => {
+  await editor.click(600, 500)
+  await press('Shift+Space')
+  await shows(editor.page, 'Start')
+  await editor.page.locator('.preview-viewer canvas').first().focus()
+  await press('ArrowRight')
+  await shows(editor.page, 'Details')
+  await press('Shift+Space')
+  await editor.page.getByRole('region', { name: 'Preview' }).waitFor({ state: 'hidden' })
+  await editor.page.getByRole('button', { name: 'Present options' }).click()
+  await editor.page.getByRole('menuitem', { name: 'Present in this tab' }).click()
+  await shows(editor.page, 'Details')
+  await press('Escape')
+  await shows(editor.page, null)
+})
+
 test('a tab of its own shows what is drawn meanwhile', async () => {
   await press('Control+Alt+Enter')
   const page = await until('the prototype’s tab', () =>

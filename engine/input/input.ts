@@ -488,6 +488,8 @@ export class CanvasInput implements Hands {
     const { it } = this
     const down = k.phase === 'down'
     if (k.code === 'Space' && it.mode?.typing) return 0
+    // while nothing is held, it is a shortcut of the page's
+    if (k.code === 'Space' && k.shift && down && !this.space && !this.#press && !this.#gesture) return 0
     if (k.code === 'Space' && !it.mode?.key(k)) {
       if (this.space !== down) {
         this.space = down

@@ -38,6 +38,11 @@ export type Renaming = { kind: 'layer' | 'page'; id: string } | { kind: 'file' }
  * What an editor page shows beside the document. Features add keys of their own by declaring them into this
  * interface; an absent key reads as its feature's default.
  */
+interface PagePreview {
+  page: string
+  node: string | null
+}
+
 export interface EditorUiState {
   fileName: string
   /** Unset is "design". Changed by `setMode` alone, which also tells the engine. */
@@ -77,8 +82,9 @@ export interface EditorUiState {
   /** `update`: the one that is looked at, by its id. */
   librariesDialog: { tab: 'libraries' | 'updates'; update?: string } | null
   presenting: { page: string; node?: string | null } | null
-  preview: unknown
-  previewKept?: unknown
+  /** The prototype that plays beside the canvas; `previewKept`: the last one, which waits for being opened again. */
+  preview: PagePreview | null
+  previewKept: PagePreview | null
   memoryUsage?: boolean
 
   socialView?: string
@@ -124,5 +130,6 @@ export function initialUiState(fileName: string): EditorUiState {
     librariesDialog: null,
     presenting: null,
     preview: null,
+    previewKept: null,
   }
 }

@@ -74,6 +74,7 @@ export const prototype: Catalogue = {
   Prototype: 'Prototip',
   Present: 'Sun',
   'Present options': 'Sunum seçenekleri',
+  'Open in a window of its own': 'Kendi penceresinde aç',
   'Present in this tab': 'Bu sekmede sun',
   Flows: 'Akışlar',
   'This page has no flows yet.': 'Bu sayfada henüz akış yok.',

@@ -1,9 +1,9 @@
-import { useEffect, useMemo } from 'react'
+import { useMemo } from 'react'
 import { PresentationView } from '../../../present/PresentationView.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import type { Feature } from '../../registry.ts'
-import { dropParked, editorPresentationSource } from './source.ts'
+import { editorPresentationSource, handOverPresentation } from './source.ts'
 import { present } from './start.ts'
 
 function Presenting() {
@@ -14,8 +14,8 @@ function Presenting() {
 function Presentation({ page, node }: { page: string; node?: string | null }) {
   const ed = useEditor()
   const source = useMemo(() => editorPresentationSource(ed, page), [ed, page])
-  useEffect(() => () => dropParked(ed), [ed])
   const close = () => {
+    if (!ed.ui.get().previewKept) handOverPresentation(ed, page)
     ed.ui.set({ presenting: null })
     ed.engine.canvas?.focus({ preventScroll: true })
   }

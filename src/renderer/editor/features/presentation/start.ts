@@ -1,6 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { handOverPresentation } from './source.ts'
 
 const MOST_ANCESTORS = 256
 
@@ -52,7 +53,10 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
     }
     return
   }
-  ed.ui.set({ presenting: { page, node: node ?? null } })
+  const { preview, previewKept } = ed.ui.get()
+  // what has played beside the canvas goes on in full
+  if (!preview && previewKept?.page === page) handOverPresentation(ed, page)
+  ed.ui.set({ presenting: { page, node: node ?? null }, ...(!preview && { previewKept: null }) })
 }
 
 /** The address under which a flow begins by itself. */

@@ -1,0 +1,163 @@
+import { type PointerEvent as ReactPointerEvent, useEffect, useMemo, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { Engine, PresentState } from '../../../../../engine/index.ts'
+import { capture } from '../../../../shared/design/interaction.ts'
+import { deviceSize } from '../../../../shared/prototype/devices.ts'
+import type { Vector } from '../../../../shared/schema/index.ts'
+import { Icon, IconButton, MenuButton, OverlayWindow, startHeaderDrag, useT } from '../../../design/index.ts'
+import { applyPresentOption, deviceOptions, presentOptions } from '../../../present/options.ts'
+import { PresentationView } from '../../../present/PresentationView.tsx'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { fonts } from '../../fonts/index.ts'
+import { editorPresentationSource, handOverPresentation } from '../presentation/source.ts'
+import { openPopout } from './pop-out.ts'
+import './preview.css'
+import { type Edge, HEADER, MIN_VIEWER, type PreviewBox, resizeBox, shrinkInto } from './sizing.ts'
+
+export interface Preview {
+  page: string
+  node: string | null
+}
+
+const EDGES: readonly Edge[] = [
+  'top',
+  'bottom',
+  'left',
+  'right',
+  'top-left',
+  'top-right',
+  'bottom-left',
+  'bottom-right',
+]
+/** From the corner of the window, in px. */
+const MARGIN = 24
+
+/** How large the previewed screen is: that of the page's device, else its frame's. */
+export function screenSize(ed: EditorController, node: string | null): Vector {
+  const device = deviceSize(
+    ed.engine.readNode(ed.store.page, { fields: ['prototypeDevice'] })?.prototypeDevice,
+  )
+  const size = device ?? (node ? ed.engine.readNode(node, { fields: ['size'] })?.size : null)
+  return size && size.x > 0 && size.y > 0 ? size : { x: 375, y: 812 }
+}
+
+function firstBox(ed: EditorController, node: string | null): PreviewBox {
+  const room = { x: innerWidth / 3, y: innerHeight - HEADER - 4 * MARGIN }
+  const { x: w, y } = shrinkInto(screenSize(ed, node), room, MIN_VIEWER)
+  const h = Math.min(y, room.y) + HEADER
+  return { x: innerWidth - w - 240 - MARGIN, y: 2 * MARGIN + 32, w, h }
+}
+
+/** Plays the page's prototype beside the work, in a window over the canvas or in one of the system's. */
+export function PreviewWindow({ page, node, open }: Preview & { open: boolean }) {
+  const ed = useEditor()
+  const t = useT()
+  const source = useMemo(() => editorPresentationSource(ed, page), [ed, page])
+  const [box, setBox] = useState(() => firstBox(ed, node))
+  const [popout, setPopout] = useState<{ win: Window; root: HTMLElement } | null>(null)
+  const [state, setState] = useState<PresentState | null>(null)
+  const engine = useRef<Engine | null>(null)
+  const panel = useRef<HTMLElement>(null)
+  const close = () => ed.ui.set({ preview: null })
+  useEffect(() => () => popout?.win.close(), [popout])
+  useEffect(() => {
+    if (!open) setPopout(null)
+  }, [open])
+
+  const popOut = async () => {
+    const opened = await openPopout(box)
+    if (!opened) return
+    // the prototype goes on in the other window, and comes back with it
+    handOverPresentation(ed, page)
+    opened.win.addEventListener('pagehide', () => {
+      setPopout((current) => {
+        if (current !== opened) return current
+        handOverPresentation(ed, page)
+        close()
+        return null
+      })
+    })
+    setPopout(opened)
+    opened.win.focus()
+  }
+  const restart = () => {
+    const own = engine.current
+    if (!own || own.destroyed) return
+    own.presentStop()
+    own.presentStart({ page, ...(node && { node }) })
+  }
+  const choose = (id: string) => {
+    const own = engine.current
+    if (own && state) applyPresentOption(own, state, id, () => null)
+  }
+  // without the last one: this window has no interface to hide
+  const options = () =>
+    state ? (state.device ? deviceOptions(state) : presentOptions(state).slice(0, -1)) : []
+  const onEdge = (edge: Edge) => (event: ReactPointerEvent<HTMLElement>) => {
+    if (event.button !== 0) return
+    const [x, y, start] = [event.clientX, event.clientY, box]
+    const handle = event.currentTarget
+    capture(handle, event.pointerId)
+    const move = (to: PointerEvent) =>
+      setBox(resizeBox(start, edge, to.clientX - x, to.clientY - y, to.shiftKey))
+    handle.addEventListener('pointermove', move)
+    handle.addEventListener('lostpointercapture', () => handle.removeEventListener('pointermove', move), {
+      once: true,
+    })
+    event.preventDefault()
+  }
+
+  const player = (
+    <PresentationView
+      inline
+      hidden={!open}
+      source={source}
+      page={page}
+      node={node ?? undefined}
+      fonts={fonts}
+      onClose={close}
+      onRestart={restart}
+      onReady={(ready) => {
+        // a small window shows the whole width, until somebody wants it otherwise
+        if (engine.current !== ready) ready.presentSetOptions({ scale: 'FIT_WIDTH' })
+        engine.current = ready
+      }}
+      onState={setState}
+    />
+  )
+  if (popout)
+    return createPortal(
+      <OverlayWindow window={popout.win}>
+        <div className="preview-alone">{player}</div>
+      </OverlayWindow>,
+      popout.root,
+    )
+  return (
+    <section
+      ref={panel}
+      className="preview"
+      data-presentation=""
+      aria-label={t('Preview')}
+      hidden={!open}
+      style={{ left: box.x, top: box.y, width: box.w, height: box.h }}
+    >
+      <header
+        className="preview-header"
+        onPointerDown={(event) => startHeaderDrag(event, panel.current, (x, y) => setBox({ ...box, x, y }))}
+      >
+        <h2>{t('Preview')}</h2>
+        <IconButton icon="24.refresh" label={t('Restart')} shortcut="R" onClick={restart} />
+        <MenuButton label={t('Options')} align="end" entries={options} onSelect={choose} tooltip>
+          <Icon name="24.adjust.small" />
+        </MenuButton>
+        <IconButton icon="24.share" label={t('Open in a window of its own')} onClick={() => void popOut()} />
+        <IconButton icon="24.close" label={t('Close')} shortcut="Esc" onClick={close} />
+      </header>
+      <div className="preview-viewer">{player}</div>
+      {EDGES.map((edge) => (
+        <span key={edge} className="preview-edge" data-edge={edge} onPointerDown={onEdge(edge)} />
+      ))}
+    </section>
+  )
+}

@@ -1,0 +1,53 @@
+import { PREVIEW_WINDOW } from '../../../../shared/bridge.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { PreviewBox } from './sizing.ts'
+
+/** A window of its own that the editor draws into. Null where the system refuses it. */
+export async function openPopout({
+  x,
+  y,
+  w,
+  h,
+}: PreviewBox): Promise<{ win: Window; root: HTMLElement } | null> {
+  const place = { width: w, height: h, left: x + window.screenX, top: y + window.screenY }
+  const features = [
+    'popup=yes',
+    ...Object.entries(place).map(([name, px]) => `${name}=${Math.round(px)}`),
+  ].join()
+  const bridge = window.quorix
+  const win =
+    bridge?.role === 'editor'
+      ? await bridge.tab.openPreview(PREVIEW_WINDOW, features)
+      : window.open('about:blank', PREVIEW_WINDOW, features)
+  if (!win) return null
+  const { document: own } = win
+  own.title = t('Preview')
+  // addresses lead where they lead in the editor
+  own.head.replaceChildren(Object.assign(own.createElement('base'), { href: document.baseURI }))
+  const dress = (node: Node) => {
+    if (node instanceof HTMLLinkElement && node.rel === 'stylesheet')
+      own.head.append(Object.assign(own.createElement('link'), { rel: 'stylesheet', href: node.href }))
+    else if (node instanceof HTMLStyleElement) own.head.append(own.importNode(node, true))
+  }
+  for (const node of document.head.children) dress(node)
+  const theme = () => {
+    for (const { name } of [...own.documentElement.attributes]) own.documentElement.removeAttribute(name)
+    for (const { name, value } of document.documentElement.attributes)
+      own.documentElement.setAttribute(name, value)
+  }
+  theme()
+  // parts of the editor that load later bring their styles along
+  const watch = new MutationObserver((changes) => {
+    for (const { target, addedNodes } of changes)
+      if (target === document.head) for (const node of addedNodes) dress(node)
+    theme()
+  })
+  watch.observe(document.head, { childList: true })
+  watch.observe(document.documentElement, { attributes: true })
+  win.addEventListener('pagehide', () => watch.disconnect())
+  own.body.className = document.body.className
+  own.body.style.cssText = 'margin:0;overflow:hidden;background:var(--vuzir-color-bg)'
+  const root = own.createElement('div')
+  own.body.replaceChildren(root)
+  return { win, root }
+}

@@ -1,0 +1,88 @@
+import type { Vector } from '../../../../shared/schema/index.ts'
+
+/** Boxes of the preview window: its header stands above the viewer, and belongs to the box. */
+export interface PreviewBox {
+  x: number
+  y: number
+  w: number
+  h: number
+}
+
+export type Edge =
+  'top' | 'bottom' | 'left' | 'right' | 'top-left' | 'top-right' | 'bottom-left' | 'bottom-right'
+
+export const HEADER = 40
+export const MIN_VIEWER: Vector = { x: 200, y: 160 }
+
+/** Makes a size smaller until it fits; what that would make too narrow or too low keeps its least side. */
+export function shrinkInto(size: Vector, max: Vector, min: Vector): Vector {
+  const byHeight = max.y / size.y
+  const by = Math.min(byHeight, max.x / size.x)
+  if (by >= 1) return size
+  return scaled(
+    size,
+    by,
+    by === byHeight,
+    (x) => x <= min.x && min.x,
+    (y) => y <= min.y && min.y,
+  )
+}
+
+/** Makes a size larger until it is no smaller than the least one, and no wider or higher than `max` for it. */
+export function growTo(size: Vector, max: Vector, min: Vector): Vector {
+  const byHeight = min.y / size.y
+  const by = Math.max(byHeight, min.x / size.x)
+  if (by <= 1) return size
+  return scaled(
+    size,
+    by,
+    by === byHeight,
+    (x) => x >= max.x && max.x,
+    (y) => y >= max.y && max.y,
+  )
+}
+
+type Limit = (side: number) => number | false
+
+function scaled(size: Vector, by: number, heightDecides: boolean, widthEnd: Limit, heightEnd: Limit): Vector {
+  const [x, y] = [size.x * by, size.y * by]
+  const ratio = size.y / size.x
+  if (heightDecides) {
+    const width = widthEnd(x)
+    return width === false ? { x, y } : { x: width, y: width * ratio }
+  }
+  const height = heightEnd(y)
+  return height === false ? { x, y } : { x: height / ratio, y: height }
+}
+
+/** A box whose edge or corner was dragged by so much. The opposite one stays where it is. */
+export function resizeBox(
+  start: PreviewBox,
+  edge: Edge,
+  dx: number,
+  dy: number,
+  keepRatio: boolean,
+  header = HEADER,
+  fixedRatio?: number,
+): PreviewBox {
+  const sideways = edge.includes('left') || edge.includes('right')
+  const upright = edge.startsWith('top') || edge.startsWith('bottom')
+  const wider = edge.includes('right') ? dx : edge.includes('left') ? -dx : 0
+  const higher = edge.startsWith('bottom') ? dy : edge.startsWith('top') ? -dy : 0
+  let w = Math.max(MIN_VIEWER.x, start.w + wider)
+  let viewer = Math.max(MIN_VIEWER.y, start.h - header + higher)
+  if (keepRatio && start.w > 0) {
+    const ratio = fixedRatio ?? (start.h - header) / start.w
+    if (sideways && (!upright || Math.abs(dx) > Math.abs(dy))) viewer = w * ratio
+    else w = viewer / ratio
+    if (w < MIN_VIEWER.x) [w, viewer] = [MIN_VIEWER.x, MIN_VIEWER.x * ratio]
+    if (viewer < MIN_VIEWER.y) [w, viewer] = [MIN_VIEWER.y / ratio, MIN_VIEWER.y]
+  }
+  const h = viewer + header
+  return {
+    x: edge.includes('left') ? start.x + start.w - w : start.x,
+    y: edge.startsWith('top') ? start.y + start.h - h : start.y,
+    w,
+    h,
+  }
+}
