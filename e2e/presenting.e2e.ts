@@ -2,8 +2,8 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { PROTOTYPE_DOCUMENT } from '../src/renderer/editor/samples/prototype.ts'
-import { type Application, startApplication, underMouse, until } from './application.ts'
-import { type EditorHands, openEditor } from './editor.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor, switchTo } from './editor.ts'
 import { decoded } from './ink.ts'
 
 // A designer presents over the editor and in a tab of its own, and goes on drawing meanwhile.
@@ -61,7 +61,7 @@ test('a presentation over the editor takes the keys, and leaves file and history
 })
 
 test('a preview beside the canvas goes on in full where it was closed', async () => {
-  await editor.click(600, 500)
+  await editor.page.evaluate(() => window.__quorixEditor!.engine.setSelection([]))
   await press('Shift+Space')
   await shows(editor.page, 'Start')
   await editor.page.locator('.preview-viewer canvas').first().focus()
@@ -98,8 +98,7 @@ test('a tab of its own shows what is drawn meanwhile', async () => {
 })
 
 test('a film plays on its screen, and stays on its poster elsewhere', async () => {
-  await app.window.keyboard.press('Control+w')
-  await underMouse(app, editor.page)
+  await switchTo(app, 'Played', editor)
   await editor.page.evaluate(async () => {
     const { engine, source } = window.__quorixEditor!
     const canvas = Object.assign(document.createElement('canvas'), { width: 64, height: 64 })
