@@ -17,12 +17,14 @@ interface ColorFieldProps {
   color: Rgba
   /** The variables that it can take. */
   libraries?: ReactNode
+  /** In place of the hex text. */
+  valueLabel?: string
   onChange: (color: Rgba, info: ChangeInfo) => void
   onCancel: () => void
 }
 
 /** A plain colour inside a settings form, with a picker of its own. */
-export function ColorField({ label, color, libraries, onChange, onCancel }: ColorFieldProps) {
+export function ColorField({ label, color, libraries, valueLabel, onChange, onCancel }: ColorFieldProps) {
   const t = useT()
   const ed = useEditor()
   const [open, setOpen] = useState<{ anchor: DOMRect; colors: string[] } | null>(null)
@@ -32,6 +34,7 @@ export function ColorField({ label, color, libraries, onChange, onCancel }: Colo
       <ColorInput
         label={label}
         color={hex}
+        valueLabel={valueLabel}
         opacity={Math.round(color.a * 1000) / 10}
         swatchLabel={t('Solid color hex: {hex}', { hex: hexDigits(hex).toUpperCase() })}
         onColor={(typed, info, opacity) => {

@@ -87,6 +87,7 @@ function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
         <ColorField
           label={t('Scrollbar color')}
           color={shown}
+          valueLabel={own ? undefined : isMixed(color) ? t('Mixed') : t('Auto')}
           onChange={(next, info) =>
             void ed.edit(COLOR_STEP, info, () => ed.engine.setProps(refs, { prototypeScrollbarColor: next }))
           }
