@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import type { UploadRecord } from '../../../shared/store/transfers.ts'
+import { SlowTime } from '../fixture.ts'
+import { UploadTracker } from './tracker.ts'
+
+function start() {
+  const time = new SlowTime()
+  const tracker = new UploadTracker(time)
+  const told: UploadRecord[] = []
+  tracker.on(() => {
+    throw new Error('a page that is gone')
+  })
+  tracker.on((event) => 'upload' in event && told.push(event.upload))
+  return { time, tracker, told }
+}
+const FILE = { fileKey: 'a', name: 'Plan' }
+
+test('tells of more bytes ten times a second at most, of everything else at once', async () => {
+  const { time, tracker, told } = start()
+  const id = tracker.begin(FILE)
+  tracker.setTotal(id, 400)
+  tracker.progress(id, 10)
+  await time.pass(30)
+  tracker.progress(id, 20)
+  tracker.progress(id, 500)
+  expect(told.map(({ bytesSent }) => bytesSent)).toEqual([0, 0, 10])
+  await time.pass(69)
+  expect(told).toHaveLength(3)
+  await time.pass(1)
+  expect(told.at(-1)).toMatchObject({ bytesSent: 400, state: 'uploading' })
+  tracker.retrying(id, 2, 0)
+  tracker.failed(id, 'No way')
+  tracker.progress(id, 300)
+  expect(told.slice(4)).toMatchObject([
+    { state: 'retrying', attempt: 2 },
+    { state: 'failed', bytesSent: 0 },
+  ])
+})
+
+test('a transfer that failed begins anew in its own row; a finished one leaves after a minute', async () => {
+  const { time, tracker } = start()
+  let tries = 0
+  const id = tracker.begin(FILE, { retry: () => tries++, cancel() {} })
+  tracker.failed(id, 'No way')
+  tracker.retry(id)
+  expect(tracker.begin({ ...FILE, direction: 'download' })).not.toBe(id)
+  expect(tracker.begin(FILE)).toBe(id)
+  expect(tracker.list()[0]).toMatchObject({ state: 'queued', retryable: true })
+  expect(tracker.list()[0]).not.toHaveProperty('error')
+  tracker.done(id)
+  tracker.retry(id)
+  expect([tries, tracker.inFlight, tracker.of('a')]).toEqual([1, 1, null])
+  await time.pass(60_000)
+  expect(tracker.list()).toHaveLength(2)
+  await time.pass(1)
+  expect(tracker.list()).toMatchObject([{ direction: 'download' }])
+})
+
+test('knows how long it takes after a second, and counts anew when a request goes again', async () => {
+  const { time, tracker } = start()
+  const id = tracker.begin(FILE)
+  tracker.setTotal(id, 4_000_000)
+  tracker.progress(id, 0)
+  await time.pass(999)
+  tracker.progress(id, 500_000)
+  expect(tracker.list()[0]).not.toHaveProperty('bytesPerSecond')
+  await time.pass(1001)
+  tracker.progress(id, 1_000_000)
+  expect(tracker.list()[0]).toMatchObject({ bytesPerSecond: 500_000, secondsLeft: 6 })
+  await time.pass(1000)
+  tracker.progress(id, 0)
+  expect(tracker.list()[0]).not.toHaveProperty('secondsLeft')
+})

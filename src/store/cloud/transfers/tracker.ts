@@ -1,0 +1,205 @@
+import type { UploadEvent, UploadRecord } from '../../../shared/store/transfers.ts'
+import type { Time } from '../link-host.ts'
+import { Speed } from './speed.ts'
+
+/** ms between two events that tell of nothing but more bytes. */
+const EVENT_EVERY = 100
+/** ms that a finished transfer stays in the list. */
+const DONE_KEPT = 60_000
+
+export interface Controls {
+  retry?(): void
+  cancel(): void
+}
+
+interface Entry {
+  record: UploadRecord
+  controls: Controls | undefined
+  speed: Speed
+  toldAt: number
+  /** When it was done, by the clock that nobody sets. */
+  doneAt: number
+  cancelTelling: (() => void) | null
+}
+
+export interface Begun {
+  fileKey: string
+  name: string
+  destination?: string
+  direction?: 'download'
+}
+
+/** All that is on its way between this computer and the cloud, for whoever shows it. */
+export class UploadTracker {
+  readonly #entries = new Map<string, Entry>()
+  readonly #listeners = new Set<(event: UploadEvent) => void>()
+  #count = 0
+
+  constructor(private readonly time: Time) {}
+
+  on(listener: (event: UploadEvent) => void): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  list(): UploadRecord[] {
+    for (const [id, { record, doneAt }] of this.#entries)
+      if (record.state === 'done' && this.time.now() - doneAt > DONE_KEPT) this.#entries.delete(id)
+    return [...this.#entries.values()].map(({ record }) => ({ ...record }))
+  }
+
+  /** The file's transfer in that direction, unless it is done. */
+  of(fileKey: string, direction?: 'download'): string | null {
+    for (const [id, { record }] of this.#entries)
+      if (record.fileKey === fileKey && record.direction === direction && record.state !== 'done') return id
+    return null
+  }
+
+  get inFlight(): number {
+    return [...this.#entries.values()].filter(({ record }) => !hasEnded(record)).length
+  }
+
+  /** A file has one row in each direction: what failed, or still runs, begins anew. */
+  begin({ fileKey, name, destination = '', direction }: Begun, controls?: Controls): string {
+    const known = this.of(fileKey, direction)
+    const old = known === null ? null : this.#entries.get(known)!
+    const startedAt = Date.now()
+    const id = known ?? `${direction ? 'dn' : 'up'}_${startedAt.toString(36)}_${(++this.#count).toString(36)}`
+    const entry: Entry = old ?? {
+      record: {
+        id,
+        fileKey,
+        name,
+        destination,
+        bytesSent: 0,
+        bytesTotal: 0,
+        state: 'queued',
+        startedAt,
+        retryable: false,
+      },
+      controls,
+      speed: new Speed(),
+      toldAt: Number.NEGATIVE_INFINITY,
+      doneAt: 0,
+      cancelTelling: null,
+    }
+    if (direction) entry.record.direction = direction
+    entry.controls = controls ?? entry.controls
+    entry.speed = new Speed()
+    this.#entries.set(id, entry)
+    this.#change(entry, {
+      name: name || entry.record.name,
+      destination: destination || entry.record.destination,
+      bytesSent: 0,
+      state: 'queued',
+      retryable: entry.controls?.retry !== undefined,
+      error: undefined,
+      attempt: undefined,
+      endedAt: undefined,
+      ...NO_SPEED,
+    })
+    return id
+  }
+
+  setDestination(id: string, destination: string): void {
+    const entry = this.#entries.get(id)
+    if (entry && destination && destination !== entry.record.destination) this.#change(entry, { destination })
+  }
+
+  setTotal(id: string, total: number): void {
+    const entry = this.#entries.get(id)
+    if (!entry) return
+    const bytesTotal = Math.max(0, total)
+    this.#change(entry, { bytesTotal, bytesSent: Math.min(entry.record.bytesSent, bytesTotal) })
+  }
+
+  progress(id: string, bytes: number): void {
+    const entry = this.#entries.get(id)
+    if (!entry || hasEnded(entry.record)) return
+    const { bytesTotal, state } = entry.record
+    const bytesSent = Math.min(Math.max(0, bytes), bytesTotal || Number.POSITIVE_INFINITY)
+    const now = this.time.now()
+    entry.speed.note(now, bytesSent)
+    const speed = entry.speed.estimate(bytesTotal) ?? NO_SPEED
+    const change = { bytesSent, state: 'uploading', attempt: undefined, ...speed } as const
+    const wait = entry.toldAt + EVENT_EVERY - now
+    if (state !== 'uploading' || wait <= 0) return this.#change(entry, change)
+    set(entry.record, change)
+    entry.cancelTelling ??= this.time.after(wait, () => this.#tellOf(entry))
+  }
+
+  retrying(id: string, attempt: number, bytesSent?: number): void {
+    const entry = this.#entries.get(id)
+    if (entry)
+      this.#change(entry, { state: 'retrying', attempt, bytesSent: bytesSent ?? entry.record.bytesSent })
+  }
+
+  done(id: string): void {
+    const entry = this.#entries.get(id)
+    if (!entry) return
+    entry.doneAt = this.time.now()
+    const bytesSent = Math.max(entry.record.bytesSent, entry.record.bytesTotal)
+    this.#change(entry, { ...ENDED, state: 'done', bytesSent, error: undefined, endedAt: Date.now() })
+  }
+
+  failed(id: string, error: string): void {
+    const entry = this.#entries.get(id)
+    if (!entry) return
+    entry.speed = new Speed()
+    this.#change(entry, { ...ENDED, state: 'failed', error, endedAt: Date.now() })
+  }
+
+  remove(id: string): void {
+    this.#entries.get(id)?.cancelTelling?.()
+    if (this.#entries.delete(id)) this.#tell({ removed: id })
+  }
+
+  retry(id: string): void {
+    const entry = this.#entries.get(id)
+    if (entry && entry.record.state !== 'done') entry.controls?.retry?.()
+  }
+
+  cancel(id: string): void {
+    const entry = this.#entries.get(id)
+    if (entry && entry.record.state !== 'done') entry.controls?.cancel()
+  }
+
+  close(): void {
+    for (const entry of this.#entries.values()) entry.cancelTelling?.()
+    this.#listeners.clear()
+  }
+
+  #change(entry: Entry, change: Partial<UploadRecord>): void {
+    set(entry.record, change)
+    this.#tellOf(entry)
+  }
+
+  #tellOf(entry: Entry): void {
+    entry.cancelTelling?.()
+    entry.cancelTelling = null
+    entry.toldAt = this.time.now()
+    this.#tell({ upload: entry.record })
+  }
+
+  #tell(event: UploadEvent): void {
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener('upload' in event ? { upload: { ...event.upload } } : event)
+      } catch {
+        // the others hear of it all the same
+      }
+    }
+  }
+}
+
+const NO_SPEED = { bytesPerSecond: undefined, secondsLeft: undefined }
+const ENDED = { attempt: undefined, ...NO_SPEED }
+
+const hasEnded = ({ state }: UploadRecord): boolean => state === 'done' || state === 'failed'
+
+/** Fields that are undefined go: records travel. */
+function set(record: UploadRecord, change: Partial<UploadRecord>): void {
+  Object.assign(record, change)
+  for (const name of Object.keys(change) as (keyof UploadRecord)[])
+    if (record[name] === undefined) delete record[name]
+}
