@@ -1,0 +1,96 @@
+import {
+  type InlineSegment,
+  type InlineStyle,
+  isListSegment,
+  type Mentionable,
+  type MessageSegment,
+  STYLES,
+} from './records.ts'
+
+export const MAX_COMMENT_LENGTH = 10_000
+/** Of the whole text, and of each item of a list. */
+export const SEGMENTS_MAX = 1000
+const LINK_LENGTH = 2048
+
+/** As people count: an emoji outside the basic plane is one. */
+export const commentLength = (text: string): number => {
+  let length = 0
+  for (const _ of text) length++
+  return length
+}
+
+/** Links open programs of the reader's computer: only these kinds are kept, and shown. */
+export const isCommentLink = (link: unknown): link is string =>
+  typeof link === 'string' && link.length <= LINK_LENGTH && /^(?:https?|mailto):/i.test(link)
+
+/** The text without its formatting, as the search and plain views read it. */
+export function segmentsText(segments: readonly MessageSegment[]): string {
+  let text = ''
+  for (const segment of segments) {
+    if (!isListSegment(segment)) {
+      text += segment.t
+      continue
+    }
+    if (text && !text.endsWith('\n')) text += '\n'
+    segment.children.forEach(({ children }, at) => {
+      const mark = segment.styles[0] === 'ol' ? `${at + 1}. ` : '* '
+      text += `${mark}${segmentsText(children)}\n`
+    })
+  }
+  return text
+}
+
+/** What may be kept of a formatted text from outside. Null refuses all of it: the plain text says the same. */
+export function cleanSegments(value: unknown): MessageSegment[] | null {
+  return cleanEach(value, (segment) => {
+    if (!Array.isArray(segment.children)) return cleanInline(segment)
+    const kind = Array.isArray(segment.styles) ? segment.styles[0] : null
+    if (kind !== 'ol' && kind !== 'ul') return null
+    const children: { children: InlineSegment[] }[] = []
+    for (const item of segment.children) {
+      const inside = cleanEach((item as { children?: unknown } | null)?.children, cleanInline)
+      if (!inside) return null
+      children.push({ children: inside })
+    }
+    return { styles: [kind] as ['ol'] | ['ul'], children }
+  })
+}
+
+function cleanEach<T>(value: unknown, clean: (segment: Record<string, unknown>) => T | null): T[] | null {
+  if (!Array.isArray(value) || value.length > SEGMENTS_MAX) return null
+  const kept: T[] = []
+  for (const segment of value) {
+    const sound = typeof segment === 'object' && segment !== null ? clean(segment) : null
+    if (!sound) return null
+    kept.push(sound)
+  }
+  return kept
+}
+
+function cleanInline({ t, user_id, styles, link, children }: Record<string, unknown>): InlineSegment | null {
+  if (typeof t !== 'string' || Array.isArray(children)) return null
+  if (typeof user_id === 'string') return { t, user_id }
+  const kept = Array.isArray(styles) ? [...new Set(styles)].filter((style) => STYLES.has(style)) : []
+  return {
+    t,
+    ...(kept.length > 0 && { styles: kept as InlineStyle[] }),
+    ...(isCommentLink(link) && { link }),
+  }
+}
+
+/** Who is named with "@" in a text. Longer names first, so that "@Ann Lee" doesn't call Ann as well. */
+export function mentionsIn(message: string, people: readonly Pick<Mentionable, 'id' | 'name'>[]): string[] {
+  let text = message.toLowerCase()
+  const found = new Set<string>()
+  for (const { id, name } of [...people].sort((a, b) => b.name.length - a.name.length)) {
+    const called = `@${name.toLowerCase()}`
+    if (called === '@') continue
+    for (let at = text.indexOf(called); at >= 0; at = text.indexOf(called, at + 1)) {
+      if (/^[\p{L}\p{N}]/u.test(text.slice(at + called.length))) continue
+      found.add(id)
+      text = text.replaceAll(called, ' ')
+      break
+    }
+  }
+  return [...found]
+}
