@@ -1,0 +1,185 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { CommentsState } from '../../shared/comments/records.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import { commentsApi } from './api.ts'
+import { COMMENTS_FILE, commentsOnDisk } from './disk.ts'
+import { type CommentsCloud, CommentsService } from './service.ts'
+
+let folder: string
+let now: number
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'comments-'))
+  await mkdir(join(folder, 'F'))
+  now = 1000
+})
+afterEach(() => rm(folder, { recursive: true }))
+
+const ANCHOR = { pageId: '0:1', x: 10, y: 20, nodeId: null, offset: null }
+const SHA1 = 'a'.repeat(40)
+const PICTURE = { name: 'a.png', mime: 'image/png', size: 10, sha1: SHA1, width: 4, height: 4 }
+
+/** A server that keeps threads as simply as can be. */
+function server() {
+  const said: string[] = []
+  const threads: { id: string; number: number; comments: { id: string }[] }[] = []
+  const listeners = new Set<(event: { fileKey: string; connection: string }) => void>()
+  const notices = new Set<(fileKey: string) => void>()
+  const cloud = {
+    signedIn: false,
+    key: null as string | null,
+    fails: null as Error | null,
+    roomKey: (): string | null => cloud.key,
+    async call(method: string, path: string, body?: unknown): Promise<unknown> {
+      said.push(`${method} ${path}`)
+      if (path === '/me') return { id: 'u1', name: 'Ann', email: 'ann@x.y', picture: null }
+      if (cloud.fails) throw cloud.fails
+      if (method === 'POST' && path.endsWith('/comments')) {
+        const { id, threadId } = body as { id: string; threadId: string | null }
+        if (threadId) threads.find((each) => each.id === threadId)!.comments.push({ id })
+        else threads.push({ id, number: threads.length + 1, comments: [{ id }] })
+      }
+      const me = { id: 'u1', name: 'Ann' }
+      return { me, canResolveAny: true, canDeleteAny: 1, threads: structuredClone(threads) }
+    },
+    members: async () => [{ email: 'bo@x.y', name: '' }],
+    onComments: (listener: (fileKey: string) => void) => {
+      notices.add(listener)
+      return () => notices.delete(listener)
+    },
+    onFileState: (listener: (event: { fileKey: string; connection: string }) => void) => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  } satisfies CommentsCloud & Record<string, unknown>
+  const connect = () => {
+    for (const listener of listeners) listener({ fileKey: 'F', connection: 'live' })
+  }
+  return { cloud, said, threads, connect }
+}
+
+function service(cloud: CommentsCloud = server().cloud) {
+  const host = { ...commentsOnDisk((fileKey) => join(folder, fileKey), folder), now: () => now++ }
+  return new CommentsService(host, cloud)
+}
+
+const numbers = (state: CommentsState) => state.threads.map(({ number }) => number)
+
+test('a local file keeps its threads, answers, marks and reactions over a restart', async () => {
+  const api = commentsApi(service())
+  const first = (await api.add('F', { message: ' Hello ', anchor: ANCHOR })).threads[0]!
+  await api.add('F', { message: 'And?', threadId: first.id })
+  await api.react('F', first.id, '👍', true)
+  await api.react('F', first.id, '👍', true)
+  await api.setResolved('F', first.id, true)
+  const { threads, me } = await service().list('F')
+  expect(threads).toMatchObject([
+    {
+      number: 1,
+      anchor: ANCHOR,
+      unread: false,
+      resolvedBy: { id: me.id },
+      comments: [{}, { message: 'And?' }],
+    },
+  ])
+  expect(threads[0]!.comments[0]).toMatchObject({ message: 'Hello', reactions: [{ users: [{ id: me.id }] }] })
+  expect((await api.react('F', first.id, '👍', false)).threads[0]!.comments[0]!.reactions).toEqual([])
+  expect((await api.remove('F', threads[0]!.comments[1]!.id)).threads[0]!.comments).toHaveLength(1)
+  expect((await api.remove('F', first.id)).threads).toEqual([])
+})
+
+test('a number is given again only when its thread was the last', async () => {
+  const comments = service()
+  const add = () => comments.add('F', { message: 'x', anchor: ANCHOR })
+  await Promise.all([add(), add()])
+  const { threads } = await add()
+  await comments.remove('F', threads[2]!.id)
+  expect(numbers(await add())).toEqual([1, 2, 3])
+  await comments.remove('F', threads[1]!.id)
+  expect(numbers(await add())).toEqual([1, 3, 4])
+})
+
+test('what is no comment is refused in words, and the next one still goes', async () => {
+  const comments = service()
+  const refused: [unknown, string][] = [
+    [{ message: 'x' }, 'A new comment needs its place'],
+    [{ message: 'x', anchor: { pageId: '0:1', x: Number.NaN, y: 0 } }, 'A new comment needs its place'],
+    [{ message: '  ', anchor: ANCHOR }, 'A comment needs some text'],
+    [{ message: 'x'.repeat(10_001), anchor: ANCHOR }, 'A comment can be up to 10,000 characters long'],
+    [{ message: 'x', threadId: 'c_missing' }, 'No such thread'],
+    [{ attachments: [{ ...PICTURE, mime: 'image/svg+xml' }], anchor: ANCHOR }, 'attachment type'],
+    [{ attachments: [{ ...PICTURE, sha1: '../x' }], anchor: ANCHOR }, 'attachment bytes'],
+  ]
+  for (const [input, message] of refused) await expect(comments.add('F', input)).rejects.toThrow(message)
+  const nested = [{ styles: ['b'], children: [] }]
+  const { threads } = await comments.add('F', { message: 'x', messageMeta: nested, anchor: ANCHOR })
+  expect(threads[0]!.comments[0]).not.toHaveProperty('messageMeta')
+})
+
+test('a damaged record is kept with its images, and people go on commenting', async () => {
+  const comments = service()
+  await comments.add('F', { attachments: [PICTURE], anchor: ANCHOR })
+  const path = join(folder, 'F', COMMENTS_FILE)
+  await writeFile(path, (await readFile(path, 'utf8')).slice(0, -5))
+  expect(await comments.list('F')).toMatchObject({ threads: [], error: expect.stringContaining('read') })
+  expect(await comments.blobRefs('F')).toEqual([SHA1])
+  expect(numbers(await comments.add('F', { message: 'on', anchor: ANCHOR }))).toEqual([1])
+  expect(await comments.blobRefs('F')).toEqual([SHA1])
+  await writeFile(path, '{"v":2,"comments":[]}')
+  await expect(comments.add('F', { message: 'x', anchor: ANCHOR })).rejects.toThrow('newer version')
+})
+
+test('views share one read, a write replaces it, and a failed read keeps what was there', async () => {
+  const { cloud, said } = server()
+  Object.assign(cloud, { signedIn: true, key: 'K/1' })
+  const comments = service(cloud)
+  const events: string[] = []
+  comments.onChange((fileKey) => events.push(fileKey))
+  await Promise.all([comments.list('F'), comments.list('F')])
+  await comments.list('F')
+  expect(said).toEqual(['GET /files/K%2F1/comments'])
+  const { threads, canDeleteAny } = await comments.add('F', { message: 'x', anchor: ANCHOR })
+  expect([threads.length, canDeleteAny]).toEqual([1, false])
+  await comments.setRead('F', [threads[0]!.id], true)
+  expect(events).toEqual(['F'])
+  cloud.fails = new StoreError('offline', 'No way')
+  expect(await comments.list('F')).toMatchObject({ threads: [{ id: threads[0]!.id }], error: 'No way' })
+  await expect(comments.remove('F', threads[0]!.id)).rejects.toThrow('No way')
+  cloud.fails = null
+  await comments.react('F', threads[0]!.id, '👍', false)
+  expect(said.at(-1)).toContain('/reactions?emoji=%F0%9F%91%8D')
+  await expect(comments.add('F', { attachments: [PICTURE], anchor: ANCHOR })).rejects.toThrow(
+    'local files only',
+  )
+  expect(await comments.mentionable('F')).toEqual([{ id: 'bo@x.y', name: 'bo', email: 'bo@x.y' }])
+  cloud.signedIn = false
+  await expect(comments.add('F', { message: 'lost?', anchor: ANCHOR })).rejects.toThrow('Log in')
+})
+
+test('comments written before a file was shared go along, those with files stay beside', async () => {
+  const { cloud, threads, connect } = server()
+  const comments = service(cloud)
+  const { id } = (await comments.add('F', { message: 'one', anchor: ANCHOR })).threads[0]!
+  await comments.add('F', { message: 'answer', threadId: id })
+  const picture = (await comments.add('F', { attachments: [PICTURE], anchor: ANCHOR })).threads[1]!
+  Object.assign(cloud, { signedIn: true, key: 'K' })
+  // an earlier try was cut off behind the first comment
+  threads.push({ id, number: 1, comments: [{ id }] })
+  expect((await comments.list('F')).threads.map((each) => each.comments.length)).toEqual([2, 1])
+  const done = new Promise((resolve) => {
+    let events = 0
+    comments.onChange(() => ++events === 2 && resolve(null))
+  })
+  connect()
+  await done
+  expect(threads.map((each) => each.comments.length)).toEqual([2])
+  const { threads: all } = await comments.list('F')
+  expect(all.map((each) => [each.id, each.number])).toEqual([
+    [id, 1],
+    [picture.id, 2],
+  ])
+  await comments.add('F', { message: 'nice', threadId: picture.id })
+  expect(threads).toHaveLength(1)
+})

@@ -1,0 +1,423 @@
+import {
+  type CommentAnchor,
+  type CommentsState,
+  type CommentThread,
+  type CommentUser,
+  LOCAL_ID,
+  type Mentionable,
+} from '../../shared/comments/records.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
+import { isStoreError, StoreError } from '../../shared/store/index.ts'
+import { isObject } from '../dev-mode/record.ts'
+import { SerialQueue } from '../queue.ts'
+import { cleanAttachments, cleanEmoji, cleanMentions, cleanMessage, cleanMeta, validAnchor } from './clean.ts'
+import {
+  addComment,
+  changeComment,
+  type LocalComments,
+  localThreads,
+  markRead,
+  react,
+  readComments,
+  removeComment,
+  type Writer,
+  writeComments,
+} from './local.ts'
+
+export interface CommentsHost {
+  /** The text of a file's record; null without one. Anything else that keeps it from being read is an error. */
+  load(fileKey: string): Promise<string | null>
+  /** Writes it whole. */
+  save(fileKey: string, text: string): Promise<void>
+  /** Puts a record that can't be read out of the way, and keeps it. */
+  setAside(fileKey: string): Promise<void>
+  /** The texts of those. */
+  aside(fileKey: string): Promise<string[]>
+  now(): number
+  random(): number
+}
+
+type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+
+/** What comments need of the cloud service. */
+export interface CommentsCloud {
+  readonly signedIn: boolean
+  /** The key of the file's room; null for a file that isn't shared. */
+  roomKey(fileKey: string): string | null
+  call(method: Method, path: string, body?: unknown): Promise<unknown>
+  members(fileKey: string): Promise<{ userId?: string; email: string; name: string }[]>
+  /** The room says that a file's comments changed. */
+  onComments(listener: (fileKey: string) => void): () => void
+  onFileState(listener: (event: { fileKey: string; connection: string }) => void): () => void
+}
+
+/** So long an answer serves every view of the file. */
+const READ_FRESH_MS = 2000
+const ME_FRESH_MS = 60_000
+const ID_LETTERS = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'
+
+interface Read {
+  answer: Promise<CommentsState>
+  /** Infinity while it is on its way. */
+  at: number
+}
+
+interface Write {
+  /** The comments it is about; none for a new thread. */
+  ids: string[]
+  local(record: LocalComments, ids: string[], writer: Writer): LocalComments
+  /** Below the file's own address. */
+  remote(ids: string[]): [method: Method, path: string, body?: unknown]
+  /** Nobody else sees it. */
+  quiet?: boolean
+}
+
+const part = encodeURIComponent
+const texts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((each) => typeof each === 'string') : []
+
+/**
+ * The comments of all files, wherever they live: on the server for shared files, else in a record beside the file.
+ * What was written before a file was shared is posted there once its room is reached (`carryOver`). Threads with
+ * attachments stay in the record, since the server takes none, and are shown along with the others.
+ */
+export class CommentsService {
+  readonly #changes = new Emitter<string>()
+  readonly #queue = new SerialQueue()
+  readonly #reads = new Map<string, Read>()
+  readonly #lastGood = new Map<string, CommentsState>()
+  readonly #connections = new Map<string, string>()
+  readonly #ends: (() => void)[]
+  #me: { user: CommentUser; at: number } | null = null
+
+  constructor(
+    private readonly host: CommentsHost,
+    private readonly cloud: CommentsCloud,
+  ) {
+    this.#ends = [
+      cloud.onComments((fileKey) => {
+        this.#reads.delete(fileKey)
+        this.#changes.emit(fileKey)
+      }),
+      cloud.onFileState(({ fileKey, connection }) => {
+        const before = this.#connections.get(fileKey)
+        this.#connections.set(fileKey, connection)
+        if (connection !== 'live' || before === 'live') return
+        this.#reads.delete(fileKey)
+        this.#changes.emit(fileKey)
+        // what the server refuses now is tried again with the next connection
+        this.carryOver(fileKey).catch(() => {})
+      }),
+    ]
+  }
+
+  close(): void {
+    for (const end of this.#ends.splice(0)) end()
+  }
+
+  /** The listener gets the key of the file whose comments changed. */
+  onChange(listener: (fileKey: string) => void): () => void {
+    return this.#changes.on(listener)
+  }
+
+  async list(fileKey: string): Promise<CommentsState> {
+    const key = this.cloud.roomKey(fileKey)
+    let record = readComments(null)
+    let error: string | null = null
+    try {
+      record = readComments(await this.host.load(fileKey))
+    } catch (problem) {
+      error = messageOf(problem)
+    }
+    const state = key ? await this.#shared(fileKey, key, record) : await this.#local(fileKey, record)
+    return error ? { ...state, error } : state
+  }
+
+  async add(fileKey: string, input: unknown): Promise<CommentsState> {
+    const given = isObject(input) ? input : {}
+    const attachments = cleanAttachments(given.attachments)
+    const message = cleanMessage(given.message, attachments.length > 0)
+    const mentions = cleanMentions(given.mentions)
+    const messageMeta = cleanMeta(given.messageMeta)
+    const threadId = typeof given.threadId === 'string' && given.threadId ? given.threadId : null
+    const anchor = threadId ? null : validAnchor(given.anchor)
+    if (!threadId && !anchor) throw new StoreError('invalid', t('A new comment needs its place'))
+    const place = threadId ? { threadId } : { anchor: anchor as CommentAnchor }
+    return this.#write(fileKey, {
+      ids: threadId ? [threadId] : [],
+      local: (record, _, writer) =>
+        addComment(record, { message, mentions, attachments, messageMeta, ...place }, writer),
+      remote: () => {
+        if (attachments.length > 0)
+          throw new StoreError('invalid', t('Files can be added to comments in local files only for now'))
+        const text = { message, mentions, ...(messageMeta && { messageMeta }) }
+        return ['POST', '', { id: this.#newId(), threadId, ...text, ...(anchor && { anchor }) }]
+      },
+    })
+  }
+
+  edit(
+    fileKey: string,
+    id: string,
+    message: unknown,
+    mentions: unknown,
+    meta?: unknown,
+  ): Promise<CommentsState> {
+    const messageMeta = cleanMeta(meta)
+    const called = cleanMentions(mentions)
+    return this.#write(fileKey, {
+      ids: [id],
+      local: (record, _, { now }) =>
+        changeComment(record, id, ({ messageMeta: __, ...comment }) => ({
+          ...comment,
+          message: cleanMessage(message, Boolean(comment.attachments?.length)),
+          mentions: called,
+          editedAt: now,
+          ...(messageMeta && { messageMeta }),
+        })),
+      remote: () => {
+        const text = { message: cleanMessage(message), mentions: called, ...(messageMeta && { messageMeta }) }
+        return ['PATCH', `/${part(id)}`, text]
+      },
+    })
+  }
+
+  remove(fileKey: string, id: string): Promise<CommentsState> {
+    return this.#write(fileKey, {
+      ids: [id],
+      local: (record) => removeComment(record, id),
+      remote: () => ['DELETE', `/${part(id)}`],
+    })
+  }
+
+  setResolved(fileKey: string, id: string, resolved: boolean): Promise<CommentsState> {
+    return this.#write(fileKey, {
+      ids: [id],
+      local: (record, _, { now }) =>
+        changeComment(record, id, (comment) => ({ ...comment, resolvedAt: resolved ? now : null })),
+      remote: () => ['PATCH', `/${part(id)}`, { resolved }],
+    })
+  }
+
+  setRead(fileKey: string, ids: unknown, read: boolean): Promise<CommentsState> {
+    return this.#write(fileKey, {
+      ids: texts(ids),
+      local: (record, here, { now }) => markRead(record, here, read ? now : 0),
+      remote: (threadIds) => ['POST', '/read', { threadIds, read }],
+      quiet: true,
+    })
+  }
+
+  async react(fileKey: string, id: string, given: unknown, on: boolean): Promise<CommentsState> {
+    const emoji = cleanEmoji(given)
+    const path = `/${part(id)}/reactions`
+    return this.#write(fileKey, {
+      ids: [id],
+      local: (record, _, { now }) => changeComment(record, id, (comment) => react(comment, emoji, on, now)),
+      remote: () => (on ? ['PUT', path, { emoji }] : ['DELETE', `${path}?emoji=${part(emoji)}`]),
+    })
+  }
+
+  async move(fileKey: string, id: string, to: unknown): Promise<CommentsState> {
+    const anchor = validAnchor(to)
+    if (!anchor) throw new StoreError('invalid', 'anchor')
+    return this.#write(fileKey, {
+      ids: [id],
+      local: (record) => changeComment(record, id, (comment) => ({ ...comment, anchor })),
+      remote: () => ['PATCH', `/${part(id)}`, { anchor }],
+    })
+  }
+
+  async mentionable(fileKey: string): Promise<Mentionable[]> {
+    if (!this.cloud.signedIn || !this.cloud.roomKey(fileKey)) return []
+    const members = await this.cloud.members(fileKey).catch(() => [])
+    return members.map(({ userId, email, name }) => ({
+      id: userId || email,
+      name: name || (email.split('@')[0] ?? ''),
+      email,
+    }))
+  }
+
+  /**
+   * Blobs that the file's record names. Every digest in its text counts, so that a damaged record keeps its images as
+   * well; a record that can't be reached is an error, and nothing may be deleted then.
+   */
+  async blobRefs(fileKey: string): Promise<string[]> {
+    const all = [(await this.host.load(fileKey)) ?? '', ...(await this.host.aside(fileKey))]
+    return [...new Set(all.flatMap((text) => text.match(/\b[0-9a-f]{40}\b/g) ?? []))]
+  }
+
+  /** Posts what was written before the file was shared. Each thread leaves the record once the server has all of it. */
+  async carryOver(fileKey: string): Promise<void> {
+    const key = this.cloud.roomKey(fileKey)
+    if (!key || !this.cloud.signedIn) return
+    const record = readComments(await this.host.load(fileKey))
+    const withFiles = new Set(
+      record.entries.filter(({ attachments }) => attachments?.length).map(({ threadId }) => threadId),
+    )
+    const threads = localThreads(record, await this.#whoAmI()).filter(({ id }) => !withFiles.has(id))
+    for (const { id } of threads) await this.#queue.run(() => this.#carry(fileKey, key, id))
+    if (threads.length > 0) this.#changes.emit(fileKey)
+  }
+
+  async #carry(fileKey: string, key: string, threadId: string): Promise<void> {
+    const record = readComments(await this.host.load(fileKey))
+    const thread = localThreads(record, await this.#whoAmI()).find(({ id }) => id === threadId)
+    if (!thread || thread.comments.some(({ attachments }) => attachments?.length)) return
+    const path = `/files/${part(key)}/comments`
+    // an earlier try may have come half way
+    const there = stateFrom(fileKey, await this.cloud.call('GET', path)).threads.flatMap(
+      (each) => each.comments,
+    )
+    const known = new Set(there.map(({ id }) => id))
+    for (const { id, parentId, message, mentions, messageMeta } of thread.comments) {
+      if (known.has(id)) continue
+      const place = parentId === null ? { anchor: thread.anchor } : {}
+      const text = { message, mentions, ...(messageMeta && { messageMeta }) }
+      await this.cloud.call('POST', path, { id, threadId: parentId, ...text, ...place })
+    }
+    if (thread.resolvedAt) await this.cloud.call('PATCH', `${path}/${part(threadId)}`, { resolved: true })
+    await this.host.save(fileKey, writeComments(removeComment(record, threadId)))
+    this.#reads.delete(fileKey)
+  }
+
+  #write(fileKey: string, { ids, local, remote, quiet }: Write): Promise<CommentsState> {
+    return this.#queue.run(async () => {
+      const key = this.cloud.roomKey(fileKey)
+      let record = await this.#recordToChange(fileKey)
+      const isHere = (id: string) => !key || record.entries.some((each) => each.id === id)
+      const here = ids.filter(isHere)
+      const there = ids.filter((id) => !isHere(id))
+      if (!key || here.length > 0) {
+        record = local(record, here, { now: this.host.now(), newId: () => this.#newId() })
+        await this.host.save(fileKey, writeComments(record))
+      }
+      if (key && (there.length > 0 || here.length === 0)) {
+        this.#refuseSignedOut()
+        const [method, path, body] = remote(there)
+        this.#reads.delete(fileKey)
+        const answer = await this.cloud.call(method, `/files/${part(key)}/comments${path}`, body)
+        // a read that was sent meanwhile may have been answered before this
+        this.#reads.delete(fileKey)
+        this.#lastGood.set(fileKey, stateFrom(fileKey, answer))
+      }
+      const state = !key
+        ? await this.#local(fileKey, record)
+        : there.length > 0 || here.length === 0
+          ? together(this.#lastGood.get(fileKey)!, record)
+          : await this.#shared(fileKey, key, record)
+      if (!quiet || !key) this.#changes.emit(fileKey)
+      return state
+    })
+  }
+
+  /** A damaged record is set aside, so that people can go on; one of a newer version is left alone. */
+  async #recordToChange(fileKey: string): Promise<LocalComments> {
+    const text = await this.host.load(fileKey)
+    try {
+      return readComments(text)
+    } catch (error) {
+      if (!isStoreError(error) || error.code !== 'corrupt') throw error
+      await this.host.setAside(fileKey)
+      return readComments(null)
+    }
+  }
+
+  async #local(fileKey: string, record: LocalComments): Promise<CommentsState> {
+    const me = { ...(await this.#whoAmI()), id: LOCAL_ID }
+    const threads = localThreads(record, me)
+    return { fileKey, shared: false, me, canResolveAny: true, canDeleteAny: true, threads, error: null }
+  }
+
+  async #shared(fileKey: string, key: string, record: LocalComments): Promise<CommentsState> {
+    try {
+      this.#refuseSignedOut()
+      return together(await this.#read(fileKey, key), record)
+    } catch (error) {
+      const known = this.#lastGood.get(fileKey) ?? { ...stateFrom(fileKey, {}), me: await this.#whoAmI() }
+      return together({ ...known, error: messageOf(error) }, record)
+    }
+  }
+
+  #read(fileKey: string, key: string): Promise<CommentsState> {
+    const old = this.#reads.get(fileKey)
+    if (old && this.host.now() - old.at < READ_FRESH_MS) return old.answer
+    const answer = this.cloud
+      .call('GET', `/files/${part(key)}/comments`)
+      .then((found) => stateFrom(fileKey, found))
+    const read: Read = { answer, at: Number.POSITIVE_INFINITY }
+    this.#reads.set(fileKey, read)
+    const isNewest = () => this.#reads.get(fileKey) === read
+    answer.then(
+      (state) => {
+        read.at = this.host.now()
+        if (isNewest()) this.#lastGood.set(fileKey, state)
+      },
+      () => isNewest() && this.#reads.delete(fileKey),
+    )
+    return answer
+  }
+
+  #refuseSignedOut(): void {
+    if (!this.cloud.signedIn) throw new StoreError('offline', t('Log in to comment in shared files'))
+  }
+
+  async #whoAmI(): Promise<CommentUser> {
+    const nobody = { id: LOCAL_ID, name: t('You'), email: null, picture: null }
+    if (!this.cloud.signedIn) {
+      this.#me = null
+      return nobody
+    }
+    if (this.#me && this.host.now() - this.#me.at < ME_FRESH_MS) return this.#me.user
+    try {
+      const user = userFrom(await this.cloud.call('GET', '/me'))
+      this.#me = { user, at: this.host.now() }
+      return user
+    } catch {
+      return nobody
+    }
+  }
+
+  #newId(): string {
+    const letter = () => ID_LETTERS[Math.floor(this.host.random() * ID_LETTERS.length)]
+    return `c_${Array.from({ length: 16 }, letter).join('')}`
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+function userFrom(value: unknown): CommentUser {
+  const { id, name, email, picture } = (isObject(value) ? value : {}) as Partial<CommentUser>
+  return { id: id ?? LOCAL_ID, name: name || email || '', email: email ?? null, picture: picture ?? null }
+}
+
+function stateFrom(fileKey: string, answer: unknown): CommentsState {
+  const { me, canResolveAny, canDeleteAny, threads } = isObject(answer) ? answer : {}
+  return {
+    fileKey,
+    shared: true,
+    me: userFrom(me),
+    canResolveAny: canResolveAny === true,
+    canDeleteAny: canDeleteAny === true,
+    threads: Array.isArray(threads) ? (threads as CommentThread[]) : [],
+    error: null,
+  }
+}
+
+/** The server's threads and those in the file's own record, numbered on behind them. */
+function together(state: CommentsState, record: LocalComments): CommentsState {
+  if (record.entries.length === 0) return state
+  const own = new Map(localThreads(record, state.me).map((thread) => [thread.id, thread]))
+  const threads = state.threads.map((thread) => {
+    const half = own.get(thread.id)
+    if (!half) return thread
+    // carrying it over was cut off: nothing of it may be missing
+    own.delete(thread.id)
+    const known = new Set(thread.comments.map(({ id }) => id))
+    return { ...thread, comments: [...thread.comments, ...half.comments.filter(({ id }) => !known.has(id))] }
+  })
+  const last = threads.reduce((most, { number }) => Math.max(most, number), 0)
+  const others = [...own.values()].map((thread, at) => ({ ...thread, number: last + at + 1 }))
+  return { ...state, threads: [...threads, ...others] }
+}
