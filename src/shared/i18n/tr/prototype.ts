@@ -97,6 +97,8 @@ export const prototype: Catalogue = {
   Recommended: 'Önerilen',
   'Other scaling options': 'Diğer ölçekleme seçenekleri',
   'Show device frame': 'Cihaz çerçevesini göster',
+  'Show status bar': 'Durum çubuğunu göster',
+  Browser: 'Tarayıcı',
   'This page has no frames to present': 'Bu sayfada sunulacak çerçeve yok',
   'Couldn’t present: {error}': 'Sunulamadı: {error}',
   'Actual size (100%)': 'Gerçek boyut (%100)',

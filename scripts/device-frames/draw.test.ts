@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { artOf } from '../../src/shared/prototype/device-ui/art.ts'
+import { DEVICE_MODELS, DEVICE_PRESETS } from '../../src/shared/prototype/devices.ts'
+import { devicePictures, manifestOf, svgOf } from './draw.ts'
+
+const pictures = devicePictures()
+
+test('each picture belongs to a device and colour that people can choose, and its opening is that screen', () => {
+  const manifest = manifestOf(pictures)
+  const presets = new Map(
+    DEVICE_PRESETS.flatMap(({ items }) => items.map(([id, , w, h]) => [id, { w, h }] as const)),
+  )
+  for (const { device, model, file, hole, w, h } of pictures) {
+    expect({ w: hole.w, h: hole.h }, file).toEqual(presets.get(device))
+    expect(Math.min(hole.x, hole.y, w - hole.x - hole.w, h - hole.y - hole.h), file).toBeGreaterThan(0)
+    const models = DEVICE_MODELS[device]
+    if (models) expect(models.map(([id]) => id)).toContain(model)
+    expect(artOf(manifest, `${device}_${model}`, 'http://localhost/')?.url).toBe(
+      `http://localhost/device-frames/${file}`,
+    )
+  }
+  expect(new Set(pictures.map(({ file }) => file)).size).toBe(34)
+})
+
+test('a picture begins at its own corner, with the screen at 0, 0', () => {
+  const phone = pictures.find(({ device }) => device === 'IPHONE_16')!
+  expect(svgOf(phone)).toContain(`viewBox="${-phone.hole.x} ${-phone.hole.y} ${phone.w} ${phone.h}"`)
+})

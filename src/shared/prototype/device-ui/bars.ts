@@ -1,0 +1,132 @@
+import { hexToRgba } from '../../design/color.ts'
+import { wcagLuminance } from '../../design/contrast.ts'
+import type { GlyphName } from './glyphs.ts'
+import type { ChromeKind, ChromeLayout } from './layout.ts'
+
+/** What a device's bars hold, from left to right. Their texts are those of real devices, in every language. */
+
+export type BarSign =
+  | GlyphName
+  | 'WINDOW_BUTTONS'
+  | 'TAB_COUNT'
+  | 'AVATAR'
+  | 'FAVICON'
+  | 'SIGNAL'
+  | 'SIGNAL_TRIANGLE'
+  | 'WIFI'
+  | 'BATTERY'
+  | 'BATTERY_UPRIGHT'
+  | 'CONTROL_CENTER'
+/** Shows the site's address; the signs inside are small. */
+export interface SiteField {
+  site: 'address' | 'omnibox' | 'tab'
+  before: readonly BarSign[]
+  after: readonly BarSign[]
+}
+export type BarItem = BarSign | SiteField | { text: string; bold?: boolean }
+type Row = readonly BarItem[]
+
+/** A bar or an effect; heights are pixels of the device. */
+export type BarPart =
+  | { part: 'edge'; side: 'top' | 'bottom'; height: number }
+  | { part: 'status'; height: number }
+  | { part: 'toolbar'; height: number }
+  | { part: 'floating' }
+  | { part: 'bottom'; height: number }
+  | { part: 'home'; gesture: boolean }
+
+/** All that is drawn over a screen, back to front. */
+export function barParts(layout: ChromeLayout): BarPart[] {
+  const { kind, status, toolbar, bottomBar, landscape } = layout
+  const parts: BarPart[] = []
+  const glassy = kind === 'iphone' || kind === 'iphone-home' || kind === 'ipad'
+  if (glassy && status && !toolbar) parts.push({ part: 'edge', side: 'top', height: status + 12 })
+  if (status) parts.push({ part: 'status', height: status })
+  if (toolbar) parts.push({ part: 'toolbar', height: toolbar })
+  if (layout.floatingBar)
+    parts.push({ part: 'edge', side: 'bottom', height: landscape ? 70 : 110 }, { part: 'floating' })
+  if (bottomBar) parts.push({ part: 'bottom', height: bottomBar })
+  if (layout.homeIndicator) parts.push({ part: 'home', gesture: kind === 'android' })
+  return parts
+}
+
+/** Layers that blur what lies behind a bar, the more the nearer to the screen's edge. */
+export const edgeLayers = (side: 'top' | 'bottom') =>
+  [0.5, 1, 2, 4, 8, 16].map((blur, i, { length }) => {
+    const at = (step: number) => `${Math.round((step / length) * 10000) / 100}%`
+    return { blur, mask: `linear-gradient(to ${side}, transparent ${at(i)}, #000 ${at(i + 1)})` }
+  })
+
+const PHONE = { left: [{ text: '9:41' }], right: ['SIGNAL', 'WIFI', 'BATTERY'] } as const
+const DATE = 'Mon Jun 10'
+
+export const STATUS_ITEMS: Readonly<Record<ChromeKind, { left: Row; right: Row }>> = {
+  iphone: PHONE,
+  'iphone-home': PHONE,
+  ipad: { left: [{ text: `9:41 ${DATE}` }], right: ['WIFI', { text: '100%' }, 'BATTERY'] },
+  android: { left: [{ text: '9:30' }], right: ['WIFI', 'SIGNAL_TRIANGLE', 'BATTERY_UPRIGHT'] },
+  mac: {
+    left: ['File', 'Edit', 'View', 'History', 'Window', 'Help'].map((text) => ({ text })),
+    right: ['WIFI', 'BATTERY', 'CONTROL_CENTER', { text: `${DATE} 9:41 AM` }],
+  },
+  desktop: { left: [], right: [] },
+  none: { left: [], right: [] },
+}
+/** The program in front, which a menu bar names in bold before its menus. */
+export const frontProgram = ({ toolbar }: ChromeLayout): string => (toolbar ? 'Safari' : 'Finder')
+
+/** The width of each side of a phone's status bar; what covers the screen between them stays free. */
+export const statusSide = (kind: ChromeKind, width: number): number =>
+  kind === 'iphone' ? (width - 125) / 2 : width / 3
+
+const omnibox = { site: 'omnibox', before: ['TUNE'], after: [] } as const
+const SAFARI_END = ['SHARE', 'PLUS', 'TABS'] as const
+
+/** A browser's toolbar, row by row. There is nothing to go forward to: that sign is always dimmed. */
+export function toolbarRows({ kind, browser, toolbar }: ChromeLayout): readonly Row[] {
+  if (!toolbar) return []
+  if (kind === 'iphone' || kind === 'iphone-home') return [[omnibox]]
+  if (kind === 'android') return [['HOME', omnibox, 'TAB_COUNT', 'MORE_V']]
+  const safari = browser === 'safari'
+  if (kind === 'ipad')
+    return safari
+      ? [
+          [
+            'SIDEBAR',
+            'BACK',
+            'FORWARD',
+            { site: 'address', before: ['TEXT_SIZE'], after: ['RELOAD'] },
+            ...SAFARI_END,
+          ],
+        ]
+      : [['BACK', 'FORWARD', 'RELOAD', omnibox, 'PLUS', 'TAB_COUNT', 'MORE_V']]
+  if (safari)
+    return [
+      [
+        'WINDOW_BUTTONS',
+        'SIDEBAR',
+        'BACK',
+        'FORWARD',
+        { site: 'address', before: ['SHIELD'], after: ['RELOAD'] },
+        ...SAFARI_END,
+      ],
+    ]
+  return [
+    ['WINDOW_BUTTONS', { site: 'tab', before: ['FAVICON'], after: ['CLOSE'] }, 'PLUS'],
+    ['BACK', 'FORWARD', 'RELOAD', omnibox, 'AVATAR', 'MORE_V'],
+  ]
+}
+
+export const BOTTOM_BAR: Row = ['BACK', 'FORWARD', 'PLUS', 'TAB_COUNT', 'MORE_H']
+/** Three pills: the middle one is wide. */
+export const FLOATING_BAR: Row = ['BACK', { site: 'address', before: [], after: ['RELOAD'] }, 'MORE_H']
+
+/** At this luminance black and white are equally easy to read. */
+const MIDDLE = 0.179
+
+/** Whether the bars over a screen of this colour are light ones, and what tints them. */
+export function barColors(screenColor: string | null | undefined): { dark: boolean; tint: string } {
+  const color = screenColor ? hexToRgba(screenColor) : null
+  const dark = color !== null && wcagLuminance(color) < MIDDLE
+  return { dark, tint: color ? screenColor! : '#ffffff' }
+}

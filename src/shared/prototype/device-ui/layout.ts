@@ -1,0 +1,133 @@
+/** How much of a device's screen its own bars and a browser's take, and which of them there are. */
+
+/** The interface that a device shows around a prototype. */
+export type ChromeKind = 'iphone' | 'iphone-home' | 'ipad' | 'android' | 'mac' | 'desktop' | 'none'
+export type DeviceBrowser = 'none' | 'safari' | 'chrome'
+
+/** What people choose, once for all prototypes. */
+export interface DeviceUiSettings {
+  statusBar: boolean
+  browser: DeviceBrowser
+}
+
+/** Lengths are pixels of the device. */
+export interface ChromeLayout {
+  kind: ChromeKind
+  /** The one that shows, which isn't always the chosen one. */
+  browser: DeviceBrowser
+  landscape: boolean
+  /** Heights; 0 where there is none. */
+  status: number
+  toolbar: number
+  bottomBar: number
+  /** Safari's bar on a phone, which floats over the page. */
+  floatingBar: boolean
+  homeIndicator: boolean
+  /** What the bars take at the screen's edges. */
+  top: number
+  bottom: number
+  /** The prototype goes on under the bars, not between them. */
+  under: boolean
+}
+
+/** Stored identifiers of some devices begin with their maker, others don't. */
+export const withoutMaker = (identifier: string): string => identifier.replace(/^APPLE_/, '')
+
+const KINDS: readonly (readonly [beginnings: RegExp, kind: ChromeKind])[] = [
+  [/^IPHONE_SE/, 'iphone-home'],
+  [/^IPHONE/, 'iphone'],
+  [/^IPAD/, 'ipad'],
+  [/^(ANDROID|GOOGLE|SAMSUNG)/, 'android'],
+  [/^(MACBOOK|IMAC)/, 'mac'],
+  [/^(DESKTOP|SURFACE)/, 'desktop'],
+]
+
+export function chromeKind(presetIdentifier: string | null | undefined): ChromeKind {
+  const device = withoutMaker(presetIdentifier ?? '')
+  return KINDS.find(([beginnings]) => beginnings.test(device))?.[1] ?? 'none'
+}
+
+export function chromeLayout(
+  kind: ChromeKind,
+  presetIdentifier: string | null | undefined,
+  settings: DeviceUiSettings,
+  landscape: boolean,
+): ChromeLayout {
+  const device = withoutMaker(presetIdentifier ?? '')
+  const layout: ChromeLayout = {
+    kind,
+    browser: kind === 'none' ? 'none' : settings.browser,
+    landscape,
+    status: 0,
+    toolbar: 0,
+    bottomBar: 0,
+    floatingBar: false,
+    homeIndicator: false,
+    top: 0,
+    bottom: 0,
+    under: false,
+  }
+  if (kind === 'android' && layout.browser === 'safari') layout.browser = 'chrome'
+  switch (kind) {
+    case 'none':
+      return layout
+    case 'iphone':
+    case 'iphone-home':
+      return phone(layout, device, settings.statusBar)
+    case 'ipad':
+      return handheld(layout, settings.statusBar, { status: 24, home: 20, safari: 50, chrome: 56 })
+    case 'android':
+      return handheld(layout, settings.statusBar, { status: 36, home: 24, safari: 56, chrome: 56 })
+    default:
+      return computer(layout, device, settings.statusBar)
+  }
+}
+
+/** The strip below a phone's home indicator stays free in portrait; Chrome's bar stands on it. */
+const HOME_AREA = 34
+
+function phone(layout: ChromeLayout, device: string, statusBar: boolean): ChromeLayout {
+  const { landscape, browser } = layout
+  const island = layout.kind === 'iphone'
+  const status = !statusBar || landscape ? 0 : !island ? 20 : device.includes('PRO') ? 62 : 59
+  if (browser === 'chrome') {
+    const toolbar = landscape ? 44 : 52
+    const bottomBar = landscape ? 0 : island ? 50 + HOME_AREA : 44
+    const top = status + toolbar
+    return { ...layout, status, toolbar, bottomBar, homeIndicator: island, top, bottom: bottomBar }
+  }
+  const homeIndicator = island && statusBar
+  const floatingBar = browser === 'safari'
+  const bottom = floatingBar ? (landscape ? 66 : 82) : homeIndicator ? (landscape ? 21 : HOME_AREA) : 0
+  return {
+    ...layout,
+    status,
+    floatingBar,
+    homeIndicator,
+    top: status,
+    bottom,
+    under: status > 0 || bottom > 0,
+  }
+}
+
+function handheld(
+  layout: ChromeLayout,
+  statusBar: boolean,
+  heights: { status: number; home: number; safari: number; chrome: number },
+): ChromeLayout {
+  const status = statusBar ? heights.status : 0
+  const shown = { ...layout, status, homeIndicator: statusBar }
+  if (layout.browser === 'none')
+    return { ...shown, top: status, bottom: statusBar ? heights.home : 0, under: statusBar }
+  const toolbar = heights[layout.browser]
+  return { ...shown, toolbar, top: status + toolbar }
+}
+
+/** Chrome has a strip of tabs above its toolbar. */
+const COMPUTER_TOOLBARS: Readonly<Record<DeviceBrowser, number>> = { none: 0, safari: 52, chrome: 80 }
+
+function computer(layout: ChromeLayout, device: string, statusBar: boolean): ChromeLayout {
+  const status = layout.kind !== 'mac' || !statusBar ? 0 : device.startsWith('MACBOOK') ? 37 : 24
+  const toolbar = COMPUTER_TOOLBARS[layout.browser]
+  return { ...layout, status, toolbar, top: status + toolbar }
+}
