@@ -1,0 +1,108 @@
+import { getLocale, intlLocale, t } from '../i18n/index.ts'
+import type { NotificationItem } from './records.ts'
+
+type Line = (item: NotificationItem) => string
+
+const SEATS: Record<string, () => string> = {
+  full: () => t('Full'),
+  dev: () => t('Dev'),
+  collab: () => t('Collab'),
+  view: () => t('View'),
+}
+const seat = ({ role = '' }: NotificationItem) => ({ seat: SEATS[role]?.() ?? role })
+
+const comments =
+  (one: () => string): Line =>
+  ({ count }) =>
+    count > 1 ? t('{n} comments', { n: count }) : one()
+
+/** A design, and behind a line break why it changed. */
+const designOf = ({ text = '' }: NotificationItem) => {
+  const [name = '', ...reason] = text.split('\n')
+  return { what: name || t('a design'), reason: reason.join('\n').trim() }
+}
+
+/** What happened, by kind. */
+const LINES: Record<string, Line> = {
+  comment: comments(() => t('Commented')),
+  reply: comments(() => t('Replied')),
+  mention: comments(() => t('Mentioned you')),
+  reaction: ({ count }) => (count > 1 ? t('{n} reactions', { n: count }) : t('Reacted')),
+  invite: ({ role }) => (role === 'viewer' ? t('Invited you to view') : t('Invited you to edit')),
+  'edit-request': () => t('Requested to edit'),
+  'request-approved': () => t('Approved your request to edit'),
+  'request-denied': () => t('Denied your request to edit'),
+  ownership: () => t('Made you the owner'),
+  dev_ready: (item) =>
+    item.count > 1
+      ? t('Marked {n} designs as ready for dev', { n: item.count })
+      : t('Marked {what} as ready for dev', { what: designOf(item).what }),
+  dev_completed: (item) =>
+    item.count > 1
+      ? t('Marked {n} designs as completed', { n: item.count })
+      : t('Marked {what} as completed', { what: designOf(item).what }),
+  dev_changed(item) {
+    if (item.count > 1) return t('Marked {n} designs as ready for dev after changes', { n: item.count })
+    const { what, reason } = designOf(item)
+    const line = t('Marked {what} as ready for dev after changes', { what })
+    return reason ? `${line}: ${reason}` : line
+  },
+  plugin_request: ({ text }) => t('Requested approval for {plugin}', { plugin: text || t('a plugin') }),
+  plugin_request_answer({ text, state }) {
+    const plugin = text || t('a plugin')
+    return state === 'denied'
+      ? t('Declined your request for {plugin}', { plugin })
+      : t('Approved your request for {plugin}', { plugin })
+  },
+  capacity_warning: () => t('Usage warning'),
+  org_deleted: () => t('Deleted the organization'),
+  org_invite: () => t('Invited you to join the organization'),
+  team_invite: ({ role }) =>
+    role === 'viewer' ? t('Invited you to view a team') : t('Invited you to a team'),
+  project_invite: ({ role }) =>
+    role === 'viewer' ? t('Invited you to view a folder') : t('Invited you to edit a folder'),
+  team_join_request: () => t('Asked to join the team'),
+  seat_request: (item) => t('Asked for a {seat} seat', seat(item)),
+  seat_request_approved: (item) => t('Approved your request for a {seat} seat', seat(item)),
+  seat_request_denied: (item) => t('Declined your request for a {seat} seat', seat(item)),
+  guest_request: () => t('Asked to share with someone outside the organization'),
+  library_default_override: ({ text }) =>
+    t('Turned off a library approved for everyone in {place}', { place: text || t('a team') }),
+  org_domain_captured: () => t('Added you to the organization'),
+  branch_review_request: () => t('Requested your review of a branch'),
+  branch_review: ({ state }) =>
+    state === 'changes-suggested' ? t('Suggested changes to your branch') : t('Approved your branch'),
+  branch_merged: () => t('Merged a branch'),
+}
+
+/** Empty for a kind that only a newer version knows. */
+export const notificationAction = (item: NotificationItem): string =>
+  Object.hasOwn(LINES, item.kind) ? LINES[item.kind]!(item) : ''
+
+const COMMENT_KINDS = new Set(['comment', 'reply', 'mention', 'reaction'])
+const DEV_KINDS = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
+
+/** Leads to the thread, or to the designs that are ready; null for what is about no file. */
+export function notificationLink({ kind, fileKey, threadId }: NotificationItem): string | null {
+  if (!fileKey) return null
+  const query = new URLSearchParams({ key: fileKey, ...(DEV_KINDS.has(kind) && { m: 'dev', dev: 'ready' }) })
+  const thread = COMMENT_KINDS.has(kind) && threadId ? `#comment-${threadId}` : ''
+  return `quorix://open?${query}${thread}`
+}
+
+/** The time for today's entries, else the day. */
+export function notificationDate(at: number, now: number): string {
+  const date = new Date(at)
+  const today = new Date(now)
+  const format = (options: Intl.DateTimeFormatOptions) =>
+    new Intl.DateTimeFormat(intlLocale(), options).format(date)
+  const sameYear = date.getFullYear() === today.getFullYear()
+  if (date.toDateString() === today.toDateString()) {
+    if (getLocale() !== 'en') return format({ hour: '2-digit', minute: '2-digit' })
+    const hours = date.getHours()
+    const minutes = String(date.getMinutes()).padStart(2, '0')
+    return `${hours % 12 || 12}:${minutes} ${hours < 12 ? 'AM' : 'PM'}`
+  }
+  const month = getLocale() === 'en' ? 'long' : 'short'
+  return format({ month, day: 'numeric', ...(!sameYear && { year: 'numeric' }) })
+}

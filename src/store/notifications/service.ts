@@ -1,0 +1,198 @@
+import {
+  cleanPrefs,
+  DEFAULT_NOTIFICATION_PREFS,
+  NO_NOTIFICATIONS,
+  type NotificationEvent,
+  type NotificationItem,
+  type NotificationPage,
+  type NotificationPrefs,
+} from '../../shared/notifications/records.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import { isObject } from '../dev-mode/record.ts'
+import { Inbox, type InboxHost } from './inbox.ts'
+
+/** What notifications need of the cloud service. */
+export interface NotificationsCloud {
+  /** False for guests: they have no inbox. */
+  readonly signedIn: boolean
+  call(method: 'GET' | 'POST' | 'PUT', path: string, body?: unknown): Promise<unknown>
+  /** Somebody signed in or out. */
+  onSession(listener: () => void): () => void
+}
+
+/** What the inbox tells other services of the store. */
+export interface OrgNotice {
+  t: 'org'
+  what: string
+  orgId?: string
+  teamId?: string
+  parentId?: string
+  projectId?: string
+}
+export interface LibraryNotice {
+  t: 'library'
+  libraryKey: string
+  version?: number
+  status?: string
+}
+export interface FontsNotice {
+  t: 'fonts'
+  orgId: string
+  version: string
+}
+export interface PluginsNotice {
+  t: 'plugins'
+  orgId: string
+}
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const count = (value: unknown) => (Number.isInteger(value) ? (value as number) : 0)
+
+/** The signed-in account's notifications: lists and marks on demand, what is new by the inbox. */
+export class NotificationsService {
+  readonly #change = new Emitter<NotificationEvent>()
+  readonly #org = new Emitter<OrgNotice>()
+  readonly #library = new Emitter<LibraryNotice>()
+  readonly #fonts = new Emitter<FontsNotice>()
+  readonly #plugins = new Emitter<PluginsNotice>()
+  readonly #reconnect = new Emitter<void>()
+  readonly #restWanted = new Emitter<string>()
+  readonly #inbox: Inbox
+  readonly #end: () => void
+  #session = 0
+  #counts = { unread: 0, pending: 0 }
+  /** Of somebody who isn't signed in, for as long as the store runs. */
+  #prefs = DEFAULT_NOTIFICATION_PREFS
+
+  constructor(
+    private readonly cloud: NotificationsCloud,
+    inbox: InboxHost,
+  ) {
+    this.#inbox = new Inbox(inbox, {
+      open: () => {
+        this.list({ limit: 1 }).catch(() => {})
+        this.#reconnect.emit()
+      },
+      message: (message) => this.#hear(message),
+    })
+    this.#end = cloud.onSession(() => {
+      this.#session++
+      this.#inbox.stop()
+      if (cloud.signedIn) this.#inbox.restart()
+      else this.#count({})
+    })
+    if (cloud.signedIn) this.#inbox.restart()
+  }
+
+  close(): void {
+    this.#end()
+    this.#inbox.stop()
+  }
+
+  get unread(): number {
+    return this.#counts.unread
+  }
+
+  readonly onChange = (listener: (event: NotificationEvent) => void) => this.#change.on(listener)
+  readonly onOrg = (listener: (notice: OrgNotice) => void) => this.#org.on(listener)
+  readonly onLibrary = (listener: (notice: LibraryNotice) => void) => this.#library.on(listener)
+  readonly onFonts = (listener: (notice: FontsNotice) => void) => this.#fonts.on(listener)
+  readonly onPlugins = (listener: (notice: PluginsNotice) => void) => this.#plugins.on(listener)
+  /** An outside program asks something of a file that no editor has open. */
+  readonly onRestWanted = (listener: (fileKey: string) => void) => this.#restWanted.on(listener)
+  /** Listeners read again what they keep: notices may have passed while the inbox was closed. */
+  readonly onReconnect = (listener: () => void) => this.#reconnect.on(listener)
+
+  async list(given: unknown): Promise<NotificationPage> {
+    if (!this.cloud.signedIn) return NO_NOTIFICATIONS
+    const { filter, fileKey, before, limit } = isObject(given) ? given : {}
+    const query = new URLSearchParams()
+    if (filter === 'requests' || filter === 'unread') query.set('filter', filter)
+    if (isText(fileKey)) query.set('file', fileKey)
+    if (isText(before)) query.set('before', before)
+    if (Number.isInteger(limit) && (limit as number) > 0) query.set('limit', String(limit))
+    const text = String(query)
+    return this.#page(await this.#ask('GET', `/notifications${text && `?${text}`}`))
+  }
+
+  async markRead(given: unknown): Promise<{ unread: number }> {
+    if (!this.cloud.signedIn) return { unread: 0 }
+    const { ids, all, read } = isObject(given) ? given : {}
+    const which =
+      all === true ? { all } : { ids: Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [] }
+    const answer = await this.#ask('POST', '/notifications/read', { ...which, read: read !== false })
+    return { unread: this.#count(answer).unread }
+  }
+
+  async prefs(): Promise<NotificationPrefs> {
+    return this.cloud.signedIn ? cleanPrefs(await this.#ask('GET', '/notifications/prefs')) : this.#prefs
+  }
+
+  async setPrefs(given: unknown): Promise<NotificationPrefs> {
+    const prefs = cleanPrefs(given)
+    if (this.cloud.signedIn) return cleanPrefs(await this.#ask('PUT', '/notifications/prefs', prefs))
+    this.#prefs = prefs
+    return prefs
+  }
+
+  /** Answers the requests that are left. */
+  async answer(id: string, approve: boolean): Promise<NotificationPage> {
+    const path = `/notifications/${encodeURIComponent(id)}/answer?filter=requests`
+    return this.#page(await this.#ask('POST', path, { approve }))
+  }
+
+  /** What was asked for another account changes nothing any more. */
+  async #ask(...call: Parameters<NotificationsCloud['call']>): Promise<unknown> {
+    const session = this.#session
+    const answer = await this.cloud.call(...call)
+    if (session !== this.#session) throw new StoreError('stale', 'the account changed meanwhile')
+    return answer
+  }
+
+  #page(answer: unknown): NotificationPage {
+    const { items, next } = isObject(answer) ? answer : {}
+    return {
+      items: Array.isArray(items) ? (items as NotificationItem[]) : [],
+      ...this.#count(answer),
+      ...(isText(next) && { next }),
+    }
+  }
+
+  /** Tells of counts that changed. */
+  #count(answer: unknown): { unread: number; pending: number } {
+    const old = this.#counts
+    this.#counts = countsOf(answer)
+    if (old.unread !== this.#counts.unread || old.pending !== this.#counts.pending)
+      this.#change.emit({ ...this.#counts })
+    return this.#counts
+  }
+
+  #hear(message: Record<string, unknown>): void {
+    const { t, item, desktop, orgId, libraryKey, version, fileKey } = message
+    if (t === 'notifications') {
+      this.#counts = countsOf(message)
+      const news = isObject(item) && { item: item as unknown as NotificationItem, desktop: desktop === true }
+      this.#change.emit({ ...this.#counts, ...news })
+    } else if (t === 'org') this.#org.emit(message as unknown as OrgNotice)
+    else if (t === 'library' && isText(libraryKey)) this.#library.emit(message as unknown as LibraryNotice)
+    else if (t === 'rest-wanted' && isText(fileKey)) this.#restWanted.emit(fileKey)
+    else if (t === 'fonts' && isText(orgId)) this.#fonts.emit({ t, orgId, version: String(version ?? '') })
+    else if (t === 'plugins' && isText(orgId)) this.#plugins.emit({ t, orgId })
+  }
+}
+
+function countsOf(answer: unknown) {
+  const { unread, pending } = isObject(answer) ? answer : {}
+  return { unread: count(unread), pending: count(pending) }
+}
+
+/** The repository "notifications" of the store's protocol. */
+export const notificationsApi = (notifications: NotificationsService) => ({
+  list: (query: unknown) => notifications.list(query),
+  markRead: (input: unknown) => notifications.markRead(input),
+  prefs: () => notifications.prefs(),
+  setPrefs: (prefs: unknown) => notifications.setPrefs(prefs),
+  answer: (id: unknown, approve: unknown) => notifications.answer(String(id), approve === true),
+  watch: notifications.onChange,
+})
