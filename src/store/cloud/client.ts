@@ -4,6 +4,7 @@ import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { closesFile, errorOf } from './refusals.ts'
 import { asObject, type Delays, fetchWithRetry, isAbort, READ_RETRY_DELAYS, type Sleep } from './retry.ts'
+import { countedBody, readCounting } from './transfers/counting.ts'
 
 /** Who is signed in, and where. */
 export interface CloudSession {
@@ -35,6 +36,8 @@ export type Sent<R extends RouteName> = Given<'params', Params<R>> &
     /** For the routes that take bytes. */
     bytes?: Uint8Array
     signal?: AbortSignal
+    /** How many of the bytes went out so far. */
+    onSent?(bytes: number): void
   }
 
 interface Loose {
@@ -43,6 +46,7 @@ interface Loose {
   body?: unknown
   bytes?: Uint8Array
   signal?: AbortSignal
+  onSent?(bytes: number): void
 }
 
 export interface CloudClientParts {
@@ -51,6 +55,8 @@ export interface CloudClientParts {
   onEnded(reason: SessionEnd): void
   onClosed?(closed: Closed): void
   fetch?: typeof fetch
+  /** Whether `fetch` sends bodies piece by piece. In a page it may not: then `onSent` hears of the whole at the end. */
+  streams?: boolean
   readDelays?: Delays
   sleep?: Sleep
 }
@@ -82,9 +88,13 @@ export class CloudClient {
   async bytes<R extends RouteName>(
     route: R,
     sent: Sent<R>,
+    /** `total` is null where the service doesn't say it. */
+    onReceived: (bytes: number, total: number | null) => void = () => {},
   ): Promise<{ bytes: Uint8Array; headers: Headers }> {
     const answer = await this.ask(route, sent)
-    return { bytes: new Uint8Array(await answer.arrayBuffer().catch(fail)), headers: answer.headers }
+    const total = Number(answer.headers.get('content-length')) || null
+    const bytes = await readCounting(answer, (received) => onReceived(received, total)).catch(fail)
+    return { bytes, headers: answer.headers }
   }
 
   /** The answer with its body unread. Fails for every refusal. */
@@ -92,26 +102,35 @@ export class CloudClient {
     const session = this.#session
     if (!session) throw new StoreError('offline', t('Log in to share files'))
     const [method, pattern] = route.split(' ') as [string, string]
-    const { params = {}, query, body, bytes, signal } = sent as Loose
+    const { params = {}, query, body, bytes, signal, onSent } = sent as Loose
     const address = new URL(pathOf(pattern, params), session.server)
     for (const [name, value] of Object.entries(query ?? {}))
       if (value !== undefined) address.searchParams.set(name, value)
     const roomKey = pattern.startsWith('/files/:key') ? params.key : undefined
     const pass = roomKey && this.passes.get(roomKey)
     const type = bytes ? 'application/octet-stream' : body !== undefined && 'application/json'
-    const { fetch: send = fetch, readDelays = READ_RETRY_DELAYS, sleep } = this.parts
-    const request: RequestInit = {
+    const { fetch: send = fetch, streams = false, readDelays = READ_RETRY_DELAYS, sleep } = this.parts
+    const isCounted = bytes !== undefined && onSent !== undefined && streams
+    const request: RequestInit & { duplex?: 'half' } = {
       method,
       signal,
-      body: (bytes as BodyInit | undefined) ?? (body === undefined ? undefined : JSON.stringify(body)),
+      ...(isCounted
+        ? { body: countedBody(bytes, onSent), duplex: 'half' }
+        : {
+            body: (bytes as BodyInit | undefined) ?? (body === undefined ? undefined : JSON.stringify(body)),
+          }),
       headers: {
         authorization: `Bearer ${session.token}`,
         ...(pass && { 'x-file-pass': pass }),
         ...(type && { 'content-type': type }),
+        ...(isCounted && { 'content-length': String(bytes.length) }),
       },
     }
     const answer = await fetchWithRetry(method, readDelays, () => send(address, request), sleep).catch(fail)
-    if (answer.ok) return answer
+    if (answer.ok) {
+      if (bytes && !isCounted) onSent?.(bytes.length)
+      return answer
+    }
     const text = await answer
       .clone()
       .text()

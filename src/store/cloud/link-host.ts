@@ -52,6 +52,11 @@ export interface LinkHost {
    * the link has been told of all that is in it: else a change made meanwhile is lost here and wins elsewhere.
    */
   journal(make: (readTree: ReadTree) => Promise<Entry[]>): Promise<void>
+  /**
+   * Sends the file's first content, which hasn't arrived. "later" is tried again, "elsewhere" says that the room began
+   * with another computer's.
+   */
+  finishUpload?(): Promise<'done' | 'later' | 'elsewhere'>
   /** Sends the pictures of a change ahead of it. */
   sendImages?(message: Uint8Array): Promise<void>
   /** Gets those of a colleague's. */

@@ -16,6 +16,8 @@ export interface LinkRecord {
   role: RoomRole
   /** The file was registered, its first content hasn't arrived. */
   pendingUpload?: true
+  /** That content, once it is on its way: up to which entry of the journal it goes, and its digest. */
+  sent?: { seq: number; sha1: string }
   /** The account that the link belongs to. */
   uid?: string
   /** A change of several parts of which the room sent some back. */
@@ -41,6 +43,8 @@ export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecor
     role: role === 'owner' || role === 'viewer' ? role : 'editor',
   }
   if (saved.pendingUpload === true) record.pendingUpload = true
+  const { seq, sha1 } = (saved.sent ?? {}) as Record<string, unknown>
+  if (Number.isInteger(seq) && typeof sha1 === 'string') record.sent = { seq: seq as number, sha1 }
   if (typeof uid === 'string' && uid) record.uid = uid
   const { batch, parts, echoed } = (saved.partial ?? {}) as Record<string, number>
   if ([batch, parts, echoed].every(Number.isInteger) && echoed! < parts!)

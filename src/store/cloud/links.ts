@@ -1,3 +1,4 @@
+import { newRoomKey } from '../../shared/cloud/keys.ts'
 import type { FromRoom, RoomPeer, RoomPolicy, RoomRole } from '../../shared/cloud/room.ts'
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
@@ -37,7 +38,15 @@ export interface Together {
 /** What a link needs of its file. */
 export type FileHost = Pick<
   LinkHost,
-  'own' | 'journal' | 'sendImages' | 'fetchImages' | 'savepoint' | 'sendSnapshot' | 'checkAccess' | 'renders'
+  | 'own'
+  | 'journal'
+  | 'finishUpload'
+  | 'sendImages'
+  | 'fetchImages'
+  | 'savepoint'
+  | 'sendSnapshot'
+  | 'checkAccess'
+  | 'renders'
 >
 
 export interface CloudLinksHost {
@@ -85,7 +94,7 @@ export class CloudLinks {
 
   constructor(
     private readonly host: CloudLinksHost,
-    parts: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'> = {},
+    parts: Pick<CloudClientParts, 'fetch' | 'streams' | 'readDelays' | 'sleep'> = {},
   ) {
     this.client = new CloudClient({
       ...parts,
@@ -124,8 +133,14 @@ export class CloudLinks {
     } catch (error) {
       this.host.log('warn', "multiplayer: couldn't reach the server", error)
     }
-    for (const fileKey of isCurrent() ? await this.host.wanted(Object.keys(state.links)) : [])
-      if (isCurrent()) this.join(fileKey)
+    if (!isCurrent()) return { signedIn: this.signedIn }
+    const fileKeys = Object.keys(state.links)
+    // an interrupted upload goes on by itself
+    const wanted = new Set([
+      ...(await this.host.wanted(fileKeys)),
+      ...fileKeys.filter((fileKey) => state.links[fileKey]!.pendingUpload),
+    ])
+    for (const fileKey of wanted) if (isCurrent()) this.join(fileKey)
     return { signedIn: this.signedIn }
   }
 
@@ -162,6 +177,16 @@ export class CloudLinks {
     return state
   }
 
+  /** A new key in the cloud for a file of this computer. */
+  newRoomKey(fileKey: string): string {
+    return newRoomKey(fileKey, (bytes) => crypto.getRandomValues(bytes))
+  }
+
+  /** Saves what others changed in a record. */
+  keep(): Promise<void> {
+    return this.#save()
+  }
+
   async #save(): Promise<void> {
     this.#cancelSave?.()
     this.#cancelSave = null
@@ -195,7 +220,8 @@ export class CloudLinks {
     await this.#load()
     this.#links[fileKey] = { ...record, copy: this.host.randomText(24), sessions: [] }
     await this.#save()
-    this.join(fileKey)
+    // whoever uploads its content joins it afterwards
+    if (!record.pendingUpload) this.join(fileKey)
   }
 
   /** The file stays as a local one. */
@@ -232,6 +258,13 @@ export class CloudLinks {
     })
     this.#live.set(fileKey, link)
     link.start()
+  }
+
+  /** Connects at once instead of waiting for the next try. */
+  rejoin(fileKey: string): void {
+    this.#live.get(fileKey)?.stop()
+    this.#live.delete(fileKey)
+    this.join(fileKey)
   }
 
   /** A file's link while it is joined: it has to hear of each change of this copy. */

@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { StoreError, type StoreErrorCode } from '../../shared/store/index.ts'
+import { isStoreError, StoreError, type StoreErrorCode } from '../../shared/store/index.ts'
 import { asObject, busyError, isErrorPage } from './retry.ts'
 
 /** An organisation's rules refuse: the file is out of reach until somebody or something changes. */
@@ -71,6 +71,10 @@ export async function errorOf(answer: Response): Promise<StoreError> {
   if (status >= 500 || status === 429) return busyError(status, null, code as string | undefined)
   return fail('invalid', message || t('The server said {status}', { status }))
 }
+
+/** What a failure of the cloud's says to the person; whatever else went wrong on the way is the connection's. */
+export const reasonOf = (error: unknown): string =>
+  isStoreError(error) ? error.message : t("Couldn't reach the server. Check your connection and try again.")
 
 /** What a limit of the account says; undefined for one that nobody knows here. */
 export function quotaText(kind: string, limit: number): string | undefined {

@@ -104,7 +104,9 @@ export class RoomLink {
 
   /** A change of this copy that entered the journal just now, in the file's line. */
   local(seq: number, message: Uint8Array): void {
-    if (this.#stopped || seq <= this.host.record.acked || !this.#adopt(seq, message)) return
+    const { acked, pendingUpload } = this.host.record
+    // the content that is still to arrive has it, or the journal is read once it did
+    if (this.#stopped || pendingUpload || seq <= acked || !this.#adopt(seq, message)) return
     const isRecent = this.host.time.now() - this.#structureAt < STRUCTURE_RECENT
     if (isRecent && this.#canWrite && treeOf(decodeMessage(message)))
       void this.#inbox
@@ -142,6 +144,12 @@ export class RoomLink {
     const ahead: Socket = { send() {}, close() {} }
     this.#socket = ahead
     try {
+      if (host.record.pendingUpload) {
+        const finish = await host.finishUpload?.()
+        if (this.#socket !== ahead) return
+        if (finish === 'elsewhere') return this.#end({ why: 'too-old' })
+        if (finish !== 'done') return this.#lost(DROPPED)
+      }
       if (!this.#loaded)
         for (const { seq, message } of await host.own(host.record.acked))
           if (!this.#adopt(seq, message)) return

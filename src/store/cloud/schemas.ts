@@ -42,7 +42,7 @@ export class Schemas {
   }
 }
 
-async function sha1Of(bytes: Uint8Array): Promise<string> {
+export async function sha1Of(bytes: Uint8Array): Promise<string> {
   const hash = new Uint8Array(await crypto.subtle.digest('SHA-1', new Uint8Array(bytes)))
   return Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }

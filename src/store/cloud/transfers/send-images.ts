@@ -1,0 +1,107 @@
+import { COUNTS, SIZES } from '../../../shared/cloud/limits.ts'
+import type { Answer } from '../../../shared/cloud/routes.ts'
+import { isStoreError } from '../../../shared/store/index.ts'
+import type { CloudClient } from '../client.ts'
+import { eachOf } from './each-of.ts'
+
+/** Images, or other parts of one upload, that are on their way at once. */
+export const AT_ONCE = 4
+
+export interface Sending {
+  client: CloudClient
+  /** The room's. */
+  key: string
+  read(id: string): Promise<Uint8Array>
+  /** Does it again when it failed for a moment. */
+  retry<T>(request: () => Promise<T>): Promise<T>
+  signal?: AbortSignal
+  /** Bytes of all images together; `landed` are those of images that arrived whole. */
+  onSent?(sent: number, landed: number): void
+}
+
+/** Which images a room lacks. */
+export async function missingImages(
+  { client, key, retry, signal }: Sending,
+  ids: readonly string[],
+): Promise<string[]> {
+  const missing: string[] = []
+  for (let at = 0; at < ids.length; at += COUNTS.hashes) {
+    const sha1s = ids.slice(at, at + COUNTS.hashes)
+    const ask = () =>
+      client.call('POST /files/:key/blobs/missing', { params: { key }, body: { sha1s }, signal })
+    missing.push(...(await retry(ask)).missing)
+  }
+  return missing
+}
+
+/** Sends images to a room, large ones in parts: when the connection breaks, only a part goes again. */
+export async function sendImages(sending: Sending, ids: Iterable<string>): Promise<void> {
+  const { client, key, read, retry, signal, onSent } = sending
+  const underWay = new Map<string, number>()
+  let landed = 0
+  const tell = () => onSent?.(landed + [...underWay.values()].reduce((sum, sent) => sum + sent, 0), landed)
+
+  await eachOf(ids, AT_ONCE, async (sha1) => {
+    const bytes = await read(sha1)
+    const note = (sent: number) => {
+      underWay.set(sha1, sent)
+      tell()
+    }
+    const params = { key, sha1 }
+    const isSent = bytes.length > SIZES.blobPart && (await sendInParts(sending, sha1, bytes, note))
+    if (!isSent)
+      await retry(() => client.ask('PUT /files/:key/blobs/:sha1', { params, bytes, signal, onSent: note }))
+    underWay.delete(sha1)
+    landed += bytes.length
+    tell()
+  })
+}
+
+/** False where the service takes images only whole. */
+async function sendInParts(
+  { client, key, retry, signal }: Sending,
+  sha1: string,
+  bytes: Uint8Array,
+  note: (sent: number) => void,
+): Promise<boolean> {
+  const start = () =>
+    client.call('POST /files/:key/blobs/:sha1/uploads', {
+      params: { key, sha1 },
+      body: { size: bytes.length },
+      signal,
+    })
+  const upload = await retry(start).catch((error) => {
+    if (isStoreError(error) && error.code === 'not-found') return null
+    throw error
+  })
+  if (!upload) return false
+  if ('done' in upload) return true
+  const { uploadId, partSize } = upload
+  const params = { key, sha1, upload: uploadId }
+  const parts: Answer<'PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part'>[] = []
+  try {
+    for (let at = 0; at < bytes.length; at += partSize) {
+      const part = bytes.subarray(at, at + partSize)
+      const send = () =>
+        client.call('PUT /files/:key/blobs/:sha1/uploads/:upload/parts/:part', {
+          params: { ...params, part: String(parts.length + 1) },
+          bytes: part,
+          signal,
+          onSent: (sent) => note(at + sent),
+        })
+      parts.push(await retry(send))
+    }
+    await retry(() =>
+      client.call('POST /files/:key/blobs/:sha1/uploads/:upload/complete', {
+        params,
+        body: { parts },
+        signal,
+      }),
+    )
+  } catch (error) {
+    if (signal?.aborted)
+      await client.ask('DELETE /files/:key/blobs/:sha1/uploads/:upload', { params }).catch(() => {})
+    throw error
+  }
+  return true
+}

@@ -1,0 +1,32 @@
+import type { Time } from '../link-host.ts'
+
+/** ms between two pictures of one file. */
+const EVERY = 60_000
+
+/** A file's picture changes with every stroke: the cloud gets it once a minute. */
+export class Thumbnails {
+  readonly #sentAt = new Map<string, number>()
+  readonly #planned = new Map<string, () => void>()
+
+  constructor(
+    private readonly time: Time,
+    private readonly send: (fileKey: string) => unknown,
+  ) {}
+
+  saved(fileKey: string): void {
+    if (this.#planned.has(fileKey)) return
+    const now = this.time.now()
+    const wait = Math.max(0, (this.#sentAt.get(fileKey) ?? Number.NEGATIVE_INFINITY) + EVERY - now)
+    const send = () => {
+      this.#planned.delete(fileKey)
+      this.#sentAt.set(fileKey, this.time.now())
+      this.send(fileKey)
+    }
+    this.#planned.set(fileKey, this.time.after(wait, send))
+  }
+
+  close(): void {
+    for (const cancel of this.#planned.values()) cancel()
+    this.#planned.clear()
+  }
+}
