@@ -1,0 +1,172 @@
+import { isInner } from '../../document/kinds.ts'
+import { type BlobLookup, valuesEqual } from '../../document/values.ts'
+import { type EngineNodeChange, type GuidText, MODEL } from '../../schema/index.ts'
+import { fieldLabel, isDesignField } from './fields.ts'
+import { valueText } from './values.ts'
+
+/** What became of a design between two versions of it, layer by layer. */
+
+export type LayerRecord = EngineNodeChange & { guid: GuidText }
+type Layers = ReadonlyMap<string, LayerRecord>
+
+export interface PropertyChange {
+  /** "layer" for one that an instance has gained or lost. */
+  field: string
+  /** English, for `t`. */
+  label: string
+  before: string
+  after: string
+  /** Of a layer inside an instance. */
+  layer?: { id: GuidText; name: string }
+}
+export interface LayerChange {
+  id: GuidText
+  name: string
+  type: string
+  kind: 'Added' | 'Edited' | 'Deleted'
+  /** 0 is the design itself. */
+  depth: number
+  changes: PropertyChange[]
+}
+
+/**
+ * Records hold blobs by their number, which differs from version to version: with both ways to their bytes, edited
+ * outlines are found too.
+ */
+export interface BlobsOfSides {
+  before: BlobLookup
+  after: BlobLookup
+}
+const NO_BYTES = new Uint8Array()
+const UNKNOWN: BlobsOfSides = { before: () => NO_BYTES, after: () => NO_BYTES }
+
+/** The changed layers in the order of the Layers panel. */
+export function diffDesign(
+  root: GuidText,
+  before: readonly LayerRecord[],
+  after: readonly LayerRecord[],
+  blobs: BlobsOfSides = UNKNOWN,
+): LayerChange[] {
+  const [old, now] = [sideOf(root, before), sideOf(root, after)]
+  const found: LayerChange[] = []
+  const tell = (
+    { guid, name = '', type = 'FRAME' }: LayerRecord,
+    kind: LayerChange['kind'],
+    depth: number,
+    changes: PropertyChange[] = [],
+  ) => found.push({ id: guid, name, type, kind, depth, changes })
+
+  // a layer that was in it and now lies elsewhere in the design is told there
+  const gone = (layer: LayerRecord, depth: number) => {
+    if (now.layers.has(layer.guid)) return
+    tell(layer, 'Deleted', depth)
+    for (const child of old.childrenOf(layer.guid)) gone(child, depth + 1)
+  }
+  const visit = (layer: LayerRecord, depth: number) => {
+    const was = old.layers.get(layer.guid)
+    if (!was) tell(layer, 'Added', depth)
+    else {
+      const changes = propertyChanges(was, layer, blobs)
+      if (layer.type === 'INSTANCE')
+        changes.push(...sublayerChanges(old.inside.get(layer.guid), now.inside.get(layer.guid), blobs))
+      if (changes.length) tell(layer, 'Edited', depth, changes)
+    }
+    for (const child of now.childrenOf(layer.guid)) visit(child, depth + 1)
+    for (const child of old.childrenOf(layer.guid)) gone(child, depth + 1)
+  }
+  const design = now.layers.get(root)
+  const earlier = old.layers.get(root)
+  if (design) visit(design, 0)
+  else if (earlier) gone(earlier, 0)
+  return found
+}
+
+function sideOf(root: GuidText, records: readonly LayerRecord[]) {
+  const layers = new Map<string, LayerRecord>()
+  const children = new Map<string, LayerRecord[]>()
+  for (const record of records) {
+    if (isInner(record.guid)) continue
+    layers.set(record.guid, record)
+    const parent = record.parentIndex?.guid
+    if (!parent || record.guid === root) continue
+    const among = children.get(parent)
+    if (among) among.push(record)
+    else children.set(parent, [record])
+  }
+  const position = (record: LayerRecord) => record.parentIndex?.position ?? ''
+  for (const list of children.values())
+    list.sort((a, b) => (position(a) < position(b) ? 1 : position(a) > position(b) ? -1 : 0))
+  return {
+    layers,
+    inside: sublayersByInstance(records),
+    childrenOf: (id: string): readonly LayerRecord[] => children.get(id) ?? [],
+  }
+}
+
+const MOST_ANCESTORS = 256
+
+/** The layers inside instances, by the instance that holds them. */
+export function sublayersByInstance(
+  records: readonly LayerRecord[],
+): ReadonlyMap<string, ReadonlyMap<string, LayerRecord>> {
+  const inner = new Map(records.filter(({ guid }) => isInner(guid)).map((record) => [record.guid, record]))
+  const found = new Map<string, Map<string, LayerRecord>>()
+  for (const record of inner.values()) {
+    let parent = record.parentIndex?.guid
+    for (let i = 0; parent && isInner(parent) && i < MOST_ANCESTORS; i++)
+      parent = inner.get(parent)?.parentIndex?.guid
+    if (!parent || isInner(parent)) continue
+    const among = found.get(parent)
+    if (among) among.set(record.guid, record)
+    else found.set(parent, new Map([[record.guid, record]]))
+  }
+  return found
+}
+
+/** Differences smaller than what is shown of these fields are none. */
+const AS_SHOWN = new Set(['transform', 'size', 'symbolData'])
+
+export function propertyChanges(
+  before: LayerRecord,
+  after: LayerRecord,
+  blobs: BlobsOfSides = UNKNOWN,
+): PropertyChange[] {
+  const { byName } = MODEL.def('NodeChange')
+  const found: PropertyChange[] = []
+  for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
+    if (!isDesignField(field)) continue
+    const [was, is] = [before[field as keyof LayerRecord], after[field as keyof LayerRecord]]
+    const texts = { before: valueText(field, was), after: valueText(field, is) }
+    if (field === 'parentIndex') {
+      if (texts.before !== texts.after) found.push({ field, label: 'Parent', ...texts })
+      continue
+    }
+    const { type, isArray } = byName.get(field)!
+    if ((was == null && is == null) || !type) continue
+    if (valuesEqual(MODEL, type, isArray, was, is, blobs.before, blobs.after)) continue
+    if (texts.before === texts.after && AS_SHOWN.has(field)) continue
+    found.push({ field, label: fieldLabel(field), ...texts })
+  }
+  return found.sort((a, b) => a.label.localeCompare(b.label))
+}
+
+/** What changed on the layers inside an instance. */
+export function sublayerChanges(
+  before: Layers | undefined,
+  after: Layers | undefined,
+  blobs: BlobsOfSides = UNKNOWN,
+): PropertyChange[] {
+  const found: PropertyChange[] = []
+  const placeOf = ({ guid: id, name = '' }: LayerRecord) => ({ id, name })
+  const lone = (record: LayerRecord, what: 'Added' | 'Deleted') =>
+    found.push({ field: 'layer', label: 'Layer', before: '—', after: what, layer: placeOf(record) })
+  for (const [id, record] of after ?? []) {
+    const was = before?.get(id)
+    if (!was) lone(record, 'Added')
+    else
+      for (const change of propertyChanges(was, record, blobs))
+        if (change.field !== 'parentIndex') found.push({ ...change, layer: placeOf(record) })
+  }
+  for (const [id, record] of before ?? []) if (!after?.has(id)) lone(record, 'Deleted')
+  return found
+}

@@ -1,0 +1,65 @@
+import { DERIVED, MODEL } from '../../schema/index.ts'
+
+/** The fields of a layer that make up its design, and what people call them. */
+
+/** Identity, bookkeeping, and what developers themselves write. */
+const NOT_DESIGN = new Set([
+  ...DERIVED,
+  ...['guid', 'phase', 'clearedFields', 'guidPath', 'layerKey', 'key', 'styleID', 'autoRename'],
+  ...['editInfo', 'editScopeInfo', 'sectionStatusInfo', 'pluginData', 'pluginRelaunchData'],
+  ...['annotations', 'annotationCategories', 'annotationMeasurements'],
+  ...['version', 'publishedVersion', 'sharedSymbolVersion', 'componentKey', 'sourceLibraryKey', 'publishID'],
+  ...['libraryMoveInfo', 'isPublishable', 'isSymbolPublishable', 'sortPosition', 'thumbnailInfo'],
+  ...['textUserLayoutVersion', 'textExplicitLayoutVersion', 'textBidiVersion'],
+  ...['stackLayoutVersion', 'booleanOperationVersion', 'overrideLevel', 'instanceOverrideStash'],
+  ...['detachedSymbolId', 'symbolLinks', 'propsAreBubbled', 'slotContentId'],
+])
+
+/** What isn't in the schema, like a list of children, is no property either. */
+export const isDesignField = (name: string): boolean =>
+  !NOT_DESIGN.has(name) && !name.startsWith('placeholder') && MODEL.def('NodeChange').byName.has(name)
+
+/** English texts for `t`. */
+const LABELS: Readonly<Record<string, string>> = {
+  transform: 'Position',
+  fillPaints: 'Fill',
+  strokePaints: 'Stroke',
+  strokeAlign: 'Stroke position',
+  textData: 'Text',
+  fontName: 'Font',
+  textAutoResize: 'Text resizing',
+  textAlignHorizontal: 'Text align',
+  textAlignVertical: 'Vertical align',
+  stackMode: 'Auto layout',
+  stackSpacing: 'Gap',
+  stackCounterSpacing: 'Gap between rows',
+  stackHorizontalPadding: 'Left padding',
+  stackVerticalPadding: 'Top padding',
+  stackPaddingRight: 'Right padding',
+  stackPaddingBottom: 'Bottom padding',
+  rectangleTopLeftCornerRadius: 'Top left radius',
+  rectangleTopRightCornerRadius: 'Top right radius',
+  rectangleBottomRightCornerRadius: 'Bottom right radius',
+  rectangleBottomLeftCornerRadius: 'Bottom left radius',
+  symbolData: 'Main component',
+  overriddenSymbolID: 'Main component',
+  componentPropAssignments: 'Component properties',
+  componentPropDefs: 'Component properties',
+  variantPropSpecs: 'Variant',
+  styleIdForFill: 'Fill style',
+  styleIdForStrokeFill: 'Stroke style',
+  styleIdForText: 'Text style',
+  styleIdForEffect: 'Effect style',
+  styleIdForGrid: 'Guide style',
+  parameterConsumptionMap: 'Variables',
+  variableModeBySetMap: 'Variable modes',
+  prototypeInteractions: 'Interactions',
+  vectorData: 'Shape',
+}
+
+/** "strokeWeight" reads "Stroke weight". */
+export function fieldLabel(name: string): string {
+  if (Object.hasOwn(LABELS, name)) return LABELS[name]!
+  const words = name.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ').toLowerCase()
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}

@@ -1,0 +1,62 @@
+import type { EnginePaint } from '../../schema/index.ts'
+import { num, percent } from '../numbers.ts'
+import { hexOf } from '../paints.ts'
+
+/** A property's value as a developer reads it in a line. */
+
+const LONGEST = 80
+const NONE = '—'
+
+type Values = Record<string, unknown>
+const isRecord = (value: unknown): value is Values =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const numberOf = (value: unknown) => (typeof value === 'number' ? value : 0)
+/** "GRADIENT_LINEAR" reads "gradient linear". */
+const words = (name: unknown) => (typeof name === 'string' ? name.toLowerCase().replaceAll('_', ' ') : '')
+
+/** Those of whole records; what isn't of the expected form is written as it is stored. */
+const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
+  size: ({ x, y }) => `${num(numberOf(x))} × ${num(numberOf(y))}`,
+  transform({ m00, m02, m10, m12 }) {
+    const angle = Math.round((Math.atan2(-numberOf(m10), numberOf(m00)) * 180) / Math.PI) || 0
+    return `X ${num(numberOf(m02))}, Y ${num(numberOf(m12))}${angle ? `, ${angle}°` : ''}`
+  },
+  textData: ({ characters }) => JSON.stringify(characters ?? ''),
+  fontName: ({ family, style }) => `${family ?? ''} ${style ?? ''}`.trim(),
+  lineHeight: spacing,
+  letterSpacing: spacing,
+  parentIndex: ({ guid }) => String(guid ?? NONE),
+  // what an instance changes of its main is told layer by layer
+  symbolData: ({ symbolID }) => String(symbolID ?? NONE),
+}
+
+function spacing({ units, value }: Values): string {
+  const amount = numberOf(value)
+  if (units === 'PIXELS') return num(amount)
+  return percent(units === 'PERCENT' ? amount : amount * 100)
+}
+
+export function valueText(field: string, value: unknown): string {
+  if (value == null) return NONE
+  if (field === 'fillPaints' || field === 'strokePaints') return paints(value)
+  if (isRecord(value) && Object.hasOwn(RECORDS, field)) return RECORDS[field]!(value)
+  if (field === 'effects' && Array.isArray(value))
+    return value.map((effect: Values | null) => words(effect?.type)).join(', ') || 'None'
+  if (typeof value === 'number') return field === 'opacity' ? percent(value * 100) : num(value)
+  if (typeof value === 'boolean') return value ? 'On' : 'Off'
+  if (typeof value === 'string') return value
+  const text = JSON.stringify(value, (_, each) => (typeof each === 'bigint' ? Number(each) : each))
+  return text.length > LONGEST ? `${text.slice(0, LONGEST - 3)}…` : text
+}
+
+export function paints(list: unknown): string {
+  if (!Array.isArray(list) || !list.length) return 'None'
+  return (list as EnginePaint[])
+    .map(({ type, color, opacity = 1, visible }) => {
+      const hidden = visible === false ? ' (hidden)' : ''
+      if (type !== 'SOLID' || !color) return `${words(type) || 'paint'}${hidden}`
+      const alpha = opacity * (color.a ?? 1)
+      return `${hexOf(color)}${alpha < 0.999 ? ` ${percent(alpha * 100)}` : ''}${hidden}`
+    })
+    .join(', ')
+}
