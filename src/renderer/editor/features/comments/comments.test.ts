@@ -1,0 +1,191 @@
+import { expect, test } from 'vitest'
+import type {
+  Comment,
+  CommentsState,
+  CommentThread,
+  CommentUser,
+} from '../../../../shared/comments/records.ts'
+import type { ToastOptions } from '../../../design/overlay/toasts.ts'
+import { anchorAt, type Layers, pointOf } from './anchors.ts'
+import { CommentsController, type CommentsHost, type CommentsRepository } from './controller.ts'
+import { cardPlace, clusterClickZoom, clusterPeople, clusterPins, pinTabOrder } from './pins.ts'
+import { type CommentsView, listedThreads, loadPrefs, timedThreads } from './view.ts'
+
+const user = (id: string): CommentUser => ({ id, name: id, email: `${id}@x.y`, picture: null })
+
+function thread(number: number, by: string, more: Partial<CommentThread> = {}, said: Partial<Comment> = {}) {
+  const id = `t${number}`
+  const comment: Comment = {
+    ...{ id, threadId: id, parentId: null, user: user(by), message: `Note ${number}`, mentions: [] },
+    ...{ createdAt: number * 10, editedAt: null, reactions: [] },
+    ...said,
+  }
+  return {
+    ...{ id, number, anchor: { pageId: '0:1', x: 0, y: 0, nodeId: null, offset: null }, comments: [comment] },
+    ...{ resolvedAt: null, resolvedBy: null, unread: false, readAt: 0 },
+    ...more,
+  } satisfies CommentThread
+}
+
+const stateOf = (threads: CommentThread[]): CommentsState => ({
+  ...{ fileKey: 'F', shared: true, me: user('me'), canResolveAny: true, canDeleteAny: false },
+  ...{ threads, error: null },
+})
+
+test('the panel lists what its filters leave, in its order', () => {
+  const elsewhere = { pageId: '0:9', x: 0, y: 0, nodeId: null, offset: null, timeMs: 4 }
+  const threads = [
+    thread(1, 'me', { unread: true }),
+    thread(2, 'ann', { anchor: elsewhere }, { mentions: ['me@x.y'], createdAt: 30 }),
+    thread(3, 'bo', { resolvedAt: 5 }),
+    thread(4, 'bo', {}, { createdAt: 30, message: 'Blue BUTTON' }),
+  ]
+  const view: CommentsView = {
+    ...{ data: stateOf(threads), open: null, draft: null, search: '', people: [] },
+    ...loadPrefs(),
+  }
+  const listed = (patch: Partial<CommentsView>) =>
+    listedThreads({ ...view, ...patch }, '0:1').map(({ number }) => number)
+  expect(listed({})).toEqual([4, 2, 1])
+  expect(listed({ showResolved: true, sort: 'unread' })).toEqual([1, 4, 3, 2])
+  expect(listed({ onlyMine: true })).toEqual([2, 1])
+  expect(listed({ onlyPage: true })).toEqual([4, 1])
+  expect([listed({ search: ' button ' }), listed({ search: 'ANN' })]).toEqual([[4], [2]])
+  expect(timedThreads(view, '0:9')).toEqual([{ id: 't2', number: 2, timeMs: 4 }])
+})
+
+test('a pin goes along with the top-level layer under it', () => {
+  const places = {
+    frame: { type: 'FRAME', page: '0:1', x: 100, y: 50 },
+    inner: { type: 'FRAME', page: '0:1', x: 110, y: 60 },
+    line: { type: 'LINE', page: '0:1', x: 0, y: 0 },
+  }
+  const parents: Record<string, string> = { frame: '0:1', inner: 'frame', line: '0:1' }
+  const layers: Layers = {
+    parentOf: (id) => parents[id] ?? null,
+    placeOf: (id) => places[id as keyof typeof places] ?? null,
+  }
+  const anchor = anchorAt(layers, '0:1', { x: 120.4, y: 70 }, 'inner', 2000.4)
+  expect(anchor).toEqual({
+    pageId: '0:1',
+    x: 120,
+    y: 70,
+    nodeId: 'frame',
+    offset: { x: 20, y: 20 },
+    timeMs: 2000,
+  })
+  places.frame.x = 500
+  expect(pointOf(anchor, layers)).toEqual({ page: '0:1', x: 520, y: 70 })
+  expect(pointOf(anchor, { placeOf: () => null })).toEqual({ page: '0:1', x: 120, y: 70 })
+  expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'line').nodeId).toBeNull()
+  expect(anchorAt(layers, '0:1', { x: 1, y: 1 }, 'lost').nodeId).toBeNull()
+})
+
+test('pins that stand close are one, until the view is near enough', () => {
+  const pins = [0, 20, 300].map((x, at) => ({
+    thread: thread(at + 1, at ? 'ann' : 'me', { unread: true }),
+    x,
+    y: 0,
+  }))
+  const sizes = (zoom: number, alone?: string) =>
+    clusterPins(pins, zoom, alone).map(({ threads }) => threads.length)
+  expect([sizes(1), sizes(2), sizes(0.1), sizes(1, 't2')]).toEqual([[2, 1], [1, 1, 1], [3], [1, 1, 1]])
+  const [cluster] = clusterPins(pins, 1)
+  expect(cluster!.x).toBe(10)
+  expect(clusterPeople(pins.map((pin) => pin.thread))).toMatchObject([{ unread: 1 }, { unread: 2 }])
+  const closer = clusterClickZoom(10, 1, { width: 1000, height: 700 })
+  expect(sizes(closer)).toEqual([1, 1, 1])
+  expect(clusterClickZoom(0, 3, { width: 1000, height: 700 })).toBe(6)
+})
+
+test('keys walk from pin to the nearest pin', () => {
+  const pins = [9, 1, 5, 2].map((x) => ({ x, y: 0 }))
+  expect(pinTabOrder(pins).map(({ x }) => x)).toEqual([1, 2, 5, 9])
+  const many = Array.from({ length: 101 }, (_, at) => ({ x: -at, y: 0 }))
+  expect(pinTabOrder(many)).toEqual(many)
+  const window = { width: 800, height: 600 }
+  expect(cardPlace({ left: 790, top: -5 }, { width: 300, height: 100 }, window)).toEqual({
+    left: 492,
+    top: 8,
+  })
+})
+
+/** A controller over a store whose next answer the test gives. */
+function open(threads: CommentThread[] = []) {
+  const toasts: ToastOptions[] = []
+  const revealed: unknown[] = []
+  const said: [string, ...unknown[]][] = []
+  let settle = { done: (_: CommentsState) => {}, fail: (_: Error) => {} }
+  const write =
+    (name: string) =>
+    (...args: unknown[]) => {
+      said.push([name, ...args])
+      return new Promise<CommentsState>((done, fail) => {
+        settle = { done, fail }
+      })
+    }
+  const names = ['add', 'edit', 'remove', 'setResolved', 'setRead', 'react', 'move']
+  const comments = {
+    ...Object.fromEntries(names.map((name) => [name, write(name)])),
+    list: async () => stateOf(threads),
+    mentionable: async () => [{ id: 'ann', name: 'Ann', email: null }],
+    watch: () => () => {},
+  } as unknown as CommentsRepository
+  const host: CommentsHost = {
+    anchorAt: (x, y) => ({ pageId: '0:1', x, y, nodeId: null, offset: null, timeMs: 5000 }),
+    reveal: (anchor) => revealed.push(anchor),
+    selectTool() {},
+    say: (toast) => toasts.push(toast),
+    address: () => 'https://x/f/F',
+    copy: async () => {},
+  }
+  const controller = new CommentsController(comments, host)
+  return { controller, toasts, revealed, said, settle: () => settle }
+}
+
+test('a comment that cannot be saved comes back, and never over another one', async () => {
+  const { controller, toasts, said, settle } = open([thread(1, 'ann')])
+  await controller.start()
+  controller.startDraft(4, 5)
+  const written = { message: 'For @ann', mentions: ['bo'] }
+  const posting = controller.post(written)
+  expect(controller.get().draft).toBeNull()
+  expect(controller.get().data?.threads[1]).toMatchObject({
+    number: 0,
+    anchor: { x: 4 },
+    comments: [{ user: user('me') }],
+  })
+  expect(said[0]![1]).toMatchObject({ message: 'For @ann', mentions: ['bo', 'ann'] })
+  // a colleague's comment arrives meanwhile
+  await controller.reload()
+  expect(controller.get().data?.threads).toHaveLength(2)
+  controller.startDraft(8, 9)
+  settle().fail(new Error('No way'))
+  expect(await posting).toBe(false)
+  expect(toasts).toMatchObject([{ kind: 'error', message: 'No way' }])
+  expect(controller.get()).toMatchObject({ draft: { anchor: { x: 8 } }, data: { threads: [{ id: 't1' }] } })
+  controller.closeDraft()
+  expect(controller.get().draft).toMatchObject({ anchor: { x: 4 }, written })
+  const again = controller.post(written)
+  settle().done(stateOf([thread(1, 'ann'), thread(2, 'me')]))
+  expect(await again).toBe(true)
+  expect(controller.get()).toMatchObject({ draft: null, data: { threads: [{}, { number: 2 }] } })
+})
+
+test('a thread from a link shows itself, is read, and can be resolved and opened again', async () => {
+  const timed = { pageId: '0:1', x: 0, y: 0, nodeId: null, offset: null, timeMs: 2000 }
+  const threads = [thread(1, 'ann', { resolvedAt: 4, unread: true, anchor: timed })]
+  const { controller, toasts, revealed, said, settle } = open(threads)
+  await controller.start()
+  controller.openThread('t1', true)
+  expect(controller.get()).toMatchObject({ open: 't1', showResolved: true })
+  expect([revealed, said]).toEqual([[timed], [['setRead', ['t1'], true]]])
+  void controller.move('t1', 3, 4)
+  expect(said.at(-1)).toMatchObject(['move', 't1', { x: 3, timeMs: 2000 }])
+  const resolving = controller.resolve('t1', true)
+  settle().done(stateOf(threads))
+  await resolving
+  expect(controller.get().open).toBeNull()
+  toasts[0]!.action!.onAction()
+  expect(said.at(-1)).toEqual(['setResolved', 't1', false])
+})

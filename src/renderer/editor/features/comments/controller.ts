@@ -1,0 +1,273 @@
+import type {
+  CommentAnchor,
+  CommentsState,
+  Mentionable,
+  NewComment,
+} from '../../../../shared/comments/records.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { ToastOptions } from '../../../design/overlay/toasts.ts'
+import { Store } from '../../controller/store.ts'
+import { mentionsOf, type Pending, pendingComment, withPending } from './pending.ts'
+import {
+  type CommentFilter,
+  type CommentNotifications,
+  type CommentSort,
+  type CommentsView,
+  loadPrefs,
+  savePrefs,
+  type Written,
+} from './view.ts'
+
+type Answer = Promise<CommentsState>
+
+/** The store's repository "comments", for the open file. */
+export interface CommentsRepository {
+  list(): Answer
+  add(input: NewComment): Answer
+  edit(id: string, message: string, mentions: string[], messageMeta?: Written['messageMeta']): Answer
+  remove(id: string): Answer
+  setResolved(id: string, resolved: boolean): Answer
+  setRead(ids: string[], read: boolean): Answer
+  react(id: string, emoji: string, on: boolean): Answer
+  move(id: string, anchor: CommentAnchor): Answer
+  mentionable(): Promise<Mentionable[]>
+  watch(listener: () => void): () => void
+}
+
+/** What comments ask of the screen they stand on. */
+export interface CommentsHost {
+  /** The anchor of a point of the canvas, in its CSS pixels. */
+  anchorAt(x: number, y: number): CommentAnchor
+  /** Shows the anchor's page, if there still is one, and its point in the middle. */
+  reveal(anchor: CommentAnchor): void
+  selectTool(): void
+  say(toast: ToastOptions): void
+  /** The page's own address, without a fragment. */
+  address(): string
+  copy(text: string): Promise<void>
+}
+
+const PREFS = ['sort', 'showResolved', 'onlyMine', 'onlyPage', 'notifications'] as const
+const LONG_MS = 15_000
+
+const isEmpty = ({ message, attachments }: Written) => !message.trim() && !attachments?.length
+
+/** The comments of an open file. Whatever is written shows at once, and is taken back when the store refuses it. */
+export class CommentsController {
+  readonly #view = new Store<CommentsView>({
+    ...{ data: null, open: null, draft: null, search: '', people: [] },
+    ...loadPrefs(),
+  })
+  /** The store's last answer, without what is on its way. */
+  #answer: CommentsState | null = null
+  #pending: readonly Pending[] = []
+  /** Drafts that couldn't be saved while another was being written. */
+  readonly #waiting: NonNullable<CommentsView['draft']>[] = []
+  #reloads: Promise<void> = Promise.resolve()
+  #started: Promise<void> | null = null
+  #unwatch: (() => void) | null = null
+  #told = false
+
+  constructor(
+    private readonly comments: CommentsRepository,
+    private readonly host: CommentsHost,
+  ) {}
+
+  readonly get = this.#view.get
+  readonly subscribe = this.#view.subscribe
+
+  /** Resolves when the comments were read once. */
+  start(): Promise<void> {
+    this.#unwatch ??= this.comments.watch(() => void this.reload())
+    this.#started ??= this.reload()
+    return this.#started
+  }
+
+  dispose(): void {
+    this.#unwatch?.()
+    this.#unwatch = null
+  }
+
+  readonly set = (patch: Partial<CommentsView>): void => {
+    this.#view.set(patch)
+    if (PREFS.some((name) => name in patch)) savePrefs(this.get())
+  }
+
+  reload(): Promise<void> {
+    this.#reloads = this.#reloads.then(async () => {
+      try {
+        this.#take(await this.comments.list())
+        this.set({ people: await this.comments.mentionable() })
+      } catch (error) {
+        console.warn("comments: couldn't read", error)
+      }
+    })
+    return this.#reloads
+  }
+
+  #take(data: CommentsState): void {
+    this.#answer = data
+    this.#show()
+  }
+
+  #show(): void {
+    const { open } = this.get()
+    const data = this.#answer && withPending(this.#answer, this.#pending)
+    this.set({ data, open: data?.threads.some(({ id }) => id === open) ? open : null })
+  }
+
+  /** Shows what a write answers, or says why it failed; null then. */
+  async apply(write: Answer, onError = t("Couldn't save the comment")): Promise<CommentsState | null> {
+    try {
+      const data = await write
+      this.#take(data)
+      return data
+    } catch (error) {
+      this.host.say({ kind: 'error', message: (error instanceof Error && error.message) || onError })
+      return null
+    }
+  }
+
+  async #add(written: Written, place: { threadId: string } | { anchor: CommentAnchor }): Promise<boolean> {
+    const sent = { ...written, mentions: mentionsOf(written, this.get().people) }
+    const pending = this.#answer && pendingComment(this.#answer, sent, place)
+    if (pending) {
+      this.#pending = [...this.#pending, pending]
+      this.#show()
+    }
+    const { attachments, messageMeta, ...text } = sent
+    const input = {
+      ...text,
+      ...place,
+      ...(attachments?.length && { attachments }),
+      ...(messageMeta?.length && { messageMeta }),
+    }
+    const adding = this.comments.add(input).finally(() => {
+      this.#pending = this.#pending.filter((each) => each !== pending)
+    })
+    const saved = await this.apply(adding)
+    if (!saved) this.#show()
+    return saved !== null
+  }
+
+  /** Starts a thread where the draft stands. The draft comes back with its text when that fails. */
+  async post(written: Written): Promise<boolean> {
+    const { draft } = this.get()
+    if (!draft || isEmpty(written)) return false
+    const { anchor } = draft
+    this.closeDraft()
+    if (!(await this.#add(written, { anchor }))) {
+      const lost = { anchor, written }
+      // never over a comment that is being written meanwhile
+      if (this.get().draft) this.#waiting.push(lost)
+      else this.set({ draft: lost })
+      return false
+    }
+    if (!this.#told) this.host.say({ message: t('You will be notified about replies') })
+    this.#told = true
+    return true
+  }
+
+  /** A comment at that point of the canvas. */
+  startDraft(x: number, y: number): void {
+    this.set({ draft: { anchor: this.host.anchorAt(x, y) }, open: null })
+  }
+
+  /** Shows the next one that couldn't be saved, if there is any. */
+  closeDraft(): void {
+    this.set({ draft: this.#waiting.shift() ?? null })
+  }
+
+  async reply(threadId: string, written: Written): Promise<boolean> {
+    return !isEmpty(written) && this.#add(written, { threadId })
+  }
+
+  async edit(commentId: string, written: Written): Promise<boolean> {
+    const comments = this.#answer?.threads.flatMap((thread) => thread.comments) ?? []
+    const { attachments } = comments.find(({ id }) => id === commentId) ?? {}
+    if (isEmpty({ ...written, attachments })) return false
+    const { message, messageMeta } = written
+    const mentions = mentionsOf(written, this.get().people)
+    return (await this.apply(this.comments.edit(commentId, message, mentions, messageMeta))) !== null
+  }
+
+  async remove(commentId: string): Promise<void> {
+    await this.apply(this.comments.remove(commentId))
+  }
+
+  async react(commentId: string, emoji: string, on: boolean): Promise<void> {
+    await this.apply(this.comments.react(commentId, emoji, on))
+  }
+
+  async resolve(threadId: string, resolved: boolean): Promise<void> {
+    if (!(await this.apply(this.comments.setResolved(threadId, resolved))) || !resolved) return
+    if (this.get().open === threadId) this.openThread(null)
+    const undo = { label: t('Undo'), onAction: () => void this.resolve(threadId, false) }
+    this.host.say({ message: t('Comment resolved'), action: undo })
+  }
+
+  /** Moves a thread's pin to a point of the canvas. Its time in the motion stays. */
+  async move(threadId: string, x: number, y: number): Promise<void> {
+    const old = this.#answer?.threads.find(({ id }) => id === threadId)?.anchor
+    const { timeMs: _, ...anchor } = this.host.anchorAt(x, y)
+    const time = old?.timeMs === undefined ? {} : { timeMs: old.timeMs }
+    await this.apply(this.comments.move(threadId, { ...anchor, ...time }))
+  }
+
+  /** Null closes it. `reveal` also shows where it stands. */
+  openThread(threadId: string | null, reveal = false): void {
+    // what couldn't be saved shows once there is room for it
+    this.set({ open: threadId, draft: (threadId === null && this.#waiting.shift()) || null })
+    const thread = this.get().data?.threads.find(({ id }) => id === threadId)
+    if (!thread) return
+    if (thread.unread) void this.markRead([thread.id], true)
+    if (!reveal) return
+    if (thread.resolvedAt !== null && !this.get().showResolved) this.set({ showResolved: true })
+    this.host.reveal(thread.anchor)
+  }
+
+  async copyLink(threadId: string): Promise<void> {
+    try {
+      await this.host.copy(`${this.host.address()}#comment-${threadId}`)
+    } catch {
+      return
+    }
+    this.host.say({ message: t('Copied link to clipboard') })
+  }
+
+  async markRead(ids: string[], read: boolean): Promise<void> {
+    await this.apply(this.comments.setRead(ids, read))
+  }
+
+  async markAllRead(): Promise<void> {
+    const unread = this.#answer?.threads.filter((thread) => thread.unread) ?? []
+    if (unread.length > 0)
+      await this.markRead(
+        unread.map(({ id }) => id),
+        true,
+      )
+  }
+
+  setSearch(search: string): void {
+    this.set({ search })
+  }
+
+  setSort(sort: CommentSort): void {
+    this.set({ sort })
+  }
+
+  toggle(filter: CommentFilter): void {
+    this.set({ [filter]: !this.get()[filter] })
+  }
+
+  setNotifications(notifications: CommentNotifications): void {
+    this.set({ notifications })
+    if (notifications === 'nothing') return
+    const message =
+      notifications === 'everything'
+        ? t('You will be notified about all comments in this file')
+        : t('You will be notified about replies and @mentions')
+    const manage = { label: t('Manage'), onAction: () => this.host.selectTool() }
+    this.host.say({ message, action: manage, duration: LONG_MS })
+  }
+}

@@ -1,0 +1,138 @@
+import type { CommentThread, CommentUser } from '../../../../shared/comments/records.ts'
+import type { Point } from '../../../../shared/geometry/matrix.ts'
+
+/** Height of a pin in px. */
+export const PIN = 32
+
+export const CLUSTER = {
+  /** px between two pins from which on they stand apart. */
+  apart: 36,
+  listedAvatars: 9,
+  /** Faces on a pin; a number stands for the others. */
+  faces: 3,
+  /** Part of the view that the pins of an opened cluster take. */
+  fill: 0.7,
+  zoomMax: 256,
+} as const
+
+/** A thread and where it stands on the page. */
+export interface Pin extends Point {
+  thread: CommentThread
+}
+
+/** Threads that stand too close for pins of their own. Points are those of the page times the zoom. */
+export interface PinCluster extends Point {
+  threads: CommentThread[]
+  points: Point[]
+}
+
+/**
+ * Panning changes nothing about them, so they are made again only when the zoom or a thread changes. The thread
+ * `alone`, such as the open one, keeps a pin of its own.
+ */
+export function clusterPins(pins: readonly Pin[], zoom: number, alone: string | null = null): PinCluster[] {
+  const clusters: PinCluster[] = []
+  // by cells as wide as the distance: who is near lies in one of nine
+  const cells = new Map<string, PinCluster[]>()
+  const cellOf = (value: number) => Math.floor(value / CLUSTER.apart)
+  for (const { thread, x, y } of pins) {
+    const point = { x: x * zoom, y: y * zoom }
+    const column = cellOf(point.x)
+    const row = cellOf(point.y)
+    let near: PinCluster | undefined
+    let least: number = CLUSTER.apart
+    if (thread.id !== alone)
+      for (let at = 0; at < 9; at++)
+        for (const cluster of cells.get(`${column - 1 + (at % 3)},${row - 1 + Math.floor(at / 3)}`) ?? []) {
+          const distance = distanceOf(cluster.points[0]!, point)
+          if (distance < least) [near, least] = [cluster, distance]
+        }
+    if (near) {
+      near.threads.push(thread)
+      near.points.push(point)
+      continue
+    }
+    const cluster = { ...point, threads: [thread], points: [point] }
+    clusters.push(cluster)
+    if (thread.id === alone) continue
+    const cell = `${column},${row}`
+    const there = cells.get(cell)
+    if (there) there.push(cluster)
+    else cells.set(cell, [cluster])
+  }
+  for (const cluster of clusters) {
+    const sum = cluster.points.reduce((all, { x, y }) => ({ x: all.x + x, y: all.y + y }), { x: 0, y: 0 })
+    cluster.x = sum.x / cluster.points.length
+    cluster.y = sum.y / cluster.points.length
+  }
+  return clusters
+}
+
+const distanceOf = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
+
+/** Who began the threads, each with how many of theirs are unread. */
+export function clusterPeople(threads: readonly CommentThread[]): { user: CommentUser; unread: number }[] {
+  const people = new Map<string, { user: CommentUser; unread: number }>()
+  for (const { comments, unread } of threads) {
+    const user = comments[0]?.user
+    if (!user) continue
+    const known = people.get(user.id) ?? { user, unread: 0 }
+    people.set(user.id, { user, unread: known.unread + Number(unread) })
+  }
+  return [...people.values()].slice(0, CLUSTER.listedAvatars)
+}
+
+/** The faces on a pin, and how many more there are. */
+export const pinAvatars = <T>(people: readonly T[]): { shown: readonly T[]; more: number } => ({
+  shown: people.slice(0, CLUSTER.faces),
+  more: Math.max(0, people.length - CLUSTER.faces),
+})
+
+/** Faces are 24 px wide and overlap by one. */
+export function pinWidth(people: number): number {
+  const places = Math.max(1, Math.min(people, CLUSTER.faces)) + Number(people > CLUSTER.faces)
+  return PIN + 23 * (places - 1)
+}
+
+/** How close to go when a cluster is clicked. `spread` is its farthest point from its middle, on the page. */
+export function clusterClickZoom(
+  spread: number,
+  zoom: number,
+  bounds: { width: number; height: number },
+): number {
+  // threads at one place never part: a step closer shows that the click was heard
+  const wanted = spread > 0 ? (Math.min(bounds.width, bounds.height) * CLUSTER.fill) / (2 * spread) : zoom * 2
+  return Math.min(CLUSTER.zoomMax, Math.max(zoom, wanted))
+}
+
+const WALK_MAX = 100
+
+/** The order in which keys visit pins: a walk from the upper left to whatever is nearest. */
+export function pinTabOrder<T extends Point>(pins: readonly T[]): T[] {
+  const left = [...pins]
+  if (left.length < 2 || left.length > WALK_MAX) return left
+  const takeLeast = (cost: (pin: T) => number) => {
+    const costs = left.map(cost)
+    return left.splice(costs.indexOf(Math.min(...costs)), 1)[0]!
+  }
+  const order = [takeLeast(({ x, y }) => x + y)]
+  while (left.length > 0) {
+    const last = order.at(-1)!
+    order.push(takeLeast((pin) => distanceOf(last, pin)))
+  }
+  return order
+}
+
+const MARGIN = 8
+
+/** Where a thread's card stands: as near to its pin as the window allows. */
+export function cardPlace(
+  wanted: { left: number; top: number },
+  card: { width: number; height: number },
+  window: { width: number; height: number },
+): { left: number; top: number } {
+  return {
+    left: Math.max(MARGIN, Math.min(wanted.left, window.width - card.width - MARGIN)),
+    top: Math.max(MARGIN, Math.min(wanted.top, window.height - card.height - MARGIN)),
+  }
+}
