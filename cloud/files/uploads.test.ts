@@ -87,7 +87,7 @@ async function computer(
       image: async (id) => saved.images.get(id)!,
       imageSizes: async (ids) => ids.map((id) => saved.images.get(id)?.length ?? null),
       destination: async () => 'Drafts',
-      thumbnail: async () => null,
+      landed() {},
       left: async (fileKey) => void left.push(fileKey),
       log: () => {},
     },

@@ -210,6 +210,11 @@ export class CloudLinks {
     return this.#links[fileKey] ?? null
   }
 
+  /** All files that are copies of a room's, by their keys here. */
+  async records(): Promise<[fileKey: string, record: LinkRecord][]> {
+    return Object.entries((await this.#load()).links)
+  }
+
   /** The local file that is a copy of a room's. */
   copyOf(roomKey: string): string | null {
     return Object.keys(this.#links).find((fileKey) => this.#links[fileKey]!.key === roomKey) ?? null

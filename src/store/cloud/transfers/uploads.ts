@@ -1,4 +1,3 @@
-import { SIZES } from '../../../shared/cloud/limits.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, StoreError } from '../../../shared/store/index.ts'
 import { canceledError, isCanceled } from '../../../shared/store/transfers.ts'
@@ -33,8 +32,8 @@ export interface UploadsHost {
   imageSizes(ids: string[]): Promise<(number | null)[]>
   /** Where a person finds the file, in words. */
   destination(fileKey: string): Promise<string>
-  /** A PNG. */
-  thumbnail(fileKey: string): Promise<Uint8Array | null>
+  /** The content arrived: the room wants a picture of it. */
+  landed(fileKey: string): void
   /** The file lives only here again: nothing else may go on naming its room. */
   left(fileKey: string): Promise<void>
   log: Log
@@ -60,8 +59,6 @@ interface Run {
 /** Brings files of this computer into the cloud, and goes on where an upload was interrupted. */
 export class Uploads {
   readonly #running = new Map<string, Run>()
-  /** Images that rooms have for sure. */
-  readonly #known = new Map<string, Set<string>>()
   #closed = false
 
   constructor(
@@ -287,7 +284,7 @@ export class Uploads {
     delete record.sent
     await this.links.keep()
     this.tracker.done(run.id)
-    void this.sendThumbnail(fileKey)
+    this.host.landed(fileKey)
   }
 
   /** The person doesn't want the upload any more. False when it was too late for that: the content is there. */
@@ -314,41 +311,6 @@ export class Uploads {
   async #leave(fileKey: string): Promise<void> {
     await this.links.unlink(fileKey)
     await this.host.left(fileKey)
-  }
-
-  /** The images of a change go ahead of it: whoever gets it can draw them. */
-  async sendImagesOf(key: string, images: string[]): Promise<void> {
-    const known = this.#known.get(key) ?? new Set()
-    this.#known.set(key, known)
-    const asked = images.filter((id) => !known.has(id))
-    if (asked.length === 0) return
-    const { retryDelays = UPLOAD_RETRY_DELAYS, sleep } = this.options
-    const { client } = this.links
-    const retry = <T>(request: () => Promise<T>) => withRetry(retryDelays, request, undefined, sleep)
-    const sending = { client, key, read: (id: string) => this.host.image(id), retry }
-    const missing = await missingImages(sending, asked)
-    const sizes = await this.host.imageSizes(missing)
-    // one that was lost here would keep all later changes back
-    await sendImages(
-      sending,
-      missing.filter((_, i) => sizes[i] != null),
-    )
-    for (const id of asked) known.add(id)
-  }
-
-  /** Renews a room's snapshot; `isAsInRoom` has to hold once the document is read. */
-  async renew(fileKey: string, seq: number, isAsInRoom: () => boolean): Promise<boolean> {
-    const { links, host } = this
-    const { bytes } = await host.content(fileKey)
-    const key = links.record(fileKey)?.key
-    if (!key || !isAsInRoom()) return false
-    await links.client.call('PUT /files/:key/snapshot', {
-      params: { key },
-      query: { seq: String(seq) },
-      bytes,
-    })
-    void this.sendThumbnail(fileKey)
-    return true
   }
 
   /** An upload of other things than a file's content. Whoever wants it again starts it again. */
@@ -388,22 +350,6 @@ export class Uploads {
       if (isCanceled(error)) tracker.remove(id)
       else tracker.failed(id, reasonOf(error))
       throw error
-    }
-  }
-
-  /** False when the cloud has none now. */
-  async sendThumbnail(fileKey: string): Promise<boolean> {
-    const { links, host } = this
-    const record = links.record(fileKey)
-    if (!record || record.role === 'viewer' || !links.signedIn) return false
-    try {
-      const bytes = await host.thumbnail(fileKey)
-      if (!bytes || bytes.length > SIZES.thumbnail) return false
-      await links.client.ask('PUT /files/:key/thumbnail', { params: { key: record.key }, bytes })
-      return true
-    } catch (error) {
-      host.log('warn', "a thumbnail wasn't sent", error)
-      return false
     }
   }
 

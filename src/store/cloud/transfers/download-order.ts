@@ -1,0 +1,47 @@
+import { messageImageHashes } from '../../../shared/document/index.ts'
+import { guidKey, type Message, type NodeChange } from '../../../shared/schema/index.ts'
+
+/** A document's images: first those that a person sees when it opens, in small ahead of in full. */
+export function imageDownloadOrder(message: Message): { first: string[]; rest: string[] } {
+  const { nodeChanges = [] } = message
+  const nodes = new Map<string, NodeChange>()
+  const children = new Map<string, string[]>()
+  for (const node of nodeChanges) {
+    if (!node.guid || node.phase === 'REMOVED') continue
+    const key = guidKey(node.guid)
+    nodes.set(key, node)
+    const parent = node.parentIndex && guidKey(node.parentIndex.guid)
+    const siblings = parent && children.get(parent)
+    if (siblings) siblings.push(key)
+    else if (parent) children.set(parent, [key])
+  }
+  const shown = new Set<string>()
+  const open = [openingPage(nodes)]
+  for (let key = open.pop(); key !== undefined; key = open.pop()) {
+    const node = nodes.get(key)
+    if (!node || shown.has(key)) continue
+    shown.add(key)
+    // what an instance shows lies in its component, maybe on another page
+    const component = node.symbolData?.symbolID
+    open.push(...(children.get(key) ?? []))
+    if (component) open.push(guidKey(component))
+  }
+  const seen = nodeChanges.filter(({ guid }) => guid && shown.has(guidKey(guid)))
+  const thumbnails = seen.flatMap(({ fillPaints = [], strokePaints = [] }) =>
+    [...fillPaints, ...strokePaints].flatMap(({ imageThumbnail: image }) => (image ? [{ image }] : [])),
+  )
+  const first = new Set([
+    ...messageImageHashes({ nodeChanges: [{ fillPaints: thumbnails }] }),
+    ...messageImageHashes({ nodeChanges: seen }),
+  ])
+  return { first: [...first], rest: [...messageImageHashes(message)].filter((id) => !first.has(id)) }
+}
+
+function openingPage(nodes: Map<string, NodeChange>): string | undefined {
+  const position = ([, { parentIndex }]: [string, NodeChange]) => parentIndex?.position ?? ''
+  const pages = [...nodes].filter(([, { type, internalOnly }]) => type === 'CANVAS' && !internalOnly)
+  return pages.reduce<[string, NodeChange] | undefined>(
+    (first, page) => (first && position(first) <= position(page) ? first : page),
+    undefined,
+  )?.[0]
+}

@@ -1,0 +1,125 @@
+import { createHash } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { newDocumentMessage } from '../../../shared/document/index.ts'
+import type { NodeChange, Paint } from '../../../shared/schema/index.ts'
+import { CloudClient } from '../client.ts'
+import { SlowTime } from '../fixture.ts'
+import { imageDownloadOrder } from './download-order.ts'
+import { ImageDownloads } from './downloads.ts'
+import { UploadTracker } from './tracker.ts'
+
+const ids = new Map<string, string>()
+const idOf = (text: string) => {
+  const id = createHash('sha1').update(text).digest('hex')
+  ids.set(id, text)
+  return id
+}
+
+/** Images are texts; `rooms` says which a room has. A call waits until `let` lets it through. */
+function start(rooms: Record<string, string[]>, atOnce = 1) {
+  const here = new Set<string>()
+  const asked: string[] = []
+  const net = { isDown: false, isBad: false }
+  const fetchFrom = async (url: string) => {
+    const [, key, what] = /files\/([^/]+)\/blobs\/(\w+)/.exec(url)!
+    if (what === 'sizes') return Response.json({ sizes: {} })
+    const text = ids.get(what!)!
+    asked.push(`${key}:${text}`)
+    if (net.isDown) throw new TypeError('fetch failed')
+    if (!rooms[key!]?.includes(text)) return Response.json({ code: 'not_found' }, { status: 404 })
+    return new Response(net.isBad ? 'something else' : text)
+  }
+  const client = new CloudClient({
+    log: () => {},
+    onEnded: () => {},
+    readDelays: [],
+    fetch: (url) => fetchFrom(String(url)),
+  })
+  client.use({ server: 'http://cloud.test', token: 'secret' })
+  const tracker = new UploadTracker(new SlowTime())
+  const done: string[] = []
+  const downloads = new ImageDownloads(
+    client,
+    tracker,
+    {
+      has: async (sha1s) => sha1s.map((sha1) => here.has(sha1)),
+      put: async (bytes) => void here.add(idOf(new TextDecoder().decode(bytes))),
+      log: () => {},
+    },
+    { atOnce, retryDelays: [1], sleep: async () => {}, onDone: (fileKey) => done.push(fileKey) },
+  )
+  const add = (fileKey: string, first: string[], rest: string[]) =>
+    downloads.add(
+      { fileKey, key: `room-${fileKey}`, name: fileKey },
+      { first: first.map(idOf), rest: rest.map(idOf) },
+    )
+  return { downloads, tracker, add, here, asked, net, done }
+}
+
+test('fetches what the first page shows first, and before it what an editor waits for', async () => {
+  const { add, downloads, asked, done } = start({ 'room-a': ['1', '2', '3', '4'] })
+  expect(await add('a', ['2'], ['1', '2', '3', '4'])).toHaveLength(4)
+  expect(await downloads.want(idOf('4'))).toBe(true)
+  expect(downloads.want(idOf('unknown'))).toBe(null)
+  await downloads.whenIdle()
+  expect(asked).toEqual(['room-a:2', 'room-a:4', 'room-a:1', 'room-a:3'])
+  expect(done).toEqual(['a'])
+  expect(await add('a', [], ['1'])).toEqual([])
+})
+
+test('two files share one download, and a room that lacks an image keeps nobody from it', async () => {
+  const { add, downloads, asked, done, tracker } = start({ 'room-a': ['0'], 'room-b': ['1'] })
+  await Promise.all([add('a', [], ['0', '1', 'lost']), add('b', [], ['1'])])
+  await downloads.whenIdle()
+  expect(asked).toEqual(['room-a:0', 'room-a:1', 'room-b:1', 'room-a:lost'])
+  expect(done.sort()).toEqual(['a', 'b'])
+  expect(tracker.list().map(({ state }) => state)).toEqual(['done', 'done'])
+})
+
+test('says what failed, keeps it for another try, and believes no damaged image', async () => {
+  const { add, downloads, tracker, net, here } = start({ 'room-a': ['1', '2', '3'] })
+  net.isDown = true
+  await add('a', [], ['1', '2', '3'])
+  await downloads.whenIdle()
+  const row = () => tracker.list()[0]!
+  expect(row().error).toBe('3 images couldn’t download. Check your connection.')
+  net.isDown = false
+  expect(await downloads.want(idOf('2'))).toBe(true)
+  net.isBad = true
+  downloads.retry('a')
+  await downloads.whenIdle()
+  expect([row().error, here.size]).toEqual(['2 images couldn’t download.', 1])
+  net.isBad = false
+  tracker.retry(row().id)
+  await downloads.whenIdle()
+  expect([row().state, here.size, downloads.pendingOf('a')]).toEqual(['done', 3, []])
+})
+
+test('an instance on the first page shows images of another page', () => {
+  const guid = (localID: number) => ({ sessionID: 9, localID })
+  const image = (text: string) => ({ hash: Buffer.from(idOf(text), 'hex') })
+  const frame = (id: number, parent: number, fill: Paint, more: NodeChange = {}): NodeChange => ({
+    guid: guid(id),
+    phase: 'CREATED',
+    type: 'FRAME',
+    parentIndex: { guid: parent ? guid(parent) : { sessionID: 0, localID: 1 }, position: '!' },
+    fillPaints: [fill],
+    ...more,
+  })
+  const message = newDocumentMessage()
+  message.nodeChanges!.push(
+    {
+      guid: guid(1),
+      phase: 'CREATED',
+      type: 'CANVAS',
+      parentIndex: { guid: { sessionID: 0, localID: 0 }, position: '~' },
+    },
+    frame(2, 1, { type: 'IMAGE', image: image('elsewhere') }),
+    frame(3, 1, { type: 'IMAGE', image: image('component') }, { type: 'SYMBOL' }),
+    frame(4, 0, { type: 'IMAGE', image: image('large'), imageThumbnail: image('small') }),
+    frame(5, 0, { type: 'SOLID' }, { type: 'INSTANCE', symbolData: { symbolID: guid(3) } }),
+  )
+  const order = imageDownloadOrder(message)
+  expect(order.first.map((id) => ids.get(id))).toEqual(['small', 'component', 'large'])
+  expect(order.rest.map((id) => ids.get(id))).toEqual(['elsewhere'])
+})

@@ -1,0 +1,271 @@
+import { COUNTS } from '../../../shared/cloud/limits.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isStoreError, StoreError } from '../../../shared/store/index.ts'
+import type { Log } from '../../log.ts'
+import type { CloudClient } from '../client.ts'
+import { type Delays, type Sleep, withRetry } from '../retry.ts'
+import { sha1Of } from '../schemas.ts'
+import { type DownloadFile, DownloadRow } from './download-row.ts'
+import type { UploadTracker } from './tracker.ts'
+
+export const DOWNLOADS_AT_ONCE = 4
+export const DOWNLOAD_RETRY_DELAYS: Delays = [1000, 5000, 20_000]
+
+/** An editor waits for it; the page shows it that the file opens on; everything else. */
+const NOW = 0
+const PAGE = 1
+const REST = 2
+type Priority = typeof NOW | typeof PAGE | typeof REST
+
+type Outcome = 'done' | 'skipped' | 'failed'
+
+interface Job {
+  sha1: string
+  /** Rooms that it can come from. */
+  keys: string[]
+  priority: Priority
+  files: Set<string>
+  isRunning: boolean
+  received: number
+  waiters: ((isHere: boolean) => void)[]
+}
+
+export interface ImageStore {
+  has(ids: string[]): Promise<boolean[]>
+  put(bytes: Uint8Array): Promise<unknown>
+  log: Log
+}
+
+export interface DownloadOptions {
+  atOnce?: number
+  retryDelays?: Delays
+  sleep?: Sleep
+  /** A file has all its images. */
+  onDone?(fileKey: string): void
+  /** An image is here: open editors draw it. */
+  onArrived?(sha1: string): void
+}
+
+/** Gets the images of shared files while people work on them already, the ones they look at first. */
+export class ImageDownloads {
+  readonly #jobs = new Map<string, Job>()
+  /** By priority. A job that was moved up or began is passed over where it stood. */
+  readonly #queues: string[][] = [[], [], []]
+  readonly #rows = new Map<string, DownloadRow>()
+  readonly #idle: (() => void)[] = []
+  #running = 0
+  #closed = false
+
+  constructor(
+    private readonly client: CloudClient,
+    private readonly tracker: UploadTracker,
+    private readonly store: ImageStore,
+    private readonly options: DownloadOptions = {},
+  ) {}
+
+  /** Answers what has to come; it comes by and by. */
+  async add(file: DownloadFile, images: { first?: string[]; rest: string[] }): Promise<string[]> {
+    const first = new Set(images.first)
+    const order = [...new Set([...first, ...images.rest])]
+    const here = order.length > 0 ? await this.store.has(order) : []
+    const missing = order.filter((_, i) => !here[i])
+    if (this.#closed || missing.length === 0) return []
+    const { fileKey, key } = file
+    const known = this.#rows.get(fileKey)
+    const row = known ?? this.#open(file)
+    if (known && known.failed.size > 0) known.begin()
+    for (const sha1 of missing) {
+      row.expect(sha1)
+      this.#queue(sha1, key, fileKey, first.has(sha1) ? PAGE : REST)
+    }
+    row.tellTotal()
+    void this.#askSizes(row, missing)
+    this.#pump()
+    return missing
+  }
+
+  #open(file: DownloadFile): DownloadRow {
+    const { fileKey } = file
+    const underWay = () => {
+      let bytes = 0
+      for (const job of this.#jobs.values())
+        if (job.isRunning && job.files.has(fileKey)) bytes += job.received
+      return bytes
+    }
+    const controls = { retry: () => this.retry(fileKey), cancel() {} }
+    const row = new DownloadRow(file, this.tracker, controls, underWay)
+    this.#rows.set(fileKey, row)
+    return row
+  }
+
+  async #askSizes(row: DownloadRow, ids: string[]): Promise<void> {
+    const params = { key: row.file.key }
+    try {
+      for (let at = 0; at < ids.length; at += COUNTS.hashes) {
+        const body = { sha1s: ids.slice(at, at + COUNTS.hashes) }
+        const { sizes } = await this.client.call('POST /files/:key/blobs/sizes', { params, body })
+        for (const [sha1, size] of Object.entries(sizes)) row.noteSize(sha1, size)
+      }
+    } catch {
+      // then the total stays a guess
+    }
+  }
+
+  #queue(sha1: string, key: string, fileKey: string, priority: Priority): void {
+    let job = this.#jobs.get(sha1)
+    if (!job) {
+      job = { sha1, keys: [], priority, files: new Set(), isRunning: false, received: 0, waiters: [] }
+      this.#jobs.set(sha1, job)
+      this.#queues[priority]!.push(sha1)
+    } else if (!job.isRunning && priority < job.priority) {
+      job.priority = priority
+      this.#queues[priority]!.push(sha1)
+    }
+    job.files.add(fileKey)
+    if (!job.keys.includes(key)) job.keys.push(key)
+  }
+
+  /** An editor needs an image at once. Null when nothing here fetches it, else whether it came. */
+  want(sha1: string): Promise<boolean> | null {
+    if (!this.#jobs.has(sha1) && !this.#closed)
+      for (const row of this.#rows.values())
+        if (row.failed.has(sha1)) {
+          row.begin()
+          row.expect(sha1)
+          this.#queue(sha1, row.file.key, row.file.fileKey, NOW)
+        }
+    const job = this.#jobs.get(sha1)
+    if (!job) return null
+    if (!job.isRunning) {
+      job.priority = NOW
+      this.#queues[NOW]!.unshift(sha1)
+    }
+    const isHere = new Promise<boolean>((tell) => job.waiters.push(tell))
+    this.#pump()
+    return isHere
+  }
+
+  /** Fetches again what failed. */
+  retry(fileKey: string): void {
+    const row = this.#rows.get(fileKey)
+    if (!row || row.failed.size === 0 || this.#closed) return
+    row.begin()
+    for (const sha1 of [...row.failed]) {
+      row.expect(sha1)
+      this.#queue(sha1, row.file.key, fileKey, REST)
+    }
+    this.#pump()
+  }
+
+  /** What a file still lacks. */
+  pendingOf(fileKey: string): string[] {
+    const row = this.#rows.get(fileKey)
+    return row ? [...row.left, ...row.failed] : []
+  }
+
+  /** Resolves when nothing is on its way any more. */
+  whenIdle(): Promise<void> {
+    return this.#jobs.size === 0 ? Promise.resolve() : new Promise((done) => this.#idle.push(done))
+  }
+
+  /** Nothing new starts; what runs comes to its end. */
+  close(): void {
+    this.#closed = true
+    for (const [sha1, job] of this.#jobs) if (!job.isRunning) this.#end(job, sha1, false)
+  }
+
+  #end(job: Job, sha1: string, isHere: boolean): void {
+    this.#jobs.delete(sha1)
+    for (const tell of job.waiters) tell(isHere)
+    if (this.#jobs.size === 0) for (const done of this.#idle.splice(0)) done()
+  }
+
+  #next(): Job | null {
+    for (const [priority, queue] of this.#queues.entries())
+      for (let sha1 = queue.shift(); sha1 !== undefined; sha1 = queue.shift()) {
+        const job = this.#jobs.get(sha1)
+        if (job && !job.isRunning && job.priority === priority) return job
+      }
+    return null
+  }
+
+  #pump(): void {
+    while (!this.#closed && this.#running < (this.options.atOnce ?? DOWNLOADS_AT_ONCE)) {
+      const job = this.#next()
+      if (!job) return
+      job.isRunning = true
+      this.#running++
+      void this.#run(job).finally(() => {
+        this.#running--
+        this.#pump()
+      })
+    }
+  }
+
+  #rowsOf({ files }: Job): DownloadRow[] {
+    return [...files].flatMap((fileKey) => this.#rows.get(fileKey) ?? [])
+  }
+
+  async #run(job: Job): Promise<void> {
+    const { sha1 } = job
+    const { log } = this.store
+    let outcome: Outcome = 'skipped'
+    let isOffline = false
+    // another file may add its room meanwhile
+    for (let i = 0; outcome === 'skipped' && i < job.keys.length; i++)
+      try {
+        await this.#fetch(job, job.keys[i]!)
+        outcome = 'done'
+      } catch (error) {
+        if (isStoreError(error) && error.code === 'not-found') continue
+        outcome = 'failed'
+        isOffline = isStoreError(error) && error.code === 'offline'
+        log('warn', `image ${sha1} didn't download`, error)
+      }
+    if (outcome === 'skipped') log('warn', `image ${sha1} isn't in its room`)
+    const rows = this.#rowsOf(job)
+    this.#end(job, sha1, outcome === 'done')
+    if (outcome === 'done') this.options.onArrived?.(sha1)
+    for (const row of rows) {
+      if (outcome === 'failed') row.fail(sha1)
+      else row.landed(sha1, outcome === 'done' ? job.received : undefined)
+      if (row.end(isOffline) !== 'done') continue
+      this.#rows.delete(row.file.fileKey)
+      this.options.onDone?.(row.file.fileKey)
+    }
+  }
+
+  async #fetch(job: Job, key: string): Promise<void> {
+    const { sha1 } = job
+    const { retryDelays = DOWNLOAD_RETRY_DELAYS, sleep } = this.options
+    const onReceived = (received: number, total: number | null) => {
+      job.received = received
+      for (const row of this.#rowsOf(job)) {
+        if (total !== null) row.noteSize(sha1, total)
+        row.tellProgress()
+      }
+    }
+    const get = async () => {
+      const bytes = await imageFrom(this.client, key, sha1, onReceived)
+      await this.store.put(bytes)
+      job.received = bytes.length
+    }
+    const onRetry = (attempt: number) => {
+      for (const row of this.#rowsOf(job)) row.tellRetry(attempt)
+    }
+    await withRetry(retryDelays, get, onRetry, sleep)
+  }
+}
+
+/** An image out of a room, sure to be the one that was asked for. */
+export async function imageFrom(
+  client: CloudClient,
+  key: string,
+  sha1: string,
+  onReceived?: (received: number, total: number | null) => void,
+): Promise<Uint8Array> {
+  const params = { key, sha1 }
+  const { bytes } = await client.bytes('GET /files/:key/blobs/:sha1', { params }, onReceived)
+  if ((await sha1Of(bytes)) !== sha1) throw new StoreError('corrupt', t('This image arrived damaged'))
+  return bytes
+}

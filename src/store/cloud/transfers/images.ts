@@ -1,0 +1,85 @@
+import type { Message } from '../../../shared/schema/index.ts'
+import type { Log } from '../../log.ts'
+import type { CloudLinks } from '../links.ts'
+import { imageDownloadOrder } from './download-order.ts'
+import {
+  DOWNLOADS_AT_ONCE,
+  type DownloadOptions,
+  ImageDownloads,
+  type ImageStore,
+  imageFrom,
+} from './downloads.ts'
+import { eachOf } from './each-of.ts'
+import type { UploadTracker } from './tracker.ts'
+
+export interface ImagesHost extends ImageStore {
+  /** Null for a file that isn't here any more. */
+  name(fileKey: string): string | null
+  log: Log
+}
+
+/** The images of shared files: what hasn't come is kept with the file's link, and comes after the next start. */
+export class SharedImages {
+  readonly downloads: ImageDownloads
+
+  constructor(
+    private readonly links: CloudLinks,
+    tracker: UploadTracker,
+    private readonly host: ImagesHost,
+    options: Omit<DownloadOptions, 'onDone'> = {},
+  ) {
+    const onDone = (fileKey: string) => void this.#keep(fileKey, [])
+    this.downloads = new ImageDownloads(links.client, tracker, host, { ...options, onDone })
+  }
+
+  async #keep(fileKey: string, images: string[]): Promise<void> {
+    const record = this.links.record(fileKey)
+    if (!record) return
+    if (images.length > 0) record.images = images
+    else delete record.images
+    await this.links.keep().catch((error) => this.host.log('error', "a file's images weren't noted", error))
+  }
+
+  async #add(fileKey: string, images: { first?: string[]; rest: string[] }): Promise<void> {
+    const key = this.links.record(fileKey)?.key
+    const name = this.host.name(fileKey)
+    if (!key || name === null) return
+    try {
+      await this.downloads.add({ fileKey, key, name }, images)
+      await this.#keep(fileKey, this.downloads.pendingOf(fileKey))
+    } catch (error) {
+      this.host.log('warn', "a file's images couldn't be queued", error)
+    }
+  }
+
+  /** A copy has its document; its images come behind it. Never fails the opening. */
+  async follow(fileKey: string, document: Message): Promise<void> {
+    await this.#add(fileKey, imageDownloadOrder(document))
+  }
+
+  /** After signing in: what copies still wait for. */
+  async resume(): Promise<void> {
+    for (const [fileKey, { images, uid }] of await this.links.records())
+      if (images && (uid === undefined || uid === this.links.userId))
+        await this.#add(fileKey, { rest: images })
+  }
+
+  /** Gets the images of a colleague's change before it is drawn. Those that don't come now come later. */
+  async fetchNow(fileKey: string, ids: string[]): Promise<void> {
+    const key = this.links.record(fileKey)?.key
+    if (!key || ids.length === 0) return
+    const here = await this.host.has(ids)
+    const missing = ids.filter((_, i) => !here[i])
+    const late: string[] = []
+    await eachOf(missing, DOWNLOADS_AT_ONCE, async (sha1) => {
+      if (await this.downloads.want(sha1)) return
+      try {
+        await this.host.put(await imageFrom(this.links.client, key, sha1))
+      } catch (error) {
+        this.host.log('warn', `image ${sha1} of a change didn't come`, error)
+        late.push(sha1)
+      }
+    })
+    if (late.length > 0) await this.#add(fileKey, { rest: late })
+  }
+}
