@@ -1,0 +1,107 @@
+import {
+  asCreated,
+  isAbsentValue,
+  isTypeConversion,
+  type NodeTable,
+  nodeDefault,
+  rebaseBlobIndices,
+  valuesEqual,
+  withoutDerived,
+} from '../document/index.ts'
+import {
+  compareGuids,
+  compareKeys,
+  DERIVED,
+  type GuidText,
+  type Message,
+  MODEL,
+  type NodeChange,
+  parseGuid,
+  type SchemaModel,
+  UNCLEARABLE,
+} from '../schema/index.ts'
+import { fieldOf } from './differences.ts'
+import { ABSENT, NOT_DATA } from './keyed-fields.ts'
+import { BlobList, type MergedTable, parentOf } from './merged-table.ts'
+
+/** The change that turns a file's head into the merged document, in an order that can be applied in one pass. */
+export function batchOf(target: NodeTable, merged: MergedTable, model: SchemaModel = MODEL): Message {
+  const touched = [...merged.over.keys()]
+    .map((key) => ({ key, guid: parseGuid(key) }))
+    .sort((a, b) => compareGuids(a.guid, b.guid))
+    .map(({ key }) => key)
+  const nodeChanges: NodeChange[] = []
+
+  const depthBefore = depths((key) => target.nodes.get(key))
+  const removed = touched.filter((key) => target.nodes.has(key) && !merged.has(key))
+  removed.sort((a, b) => depthBefore(b) - depthBefore(a))
+  for (const key of removed) nodeChanges.push({ guid: target.get(key)!.guid, phase: 'REMOVED' })
+
+  const depth = depths((key) => merged.get(key))
+  const position = (key: GuidText) => merged.get(key)?.parentIndex?.position ?? ''
+  const live = touched.filter((key) => merged.has(key))
+  live.sort((a, b) => depth(a) - depth(b) || compareKeys(position(a), position(b)))
+  const list = new BlobList((index) => merged.blob(index))
+  const push = (change: NodeChange) => nodeChanges.push(rebaseBlobIndices(model, change, list.index))
+  for (const key of live) {
+    const record = withoutDerived(merged.get(key)!)
+    const old = target.nodes.get(key)
+    if (old && isTypeConversion(old.type, record.type)) {
+      const change = updateOf(old, record, target, merged, model)
+      if (change) push(change)
+      continue
+    }
+    if (old) nodeChanges.push({ guid: old.guid, phase: 'REMOVED' })
+    push(asCreated(record))
+  }
+  return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: list.blobs }
+}
+
+function updateOf(
+  old: NodeChange,
+  now: NodeChange,
+  target: NodeTable,
+  merged: MergedTable,
+  model: SchemaModel,
+): NodeChange | undefined {
+  const written: Record<string, unknown> = {}
+  const cleared: number[] = []
+  const { byName } = model.def('NodeChange')
+  for (const name of new Set([...Object.keys(now), ...Object.keys(old)])) {
+    const field = byName.get(name)
+    if (!field?.type || NOT_DATA.has(name) || DERIVED.has(name)) continue
+    const [before, after] = [fieldOf(old, name), fieldOf(now, name)]
+    if (after === ABSENT) {
+      if (before === ABSENT || UNCLEARABLE.has(name) || isAbsentValue(name, before, model)) continue
+      const usual = nodeDefault(name)
+      if (usual === undefined) cleared.push(field.value)
+      else written[name] = structuredClone(usual)
+    } else if (before === ABSENT) {
+      if (!isAbsentValue(name, after, model)) written[name] = after
+    } else if (before !== after) {
+      const [blobBefore, blobAfter] = [(i: number) => target.blob(i), (i: number) => merged.blob(i)]
+      if (!valuesEqual(model, field.type, field.isArray, before, after, blobBefore, blobAfter))
+        written[name] = after
+    }
+  }
+  if (cleared.length > 0) written.clearedFields = cleared.sort((a, b) => a - b)
+  return Object.keys(written).length > 0 ? { guid: now.guid, ...written } : undefined
+}
+
+/** How many ancestors a node has, each counted once. */
+function depths(get: (key: GuidText) => NodeChange | undefined): (key: GuidText) => number {
+  const known = new Map<GuidText, number>()
+  return (key) => {
+    const way: GuidText[] = []
+    const seen = new Set<GuidText>()
+    let at: GuidText | undefined = key
+    while (at !== undefined && !known.has(at) && !seen.has(at) && get(at)) {
+      way.push(at)
+      seen.add(at)
+      at = parentOf(get(at))
+    }
+    let depth = at === undefined ? -1 : (known.get(at) ?? -1)
+    for (const each of way.reverse()) known.set(each, ++depth)
+    return known.get(key) ?? 0
+  }
+}

@@ -1,0 +1,163 @@
+import type { NodeTable } from '../document/index.ts'
+import { type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
+import { parentOf } from './merged-table.ts'
+
+/** The file that a change or a value comes from. */
+export type MergeSide = 'main' | 'branch'
+
+/** More changes than that under one layer are counted, not listed. */
+export const CHUNK_DETAILS_MAX = 100
+
+export interface ChangeDetail {
+  guid: GuidText
+  name: string
+  type: string
+  phase: 'created' | 'removed' | 'updated'
+  fields: { field: string; change: 'added' | 'removed' | 'changed' }[]
+}
+
+/** All changes under one thing that a person would recognise: a design on a page, a page, a collection. */
+export interface MergeChunk {
+  /** its place in the list; -1 until that is in order */
+  index: number
+  displayNode: GuidText
+  displayName: string
+  displayType: string
+  /** null: the node itself stays */
+  phase: 'created' | 'removed' | null
+  /** the page it lies on; empty without one */
+  canvasId: string
+  canvasName: string
+  canvasIsInternal: boolean
+  nodeChanges: { guid: GuidText; phase: ChangeDetail['phase'] }[]
+  /** the chunks that bring what this one's changes refer to */
+  chunksAffectingThisChunk: number[]
+  /** nearest first */
+  parentHierarchyGuids: GuidText[]
+  changedOn: MergeSide[]
+  conflicts: string[]
+  details?: ChangeDetail[]
+  /** a library's copy was brought to another version */
+  libraryUpdate?: true
+}
+
+const MOST_STEPS = 10_000
+
+/** The node under which a change is shown. */
+export function displayNodeOf(table: NodeTable, key: GuidText): GuidText {
+  const start = table.nodes.get(key)
+  if (!start || start.type === 'DOCUMENT' || start.type === 'CANVAS') return key
+  const collection = start.type === 'VARIABLE' ? collectionOf(start) : undefined
+  if (collection !== undefined && table.nodes.has(collection)) return collection
+  let at = key
+  let copy: GuidText | undefined
+  for (let step = 0; step < MOST_STEPS; step++) {
+    const node = table.nodes.get(at)!
+    if (node.sourceLibraryKey) copy = at
+    const parent = parentOf(node)
+    const above = parent === undefined ? undefined : table.nodes.get(parent)
+    if (!above || parent === key || above.type === 'CANVAS' || above.type === 'DOCUMENT') break
+    at = parent!
+  }
+  return copy ?? at
+}
+
+export const collectionOf = ({ variableSetID }: NodeChange): GuidText | undefined =>
+  variableSetID?.guid && guidKey(variableSetID.guid)
+
+type SortKey = [group: number, page: string, position: string, display: GuidText]
+
+/** Makes the chunks of one merge and puts them in the order of the pages. */
+export class ChunkSet {
+  readonly byDisplay = new Map<GuidText, MergeChunk>()
+  readonly late: MergeChunk[] = []
+  list: MergeChunk[] = []
+  frozen = false
+
+  /** `tables`: the first that holds a node says its name and place. */
+  constructor(
+    readonly tables: readonly NodeTable[],
+    readonly phaseOf: (display: GuidText) => MergeChunk['phase'],
+  ) {}
+
+  has(display: GuidText): boolean {
+    return this.byDisplay.has(display)
+  }
+
+  get(display: GuidText): MergeChunk | undefined {
+    return this.byDisplay.get(display)
+  }
+
+  tableFor(key: GuidText): NodeTable | undefined {
+    return this.tables.find((table) => table.nodes.has(key))
+  }
+
+  chunk(display: GuidText): MergeChunk {
+    const known = this.byDisplay.get(display)
+    if (known) return known
+    const table = this.tableFor(display)
+    const node = table?.nodes.get(display)
+    const ancestors = table ? ancestorsOf(table, display) : []
+    const canvasId = [display, ...ancestors].find((key) => table?.nodes.get(key)?.type === 'CANVAS')
+    const canvas = canvasId === undefined ? undefined : table!.nodes.get(canvasId)
+    const chunk: MergeChunk = {
+      index: -1,
+      displayNode: display,
+      displayName: node?.name ?? '',
+      displayType: node?.type ?? '',
+      phase: this.phaseOf(display),
+      canvasId: canvasId ?? '',
+      canvasName: canvas?.name ?? '',
+      canvasIsInternal: canvas?.internalOnly === true,
+      nodeChanges: [],
+      chunksAffectingThisChunk: [],
+      parentHierarchyGuids: ancestors,
+      changedOn: [],
+      conflicts: [],
+    }
+    this.byDisplay.set(display, chunk)
+    if (this.frozen) {
+      chunk.index = this.list.push(chunk) - 1
+      this.late.push(chunk)
+    }
+    return chunk
+  }
+
+  markChanged(display: GuidText, side: MergeSide) {
+    const { changedOn } = this.chunk(display)
+    if (!changedOn.includes(side)) changedOn.push(side)
+  }
+
+  /** Numbers the chunks; those made later come after them. */
+  finish(): MergeChunk[] {
+    if (this.frozen) return this.list
+    const sorted = [...this.byDisplay.values()].map((chunk) => ({ chunk, key: this.sortKey(chunk) }))
+    sorted.sort((a, b) => compareSortKeys(a.key, b.key))
+    this.list = sorted.map(({ chunk }) => chunk)
+    for (const [index, chunk] of this.list.entries()) chunk.index = index
+    this.frozen = true
+    return this.list
+  }
+
+  private sortKey({ displayNode, displayType, canvasId }: MergeChunk): SortKey {
+    if (displayType === 'DOCUMENT') return [0, '', '', displayNode]
+    const nodes = this.tableFor(displayNode)?.nodes
+    const position = (key: GuidText) => nodes?.get(key)?.parentIndex?.position ?? ''
+    const page = canvasId ? position(canvasId as GuidText) : ''
+    return [1, page, displayNode === canvasId ? '' : position(displayNode), displayNode]
+  }
+}
+
+function compareSortKeys(a: SortKey, b: SortKey): number {
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return a[i] < b[i] ? -1 : 1
+  return 0
+}
+
+function ancestorsOf(table: NodeTable, key: GuidText): GuidText[] {
+  const found = new Set<GuidText>()
+  for (let at = parentOf(table.nodes.get(key)); at !== undefined; at = parentOf(table.nodes.get(at))) {
+    if (found.has(at) || at === key || !table.nodes.has(at)) break
+    found.add(at)
+  }
+  return [...found]
+}

@@ -1,0 +1,63 @@
+import type { NodeTable } from '../document/index.ts'
+import type { GuidText, NodeChange } from '../schema/index.ts'
+import { childrenByParent, parentOf } from './merged-table.ts'
+import type { Run } from './run.ts'
+
+type CopyRoot = (key: GuidText) => GuidText | null
+
+/** Finds the outermost library copy that holds a node. */
+export function copyRoots(table: NodeTable): CopyRoot {
+  const known = new Map<GuidText, GuidText | null>()
+  return (key) => {
+    const way: GuidText[] = []
+    const seen = new Set<GuidText>()
+    let at: GuidText | undefined = key
+    while (at !== undefined && !seen.has(at) && !known.has(at) && table.nodes.has(at)) {
+      seen.add(at)
+      way.push(at)
+      at = parentOf(table.nodes.get(at))
+    }
+    let root = (at !== undefined && known.get(at)) || null
+    for (const each of way.reverse()) {
+      if (table.nodes.get(each)!.sourceLibraryKey) root ??= each
+      known.set(each, root)
+    }
+    return root
+  }
+}
+
+/**
+ * Where both sides brought a library's copy to another version, the newer one counts whole: a component made of two
+ * versions would be one that nobody published.
+ */
+export function settleCopies(run: Run) {
+  const { target, source } = run.tables
+  const rootIn = copyRoots(target)
+  let children: Record<'target' | 'source', ReturnType<typeof childrenByParent>> | undefined
+  for (const [key, here] of target.nodes) {
+    const there = source.nodes.get(key)
+    if (!here.sourceLibraryKey || !there?.sourceLibraryKey || here.version === there.version) continue
+    const before = run.base.nodes.get(key)
+    if (before && (before.version === here.version || before.version === there.version)) continue
+    if (rootIn(key) !== key) continue
+    children ??= { target: childrenByParent(target.nodes), source: childrenByParent(source.nodes) }
+    const [old, now] = [below(children.target, key), below(children.source, key)]
+    for (const each of [...old, ...now]) run.settled.add(each)
+    if (!isNewer(run, there, here)) continue
+    for (const each of old) if (!source.nodes.has(each)) run.merged.delete(each)
+    for (const each of now) run.merged.set(each, run.import(source, each)!)
+    run.merged.set(key, { ...run.import(source, key), parentIndex: here.parentIndex })
+  }
+}
+
+function isNewer(run: Run, one: NodeChange, other: NodeChange): boolean {
+  const numberOf = ({ sourceLibraryKey, key, version }: NodeChange) =>
+    run.options.libraryVersion?.(sourceLibraryKey!, key ?? '', version ?? '') ?? -1
+  return numberOf(one) > numberOf(other)
+}
+
+function below(children: ReadonlyMap<GuidText, ReadonlySet<GuidText>>, top: GuidText): Set<GuidText> {
+  const found = new Set([top])
+  for (const key of found) for (const child of children.get(key) ?? []) found.add(child)
+  return found
+}

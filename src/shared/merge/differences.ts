@@ -1,0 +1,159 @@
+import { type BlobLookup, isAbsentValue, isTypeConversion, valuesEqual } from '../document/index.ts'
+import {
+  DERIVED,
+  type GUID,
+  type GuidText,
+  guidKey,
+  MODEL,
+  type NodeChange,
+  type SchemaModel,
+} from '../schema/index.ts'
+import { ABSENT, type Items, type KeyedField, keyedFields, NOT_DATA } from './keyed-fields.ts'
+
+/** What a comparison reads of a document. */
+export interface Nodes {
+  readonly nodes: ReadonlyMap<GuidText, NodeChange>
+  blob(index: number): Uint8Array | undefined
+}
+
+export interface FieldChange {
+  field: string
+  before: unknown
+  after: unknown
+}
+
+export interface ItemChange extends FieldChange {
+  itemKey: string
+}
+
+/** What became of one node between two documents. */
+export interface NodeDelta {
+  key: GuidText
+  guid: GUID
+  /** "created" also when the node came back as another type that it can't turn into in place */
+  phase: 'created' | 'removed' | 'updated'
+  fields: FieldChange[]
+  items: ItemChange[]
+}
+
+/** The key of the item that stands for the order of all others. */
+export const ORDER_ITEM = ' order'
+
+type Fields = Record<string, unknown>
+export const fieldOf = (record: object | undefined, field: string): unknown =>
+  (record as Fields | undefined)?.[field] ?? ABSENT
+
+/** Whether two values of a field mean the same: a missing one and the default do. */
+export function fieldEqual(
+  field: string,
+  a: unknown,
+  b: unknown,
+  blobA: BlobLookup,
+  blobB: BlobLookup,
+  model: SchemaModel = MODEL,
+): boolean {
+  const absent = (value: unknown) => value === ABSENT || isAbsentValue(field, value, model)
+  const known = model.def('NodeChange').byName.get(field)
+  if (a !== ABSENT && b !== ABSENT) {
+    if (!known?.type) return a === b
+    if (valuesEqual(model, known.type, known.isArray, a, b, blobA, blobB)) return true
+  }
+  return absent(a) && absent(b)
+}
+
+export interface DiffOptions {
+  model?: SchemaModel
+  keys?: Iterable<GuidText>
+}
+
+/** What happened to each node on the way from one document to the other. */
+export function diff(a: Nodes, b: Nodes, options: DiffOptions = {}): { deltas: Map<GuidText, NodeDelta> } {
+  const { model = MODEL, keys = keysOfBoth(a, b) } = options
+  const deltas = new Map<GuidText, NodeDelta>()
+  const keyed = keyedFields(model)
+  const blobA: BlobLookup = (index) => a.blob(index)
+  const blobB: BlobLookup = (index) => b.blob(index)
+  for (const key of keys) {
+    const [old, now] = [a.nodes.get(key), b.nodes.get(key)]
+    if (old === now) continue
+    if (!now) {
+      deltas.set(key, { key, guid: old!.guid!, phase: 'removed', fields: [], items: [] })
+    } else if (!old || !isTypeConversion(old.type, now.type)) {
+      deltas.set(key, { key, guid: now.guid!, phase: 'created', fields: fieldsOfNew(old, now), items: [] })
+    } else {
+      const delta = nodeDelta(old, now, keyed, blobA, blobB, model)
+      if (delta) deltas.set(key, delta)
+    }
+  }
+  return { deltas }
+}
+
+function* keysOfBoth(a: Nodes, b: Nodes): Generator<GuidText> {
+  yield* a.nodes.keys()
+  for (const key of b.nodes.keys()) if (!a.nodes.has(key)) yield key
+}
+
+const isData = (name: string) => !NOT_DATA.has(name) && !DERIVED.has(name)
+
+/** What the new record holds, then what went with the old one of another type. */
+function fieldsOfNew(old: NodeChange | undefined, now: NodeChange): FieldChange[] {
+  const names = new Set([...Object.keys(now), ...Object.keys(old ?? {})])
+  return [...names].flatMap((field) => {
+    const [before, after] = [fieldOf(old, field), fieldOf(now, field)]
+    return isData(field) && before !== after ? [{ field, before, after }] : []
+  })
+}
+
+/** What differs between two records of one node; undefined when they hold the same. */
+export function nodeDelta(
+  old: NodeChange,
+  now: NodeChange,
+  keyed: ReadonlyMap<string, KeyedField>,
+  blobA: BlobLookup,
+  blobB: BlobLookup,
+  model: SchemaModel = MODEL,
+): NodeDelta | undefined {
+  const fields: FieldChange[] = []
+  const items: ItemChange[] = []
+  const compare = (field: string) => {
+    const [before, after] = [fieldOf(old, field), fieldOf(now, field)]
+    if (before === after || !isData(field)) return
+    const named = keyed.get(field)
+    if (named) items.push(...itemChanges(named, before, after, blobA, blobB))
+    else if (!fieldEqual(field, before, after, blobA, blobB, model)) fields.push({ field, before, after })
+  }
+  for (const field in old) compare(field)
+  for (const field in now) if (!(field in old)) compare(field)
+  if (fields.length === 0 && items.length === 0) return undefined
+  return { key: guidKey(now.guid!), guid: now.guid!, phase: 'updated', fields, items }
+}
+
+function itemChanges(
+  named: KeyedField,
+  before: unknown,
+  after: unknown,
+  blobA: BlobLookup,
+  blobB: BlobLookup,
+): ItemChange[] {
+  const { field } = named
+  const [old, now] = [named.items(before), named.items(after)]
+  const changes: ItemChange[] = []
+  for (const itemKey of new Set([...old.keys(), ...now.keys()])) {
+    const [a, b] = [
+      old.has(itemKey) ? old.get(itemKey) : ABSENT,
+      now.has(itemKey) ? now.get(itemKey) : ABSENT,
+    ]
+    if (a !== ABSENT && b !== ABSENT && named.itemEqual(itemKey, a, b, blobA, blobB)) continue
+    changes.push({ field, itemKey, before: a, after: b })
+  }
+  if (named.ordered && isReordered(old, now))
+    changes.push({ field, itemKey: ORDER_ITEM, before: [...old.keys()], after: [...now.keys()] })
+  return changes
+}
+
+/** Whether the items that both hold stand in another order. */
+function isReordered(old: Items, now: Items): boolean {
+  const left = [...old.keys()].filter((key) => now.has(key))
+  const right = [...now.keys()].filter((key) => old.has(key))
+  return left.some((key, i) => key !== right[i])
+}

@@ -1,0 +1,65 @@
+import { describe, expect, it } from 'vitest'
+import type { NodeTable } from '../document/index.ts'
+import { diff, type MergeInput, mergeTables } from './index.ts'
+import { parentOf } from './merged-table.ts'
+import { edited, randomOf, smallDocument } from './testing.ts'
+
+const base = smallDocument()
+const differences = (a: NodeTable, b: NodeTable) => [...diff(a, b).deltas.values()]
+const picks = (input: MergeInput, side: 'main' | 'branch') =>
+  Object.fromEntries(mergeTables(input).result.conflicts.map(({ id }) => [id, side]))
+
+describe('merging random edits', () => {
+  // the last one moves layers of a dissolved frame into each other
+  const seeds = [...Array(300).keys(), 987]
+  const rounds = seeds.map((seed) => {
+    const random = randomOf(seed)
+    const main = edited(base, 2, random, 1 + (seed % 14))
+    const branch = edited(base, 3, random, 1 + (seed % 11))
+    return { seed, main, branch }
+  })
+
+  it('gives a sound document that the batch makes of the head, whoever wins', () => {
+    for (const { seed, main, branch } of rounds) {
+      for (const direction of ['merge', 'update'] as const) {
+        const input = { base, main, branch, direction }
+        for (const side of [null, 'main', 'branch'] as const) {
+          const resolutions = side && picks(input, side)
+          const { result, merged } = mergeTables({ ...input, resolutions })
+          const where = `seed ${seed}, ${direction}, ${side}`
+          const whole = merged.toTable()
+          const head = (direction === 'merge' ? main : branch).clone()
+          const report = head.apply(result.batch)
+          expect(differences(head, whole), where).toEqual([])
+          expect([report.missing, report.ignoredRemoves, report.badBlobRefs], where).toEqual([[], 0, 0])
+          for (const [key, node] of whole.nodes)
+            if (key !== '0:0') expect(whole.nodes.has(parentOf(node)!), `${where}: ${key}`).toBe(true)
+          expect(result.unresolved.length, where).toBe(side ? 0 : result.conflicts.length)
+          expect(mergeTables({ ...input, resolutions }).result, where).toEqual(result)
+        }
+      }
+    }
+  })
+
+  it('takes all of one side when the other did nothing', () => {
+    for (const { seed, main, branch } of rounds) {
+      const taken = mergeTables({ base, main: base, branch, direction: 'merge' })
+      expect(differences(taken.merged.toTable(), branch), `seed ${seed}`).toEqual([])
+      expect(taken.result.conflicts).toEqual([])
+      const left = mergeTables({ base, main, branch: base, direction: 'merge' }).result
+      expect([left.batch.nodeChanges, left.chunks, left.conflicts], `seed ${seed}`).toEqual([[], [], []])
+    }
+  })
+
+  it('comes to the same layers in both directions', () => {
+    for (const { seed, main, branch } of rounds) {
+      const input = { base, main, branch }
+      const [there, back] = (['merge', 'update'] as const).map((direction) => {
+        const resolutions = picks({ ...input, direction }, 'branch')
+        const whole = mergeTables({ ...input, direction, resolutions }).merged.toTable()
+        return [...whole.nodes].map(([key, { name, opacity = 1 }]) => `${key} ${name} ${opacity}`).sort()
+      })
+      expect(there, `seed ${seed}`).toEqual(back)
+    }
+  })
+})

@@ -1,0 +1,126 @@
+import type { GuidText, Message } from '../schema/index.ts'
+import { batchOf } from './batch.ts'
+import { CHUNK_DETAILS_MAX, type ChangeDetail, ChunkSet, displayNodeOf, type MergeChunk } from './chunks.ts'
+import { copyRoots, settleCopies } from './copies.ts'
+import { diff, type NodeDelta } from './differences.ts'
+import { ABSENT, keyedFields } from './keyed-fields.ts'
+import type { MergedTable } from './merged-table.ts'
+import { mergeNode } from './node-merge.ts'
+import { settlePlaces } from './places.ts'
+import { newRefs } from './references.ts'
+import { settleRemovals } from './removals.ts'
+import { type MergeConflict, type MergeInput, type MergeOptions, Run } from './run.ts'
+import { validate } from './validate.ts'
+import { EDIT_STAMPS } from './work.ts'
+
+export interface MergeStats {
+  created: number
+  removed: number
+  updated: number
+  conflicts: number
+}
+
+export interface MergeResult {
+  chunks: MergeChunk[]
+  conflicts: MergeConflict[]
+  /** ids of the conflicts that nobody decided yet */
+  unresolved: string[]
+  stats: MergeStats
+  /** turns the head of the receiving file into the merged document */
+  batch: Message
+}
+
+/**
+ * Brings what happened in one file since they parted into the other. What both changed differently is a conflict; until
+ * somebody picks a side, the receiving file's value stays, and nothing that one side removed and the other worked on goes.
+ */
+export function mergeTables(
+  input: MergeInput,
+  options: MergeOptions = {},
+): { result: MergeResult; merged: MergedTable } {
+  const run = new Run(input, options)
+  const { merged, model } = run
+  settleCopies(run)
+  settleRemovals(run, 'source')
+  settleRemovals(run, 'target')
+  const keyed = keyedFields(model)
+  for (const delta of run.changes.source.values()) {
+    const { key, phase } = delta
+    if (phase === 'removed' || run.settled.has(key) || run.heldBack.has(key)) continue
+    if (run.tables.target.nodes.has(key)) {
+      mergeNode(run, delta, keyed)
+    } else if (!run.base.nodes.has(key)) {
+      merged.set(key, run.import(run.tables.source, key)!)
+      run.moved.add(key)
+    }
+  }
+  for (const key of run.heldBack) merged.delete(key)
+  settlePlaces(run)
+  validate(merged, run.tables.target)
+
+  const { chunks, stats } = chunksOf(run)
+  const conflicts = [...run.conflicts.values()]
+  const batch = batchOf(run.tables.target, merged, model)
+  return { result: { chunks, conflicts, unresolved: run.unresolved, stats, batch }, merged }
+}
+
+function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
+  const { base, changes, model } = run
+  const { target, source } = run.tables
+  const set = new ChunkSet([source, target, base], (display) => {
+    const phase = changes.source.get(display)?.phase
+    if (phase === 'created') return base.nodes.has(display) ? null : phase
+    return phase === 'removed' ? phase : null
+  })
+  const displayOf = (key: GuidText) => displayNodeOf(set.tableFor(key) ?? source, key)
+  const rootInBase = copyRoots(base)
+  const stats: MergeStats = { created: 0, removed: 0, updated: 0, conflicts: run.conflicts.size }
+  const refs: [MergeChunk, GuidText][] = []
+
+  for (const [key, delta] of changes.source) {
+    // both made the same change
+    if (changes.target.has(key) && diff(target, source, { model, keys: [key] }).deltas.size === 0) continue
+    const display = displayOf(key)
+    set.markChanged(display, run.sides.source)
+    const chunk = set.chunk(display)
+    chunk.nodeChanges.push({ guid: key, phase: delta.phase })
+    stats[delta.phase]++
+    addDetail(run, chunk, delta, rootInBase(display) === display)
+    for (const ref of newRefs(model, delta, base.nodes.get(key), source.nodes.get(key)))
+      refs.push([chunk, ref])
+  }
+  for (const { guid, id } of run.conflicts.values()) set.chunk(displayOf(guid)).conflicts.push(id)
+  for (const key of changes.target.keys()) {
+    const display = displayOf(key)
+    if (set.has(display)) set.markChanged(display, run.sides.target)
+  }
+
+  const chunks = set.finish()
+  for (const conflict of run.conflicts.values()) conflict.chunk = set.get(displayOf(conflict.guid))!.index
+  for (const [chunk, ref] of refs) {
+    const from = set.get(displayOf(ref))
+    const known = chunk.chunksAffectingThisChunk
+    if (from && from !== chunk && !known.includes(from.index)) known.push(from.index)
+  }
+  return { chunks, stats }
+}
+
+function addDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibraryCopy: boolean) {
+  if (delta.phase === 'updated' && chunk.phase === null && isLibraryCopy) chunk.libraryUpdate = true
+  chunk.details ??= []
+  if (chunk.details.length >= CHUNK_DETAILS_MAX) return
+  const fields = new Map<string, ChangeDetail['fields'][number]['change']>()
+  if (delta.phase === 'updated') {
+    for (const { field, before, after } of delta.fields)
+      fields.set(field, before === ABSENT ? 'added' : after === ABSENT ? 'removed' : 'changed')
+    for (const { field } of delta.items) if (!fields.has(field)) fields.set(field, 'changed')
+  }
+  const node = run.base.nodes.get(delta.key) ?? run.tables.source.nodes.get(delta.key)
+  chunk.details.push({
+    guid: delta.key,
+    name: node?.name ?? '',
+    type: node?.type ?? '',
+    phase: delta.phase,
+    fields: [...fields].flatMap(([field, change]) => (EDIT_STAMPS.has(field) ? [] : [{ field, change }])),
+  })
+}

@@ -1,0 +1,121 @@
+import { asCreated, type BlobLookup, BlobPool, NodeTable, rebaseBlobIndices } from '../document/index.ts'
+import {
+  type Blob,
+  type GuidText,
+  guidKey,
+  MODEL,
+  type NodeChange,
+  type SchemaModel,
+} from '../schema/index.ts'
+
+export const parentOf = (record: NodeChange | undefined): GuidText | undefined =>
+  record?.parentIndex && guidKey(record.parentIndex.guid)
+
+const NO_CHILDREN: ReadonlySet<GuidText> = new Set()
+
+/** The merged document, kept as what differs from the head of the file that receives it. */
+export class MergedTable {
+  /** null: removed */
+  readonly over = new Map<GuidText, NodeChange | null>()
+  private readonly extra = new BlobPool()
+  private readonly baseBlobs: number
+  private children?: Map<GuidText, Set<GuidText>>
+
+  constructor(readonly base: NodeTable) {
+    this.baseBlobs = base.blobs.size
+  }
+
+  get(key: GuidText): NodeChange | undefined {
+    const own = this.over.get(key)
+    return own === undefined ? this.base.nodes.get(key) : (own ?? undefined)
+  }
+
+  has(key: GuidText): boolean {
+    return this.get(key) !== undefined
+  }
+
+  set(key: GuidText, record: NodeChange) {
+    this.move(key, parentOf(this.get(key)), parentOf(record))
+    this.over.set(key, record)
+  }
+
+  delete(key: GuidText) {
+    if (!this.has(key)) return
+    this.move(key, parentOf(this.get(key)), undefined)
+    this.over.set(key, null)
+  }
+
+  private move(key: GuidText, from: GuidText | undefined, to: GuidText | undefined) {
+    if (!this.children || from === to) return
+    if (from !== undefined) this.children.get(from)?.delete(key)
+    if (to !== undefined) addChild(this.children, to, key)
+  }
+
+  blob(index: number): Uint8Array | undefined {
+    return index < this.baseBlobs ? this.base.blob(index) : this.extra.get(index - this.baseBlobs)
+  }
+
+  addBlob(bytes: Uint8Array): number {
+    return this.baseBlobs + this.extra.add(bytes)
+  }
+
+  childrenOf(key: GuidText): ReadonlySet<GuidText> {
+    this.children ??= childrenByParent(this.records())
+    return this.children.get(key) ?? NO_CHILDREN
+  }
+
+  *keys(): Generator<GuidText> {
+    for (const [key] of this.records()) yield key
+  }
+
+  private *records(): Generator<[GuidText, NodeChange]> {
+    for (const each of this.base.nodes) if (!this.over.has(each[0])) yield each
+    for (const [key, record] of this.over) if (record) yield [key, record]
+  }
+
+  /** The whole document as a table of its own. */
+  toTable(model: SchemaModel = MODEL): NodeTable {
+    const list = new BlobList((index) => this.blob(index))
+    const nodeChanges: NodeChange[] = []
+    for (const [, record] of this.records())
+      nodeChanges.push(asCreated(rebaseBlobIndices(model, record, list.index)))
+    const message = { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: list.blobs } as const
+    return NodeTable.fromMessage(message, model)
+  }
+}
+
+/** The children of each node, in no order. */
+export function childrenByParent(
+  nodes: Iterable<[GuidText, NodeChange]>,
+  holderOf: (key: GuidText, record: NodeChange) => GuidText | undefined = (_, record) => parentOf(record),
+): Map<GuidText, Set<GuidText>> {
+  const children = new Map<GuidText, Set<GuidText>>()
+  for (const [key, record] of nodes) {
+    const holder = holderOf(key, record)
+    if (holder !== undefined) addChild(children, holder, key)
+  }
+  return children
+}
+
+function addChild(children: Map<GuidText, Set<GuidText>>, parent: GuidText, key: GuidText) {
+  const known = children.get(parent)
+  if (known) known.add(key)
+  else children.set(parent, new Set([key]))
+}
+
+/** The blobs that outgoing records name, numbered as they are met. */
+export class BlobList {
+  readonly blobs: Blob[] = []
+  private readonly known = new Map<number, number>()
+
+  constructor(private readonly blob: BlobLookup) {}
+
+  readonly index = (old: number): number => {
+    let index = this.known.get(old)
+    if (index === undefined) {
+      index = this.blobs.push({ bytes: this.blob(old) ?? new Uint8Array() }) - 1
+      this.known.set(old, index)
+    }
+    return index
+  }
+}

@@ -1,0 +1,228 @@
+import { type BlobLookup, isTypeConversion } from '../document/index.ts'
+import type { GuidText, NodeChange, NodeType } from '../schema/index.ts'
+import { fieldEqual, fieldOf, type ItemChange, type NodeDelta, ORDER_ITEM } from './differences.ts'
+import { ABSENT, type KeyedField } from './keyed-fields.ts'
+import { childrenByParent, parentOf } from './merged-table.ts'
+import type { Role, Run } from './run.ts'
+import { EDIT_STAMPS, isBookkeeping, meantFields } from './work.ts'
+
+type Fields = Record<string, unknown>
+
+/** What a layer keeps whatever kind it becomes. */
+const ANY_KIND: ReadonlySet<string> = new Set([
+  ...EDIT_STAMPS,
+  'parentIndex',
+  'transform',
+  'name',
+  'visible',
+  'locked',
+  'opacity',
+  'blendMode',
+])
+
+function put(record: Fields, field: string, value: unknown) {
+  if (value === ABSENT) delete record[field]
+  else record[field] = value
+}
+
+/** Brings what the source changed of a node into the target's record. */
+export function mergeNode(run: Run, delta: NodeDelta, keyed: ReadonlyMap<string, KeyedField>) {
+  const { key } = delta
+  const { target, source } = run.tables
+  const own = run.changes.target.get(key)
+  const there = run.import(source, key)!
+  if (!own && delta.phase === 'created') {
+    run.moved.add(key)
+    run.merged.set(key, there)
+    return
+  }
+  const here = run.import(target, key)!
+  if (own && becameOtherKinds(run, delta, own)) {
+    mergeKinds(run, key, here, there)
+    return
+  }
+  const result: Fields = { ...here }
+  const takesPlace = !run.places.has(key) && mergePlace(run, key, delta, own, result, there)
+  const skipsTransform = run.places.has(key) || parentOf(here) !== parentOf(there)
+  mergeFields(run, delta, own, result, there, (field) => field === 'transform' && skipsTransform)
+  mergeItems(run, delta, own, result, there, keyed)
+  if (takesPlace) run.moved.add(key)
+  run.merged.set(key, result as NodeChange)
+}
+
+// ---------------------------------------------------------------- kinds
+
+const isOneKind = (a: NodeType | undefined, b: NodeType | undefined) =>
+  a === b || (isTypeConversion(a, b) && b === 'SYMBOL') || (isTypeConversion(b, a) && a === 'SYMBOL')
+
+/** Whether one side made another kind of layer of it while the other changed what only the old kind has. */
+function becameOtherKinds(run: Run, delta: NodeDelta, own: NodeDelta): boolean {
+  const old = run.base.nodes.get(delta.key)
+  const [here, there] = [run.tables.target, run.tables.source].map(
+    (table) => table.nodes.get(delta.key)?.type,
+  )
+  if (!old || isOneKind(here, there)) return false
+  const changesKind = ({ items, fields }: NodeDelta) =>
+    items.length > 0 || fields.some(({ field }) => !ANY_KIND.has(field))
+  return (here === old.type || changesKind(own)) && (there === old.type || changesKind(delta))
+}
+
+/** Two kinds can't be mixed: the record of one side stays, with the layers that this one put into it. */
+function mergeKinds(run: Run, key: GuidText, here: NodeChange, there: NodeChange) {
+  const base = run.import(run.base, key)
+  const pick = run.disagree({ kind: 'type', guid: key, field: 'type', base, target: here, source: there })
+  const loser: Role = pick === 'source' ? 'target' : 'source'
+  const children = childrenByParent(run.tables[loser].nodes)
+  const open = [...(children.get(key) ?? [])].filter((child) => !run.base.nodes.has(child))
+  for (let child = open.pop(); child !== undefined; child = open.pop()) {
+    run.heldBack.add(child)
+    if (loser === 'target') run.merged.delete(child)
+    for (const below of children.get(child) ?? []) if (!run.base.nodes.has(below)) open.push(below)
+  }
+  if (pick === 'source') run.merged.set(key, there)
+}
+
+// ---------------------------------------------------------------- places
+
+/** Answers whether the node lies where the source has it. Among the same siblings the target's order wins. */
+function mergePlace(
+  run: Run,
+  guid: GuidText,
+  delta: NodeDelta,
+  own: NodeDelta | undefined,
+  result: Fields,
+  there: NodeChange,
+): boolean {
+  const here = result as NodeChange
+  const old = run.base.nodes.get(guid)
+  const [was, mine, theirs] = [old, here, there].map(parentOf)
+  const changes = (change: NodeDelta | undefined, field: string) =>
+    change?.fields.some((each) => each.field === field) === true
+  if (mine === theirs) {
+    if (changes(own, 'parentIndex') || !changes(delta, 'parentIndex')) return false
+    put(result, 'parentIndex', fieldOf(there, 'parentIndex'))
+    return true
+  }
+  const shifts = (role: Role, change: NodeDelta | undefined) =>
+    changes(change, 'transform') && meantFields(run.tables[role], change!)('transform')
+  const isMoved = {
+    target: mine !== was || shifts('target', own),
+    source: theirs !== was || shifts('source', delta),
+  }
+  if (!isMoved.source) return false
+  if (isMoved.target) {
+    const place = { base: old?.parentIndex, target: here.parentIndex, source: there.parentIndex }
+    if (run.disagree({ kind: 'place', guid, field: 'parentIndex', ...place }) !== 'source') return false
+  }
+  placeAs(result, there)
+  return true
+}
+
+/** A transform says nothing without the layer that it's in. */
+export function placeAs(result: Fields, there: NodeChange) {
+  put(result, 'parentIndex', fieldOf(there, 'parentIndex'))
+  put(result, 'transform', fieldOf(there, 'transform'))
+}
+
+// ---------------------------------------------------------------- fields
+
+function mergeFields(
+  run: Run,
+  delta: NodeDelta,
+  own: NodeDelta | undefined,
+  result: Fields,
+  there: NodeChange,
+  skips: (field: string) => boolean,
+) {
+  const blob: BlobLookup = (index) => run.merged.blob(index)
+  const changed = new Set([...(own?.fields ?? []), ...(own?.items ?? [])].map(({ field }) => field))
+  for (const { field } of delta.fields) {
+    if (field === 'parentIndex' || skips(field)) continue
+    const [mine, theirs] = [fieldOf(result, field), fieldOf(there, field)]
+    if (changed.has(field)) {
+      if (fieldEqual(field, mine, theirs, blob, blob, run.model)) continue
+      if (!takesField(run, delta, own!, field, mine, theirs)) continue
+    }
+    put(result, field, theirs)
+  }
+}
+
+/** Both sides gave the field another value: whether the source's counts. */
+function takesField(
+  run: Run,
+  delta: NodeDelta,
+  own: NodeDelta,
+  field: string,
+  mine: unknown,
+  theirs: unknown,
+): boolean {
+  if (field === 'editInfo') return editedAt(theirs) > editedAt(mine)
+  if (isBookkeeping(field)) return run.sides.source === 'main'
+  const isMeantHere = meantFields(run.tables.target, own)(field)
+  if (!isMeantHere) return meantFields(run.tables.source, delta)(field)
+  if (!meantFields(run.tables.source, delta)(field)) return false
+  const old = run.import(run.base, delta.key)
+  const values = { base: fieldOf(old, field), target: mine, source: theirs }
+  return run.disagree({ kind: 'field', guid: delta.key, field, ...values }) === 'source'
+}
+
+const editedAt = (value: unknown) =>
+  value === ABSENT ? 0 : ((value as NodeChange['editInfo'])?.lastEditedAt ?? 0)
+
+// ---------------------------------------------------------------- items
+
+function mergeItems(
+  run: Run,
+  delta: NodeDelta,
+  own: NodeDelta | undefined,
+  result: Fields,
+  there: NodeChange,
+  keyed: ReadonlyMap<string, KeyedField>,
+) {
+  const byField = new Map<string, ItemChange[]>()
+  for (const change of delta.items) {
+    const known = byField.get(change.field)
+    if (known) known.push(change)
+    else byField.set(change.field, [change])
+  }
+  const blob: BlobLookup = (index) => run.merged.blob(index)
+  for (const [field, changes] of byField) {
+    const named = keyed.get(field)!
+    const before = fieldOf(result, field)
+    const after = fieldOf(there, field)
+    const [items, theirs] = [named.items(before), named.items(after)]
+    const order = [...items.keys()]
+    const ownKeys = new Set(own?.items.filter((item) => item.field === field).map(({ itemKey }) => itemKey))
+    let isReordered = false
+    for (const { itemKey, before: old } of changes) {
+      if (itemKey === ORDER_ITEM) {
+        isReordered = !ownKeys.has(ORDER_ITEM)
+        continue
+      }
+      const [a, b] = [items, theirs].map((each) => (each.has(itemKey) ? each.get(itemKey) : ABSENT))
+      if (ownKeys.has(itemKey)) {
+        const isSame = a === b || (a !== ABSENT && b !== ABSENT && named.itemEqual(itemKey, a, b, blob, blob))
+        const values = { base: old, target: a, source: b }
+        const item = { kind: 'item', guid: delta.key, field, itemKey } as const
+        if (isSame || run.disagree({ ...item, ...values }) !== 'source') continue
+      }
+      if (b === ABSENT) items.delete(itemKey)
+      else items.set(itemKey, b)
+    }
+    const ways = isReordered ? [[...theirs.keys()], order] : [order, [...theirs.keys()]]
+    const sorted = named.ordered ? withBetween(ways[0], ways[1]) : new Set(ways.flat())
+    put(result, field, named.rebuild(before === ABSENT ? after : before, items, sorted))
+  }
+}
+
+/** The first order, with what only the second has behind the item that it follows there. */
+function withBetween(first: readonly string[], second: readonly string[]): string[] {
+  const order = [...first]
+  let at = -1
+  for (const key of second) {
+    const known = order.indexOf(key)
+    if (known >= 0) at = known
+    else order.splice(++at, 0, key)
+  }
+  return order
+}

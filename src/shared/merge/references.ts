@@ -1,0 +1,53 @@
+import { walkValue } from '../document/index.ts'
+import { type GuidText, guidKey, type NodeChange, type SchemaModel } from '../schema/index.ts'
+import { fieldOf, type NodeDelta } from './differences.ts'
+import { ABSENT } from './keyed-fields.ts'
+
+/** The definitions that name other nodes, and the fields that do. A place in the tree is no reference. */
+const REFERENCES: ReadonlyMap<string, readonly string[]> = new Map([
+  ['NodeChange', ['overriddenSymbolID', 'strokeBrush']],
+  ['SymbolData', ['symbolID']],
+  ['PrototypeAction', ['transitionNodeID']],
+  ['ComponentPropValue', ['guidValue']],
+  ['Paint', ['sourceNodeId']],
+  ['Hyperlink', ['guid']],
+  ['SymbolId', ['guid']],
+  ['StyleId', ['guid']],
+  ['VariableID', ['guid']],
+  ['VariableSetID', ['guid']],
+  ['AnimationPresetId', ['guid']],
+  ['KeyframeTrackId', ['guid']],
+])
+const DEFINITIONS: ReadonlySet<string> = new Set(REFERENCES.keys())
+
+type Id = { sessionID?: unknown; localID: number } | null | undefined
+
+/** Adds the nodes that a field's value refers to. */
+export function refsOf(model: SchemaModel, field: string, value: unknown, out: Set<GuidText>) {
+  if (value === ABSENT || value == null) return
+  walkValue(model, 'NodeChange', { [field]: value }, DEFINITIONS, (definition, record) => {
+    for (const name of REFERENCES.get(definition)!) {
+      const id = record[name] as Id
+      if (typeof id?.sessionID === 'number')
+        out.add(guidKey({ sessionID: id.sessionID, localID: id.localID }))
+    }
+  })
+}
+
+/** The nodes that a change newly depends on. */
+export function newRefs(
+  model: SchemaModel,
+  delta: NodeDelta,
+  before: NodeChange | undefined,
+  after: NodeChange | undefined,
+): Set<GuidText> {
+  const found = new Set<GuidText>()
+  for (const field of new Set([...delta.fields, ...delta.items].map((change) => change.field))) {
+    if (field === 'parentIndex') continue
+    const [old, now] = [new Set<GuidText>(), new Set<GuidText>()]
+    refsOf(model, field, fieldOf(before, field), old)
+    refsOf(model, field, fieldOf(after, field), now)
+    for (const key of now) if (!old.has(key)) found.add(key)
+  }
+  return found
+}

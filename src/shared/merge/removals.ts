@@ -1,0 +1,161 @@
+import type { NodeTable } from '../document/index.ts'
+import type { GuidText, NodeChange } from '../schema/index.ts'
+import { collectionOf } from './chunks.ts'
+import { ABSENT } from './keyed-fields.ts'
+import { childrenByParent, parentOf } from './merged-table.ts'
+import { newRefs } from './references.ts'
+import { otherRole, type Role, type Run } from './run.ts'
+import { isWork } from './work.ts'
+
+/** What a node goes and comes back with: a variable with its collection, anything else with its parent. */
+function holderOf(table: NodeTable, record: NodeChange | undefined): GuidText | undefined {
+  const collection = record?.type === 'VARIABLE' ? collectionOf(record) : undefined
+  return collection !== undefined && table.nodes.has(collection) ? collection : parentOf(record)
+}
+
+/**
+ * Decides about all that one side removed and the other still has. Where the other worked on it, it stays until
+ * somebody picks: whole, as a frame without its layers helps nobody, and as one conflict.
+ */
+export function settleRemovals(run: Run, remover: Role) {
+  const keeper = otherRole(remover)
+  const held = run.tables[keeper]
+  const gone = new Set<GuidText>()
+  for (const { key, phase } of run.changes[remover].values())
+    if (phase === 'removed' && held.nodes.has(key) && !run.settled.has(key)) gone.add(key)
+  if (gone.size === 0) return
+
+  const { touched, needed } = workOn(run, keeper, gone)
+  const kept = new Set<GuidText>()
+  if (touched.size + needed.size > 0) {
+    const children = childrenByParent(held.nodes, (_, record) => holderOf(held, record))
+    const regions = new Regions(run, remover, gone, children)
+    const tops = new Set([...touched].map((key) => outermost(run, remover, gone, key)))
+    for (const top of tops) {
+      const stays = pickOf(run, remover, top) !== remover
+      for (const key of stays ? regions.keep(top) : regions.giveUp(top)) if (stays) kept.add(key)
+    }
+    for (const key of needed)
+      if (!kept.has(key) && !regions.givenUp.has(key)) for (const each of regions.keep(key)) kept.add(each)
+  }
+
+  if (remover === 'source') {
+    for (const key of gone) if (!kept.has(key)) run.merged.delete(key)
+    for (const key of run.heldBack) run.merged.delete(key)
+  }
+  for (const key of kept) {
+    if (remover === 'target') run.moved.add(key)
+    const above = parentOf(held.nodes.get(key))
+    const isWhole = run.merged.has(key) && (above === undefined || run.merged.has(above))
+    if (!isWhole) run.restore(key, held)
+  }
+}
+
+/** The removed nodes that the other side worked on, and those that it newly refers to. */
+function workOn(run: Run, keeper: Role, gone: ReadonlySet<GuidText>) {
+  const held = run.tables[keeper]
+  const touched = new Set<GuidText>()
+  const needed = new Set<GuidText>()
+  for (const delta of run.changes[keeper].values()) {
+    const { key } = delta
+    const [old, now] = [run.base.nodes.get(key), held.nodes.get(key)]
+    if (!now || run.settled.has(key)) continue
+    if (gone.has(key)) {
+      if (isWork(held, delta)) touched.add(key)
+    } else {
+      const holder = holderOf(held, now)
+      if (holder !== undefined && gone.has(holder) && holder !== holderOf(run.base, old)) touched.add(holder)
+    }
+    for (const ref of newRefs(run.model, delta, old, now)) if (gone.has(ref)) needed.add(ref)
+  }
+  return { touched, needed }
+}
+
+/** The outermost removed node around one, new layers in between or not. */
+function outermost(run: Run, remover: Role, gone: ReadonlySet<GuidText>, key: GuidText): GuidText {
+  const [held, left] = [run.tables[otherRole(remover)], run.tables[remover]]
+  const seen = new Set<GuidText>()
+  let top = key
+  for (let at: GuidText | undefined = key; at !== undefined && !left.nodes.has(at) && !seen.has(at); ) {
+    seen.add(at)
+    if (gone.has(at)) top = at
+    at = holderOf(held, held.nodes.get(at))
+  }
+  return top
+}
+
+function pickOf(run: Run, remover: Role, top: GuidText): Role | null {
+  const valueOn = (role: Role) =>
+    role === remover ? ABSENT : (run.import(run.tables[role], top) as NodeChange)
+  return run.disagree({
+    kind: 'removed',
+    guid: top,
+    base: run.import(run.base, top),
+    target: valueOn('target'),
+    source: valueOn('source'),
+    removedOn: remover,
+  })
+}
+
+/** Removed layers with all that lies in them on the side that still has them. */
+class Regions {
+  readonly givenUp = new Set<GuidText>()
+
+  constructor(
+    private readonly run: Run,
+    private readonly remover: Role,
+    private readonly gone: ReadonlySet<GuidText>,
+    private readonly children: ReadonlyMap<GuidText, ReadonlySet<GuidText>>,
+  ) {}
+
+  /** The removed nodes that come back. Layers that were let out as their group was dissolved go back in. */
+  keep(top: GuidText): GuidText[] {
+    return this.walk(top, (key) => {
+      if (this.removerHas(key) && this.wasLetOut(key)) this.run.places.set(key, otherRole(this.remover))
+      return !this.removerHas(key)
+    })
+  }
+
+  /** What was put into it since goes too, and what was moved into it returns to where the other side has it. */
+  giveUp(top: GuidText): GuidText[] {
+    const region = this.walk(top, (key) => {
+      if (this.removerHas(key)) this.run.places.set(key, this.remover)
+      else this.run.heldBack.add(key)
+      return !this.removerHas(key)
+    })
+    for (const key of region) this.givenUp.add(key)
+    return region
+  }
+
+  private removerHas(key: GuidText): boolean {
+    return this.run.tables[this.remover].nodes.has(key)
+  }
+
+  private walk(top: GuidText, visitOther: (key: GuidText) => boolean): GuidText[] {
+    const region: GuidText[] = []
+    const seen = new Set([top])
+    const open = [top]
+    for (let key = open.pop(); key !== undefined; key = open.pop()) {
+      if (this.gone.has(key)) region.push(key)
+      for (const child of this.children.get(key) ?? []) {
+        if (seen.has(child)) continue
+        seen.add(child)
+        if (this.gone.has(child) || visitOther(child)) open.push(child)
+      }
+    }
+    return region
+  }
+
+  private wasLetOut(key: GuidText): boolean {
+    const { base, tables } = this.run
+    const left = tables[this.remover]
+    const seen = new Set<GuidText>()
+    let at = parentOf(base.nodes.get(key))
+    if (at === undefined || left.nodes.has(at)) return false
+    while (at !== undefined && !left.nodes.has(at) && !seen.has(at)) {
+      seen.add(at)
+      at = parentOf(base.nodes.get(at))
+    }
+    return at !== undefined && at === parentOf(left.nodes.get(key))
+  }
+}

@@ -1,0 +1,156 @@
+// Small documents and random edits as people make them, for the tests of merging.
+import { NodeTable, newDocumentMessage } from '../document/index.ts'
+import { type GuidText, guidKey, keyAfter, type NodeChange, parseGuid } from '../schema/index.ts'
+import { childrenByParent, parentOf } from './merged-table.ts'
+
+export const id = parseGuid
+export const node = (
+  key: GuidText,
+  parent: GuidText,
+  position: string,
+  more: NodeChange = {},
+): NodeChange => ({
+  guid: id(key),
+  phase: 'CREATED',
+  type: 'FRAME',
+  name: key,
+  ...more,
+  parentIndex: { guid: id(parent), position },
+})
+
+export const change = (table: NodeTable, ...nodeChanges: NodeChange[]): NodeTable => {
+  const copy = table.clone()
+  copy.apply({ nodeChanges })
+  return copy
+}
+export const removal = (...keys: GuidText[]): NodeChange[] =>
+  keys.map((key) => ({ guid: id(key), phase: 'REMOVED' }))
+
+const PAGE = '0:1'
+const ASSETS = '0:2'
+
+/** Two frames with a group, texts and instances of a component; a collection of two variables. */
+export function smallDocument(): NodeTable {
+  const table = NodeTable.fromMessage(newDocumentMessage())
+  const frames = ['1:10', '1:20'] as const
+  table.apply({
+    nodeChanges: [
+      node('1:1', PAGE, '!', { type: 'SYMBOL' }),
+      node('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: 'Button' } }),
+      ...frames.flatMap((frame, i) => {
+        const child = (n: number) => `1:${10 * (i + 1) + n}` as GuidText
+        return [
+          node(frame, PAGE, '#$'[i], { size: { x: 300, y: 300 } }),
+          node(child(1), frame, '!', { resizeToFit: true, size: { x: 10, y: 10 } }),
+          node(child(2), child(1), '!', { type: 'ELLIPSE' }),
+          node(child(3), child(1), '"', { type: 'ROUNDED_RECTANGLE' }),
+          node(child(4), frame, '"', { type: 'TEXT', textData: { characters: 'Hello' } }),
+          node(child(5), frame, '#', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
+        ]
+      }),
+      node('1:30', ASSETS, '!', {
+        type: 'VARIABLE_SET',
+        variableSetModes: [{ id: id('1:39'), name: 'Light' }],
+      }),
+      ...(['1:31', '1:32'] as const).map((key) =>
+        node(key, ASSETS, '"', { type: 'VARIABLE', variableSetID: { guid: id('1:30') } }),
+      ),
+    ],
+  })
+  return table
+}
+
+type Random = () => number
+
+/** A copy after some edits, each one legal by itself. New nodes get ids of the session. */
+export function edited(table: NodeTable, session: number, random: Random, edits: number): NodeTable {
+  const copy = table.clone()
+  let made = 0
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]
+  const create = (parent: GuidText, more: NodeChange) => {
+    const key = `${session}:${++made}` as GuidText
+    copy.apply({ nodeChanges: [node(key, parent, lastIn(parent), more)] })
+    return key
+  }
+  const lastIn = (parent: GuidText) => {
+    const positions = [...copy.nodes.values()].filter((each) => parentOf(each) === parent)
+    return keyAfter(
+      positions
+        .map((each) => each.parentIndex!.position!)
+        .sort()
+        .at(-1) ?? '',
+    )
+  }
+  const move = (key: GuidText, parent: GuidText) =>
+    copy.apply({
+      nodeChanges: [
+        {
+          guid: id(key),
+          parentIndex: { guid: id(parent), position: lastIn(parent) },
+          transform: { m00: 1, m01: 0, m02: Math.round(random() * 99), m10: 0, m11: 1, m12: 0 },
+        },
+      ],
+    })
+  for (let i = 0; i < edits; i++) {
+    const children = childrenByParent(copy.nodes)
+    const below = (top: GuidText) => {
+      const found = new Set([top])
+      for (const key of found) for (const child of children.get(key) ?? []) found.add(child)
+      return [...found]
+    }
+    const layers = [...copy.nodes.values()].filter(({ type }) => type !== 'DOCUMENT' && type !== 'CANVAS')
+    if (layers.length === 0) break
+    const layer = pick(layers)
+    const key = guidKey(layer.guid!)
+    const frames = layers.filter(({ type }) => type === 'FRAME').map(({ guid }) => guidKey(guid!))
+    const homes = [PAGE, ...frames] as GuidText[]
+    const isAsset = parentOf(layer) === ASSETS
+    switch (Math.floor(random() * 9)) {
+      case 0:
+        copy.apply({ nodeChanges: [{ guid: layer.guid, opacity: Math.floor(random() * 4) / 4 }] })
+        break
+      case 1:
+        copy.apply({ nodeChanges: [{ guid: layer.guid, name: `${session} ${i}` }] })
+        break
+      case 2:
+      case 3: {
+        const home = pick(homes)
+        if (!isAsset && !below(key).includes(home)) move(key, home)
+        break
+      }
+      case 4:
+        copy.apply({ nodeChanges: removal(...below(key).reverse()) })
+        break
+      case 5: {
+        const parent = parentOf(layer)!
+        if (layer.type !== 'FRAME') break
+        for (const child of children.get(key) ?? []) move(child, parent)
+        copy.apply({ nodeChanges: removal(key) })
+        break
+      }
+      case 6:
+        create(pick(homes), { type: 'ELLIPSE' })
+        break
+      case 7:
+        if (!isAsset) move(key, create(parentOf(layer)!, { resizeToFit: true }))
+        break
+      case 8: {
+        if (layer.type !== 'INSTANCE') break
+        const override: NodeChange = { guidPath: { guids: [id('1:2')] } }
+        override.opacity = Math.floor(random() * 4) / 4
+        const symbolData = { ...layer.symbolData, symbolOverrides: [override] }
+        copy.apply({ nodeChanges: [{ guid: layer.guid, symbolData }] })
+      }
+    }
+  }
+  return copy
+}
+
+export function randomOf(seed: number): Random {
+  let state = seed * 2654435761
+  return () => {
+    state = (Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9) | 0
+    const mixed = Math.imul(state ^ (state >>> 13), 3266489917)
+    return ((mixed ^ (mixed >>> 16)) >>> 0) / 2 ** 32
+  }
+}

@@ -1,0 +1,46 @@
+import type { NodeTable } from '../document/index.ts'
+import { DOCUMENT_GUID, type GuidText, guidKey } from '../schema/index.ts'
+import { type MergedTable, parentOf } from './merged-table.ts'
+
+const DOCUMENT = guidKey(DOCUMENT_GUID)
+const NAMED = 5
+
+/** Two sound documents would make a broken one; nothing was written. */
+export class MergeInvalidError extends Error {
+  override readonly name = 'MergeInvalidError'
+  readonly guids: GuidText[]
+
+  constructor(found: Iterable<GuidText>) {
+    const guids = [...found]
+    super(`The merged file would break the document's rules at ${guids.slice(0, NAMED).join(', ')}`)
+    this.guids = guids.sort()
+  }
+}
+
+/** The loop of parents that a node leads into, without the way there. */
+export function findCycle(merged: MergedTable, start: GuidText): GuidText[] | null {
+  const way = new Map<GuidText, number>()
+  for (let key: GuidText | undefined = start; key !== undefined; key = parentOf(merged.get(key))) {
+    const first = way.get(key)
+    if (first !== undefined) return [...way.keys()].slice(first)
+    way.set(key, way.size)
+  }
+  return null
+}
+
+/** Refuses a merged document with orphans, pages in layers or layers in themselves. */
+export function validate(merged: MergedTable, target: NodeTable) {
+  const invalid = new Set<GuidText>()
+  for (const [key, record] of merged.over) {
+    if (record === null) {
+      if (target.nodes.has(key)) for (const child of merged.childrenOf(key)) invalid.add(child)
+      continue
+    }
+    if (key === DOCUMENT) continue
+    const parent = parentOf(record)
+    const above = parent === undefined ? undefined : merged.get(parent)
+    if (!above || (record.type === 'CANVAS' && above.type !== 'DOCUMENT') || findCycle(merged, key))
+      invalid.add(key)
+  }
+  if (invalid.size > 0) throw new MergeInvalidError(invalid)
+}
