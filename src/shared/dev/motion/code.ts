@@ -1,0 +1,191 @@
+import { easingCss, SPRING_PRESETS, type Spring, springOf, springSettle } from '../../motion/curves.ts'
+import { bezierOf, type Easing, physicalSpringToNormalized } from '../../motion/easing.ts'
+import type { Playback } from '../../motion/fields.ts'
+import type { GuidText } from '../../schema/index.ts'
+import { num, percent } from '../numbers.ts'
+import { cssInUnit, type UnitSettings } from '../units.ts'
+import { type Animated, animatedOf, isSpringMove, type ResolvedLayer, type ResolvedMotion } from './groups.ts'
+
+/** Motion that developers paste: a style sheet, components that move, or the motion's own record. */
+
+export type MotionFormat = 'css' | 'react' | 'json'
+export interface MotionSource {
+  resolved: ResolvedMotion
+  /** Their fill is the colour of letters. */
+  texts: ReadonlySet<GuidText>
+}
+
+export function motionCode(format: MotionFormat, source: MotionSource, units: UnitSettings): string {
+  if (format === 'json') return JSON.stringify(source.resolved, null, 2)
+  const code = format === 'react' ? motionReact(source) : motionCss(source)
+  // a keyframe's declaration stands behind its time
+  return code.replace(
+    /^(\s*[\d.]+% \{ )?(.*)$/gm,
+    (_, time: string | undefined, line: string) => (time ?? '') + cssInUnit(line, units),
+  )
+}
+
+/** A layer's name as a class: words joined by "-". */
+function classOf(name: string): string {
+  const words = name.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
+  const joined = words.join('-') || 'layer'
+  return /^\p{N}/u.test(joined) ? `layer-${joined}` : joined
+}
+
+const originOf = ({ anchor }: ResolvedLayer) => `${percent(anchor.x)} ${percent(anchor.y)}`
+
+// ---------------------------------------------------------------- style sheets
+
+const ITERATION: Readonly<Record<Playback, string>> = {
+  ONCE: '1',
+  LOOP: 'infinite',
+  PING_PONG: 'infinite alternate',
+}
+const cssEasing = (easing: Easing) => (easing.type === 'LINEAR' ? 'linear' : easingCss(easing))
+
+export function motionCss({ resolved, texts }: MotionSource): string {
+  const duration = Math.max(1, resolved.durationUs)
+  const taken = new Set<string>()
+  const written = new Map<string, string>()
+  const blocks: string[] = []
+  for (const layer of resolved.layers) {
+    const name = freeName(classOf(layer.name), taken)
+    const { animated, skipped } = animatedOf(layer, texts.has(layer.node))
+    if (!animated.length && !skipped.length) continue
+    const signature = JSON.stringify([layer.anchor, animated])
+    const twin = animated.length ? written.get(signature) : undefined
+    if (twin) {
+      blocks.push(`/* .${name}: the same motion as .${twin} */`)
+      continue
+    }
+    if (animated.length) written.set(signature, name)
+    const entries = animated.map(
+      ({ group }) =>
+        `${name}-${group.key} ${num(duration / 1000)}ms linear ${ITERATION[resolved.playback]} both`,
+    )
+    const rule = [
+      `.${name} {`,
+      ...(animated.length
+        ? [`  animation: ${entries.join(',\n    ')};`, `  transform-origin: ${originOf(layer)};`]
+        : []),
+      ...(skipped.length ? [`  /* Not in CSS: ${skipped.join(', ')} */`] : []),
+      '}',
+    ]
+    blocks.push(rule.join('\n'), ...animated.map((each) => keyframesOf(name, each, duration)))
+  }
+  return blocks.join('\n\n')
+}
+
+function freeName(wanted: string, taken: Set<string>): string {
+  let name = wanted
+  for (let n = 2; taken.has(name); n++) name = `${wanted}-${n}`
+  taken.add(name)
+  return name
+}
+
+function keyframesOf(name: string, { group, timesUs, values, easings }: Animated, duration: number): string {
+  const stops = timesUs.map((time, i) => ({
+    at: time / duration,
+    values: values[i]!,
+    next: easings[i + 1] as Easing | undefined,
+  }))
+  const [first, last] = [stops[0]!, stops.at(-1)!]
+  if (first.at > 0) stops.unshift({ at: 0, values: first.values, next: { type: 'HOLD' } })
+  if (last.at < 1) stops.push({ at: 1, values: last.values, next: undefined })
+  const lines = stops.map(({ at, values, next }) => {
+    const timing = next ? ` animation-timing-function: ${cssEasing(next)};` : ''
+    return `  ${percent(Math.min(1, at) * 100)} { ${group.property}: ${group.css(values)};${timing} }`
+  })
+  return [`@keyframes ${name}-${group.key} {`, ...lines, '}'].join('\n')
+}
+
+// ---------------------------------------------------------------- components
+
+const REPEAT: Readonly<Record<Playback, string>> = {
+  ONCE: '',
+  LOOP: ', repeat: Infinity, repeatType: "loop"',
+  PING_PONG: ', repeat: Infinity, repeatType: "reverse"',
+}
+
+export function motionReact({ resolved, texts }: MotionSource): string {
+  const blocks = ['import { motion } from "motion/react";']
+  for (const layer of resolved.layers) {
+    const { animated, skipped } = animatedOf(layer, texts.has(layer.node))
+    if (!animated.length) continue
+    const props = animated.flatMap((each) => propsOf(each, resolved))
+    // a name may hold line breaks, which would end the comment
+    const name = layer.name.replace(/\s+/g, ' ')
+    const missing = skipped.length ? ` — not animated here: ${skipped.join(', ')}` : ''
+    blocks.push(
+      [
+        `// ${name}${missing}`,
+        '<motion.div',
+        `  className="${classOf(layer.name)}"`,
+        `  style={{ transformOrigin: "${originOf(layer)}" }}`,
+        `  animate={{ ${props.map(({ animate }) => animate).join(', ')} }}`,
+        `  transition={{\n    ${props.map(({ transition }) => transition).join(',\n    ')}\n  }}`,
+        '/>',
+      ].join('\n'),
+    )
+  }
+  return blocks.join('\n\n')
+}
+
+function propsOf(animated: Animated, { durationUs, playback }: ResolvedMotion) {
+  const { group, timesUs, values, easings } = animated
+  const duration = Math.max(1, durationUs)
+  const [from, to] = [timesUs[0]!, timesUs.at(-1)!]
+  const [early, late] = [from > 0, to < duration]
+  const padded = <T>(list: readonly T[], first: T, last: T): T[] => [
+    ...(early ? [first] : []),
+    ...list,
+    ...(late ? [last] : []),
+  ]
+  const seconds = (time: number) => num(time / 1_000_000)
+  const repeat = REPEAT[playback]
+  const spring = isSpringMove(animated)
+  const times = padded(
+    timesUs.map((time) => num(time / duration)),
+    '0',
+    '1',
+  )
+  const eases = padded(easings.slice(1).map(reactEase), '"linear"', '"linear"')
+  const transition = spring
+    ? `{ type: "spring", bounce: ${bounceOf(easings[1]!)}, duration: ${seconds(to - from)}, delay: ${seconds(from)}${repeat} }`
+    : `{ duration: ${seconds(duration)}, times: [${times.join(', ')}], ease: [${eases.join(', ')}]${repeat} }`
+  const shown = values.map((each) => group.propValues(each))
+  return group.props.map((prop, k) => {
+    const literals = shown.map((each) => JSON.stringify(each[k]))
+    // a spring goes from one value to the other and knows no times
+    const list = spring ? literals : padded(literals, literals[0]!, literals.at(-1)!)
+    return { animate: `${prop}: [${list.join(', ')}]`, transition: `${prop}: ${transition}` }
+  })
+}
+
+function bounceOf({ type, easingFunctionSpring }: Easing): string {
+  const preset = SPRING_PRESETS[type]
+  return num(preset ? physicalSpringToNormalized(preset) : (easingFunctionSpring?.bounce ?? 0.25))
+}
+
+export function reactEase(easing: Easing): string {
+  if (easing.type === 'LINEAR') return '"linear"'
+  if (easing.type === 'HOLD') return '(p) => (p < 1 ? 0 : 1)'
+  const bezier = bezierOf(easing)
+  if (bezier) return `[${bezier.map(num).join(', ')}]`
+  const spring = springOf(easing)
+  return spring ? springEase(spring) : '"linear"'
+}
+
+/** A spring among other keyframes: its curve as a function, since the library plays springs only alone. */
+function springEase(spring: Spring): string {
+  const { mass, stiffness, damping } = spring
+  const frequency = Math.sqrt(stiffness / mass) * springSettle(spring)
+  const ratio = damping / (2 * Math.sqrt(stiffness * mass))
+  // at exactly 1 neither formula holds
+  const zeta = Math.abs(ratio - 1) < 0.001 ? 0.999 : Math.max(0.03, ratio)
+  const pull = zeta * frequency
+  const swing = frequency * Math.sqrt(Math.abs(1 - zeta ** 2))
+  const [wave, push] = zeta < 1 ? ['cos', 'sin'] : ['cosh', 'sinh']
+  const rest = `Math.exp(${num(-pull)} * p) * (Math.${wave}(${num(swing)} * p) + ${num(pull / swing)} * Math.${push}(${num(swing)} * p))`
+  return `(p) => (p < 1 ? 1 - ${rest} : 1)`
+}

@@ -1,0 +1,67 @@
+import { t } from '../../i18n/index.ts'
+import { EASING_LABELS, type Easing } from '../../motion/easing.ts'
+import { fieldKey, type KeyframeField, type KeyframeValue, specOf } from '../../motion/fields.ts'
+import { num, rounded } from '../numbers.ts'
+import type { ResolvedMotion } from './groups.ts'
+
+/** The keyframed properties of a motion as a list of lines. */
+
+export interface TimingRow {
+  label: string
+  time: string
+  easing: string
+  values: string
+}
+
+export const timingRows = ({ layers }: ResolvedMotion): TimingRow[] =>
+  layers.flatMap(({ name, properties }) =>
+    properties.flatMap(({ field, keyframes }) => {
+      const [first, last] = [keyframes[0], keyframes.at(-1)]
+      if (!first || !last) return []
+      const [start, end] = [num(first.timeUs / 1000), num(last.timeUs / 1000)]
+      return {
+        label: `${name} · ${propertyLabel(field)}`,
+        time: start === end ? `${start} ms` : `${start}–${end} ms`,
+        easing: easingText((keyframes[1] ?? first).easing ?? { type: 'LINEAR' }),
+        values: valuesText(keyframes.map(({ value }) => value)),
+      }
+    }),
+  )
+
+const ITEMS = { fills: 'Fill {n}', strokes: 'Stroke {n}', effects: 'Effect {n}' } as const
+
+/** A part of a paint or an effect has no name of its own and keeps its key. */
+export function propertyLabel(field: KeyframeField): string {
+  const spec = specOf(field)
+  if (spec) return t(spec.label)
+  const key = fieldKey(field)
+  return field.type === 'INDEXED_ITEM' && key === `${field.collection}[${field.index}]`
+    ? t(ITEMS[field.collection], { n: field.index + 1 })
+    : key
+}
+
+export function easingText({
+  type,
+  easingFunctionCubicBezier: curve,
+  easingFunctionSpring: spring,
+}: Easing): string {
+  const name = t(EASING_LABELS[type])
+  if (type === 'CUSTOM_CUBIC_BEZIER' && curve)
+    return `${name} (${[curve.x1, curve.y1, curve.x2, curve.y2].map((each) => rounded(each, 2)).join(', ')})`
+  return type === 'CUSTOM_SPRING' && spring ? `${name} (${t('Bounce')} ${rounded(spring.bounce, 2)})` : name
+}
+
+const MOST_VALUES = 6
+
+function valuesText(values: readonly KeyframeValue[]): string {
+  const texts = values.map(valueText)
+  if (texts.length <= MOST_VALUES) return texts.join(' → ')
+  return [...texts.slice(0, MOST_VALUES - 1), '…', texts.at(-1)].join(' → ')
+}
+
+function valueText(shown: KeyframeValue): string {
+  if (shown.type === 'FLOAT') return num(shown.value)
+  if (shown.type === 'VECTOR') return `${rounded(shown.value.x, 1)}, ${rounded(shown.value.y, 1)}`
+  const { r, g, b, a } = shown.value
+  return `rgba(${[r, g, b].map((channel) => Math.round(channel * 255)).join(', ')}, ${rounded(a, 1)})`
+}
