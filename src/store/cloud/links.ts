@@ -32,6 +32,8 @@ export interface Together {
   me: number | null
   policy: RoomPolicy | null
   blocked: Block | null
+  /** Waits for the link's new password. */
+  locked: boolean
   unacked: { since: number | null; lastAckAt: number } | null
 }
 
@@ -86,6 +88,7 @@ export class CloudLinks {
   readonly #clientId: string
   readonly #live = new Map<string, RoomLink>()
   readonly #blocked = new Map<string, Block>()
+  readonly #locked = new Set<string>()
   readonly #policies = new Map<string, RoomPolicy>()
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
@@ -146,9 +149,10 @@ export class CloudLinks {
 
   #leave(): void {
     for (const link of this.#live.values()) link.stop()
-    const left = [...this.#live.keys(), ...this.#blocked.keys()]
+    const left = [...this.#live.keys(), ...this.#blocked.keys(), ...this.#locked]
     this.#live.clear()
     this.#blocked.clear()
+    this.#locked.clear()
     this.#policies.clear()
     this.#cancelRetry?.()
     this.#cancelRetry = null
@@ -220,31 +224,72 @@ export class CloudLinks {
     return Object.keys(this.#links).find((fileKey) => this.#links[fileKey]!.key === roomKey) ?? null
   }
 
-  /** From now on a file is a copy of a shared one. */
-  async link(fileKey: string, record: Omit<LinkRecord, 'copy' | 'sessions'>): Promise<void> {
+  /** From now on a file is a copy of a shared one; one that it `replaces` is none any more. */
+  async link(
+    fileKey: string,
+    record: Omit<LinkRecord, 'copy' | 'sessions'>,
+    replaces?: string,
+  ): Promise<void> {
     await this.#load()
+    this.#leaveRoom(fileKey)
     this.#links[fileKey] = { ...record, copy: this.host.randomText(24), sessions: [] }
+    if (replaces !== undefined) {
+      this.#leaveRoom(replaces)
+      delete this.#links[replaces]
+    }
     await this.#save()
+    if (replaces !== undefined) this.#tell(replaces)
     // whoever uploads its content joins it afterwards
     if (!record.pendingUpload) this.join(fileKey)
   }
 
   /** The file stays as a local one. */
   async unlink(fileKey: string): Promise<void> {
+    await this.#load()
+    this.#leaveRoom(fileKey)
+    delete this.#links[fileKey]
+    await this.#save()
+    this.#tell(fileKey)
+  }
+
+  #leaveRoom(fileKey: string): void {
     this.#live.get(fileKey)?.stop()
     this.#live.delete(fileKey)
     this.#blocked.delete(fileKey)
+    this.#locked.delete(fileKey)
     this.#policies.delete(fileKey)
-    await this.#load()
-    delete this.#links[fileKey]
-    await this.#save()
+  }
+
+  /** The link has another password: the file waits for it. */
+  lock(fileKey: string): void {
+    this.#leaveRoom(fileKey)
+    this.#locked.add(fileKey)
+    this.#tell(fileKey)
+  }
+
+  unlock(fileKey: string): void {
+    this.#locked.delete(fileKey)
+    this.rejoin(fileKey)
+    this.#tell(fileKey)
+  }
+
+  isLocked(fileKey: string): boolean {
+    return this.#locked.has(fileKey)
+  }
+
+  /** An organisation's rules refuse the file for now. */
+  block(fileKey: string, block: Block): void {
+    this.#leaveRoom(fileKey)
+    this.#blocked.set(fileKey, block)
+    this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => this.retryBlocked())
     this.#tell(fileKey)
   }
 
   /** Connects a file with its room, unless it is or can't be. */
   join(fileKey: string): void {
     const record = this.record(fileKey)
-    if (!record || !this.signedIn || this.#live.has(fileKey) || this.#blocked.has(fileKey)) return
+    const isClosed = this.#blocked.has(fileKey) || this.#locked.has(fileKey)
+    if (!record || !this.signedIn || this.#live.has(fileKey) || isClosed) return
     const { host } = this
     const link: RoomLink = new RoomLink({
       ...host.file(fileKey),
@@ -293,16 +338,10 @@ export class CloudLinks {
 
   async #ended(fileKey: string, end: LinkEnd): Promise<void> {
     this.#live.delete(fileKey)
-    if (end.why === 'closed') this.#block(fileKey, { code: end.code, gate: end.gate })
+    if (end.why === 'closed') this.block(fileKey, { code: end.code, gate: end.gate })
     else if (end.why === 'unshared') await this.unlink(fileKey)
     else this.#tell(fileKey)
     this.host.ended(fileKey, end)
-  }
-
-  #block(fileKey: string, block: Block): void {
-    this.#blocked.set(fileKey, block)
-    this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => this.retryBlocked())
-    this.#tell(fileKey)
   }
 
   /** The person did what a rule asks for, or some time went by. */
@@ -334,6 +373,7 @@ export class CloudLinks {
       me: link?.sessionID || null,
       policy: this.#policies.get(fileKey) ?? null,
       blocked: this.#blocked.get(fileKey) ?? null,
+      locked: this.#locked.has(fileKey),
       unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },
     }
   }

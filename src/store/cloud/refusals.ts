@@ -72,6 +72,10 @@ export async function errorOf(answer: Response): Promise<StoreError> {
   return fail('invalid', message || t('The server said {status}', { status }))
 }
 
+/** What exactly the service refused. */
+export const refusalCode = (error: unknown): string | undefined =>
+  isStoreError(error) ? (error.detail as { code?: string } | undefined)?.code : undefined
+
 /** What a failure of the cloud's says to the person; whatever else went wrong on the way is the connection's. */
 export const reasonOf = (error: unknown): string =>
   isStoreError(error) ? error.message : t("Couldn't reach the server. Check your connection and try again.")

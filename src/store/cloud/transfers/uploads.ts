@@ -4,7 +4,7 @@ import { canceledError, isCanceled } from '../../../shared/store/transfers.ts'
 import type { Log } from '../../log.ts'
 import type { LinkRecord } from '../link-record.ts'
 import type { CloudLinks } from '../links.ts'
-import { reasonOf } from '../refusals.ts'
+import { reasonOf, refusalCode } from '../refusals.ts'
 import { type Delays, type Sleep, withRetry } from '../retry.ts'
 import { sha1Of } from '../schemas.ts'
 import { eachOf } from './each-of.ts'
@@ -155,7 +155,7 @@ export class Uploads {
     } catch (error) {
       this.#running.delete(fileKey)
       if (isCanceled(error)) return (await this.#abandon(fileKey, record)) ? 'later' : 'done'
-      if (codeOf(error) === 'gone') {
+      if (refusalCode(error) === 'gone') {
         tracker.remove(run.id)
         await this.#leave(fileKey)
         return 'later'
@@ -163,7 +163,7 @@ export class Uploads {
       host.log('warn', "an interrupted upload didn't finish", error)
       tracker.failed(run.id, reasonOf(error))
       // another computer was faster, or its answer has been forgotten
-      return codeOf(error) === 'already' || codeOf(error) === 'head_moved' ? 'elsewhere' : 'later'
+      return refusalCode(error) === 'already' || refusalCode(error) === 'head_moved' ? 'elsewhere' : 'later'
     }
   }
 
@@ -179,7 +179,7 @@ export class Uploads {
       await answer.body?.cancel()
       return answer.headers.get('x-sha1') ?? ''
     } catch (error) {
-      if (codeOf(error) === 'no_snapshot') return null
+      if (refusalCode(error) === 'no_snapshot') return null
       throw error
     }
   }
@@ -295,7 +295,7 @@ export class Uploads {
       await links.client.call('DELETE /files/:key', { params: { key: record.key }, query })
     } catch (error) {
       // others may work in it already
-      if (codeOf(error) === 'not_empty') {
+      if (refusalCode(error) === 'not_empty') {
         const finish = await this.finish(fileKey)
         if (finish === 'done') links.join(fileKey)
         return false
@@ -360,6 +360,3 @@ export class Uploads {
 }
 
 const paused = () => new StoreError('offline', t("The upload goes on when you're connected again."))
-
-const codeOf = (error: unknown): unknown =>
-  isStoreError(error) ? (error.detail as { code?: unknown } | undefined)?.code : undefined

@@ -1,0 +1,93 @@
+import type { RoomRole } from '../../../shared/cloud/room.ts'
+import type { Answer } from '../../../shared/cloud/routes.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isStoreError, StoreError } from '../../../shared/store/index.ts'
+import type { CloudLinks } from '../links.ts'
+import { closesFile, refusalCode } from '../refusals.ts'
+
+export interface AccessHost {
+  /** The file is gone from the cloud, its link with it. */
+  gone(fileKey: string): Promise<void>
+}
+
+/** Passwords of links: who may come in, and what a changed one closes. */
+export class Access {
+  constructor(
+    private readonly links: CloudLinks,
+    private readonly host: AccessHost,
+  ) {}
+
+  #info(key: string): Promise<Answer<'GET /files/:key'>> {
+    return this.links.client.call('GET /files/:key', { params: { key } })
+  }
+
+  /** What opens under a link, unlocked where it has a password. */
+  async enter(key: string, password?: string): Promise<{ name: string; role: RoomRole }> {
+    const { passes } = this.links.client
+    let info = await this.#info(key).catch((error) => {
+      if (isStoreError(error) && error.code === 'not-found')
+        throw new StoreError('not-found', t("This file isn't shared with you, or the link is off"))
+      throw error
+    })
+    const mainPass = info.branch && passes.get(info.branch.mainKey)
+    if (info.needsPassword && !password && mainPass) {
+      passes.set(key, mainPass)
+      info = await this.#info(key).catch(() => info)
+      if (info.needsPassword) passes.delete(key)
+    }
+    if (info.needsPassword) {
+      await this.unlock(key, password)
+      // the name stays unsaid before
+      info = await this.#info(key)
+    }
+    return info
+  }
+
+  async unlock(key: string, password: string | undefined): Promise<void> {
+    const { client } = this.links
+    const refuse = (text: string, more: object) =>
+      new StoreError('forbidden', text, { passwordRequired: true, ...more })
+    if (!password) throw refuse(t('This file is password protected'), {})
+    const params = { key }
+    const { pass } = await client
+      .call('POST /files/:key/unlock', { params, body: { password } })
+      .catch((error) => {
+        throw refusalCode(error) === 'password_wrong'
+          ? refuse(t('Incorrect password'), { wrong: true })
+          : error
+      })
+    if (pass) client.passes.set(key, pass)
+    else client.passes.delete(key)
+  }
+
+  /** The password of a file that waits for it. */
+  async unlockFile(fileKey: string, password: string): Promise<void> {
+    const record = this.links.record(fileKey)
+    if (!record) throw new StoreError('invalid', t("This file isn't shared"))
+    await this.unlock(record.key, password)
+    this.links.unlock(fileKey)
+  }
+
+  /** The room refused a copy. True when it is for more than a moment: then the copy doesn't knock again by itself. */
+  async check(fileKey: string): Promise<boolean> {
+    const { links } = this
+    const record = links.record(fileKey)
+    if (!record) return false
+    try {
+      if (!(await this.#info(record.key)).needsPassword) return false
+      links.client.passes.delete(record.key)
+      links.lock(fileKey)
+      return true
+    } catch (error) {
+      const code = refusalCode(error)
+      if (code === 'gone') {
+        await links.unlink(fileKey)
+        await this.host.gone(fileKey)
+        return true
+      }
+      if (!closesFile(code)) return false
+      links.block(fileKey, { code: code!, gate: ((error as StoreError).detail as { gate?: unknown }).gate })
+      return true
+    }
+  }
+}

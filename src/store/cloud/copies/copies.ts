@@ -1,0 +1,169 @@
+import type { RoomRole } from '../../../shared/cloud/room.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { decodeMessage, type Message } from '../../../shared/schema/index.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+import type { Log } from '../../log.ts'
+import type { LinkEnd, Time } from '../link-host.ts'
+import type { CloudLinks } from '../links.ts'
+import { reasonOf, refusalCode } from '../refusals.ts'
+import type { Access } from './access.ts'
+import { type Opening, type RoomSnapshot, readRoomSnapshot } from './room-snapshot.ts'
+
+export type ReplacedWhy = 'too-old' | 'read-only' | 'too-large'
+
+export interface CopiesHost {
+  newFileKey(): string
+  /** A new file with a room's document as it is: the room's changes name its layers. */
+  create(file: { fileKey: string; name: string; snapshot: Uint8Array; message: Message }): Promise<unknown>
+  /** Puts a room's document in the place of a file's own. */
+  fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
+  headSeq(fileKey: string): Promise<number>
+  /** Null for a file that isn't here any more. */
+  name(fileKey: string): string | null
+  isOpen(fileKey: string): boolean
+  /** This copy's own changes after an entry of its journal. */
+  own(fileKey: string, after: number): Promise<unknown[]>
+  /** The images of a new copy come behind it. */
+  follow(fileKey: string, document: Message): Promise<void>
+  /** A tab may wait for the copy already. */
+  opening(fileKey: string, opening: Opening): void
+  /** A fresh copy is in the place of one that can't go on. That one stays, as a file of this computer. */
+  replaced(fileKey: string, by: string, why: ReplacedWhy): Promise<void>
+  time: Time
+  log: Log
+}
+
+/** ms until a copy that can't go on is replaced, when the fresh one didn't come. */
+const REPLACE_RETRY = 60_000
+
+interface Document extends RoomSnapshot {
+  document: Message
+}
+
+/** The copies of shared files on this computer: how they come, and what follows when one can't go on. */
+export class Copies {
+  readonly #underWay = new Map<string, { fileKey: string; copy: Promise<void> }>()
+
+  constructor(
+    private readonly links: CloudLinks,
+    private readonly access: Access,
+    private readonly host: CopiesHost,
+  ) {}
+
+  /** `early` answers before the copy is made: `host.opening` tells its tab. `fresh` gets what fonts drew elsewhere. */
+  async open(
+    key: string,
+    { password, early = false, fresh = false }: { password?: string; early?: boolean; fresh?: boolean } = {},
+  ): Promise<string> {
+    const { links, host } = this
+    const known = (await links.records()).find(([, record]) => record.key === key)?.[0]
+    if (known !== undefined && host.name(known) !== null) {
+      if (fresh)
+        await this.refill(known).catch((error) => host.log('warn', "couldn't refresh a shared copy", error))
+      return known
+    }
+    const other = this.#underWay.get(key)
+    if (other) {
+      if (!early) await other.copy
+      return other.fileKey
+    }
+    const fileKey = host.newFileKey()
+    // noted before anything is asked: whoever opens it at the same time gets the same copy
+    const file = this.access.enter(key, password)
+    const copy = file.then(({ name, role }) => this.#make(fileKey, key, name, role))
+    this.#underWay.set(key, { fileKey, copy })
+    copy
+      .then(
+        () => host.opening(fileKey, { done: true }),
+        (error) => host.opening(fileKey, { error: reasonOf(error) }),
+      )
+      .finally(() => this.#underWay.delete(key))
+    await (early ? file : copy)
+    return fileKey
+  }
+
+  /** Waits for a copy that a tab opened early; its failure is the tab's to show. */
+  async settled(fileKey: string): Promise<void> {
+    for (const each of this.#underWay.values()) if (each.fileKey === fileKey) await each.copy.catch(() => {})
+  }
+
+  async #read(key: string, fileKey?: string): Promise<Document> {
+    const { links, host } = this
+    const report = fileKey === undefined ? undefined : (opening: Opening) => host.opening(fileKey, opening)
+    const snapshot = await readRoomSnapshot(links.client, key, host.time, report)
+    return { ...snapshot, document: decodeMessage(snapshot.message) }
+  }
+
+  async #make(fileKey: string, key: string, name: string, role: RoomRole, replaces?: string): Promise<void> {
+    const { seq, message, document } = await this.#read(key, fileKey)
+    await this.host.create({ fileKey, name, snapshot: message, message: document })
+    await this.#link(fileKey, key, role, seq, document, replaces)
+  }
+
+  async #link(
+    fileKey: string,
+    key: string,
+    role: RoomRole,
+    since: number,
+    document: Message,
+    replaces?: string,
+  ): Promise<void> {
+    const acked = await this.host.headSeq(fileKey)
+    const uid = this.links.userId ?? undefined
+    await this.links.link(fileKey, { key, since, acked, role, uid }, replaces)
+    void this.host.follow(fileKey, document)
+  }
+
+  /** Brings the document of a file that this computer only lists. */
+  async linkInto(fileKey: string, key: string, role: RoomRole = 'owner'): Promise<void> {
+    if (this.links.record(fileKey)) return
+    const { seq, message, document } = await this.#read(key, fileKey).catch((error) => {
+      // an empty document in its place would make the other computer believe that its own had arrived
+      if (refusalCode(error) === 'no_snapshot')
+        throw new StoreError('unavailable', t('This file is still being uploaded on another device.'), {
+          code: 'no_snapshot',
+        })
+      throw error
+    })
+    await this.host.fill(fileKey, message, document)
+    await this.#link(fileKey, key, role, seq, document)
+  }
+
+  /** Takes the room's document for a copy that has nothing of its own. */
+  async refill(fileKey: string): Promise<void> {
+    const { links, host } = this
+    const record = links.record(fileKey)
+    const isFree = async () =>
+      !host.isOpen(fileKey) && (await host.own(fileKey, record!.acked)).length === 0 && !host.isOpen(fileKey)
+    if (!record || record.pendingUpload || !(await isFree())) return
+    const { seq, message, document } = await this.#read(record.key)
+    // somebody may have opened it meanwhile
+    if (links.record(fileKey) !== record || record.since > seq || !(await isFree())) return
+    links.live(fileKey)?.stop()
+    await host.fill(fileKey, message, document)
+    // linked anew: its earlier sessions wrote frames that the document may still lack
+    await this.#link(fileKey, record.key, record.role, seq, document)
+  }
+
+  /** A link that is over for another reason than the connection. */
+  async ended(fileKey: string, { why }: LinkEnd): Promise<void> {
+    if (why === 'too-old' || why === 'read-only' || why === 'too-large') await this.replace(fileKey, why)
+  }
+
+  /** A fresh copy takes over; the old one stays beside it with all its own work, but only once the fresh one is there. */
+  async replace(fileKey: string, why: ReplacedWhy): Promise<void> {
+    const { links, host } = this
+    const record = links.record(fileKey)
+    if (!record) return
+    const fresh = host.newFileKey()
+    try {
+      await this.#make(fresh, record.key, host.name(fileKey) ?? t('Untitled'), record.role, fileKey)
+    } catch (error) {
+      host.log('error', 'no fresh copy of a shared file could be had', error)
+      // the room says the same again, and so it comes back here
+      host.time.after(REPLACE_RETRY, () => links.join(fileKey))
+      return
+    }
+    await host.replaced(fileKey, fresh, why)
+  }
+}

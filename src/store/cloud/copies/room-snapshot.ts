@@ -1,0 +1,48 @@
+import { PRELUDE_OWN } from '../../../shared/container/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+import { packedSnapshot } from '../../disk/snapshot-file.ts'
+import type { CloudClient } from '../client.ts'
+import type { Time } from '../link-host.ts'
+import { sha1Of } from '../schemas.ts'
+
+/** How far the opening of a shared file is. */
+export type Opening =
+  { received: number; total: number | null; reading?: true } | { done: true } | { error: string }
+
+/** ms between two reports. */
+const REPORT_EVERY = 100
+
+/** A room's document and the frame that it goes up to. */
+export interface RoomSnapshot {
+  seq: number
+  /** A message in this build's schema. */
+  message: Uint8Array
+}
+
+export async function readRoomSnapshot(
+  client: CloudClient,
+  key: string,
+  time: Time,
+  report: (opening: Opening) => void = () => {},
+): Promise<RoomSnapshot> {
+  let toldAt = Number.NEGATIVE_INFINITY
+  const onReceived = (received: number, total: number | null) => {
+    if (time.now() - toldAt < REPORT_EVERY && received !== total) return
+    toldAt = time.now()
+    report({ received, total })
+  }
+  const { bytes, headers } = await client.bytes('GET /files/:key/snapshot', { params: { key } }, onReceived)
+  report({ received: bytes.length, total: bytes.length, reading: true })
+  const sha1 = headers.get('x-sha1')
+  if (sha1 && (await sha1Of(bytes)) !== sha1)
+    throw new StoreError('corrupt', t('This file arrived damaged. Try again.'))
+  return { seq: Number(headers.get('x-seq')) || 0, message: await messageOf(bytes) }
+}
+
+/** Rooms keep documents as files do, with the schema they were written under; a bare message is of this build. */
+const messageOf = async (bytes: Uint8Array): Promise<Uint8Array> =>
+  isPacked(bytes) ? packedSnapshot(bytes).message() : bytes
+
+const isPacked = (bytes: Uint8Array): boolean =>
+  new TextDecoder().decode(bytes.subarray(0, PRELUDE_OWN.length)) === PRELUDE_OWN
