@@ -1,0 +1,240 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Peer } from '../../../../../engine/index.ts'
+import type { RoomPeer } from '../../../../shared/cloud/room.ts'
+import { chatText, NEW_CHAT, sendChat, typeChat } from './chat.ts'
+import { CURSOR_IDLE_MS, chatOpacity } from './cursors.ts'
+import { cleanChat, type PresenceData, readPresence } from './data.ts'
+import { dedupePeers, personOf, sortFaces } from './people.ts'
+import { Presence, type RoomState, SEND_EVERY_MS } from './presence.ts'
+import { PresenceSink } from './sink.ts'
+import { SPOTLIGHT_SWITCH_MS, SPOTLIGHT_WAIT_MS } from './watching.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const VIEW = { x: 1, y: 2, zoom: 1 }
+const peer = (
+  sessionID: number,
+  name: string,
+  more: Partial<PresenceData> = {},
+  client = name,
+): RoomPeer => ({
+  ...{ sessionID, client, userId: `u-${name}`, name, color: '#0c8ce9', role: 'editor' },
+  presence: { cursor: { x: 0, y: 0 }, page: '0:1', selection: [], view: VIEW, ...more },
+})
+
+/** A person in a room that the test fills. */
+async function join(first: RoomPeer[] = []) {
+  const sent: PresenceData[] = []
+  const shown: unknown[] = []
+  let drawn: Peer[] = []
+  let draws = 0
+  let selection: string[] = []
+  const choices = { cursors: true, follows: true }
+  let tell: Parameters<Presence['room']['watch']>[0] = () => {}
+  let state: RoomState = {
+    ...{ shared: true, role: 'editor', connection: 'live', peers: first, me: 1 },
+    policy: { cursorChat: true, audio: true },
+  }
+  const presence = new Presence(
+    {
+      fileState: async () => state,
+      watch(listener) {
+        tell = listener
+        return () => {}
+      },
+      presence: async (data) => sent.push(data),
+      signal: async () => {},
+    },
+    {
+      page: () => '0:1',
+      selection: () => selection,
+      view: () => ({ x: 10.123, y: 0, zoom: 1.234567 }),
+      show: (page, view) => shown.push([page, view]),
+      draw(people) {
+        drawn = people
+        draws++
+      },
+      showsCursors: () => choices.cursors,
+      followsSpotlight: () => choices.follows,
+    },
+  )
+  presence.start()
+  await vi.advanceTimersByTimeAsync(0)
+  const hear = (patch: Partial<RoomState>, signal?: { from: number; data: unknown }) => {
+    state = { ...state, ...patch }
+    tell({ state, signal })
+  }
+  const frames = (count = 1) => {
+    for (let frame = 0; frame < count; frame++) presence.draw()
+    return drawn
+  }
+  const select = (ids: string[]) => {
+    selection = ids
+    presence.changed()
+  }
+  const summary = () => {
+    const { following, offer, spotlightSince } = presence.get()
+    return [following?.name ?? null, offer?.person.name ?? null, spotlightSince !== null]
+  }
+  return { presence, sent, shown, choices, hear, frames, select, summary, draws: () => draws }
+}
+
+test('many changes go out as one message with the newest values', async () => {
+  const { presence, sent, select, hear } = await join()
+  expect(sent).toMatchObject([{ cursor: null, view: { x: 10.12, zoom: 1.23457 } }])
+  presence.pointAt({ x: 1.006, y: 2 })
+  presence.pointAt({ x: 3.456, y: 2 })
+  select(Array.from({ length: 500 }, (_, at) => `1:${at}`))
+  await vi.advanceTimersByTimeAsync(SEND_EVERY_MS)
+  expect(sent).toHaveLength(2)
+  expect([sent[1]!.cursor, sent[1]!.selection.length]).toEqual([{ x: 3.46, y: 2 }, 200])
+  presence.changed()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent).toHaveLength(2)
+  // a new connection has heard nothing yet
+  hear({ me: 2 })
+  await vi.advanceTimersByTimeAsync(SEND_EVERY_MS)
+  expect(sent).toHaveLength(3)
+})
+
+test('a spotlight is offered, followed, left and not offered again until the next one', async () => {
+  const { presence, shown, hear, summary } = await join()
+  const leading = peer(2, 'Ann', { spotlight: true })
+  hear({ peers: [leading] })
+  expect(summary()).toEqual([null, 'Ann', false])
+  await vi.advanceTimersByTimeAsync(SPOTLIGHT_WAIT_MS)
+  expect([summary(), shown]).toEqual([['Ann', null, false], [['0:1', VIEW]]])
+  presence.stopFollowing()
+  hear({ peers: [leading] })
+  expect(summary()).toEqual([null, null, false])
+  hear({ peers: [peer(2, 'Ann')] })
+  hear({ peers: [leading] })
+  expect(summary()).toEqual([null, 'Ann', false])
+  presence.declineSpotlight()
+  presence.spotlight(true)
+  hear({ peers: [leading, peer(3, 'Bo', { spotlight: true, observing: 1 })] })
+  expect([summary(), presence.get().followers]).toEqual([[null, null, true], 1])
+  presence.spotlight(false)
+  expect(summary()).toEqual([null, 'Bo', false])
+})
+
+test('when one presenter stops and another begins, the offer follows quickly', async () => {
+  const { presence, hear, summary } = await join([peer(2, 'Ann', { spotlight: true })])
+  presence.follow(2)
+  hear({ peers: [peer(2, 'Ann')] })
+  expect(summary()).toEqual(['Ann', null, false])
+  hear({ peers: [peer(2, 'Ann'), peer(3, 'Bo', { spotlight: true })] })
+  expect([summary(), presence.get().offer?.switching]).toEqual([[null, 'Bo', false], true])
+  await vi.advanceTimersByTimeAsync(SPOTLIGHT_SWITCH_MS)
+  expect(summary()).toEqual(['Bo', null, false])
+})
+
+test('whoever wants no spotlight by itself decides alone', async () => {
+  const { choices, hear, summary } = await join()
+  choices.follows = false
+  hear({ peers: [peer(2, 'Ann', { spotlight: true })] })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(summary()).toEqual([null, 'Ann', false])
+})
+
+test('a short break ends nothing, a long one does', async () => {
+  const { presence, sent, hear, summary } = await join([peer(2, 'Ann')])
+  presence.follow(2)
+  hear({ peers: [], connection: 'connecting' })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(summary()[0]).toBe('Ann')
+  hear({ peers: [peer(7, 'Ann')], connection: 'live' })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([summary()[0], sent.at(-1)!.observing]).toEqual(['Ann', 7])
+  hear({ peers: [] })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([summary()[0], presence.get().peers]).toEqual([null, []])
+})
+
+test('asked to present: shown for a while, never to a presenter', async () => {
+  const { presence, hear } = await join([peer(2, 'Ann')])
+  const ask = { from: 2, data: { kind: 'ask-spotlight' } }
+  hear({}, ask)
+  expect(presence.get().askedBy?.name).toBe('Ann')
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(presence.get().askedBy).toBeNull()
+  presence.spotlight(true)
+  hear({}, ask)
+  expect(presence.get().askedBy).toBeNull()
+})
+
+test('pointers glide, rest, and are drawn only when something moved', async () => {
+  const { hear, frames, draws, choices } = await join([peer(2, 'Ann', { chat: 'Hi' })])
+  expect(frames()[0]).toMatchObject({ id: '2', cursor: { x: 0 }, chat: 'Hi' })
+  hear({ peers: [peer(2, 'Ann', { chat: 'Hi', cursor: { x: 100, y: 0 } })] })
+  const { x } = frames()[0]!.cursor!
+  expect(x > 0 && x < 100).toBe(true)
+  expect(frames(60)[0]!.cursor).toEqual({ x: 100, y: 0 })
+  const before = draws()
+  frames(60)
+  expect(draws()).toBe(before)
+  choices.cursors = false
+  expect(frames()[0]).toMatchObject({ cursor: null, chat: null })
+  choices.cursors = true
+  await vi.advanceTimersByTimeAsync(CURSOR_IDLE_MS + 1)
+  expect(frames()[0]).toMatchObject({ cursor: null, chat: null })
+  hear({ peers: [peer(2, 'Ann', { page: '0:2' })] })
+  expect(frames()).toEqual([])
+})
+
+test('an organisation can forbid the chat while it is open', async () => {
+  const { presence, sent, hear } = await join()
+  presence.setChat('one\ntwo\nthree')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(sent.at(-1)!.chat).toBe('two\nthree')
+  hear({ policy: { cursorChat: false, audio: true } })
+  presence.setChat('psst')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(sent.at(-1)).not.toHaveProperty('chat')
+})
+
+test('faces: one for each program, in the order of what they do', () => {
+  const peers = [
+    peer(2, 'bo'),
+    peer(5, 'bo'),
+    peer(3, 'Ann', {}, ''),
+    peer(4, 'Ann', {}, ''),
+    peer(6, '', {}, 'x'),
+  ]
+  const people = dedupePeers(peers).map(personOf)
+  expect(people.map(({ id }) => id)).toEqual([5, 3, 4, 6])
+  expect(sortFaces(people, {}).map(({ id }) => id)).toEqual([3, 4, 5, 6])
+  expect(sortFaces(people, { presenter: 6, followed: 5 }).map(({ id }) => id)).toEqual([5, 3, 4, 6])
+})
+
+test('what other computers send is taken only as far as it makes sense', () => {
+  const odd = {
+    page: '0:1',
+    cursor: { x: 'a', y: 1 },
+    selection: ['1:2', 4],
+    view: { x: 1, y: 1, zoom: 0 },
+    chat: 4,
+  }
+  expect(readPresence(odd)).toEqual({ page: '0:1', cursor: null, selection: ['1:2'], view: null })
+  expect([readPresence(null), readPresence({ page: 4 })]).toEqual([null, null])
+  expect(cleanChat(`${'😀'.repeat(300)}\u0007`)).toBe('😀'.repeat(100))
+})
+
+test('a chat has the line that was sent and the one being typed', () => {
+  const first = sendChat(typeChat(NEW_CHAT, 'Look'))!
+  expect(chatText(first)).toBe('Look\n')
+  expect(chatText(sendChat(typeChat(first, 'here'))!)).toBe('here\n')
+  expect(sendChat(first)).toBeNull()
+  expect([chatOpacity(0), chatOpacity(1e9)]).toEqual([1, 0])
+})
+
+test('agents and people share one way to the engine, which hears only of changes', () => {
+  const told: Peer[][] = []
+  const sink = new PresenceSink({ destroyed: false, setPresence: (peers) => void told.push(peers) })
+  const one = { id: '1', name: 'a', color: '#000000', cursor: null, selection: [], chat: null }
+  sink.set('agents', [one])
+  sink.set('people', [])
+  sink.set('people', [{ ...one, id: '2' }])
+  expect(told.map((peers) => peers.map(({ id }) => id))).toEqual([['1'], ['2', '1']])
+})

@@ -1,0 +1,316 @@
+import type { Peer } from '../../../../../engine/index.ts'
+import type { RoomPeer, RoomPolicy, RoomRole } from '../../../../shared/cloud/room.ts'
+import type { Point } from '../../../../shared/geometry/matrix.ts'
+import { Store } from '../../controller/store.ts'
+import { Cursors } from './cursors.ts'
+import { cleanChat, type PresenceData, tidyPresence, type ViewPoint } from './data.ts'
+import { dedupePeers, type PresencePerson, personOf } from './people.ts'
+import {
+  asked,
+  declineOffer,
+  FREE,
+  follow,
+  nextMoment,
+  peopleChanged,
+  spotlight,
+  stopFollowing,
+  timePassed,
+  type Watching,
+} from './watching.ts'
+
+/** What presence reads of the file's state in the store. */
+export interface RoomState {
+  shared: boolean
+  role: RoomRole | null
+  connection: string
+  peers: readonly RoomPeer[]
+  /** This session's number in the room. */
+  me: number | null
+  policy: RoomPolicy | null
+}
+
+/** The store's repository "multiplayer", for the open file. */
+export interface RoomLine {
+  fileState(): Promise<RoomState>
+  watch(listener: (event: { state: RoomState; signal?: { from: number; data: unknown } }) => void): () => void
+  presence(data: PresenceData): Promise<unknown>
+  signal(to: number, data: unknown): Promise<unknown>
+}
+
+/** The canvas that this person looks at, and what they chose for it. */
+export interface PresenceScreen {
+  page(): string
+  selection(): readonly string[]
+  view(): ViewPoint | null
+  show(page: string, view: ViewPoint | null): void
+  draw(people: Peer[]): void
+  showsCursors(): boolean
+  /** Offers of a spotlight turn into following by themselves. */
+  followsSpotlight(): boolean
+}
+
+export interface PresenceState extends Omit<RoomState, 'peers' | 'me'> {
+  peers: readonly PresencePerson[]
+  /** 0 without a connection. */
+  me: number
+  followers: number
+  following: PresencePerson | null
+  spotlightSince: number | null
+  offer: { person: PresencePerson; switching: boolean; at: number | null } | null
+  askedBy: PresencePerson | null
+}
+
+const ALONE: PresenceState = {
+  shared: false,
+  role: null,
+  connection: 'offline',
+  policy: null,
+  peers: [],
+  me: 0,
+  followers: 0,
+  following: null,
+  spotlightSince: null,
+  offer: null,
+  askedBy: null,
+}
+
+export const SEND_EVERY_MS = 50
+/** So long somebody whose connection broke still counts as there: most come right back. */
+const KEEP_MS = 5000
+
+/** Who else is in the file, what they do, and what this person lets them see. */
+export class Presence {
+  readonly #state = new Store<PresenceState>(ALONE)
+  readonly #cursors = new Cursors()
+  #room: RoomState | null = null
+  #watching: Watching = FREE
+  /** Until when people count who were in the room before. */
+  #kept = new Map<string, { person: PresencePerson; until: number }>()
+  #pointer: Point | null = null
+  #chat: string | null = null
+  #sent = ''
+  #sentAt = Number.NEGATIVE_INFINITY
+  #sending: ReturnType<typeof setTimeout> | undefined
+  #waking: ReturnType<typeof setTimeout> | undefined
+  #drawn = '[]'
+  #unwatch: (() => void) | null = null
+
+  constructor(
+    private readonly room: RoomLine,
+    private readonly screen: PresenceScreen,
+  ) {}
+
+  readonly get = this.#state.get
+  readonly subscribe = this.#state.subscribe
+
+  start(): void {
+    if (this.#unwatch) return
+    let heard = false
+    const unwatch = this.room.watch(({ state, signal }) => {
+      heard = true
+      if (signal) this.#hear(signal.from, signal.data)
+      this.#take(state)
+    })
+    this.#unwatch = unwatch
+    this.room.fileState().then(
+      // an event that came first is newer
+      (state) => !heard && this.#unwatch === unwatch && this.#take(state),
+      () => {},
+    )
+  }
+
+  stop(): void {
+    this.#unwatch?.()
+    this.#unwatch = null
+    clearTimeout(this.#sending)
+    clearTimeout(this.#waking)
+    this.#sending = undefined
+    this.#sent = ''
+    this.#room = null
+    this.#watching = FREE
+    this.#kept.clear()
+    this.#chat = null
+    this.#state.set(ALONE)
+    this.#draw([])
+  }
+
+  // ---------------------------------------------------------------- what the others see
+
+  /** On the page; null off the canvas. */
+  pointAt(point: Point | null): void {
+    this.#pointer = point
+    this.changed()
+  }
+
+  /** The selection, the page or the view may be another one. Everything within one interval goes in one message. */
+  changed(): void {
+    if (!this.#room?.shared || this.#sending !== undefined) return
+    const wait = Math.max(0, this.#sentAt + SEND_EVERY_MS - Date.now())
+    this.#sending = setTimeout(() => {
+      this.#sending = undefined
+      const data = this.#snapshot()
+      const text = JSON.stringify(data)
+      if (text === this.#sent) return
+      this.#sent = text
+      this.#sentAt = Date.now()
+      this.room.presence(data).catch(() => {})
+    }, wait)
+  }
+
+  #snapshot(): PresenceData {
+    const { following, spotlightSince } = this.get()
+    return tidyPresence({
+      cursor: this.#pointer,
+      page: this.screen.page(),
+      selection: [...this.screen.selection()],
+      view: this.screen.view(),
+      ...(spotlightSince !== null && { spotlight: true }),
+      ...(following && { observing: following.id }),
+      ...(this.#chat !== null && this.chatAllowed && { chat: this.#chat }),
+    })
+  }
+
+  get chatAllowed(): boolean {
+    return this.#room?.policy?.cursorChat !== false
+  }
+
+  /** Empty for a chat that was just opened; null closes it. */
+  setChat(text: string | null): void {
+    if (text !== null && !this.chatAllowed) return
+    this.#chat = text === null ? null : cleanChat(text)
+    this.changed()
+  }
+
+  // ---------------------------------------------------------------- following
+
+  follow(id: number): void {
+    const person = this.get().peers.find((each) => each.id === id)
+    if (person) this.#watch(follow(this.#watching, person.who, this.get().peers))
+  }
+
+  /** By the button, or by a press or a wheel on the canvas. */
+  stopFollowing(): void {
+    this.#watch(stopFollowing(this.#watching, this.get().peers))
+  }
+
+  declineSpotlight(): void {
+    this.#watch(declineOffer(this.#watching))
+  }
+
+  spotlight(on: boolean): void {
+    this.#watch(spotlight(this.#watching, on, Date.now()))
+    // whoever is there already is offered to the next who is free
+    if (!on) this.#refresh()
+  }
+
+  askToSpotlight(id: number): void {
+    this.room.signal(id, { kind: 'ask-spotlight' }).catch(() => {})
+  }
+
+  dismissAsk(): void {
+    this.#watch({ ...this.#watching, ask: null })
+  }
+
+  /** Shows what the followed person sees. */
+  followNow(): void {
+    const { page, view } = this.get().following?.presence ?? {}
+    if (page !== undefined) this.screen.show(page, view ?? null)
+  }
+
+  zoomDiffers(): boolean {
+    const theirs = this.get().following?.presence?.view
+    const own = this.screen.view()
+    return !!theirs && !!own && Math.abs(theirs.zoom - own.zoom) > 0.001
+  }
+
+  // ---------------------------------------------------------------- what the others do
+
+  #hear(from: number, data: unknown): void {
+    const person = this.get().peers.find(({ id }) => id === from)
+    if (person && (data as { kind?: unknown } | null)?.kind === 'ask-spotlight')
+      this.#watch(asked(this.#watching, person.who, Date.now()))
+  }
+
+  #take(room: RoomState): void {
+    const old = this.#room
+    this.#room = room
+    // the room may have lost what was sent before
+    if (old?.me !== room.me || old?.connection !== room.connection) this.#sent = ''
+    if (!this.chatAllowed) this.#chat = null
+    this.#refresh()
+    if (room.shared) this.changed()
+    if (this.get().following) this.followNow()
+  }
+
+  #refresh(): void {
+    if (!this.#room) return
+    const now = Date.now()
+    const here = dedupePeers(this.#room.peers).map(personOf)
+    const kept = new Map(here.map((person) => [person.who, { person, until: Number.POSITIVE_INFINITY }]))
+    for (const [who, { person, until }] of this.#kept) {
+      const end = Math.min(until, now + KEEP_MS)
+      if (!kept.has(who) && end > now) kept.set(who, { person, until: end })
+    }
+    this.#kept = kept
+    const peers = [...kept.values()].map(({ person }) => person)
+    this.#cursors.hear(peers, now)
+    this.#watch(peopleChanged(this.#watching, peers, now, this.screen.followsSpotlight()), peers)
+  }
+
+  #watch(watching: Watching, peers = this.get().peers): void {
+    const before = this.get().following
+    this.#watching = watching
+    const find = (who: string | null | undefined) => peers.find((person) => person.who === who) ?? null
+    const offered = find(watching.offer?.who)
+    const { shared = false, role = null, connection = 'offline', policy = null, me } = this.#room ?? {}
+    this.#state.set({
+      ...{ shared, role, connection, peers, me: me ?? 0 },
+      policy: samePolicy(policy, this.get().policy) ? this.get().policy : policy,
+      followers: me ? peers.filter(({ presence }) => presence?.observing === me).length : 0,
+      following: find(watching.following),
+      spotlightSince: watching.spotlightSince,
+      offer: watching.offer && offered && { ...watching.offer, person: offered },
+      askedBy: find(watching.ask?.who),
+    })
+    this.#wake()
+    this.changed()
+    const { following } = this.get()
+    if (following && following.who !== before?.who) this.followNow()
+  }
+
+  /** For the next moment at which something happens by itself. */
+  #wake(): void {
+    clearTimeout(this.#waking)
+    const ends = [...this.#kept.values()].map(({ until }) => until)
+    const at = Math.min(nextMoment(this.#watching) ?? Number.POSITIVE_INFINITY, ...ends)
+    if (at === Number.POSITIVE_INFINITY) return
+    this.#waking = setTimeout(
+      () => {
+        this.#watching = timePassed(this.#watching, this.get().peers, Date.now())
+        this.#refresh()
+      },
+      Math.max(0, at - Date.now()),
+    )
+  }
+
+  /** One frame. A still room costs nothing. */
+  draw(): void {
+    const scene = {
+      page: this.screen.page(),
+      followed: this.#watching.following,
+      showsCursors: this.screen.showsCursors(),
+      showsChat: this.chatAllowed,
+    }
+    this.#draw(this.#cursors.draw(this.get().peers, scene, Date.now()))
+  }
+
+  #draw(people: Peer[]): void {
+    const text = JSON.stringify(people)
+    if (text === this.#drawn) return
+    this.#drawn = text
+    this.screen.draw(people)
+  }
+}
+
+const samePolicy = (a: RoomPolicy | null, b: RoomPolicy | null) =>
+  a?.cursorChat === b?.cursorChat && a?.audio === b?.audio

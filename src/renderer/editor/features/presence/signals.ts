@@ -1,0 +1,77 @@
+import { COUNTS } from '../../../../shared/cloud/limits.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+
+interface SignalToast {
+  message: string
+  error: boolean
+  /** Stays until it is closed. */
+  sticky: boolean
+}
+
+const problem = (message: string): SignalToast => ({ message, error: true, sticky: true })
+const note = (message: string): SignalToast => ({ message, error: false, sticky: false })
+
+/** What the room says about this person's connection. `unsaved`: changes of theirs still wait. Null for others. */
+export function signalToast(signal: string, unsaved: boolean): SignalToast | null {
+  switch (signal) {
+    case 'too-many-connections':
+      return problem(
+        unsaved
+          ? t(
+              'Changes can’t be saved: there are too many people in this file. They’re kept on this computer and saved when there’s room.',
+            )
+          : t('Too many people are in this file. You’ll join it when there’s room.'),
+      )
+    case 'invalid-permissions':
+      return problem(
+        unsaved
+          ? t(
+              'Changes can’t be saved: someone revoked your access to this file. They’re kept in this copy, in your drafts.',
+            )
+          : t('Someone revoked access to the file you had open. Ask the owner for access to open it again.'),
+      )
+    case 'client-too-old':
+      return problem(
+        unsaved
+          ? t(
+              'Changes can’t be saved: the app is out of date. Update it to save them; they’re kept on this computer.',
+            )
+          : t('The app is out of date for this file. Update it to keep working together.'),
+      )
+    case 'message-decode-failure':
+      return {
+        ...problem(
+          unsaved
+            ? t('Experiencing server issues. Your changes are kept and sent again.')
+            : t('Experiencing server issues.'),
+        ),
+        sticky: false,
+      }
+    case 'converted-to-viewer':
+      return {
+        ...note(
+          unsaved
+            ? t(
+                'You’ve been converted to a viewer with a hidden cursor: this file has reached {n} editors at a time. Your changes are kept and saved when you can edit again.',
+                { n: COUNTS.editors },
+              )
+            : t(
+                'You’ve been converted to a viewer with a hidden cursor: this file has reached {n} editors at a time.',
+                { n: COUNTS.editors },
+              ),
+        ),
+        sticky: true,
+      }
+    case 'cursor-hidden':
+      return note(
+        t('Your cursor has been hidden from other users: this file shows {n} cursors at most.', {
+          n: COUNTS.cursors,
+        }),
+      )
+    case 'cursor-visible-observed':
+      return note(t('Your cursor is now visible to others as someone is observing you'))
+    case 'cursor-visible-left':
+      return note(t('Your cursor is now visible to others as users have left the file'))
+  }
+  return null
+}
