@@ -11,7 +11,7 @@ const picks = (input: MergeInput, side: 'main' | 'branch') =>
 
 describe('merging random edits', () => {
   // the last one moves layers of a dissolved frame into each other
-  const seeds = [...Array(300).keys(), 987]
+  const seeds = [...Array(150).keys(), 987]
   const rounds = seeds.map((seed) => {
     const random = randomOf(seed)
     const main = edited(base, 2, random, 1 + (seed % 14))

@@ -1,0 +1,155 @@
+import { describe, expect, it } from 'vitest'
+import type { NodeTable } from '../document/index.ts'
+import type { NodeChange } from '../schema/index.ts'
+import { type MergeOptions, type MergeResolutions, mergeTables } from './index.ts'
+import { change, id, node, removal, smallDocument } from './testing.ts'
+
+const base = smallDocument()
+const at = (x: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 })
+const merge = (
+  main: NodeTable,
+  branch: NodeTable,
+  resolutions?: MergeResolutions,
+  options?: MergeOptions,
+) => {
+  const { result, merged } = mergeTables({ base, main, branch, direction: 'merge', resolutions }, options)
+  return { ...result, table: merged.toTable(), ids: result.conflicts.map((conflict) => conflict.id) }
+}
+const FRAME = ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const
+
+describe('a frame deleted on the branch and moved on main', () => {
+  const branch = change(base, ...removal(...FRAME), { guid: id('1:2'), opacity: 0.5 })
+  const main = change(base, { guid: id('1:10'), transform: at(40) })
+
+  it('is one conflict, and the frame stays with all its layers until somebody picks', () => {
+    const { table, conflicts, unresolved, chunks } = merge(main, branch)
+    expect(conflicts).toMatchObject([{ id: 'removed:1:10', removedOn: 'branch' }])
+    expect(unresolved).toEqual(['removed:1:10'])
+    expect(chunks[conflicts[0].chunk]).toMatchObject({ displayNode: '1:10', conflicts: unresolved })
+    expect(FRAME.every((key) => table.get(key))).toBe(true)
+    expect(table.get('1:2')!.opacity).toBe(0.5)
+  })
+
+  it('goes or stays as picked', () => {
+    const [gone, kept] = (['branch', 'main'] as const).map((side) =>
+      merge(main, branch, { 'removed:1:10': side }),
+    )
+    expect([gone.unresolved, kept.unresolved]).toEqual([[], []])
+    expect(FRAME.some((key) => gone.table.get(key))).toBe(false)
+    expect(kept.table.get('1:10')!.transform).toEqual(at(40))
+  })
+
+  it('takes along what was made in it, but not what was moved into it', () => {
+    const more = change(main, node('2:1', '1:11', '~'), {
+      guid: id('1:24'),
+      parentIndex: { guid: id('1:10'), position: '~' },
+    })
+    const { table } = merge(more, branch, { 'removed:1:10': 'branch' })
+    expect(table.get('2:1')).toBeUndefined()
+    expect(table.get('1:24')!.parentIndex!.guid).toEqual(id('1:20'))
+  })
+})
+
+it('puts the layers of a dissolved group back when the group stays', () => {
+  const out = (['1:12', '1:13'] as const).map((key) => ({
+    guid: id(key),
+    parentIndex: { guid: id('1:10'), position: key },
+    transform: at(5),
+  }))
+  const branch = change(base, ...out, ...removal('1:11'))
+  const main = change(base, { guid: id('1:11'), transform: at(40) })
+  const kept = merge(main, branch, { 'removed:1:11': 'main' }).table
+  expect(kept.get('1:12')!.parentIndex!.guid).toEqual(id('1:11'))
+  const gone = merge(main, branch, { 'removed:1:11': 'branch' }).table
+  expect([gone.get('1:11'), gone.get('1:12')!.transform]).toEqual([undefined, at(5)])
+})
+
+it('brings back a component that the other side made an instance of', () => {
+  const branch = change(
+    base,
+    node('3:1', '0:1', '~', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
+  )
+  const { table, ids } = merge(change(base, ...removal('1:2', '1:1')), branch)
+  expect([ids, table.get('1:1')?.type, table.get('1:2')?.type]).toEqual([[], 'SYMBOL', 'TEXT'])
+})
+
+describe('fields and items', () => {
+  const both = (main: NodeChange, branch: NodeChange, key: '1:10' | '1:15' | '1:30' = '1:10') =>
+    merge(change(base, { guid: id(key), ...main }), change(base, { guid: id(key), ...branch }))
+  const override = (path: '1:2' | '1:9', more: NodeChange): NodeChange => ({
+    symbolData: { symbolID: id('1:1'), symbolOverrides: [{ guidPath: { guids: [id(path)] }, ...more }] },
+  })
+  const plugin = (pluginID: string): NodeChange => ({ pluginData: [{ pluginID, key: 'a', value: pluginID }] })
+  const mode = (localID: number) => ({ id: { sessionID: 9, localID }, name: 'Dark' })
+  const light = { id: id('1:39'), name: 'Light' }
+
+  it.each<[string, string[], NodeChange, NodeChange, ('1:10' | '1:15' | '1:30')?]>([
+    ['different fields', [], { opacity: 0.5 }, { name: 'A' }],
+    ['equal values', [], { opacity: 0.5 }, { opacity: 0.5 }],
+    ['another value each', ['field:1:10:opacity'], { opacity: 0.5 }, { opacity: 0.2 }],
+    ['times of edits', [], { editInfo: { lastEditedAt: 1 } }, { editInfo: { lastEditedAt: 2 } }],
+    ['different overrides', [], override('1:2', { opacity: 0.5 }), override('1:9', { opacity: 0.2 }), '1:15'],
+    [
+      'one override',
+      ['item:1:15:symbolData:1:2#opacity'],
+      override('1:2', { opacity: 0.5 }),
+      override('1:2', { opacity: 0.2 }),
+      '1:15',
+    ],
+    ['different plugins', [], plugin('a'), plugin('b')],
+    [
+      'a mode each',
+      [],
+      { variableSetModes: [light, mode(1)] },
+      { variableSetModes: [light, mode(2)] },
+      '1:30',
+    ],
+  ])('%s: %j', (_, expected, main, branch, key) => expect(both(main, branch, key).ids).toEqual(expected))
+
+  it('holds the items of both, the value of the receiving file and the latest time', () => {
+    const modes = both({ variableSetModes: [light, mode(1)] }, { variableSetModes: [light, mode(2)] }, '1:30')
+    expect(modes.table.get('1:30')!.variableSetModes).toEqual([light, mode(2), mode(1)])
+    const frame = both(
+      { opacity: 0.5, editInfo: { lastEditedAt: 1 } },
+      { opacity: 0.2, editInfo: { lastEditedAt: 2 } },
+    )
+    expect(frame.table.get('1:10')).toMatchObject({ opacity: 0.5, editInfo: { lastEditedAt: 2 } })
+  })
+})
+
+it('gives layers that came to the same place keys of their own', () => {
+  const { table } = merge(change(base, node('2:1', '0:1', '%')), change(base, node('3:1', '0:1', '%')))
+  const [first, second] = (['2:1', '3:1'] as const).map((key) => table.get(key)!.parentIndex!.position!)
+  expect([first, second > first]).toEqual(['%', true])
+})
+
+it('keeps an outlined text apart from a text written anew', () => {
+  const main = change(base, { guid: id('1:14'), textData: { characters: 'New' } })
+  const branch = change(base, { guid: id('1:14'), type: 'VECTOR', clearedFields: [15] })
+  expect(merge(main, branch).ids).toEqual(['type:1:14:type'])
+  expect(merge(main, branch).table.get('1:14')).toMatchObject({
+    type: 'TEXT',
+    textData: { characters: 'New' },
+  })
+  expect(merge(main, branch, { 'type:1:14:type': 'branch' }).table.get('1:14')!.type).toBe('VECTOR')
+})
+
+it('takes the newer of two library versions whole', () => {
+  const copy = (version: string, more: NodeChange) =>
+    change(
+      base,
+      node('9:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'L', key: 'K', version, ...more }),
+      node(version === 'v2' ? '9:2' : '9:3', '9:1', '!'),
+    )
+  const [main, branch] = [copy('v2', { opacity: 0.5 }), copy('v3', { cornerRadius: 4 })]
+  const libraryVersion = (_: string, __: string, version: string) => Number(version.slice(1))
+  const { table, ids } = merge(main, branch, undefined, { libraryVersion })
+  expect([ids, table.get('9:1')!.opacity, table.get('9:2'), table.get('9:3')?.name]).toEqual([
+    [],
+    undefined,
+    undefined,
+    '9:3',
+  ])
+  const older = merge(branch, main, undefined, { libraryVersion })
+  expect([older.table.get('9:1')!.version, older.batch.nodeChanges]).toEqual(['v3', []])
+})

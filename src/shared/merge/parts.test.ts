@@ -1,0 +1,179 @@
+import { describe, expect, it } from 'vitest'
+import { NodeTable } from '../document/index.ts'
+import { MODEL, type NodeChange } from '../schema/index.ts'
+import {
+  ABSENT,
+  batchOf,
+  CHUNK_DETAILS_MAX,
+  ChunkSet,
+  diff,
+  displayNodeOf,
+  keyedFields,
+  MergedTable,
+  MergeInvalidError,
+  mergeTables,
+  ORDER_ITEM,
+  validate,
+} from './index.ts'
+import { change, id, node, smallDocument } from './testing.ts'
+
+const base = smallDocument()
+const vector = (vectorNetworkBlob: number): NodeChange => ({
+  type: 'VECTOR',
+  vectorData: { vectorNetworkBlob },
+})
+const blobs = (...bytes: number[]) => bytes.map((byte) => ({ bytes: new Uint8Array([byte]) }))
+const interaction = (localID: number) => ({ id: { sessionID: 9, localID } })
+const fieldId = (name: string) => MODEL.def('NodeChange').byName.get(name)!.value
+
+describe('differences', () => {
+  const compare = (a: NodeChange, b: NodeChange) => {
+    const [old, now] = [a, b].map((more) => change(base, node('9:1', '0:1', '~', more)))
+    return diff(old, now).deltas.get('9:1')
+  }
+
+  it.each<[string, NodeChange, NodeChange]>([
+    ['missing and empty list', {}, { prototypeInteractions: [] }],
+    ['missing and default', {}, { opacity: 1, visible: true }],
+    [
+      'nothing among items',
+      { prototypeInteractions: [interaction(1)] },
+      { prototypeInteractions: [null!, interaction(1)] },
+    ],
+  ])('finds none: %s', (_, a, b) => expect(compare(a, b)).toBeUndefined())
+
+  it('tells a change of kind from a new node, and the order of items from the items', () => {
+    expect(compare({ type: 'RECTANGLE' }, { type: 'VECTOR' })!.phase).toBe('updated')
+    expect(compare({ type: 'TEXT' }, { type: 'FRAME' })!.phase).toBe('created')
+    const lists = [
+      [1, 2],
+      [2, 1],
+    ].map((list) => ({ prototypeInteractions: list.map(interaction) }))
+    expect(compare(lists[0], lists[1])!.items.map(({ itemKey }) => itemKey)).toEqual([ORDER_ITEM])
+  })
+
+  it('compares blobs by their bytes', () => {
+    const tables = [blobs(7, 8), blobs(8, 7)].map((list, i) =>
+      NodeTable.fromMessage({ nodeChanges: [node('9:1', '0:1', '!', vector(i))], blobs: list }),
+    )
+    expect(diff(tables[0], tables[1]).deltas.size).toBe(0)
+  })
+
+  it('takes an instance apart and puts it together again', () => {
+    const named = keyedFields().get('symbolData')!
+    const symbolData: NodeChange['symbolData'] = {
+      symbolID: id('1:1'),
+      symbolOverrides: [
+        { guidPath: { guids: [id('1:2'), id('1:9')] }, overrideLevel: 2, opacity: 0.5, name: 'A' },
+        { guidPath: { guids: [] }, visible: false },
+      ],
+    }
+    const items = named.items(symbolData)
+    expect([...items.keys()]).toEqual(['.symbolID', '1:2/1:9~2#opacity', '1:2/1:9~2#name', '#visible'])
+    expect(named.rebuild(symbolData, items, items.keys())).toEqual(symbolData)
+    // as another comparison, which never saw the paths, does it
+    expect(keyedFields().get('symbolData')!.rebuild(ABSENT, items, items.keys())).toEqual(symbolData)
+    expect(named.rebuild(symbolData, new Map(), [])).toBe(ABSENT)
+  })
+})
+
+describe('batch', () => {
+  const head = change(base, node('9:1', '0:1', '~', { opacity: 0.5, description: 'x', exportSettings: [] }))
+
+  it('clears fields, writes defaults and replaces what became another kind', () => {
+    const merged = new MergedTable(head)
+    merged.set('9:1', {
+      guid: id('9:1'),
+      type: 'FRAME',
+      name: '9:1',
+      parentIndex: head.get('9:1')!.parentIndex,
+    })
+    merged.set('1:14', { ...head.get('1:14'), type: 'FRAME' })
+    merged.set('1:12', { ...head.get('1:12'), type: 'VECTOR' })
+    const { nodeChanges } = batchOf(head, merged)
+    const of = (key: string) =>
+      nodeChanges!.filter(({ guid }) => `${guid!.sessionID}:${guid!.localID}` === key)
+    expect(of('9:1')).toEqual([{ guid: id('9:1'), opacity: 1, clearedFields: [fieldId('description')] }])
+    expect(of('1:14').map(({ phase }) => phase)).toEqual(['REMOVED', 'CREATED'])
+    expect(of('1:12')).toEqual([{ guid: id('1:12'), type: 'VECTOR' }])
+  })
+
+  it('removes from the inside out, creates from the outside in and sends each blob once', () => {
+    const merged = new MergedTable(head)
+    for (const key of ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const) merged.delete(key)
+    const blob = merged.addBlob(new Uint8Array([5]))
+    merged.set('8:3', node('8:3', '8:2', '!', vector(blob)))
+    merged.set('8:2', node('8:2', '8:1', '!', vector(blob)))
+    merged.set('8:1', node('8:1', '0:1', '!'))
+    const batch = batchOf(head, merged)
+    const order = batch.nodeChanges!.map(({ guid }) => guid!.sessionID * 100 + guid!.localID)
+    expect(order).toEqual([112, 113, 111, 114, 115, 110, 801, 802, 803])
+    expect(batch.blobs).toEqual(blobs(5))
+  })
+})
+
+describe('chunks', () => {
+  it('shows a change under its design, collection or library copy', () => {
+    const copies = change(
+      base,
+      node('9:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'a' }),
+      node('9:2', '9:1', '!'),
+      node('9:3', '9:2', '!', { sourceLibraryKey: 'b' }),
+      node('9:5', '9:6', '!'),
+      node('9:6', '9:5', '!'),
+    )
+    const shown = (['1:12', '1:31', '9:3', '0:1', '7:7', '9:5'] as const).map((key) =>
+      displayNodeOf(copies, key),
+    )
+    expect(shown).toEqual(['1:10', '1:30', '9:1', '0:1', '7:7', '9:6'])
+  })
+
+  it('follows the pages and their layers, later ones last', () => {
+    const set = new ChunkSet([base], () => null)
+    for (const key of ['1:20', '1:30', '1:10', '0:1', '0:0', '7:7'] as const) set.chunk(key)
+    expect(set.finish().map(({ displayNode }) => displayNode)).toEqual([
+      '0:0',
+      '7:7',
+      '0:1',
+      '1:10',
+      '1:20',
+      '1:30',
+    ])
+    expect(set.chunk('1:1').index).toBe(6)
+    expect(set.get('1:30')!.canvasIsInternal).toBe(true)
+  })
+
+  it('lists so many details and no more', () => {
+    const many = Array.from({ length: CHUNK_DETAILS_MAX + 20 }, (_, i) => node(`3:${i + 1}`, '1:10', '~'))
+    const branch = change(base, ...many)
+    const { chunks, stats } = mergeTables({ base, main: base, branch, direction: 'merge' }).result
+    expect(chunks.map(({ details }) => details!.length)).toEqual([CHUNK_DETAILS_MAX])
+    expect(stats.created).toBe(many.length)
+  })
+})
+
+it('refuses a document with orphans, pages in frames and loops', () => {
+  const merged = new MergedTable(base)
+  merged.delete('1:1')
+  merged.set('1:10', node('1:10', '1:11', '!'))
+  merged.set('0:2', node('0:2', '1:20', '!', { type: 'CANVAS' }))
+  merged.set('8:1', node('8:1', '8:8', '!'))
+  let refusal: unknown
+  try {
+    validate(merged, base)
+  } catch (error) {
+    refusal = error
+  }
+  expect(refusal).toBeInstanceOf(MergeInvalidError)
+  expect((refusal as MergeInvalidError).guids).toEqual(['0:2', '1:10', '1:2', '8:1'])
+})
+
+it('keeps what it is not told to remove', () => {
+  const merged = new MergedTable(base)
+  const record = merged.get('1:2')!
+  merged.delete('1:2')
+  expect([...merged.childrenOf('1:1')]).toEqual([])
+  merged.set('1:2', record)
+  expect([[...merged.keys()].filter((key) => key === '1:2').length, merged.get('1:2')]).toEqual([1, record])
+  expect(diff(merged.toTable(), base).deltas.size).toBe(0)
+})
