@@ -58,6 +58,14 @@ async function join(first: RoomPeer[] = []) {
       showsCursors: () => choices.cursors,
       followsSpotlight: () => choices.follows,
     },
+    {
+      microphone: () => Promise.reject(new Error('none')),
+      connection: () => {
+        throw new Error('nobody else is in the call')
+      },
+      play: () => ({ level: () => 0, end() {} }),
+      close() {},
+    },
   )
   presence.start()
   await vi.advanceTimersByTimeAsync(0)
@@ -183,15 +191,17 @@ test('pointers glide, rest, and are drawn only when something moved', async () =
   expect(frames()).toEqual([])
 })
 
-test('an organisation can forbid the chat while it is open', async () => {
+test('an organisation can forbid the chat and the call while they are open', async () => {
   const { presence, sent, hear } = await join()
   presence.setChat('one\ntwo\nthree')
+  await presence.joinAudio()
   await vi.advanceTimersByTimeAsync(100)
-  expect(sent.at(-1)!.chat).toBe('two\nthree')
-  hear({ policy: { cursorChat: false, audio: true } })
+  expect(sent.at(-1)).toMatchObject({ chat: 'two\nthree', audio: { muted: true } })
+  hear({ policy: { cursorChat: false, audio: false } })
   presence.setChat('psst')
+  await presence.joinAudio()
   await vi.advanceTimersByTimeAsync(100)
-  expect(sent.at(-1)).not.toHaveProperty('chat')
+  expect(Object.keys(sent.at(-1)!)).toEqual(['cursor', 'page', 'selection', 'view'])
 })
 
 test('faces: one for each program, in the order of what they do', () => {

@@ -2,6 +2,7 @@ import type { Peer } from '../../../../../engine/index.ts'
 import type { RoomPeer, RoomPolicy, RoomRole } from '../../../../shared/cloud/room.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { Store } from '../../controller/store.ts'
+import { AudioCall, type AudioDevices, type AudioState } from './audio-call.ts'
 import { Cursors } from './cursors.ts'
 import { cleanChat, type PresenceData, tidyPresence, type ViewPoint } from './data.ts'
 import { dedupePeers, type PresencePerson, personOf } from './people.ts'
@@ -58,9 +59,10 @@ export interface PresenceState extends Omit<RoomState, 'peers' | 'me'> {
   spotlightSince: number | null
   offer: { person: PresencePerson; switching: boolean; at: number | null } | null
   askedBy: PresencePerson | null
+  audio: AudioState
 }
 
-const ALONE: PresenceState = {
+const ALONE: Omit<PresenceState, 'audio'> = {
   shared: false,
   role: null,
   connection: 'offline',
@@ -80,7 +82,8 @@ const KEEP_MS = 5000
 
 /** Who else is in the file, what they do, and what this person lets them see. */
 export class Presence {
-  readonly #state = new Store<PresenceState>(ALONE)
+  readonly audio: AudioCall
+  readonly #state: Store<PresenceState>
   readonly #cursors = new Cursors()
   #room: RoomState | null = null
   #watching: Watching = FREE
@@ -98,10 +101,19 @@ export class Presence {
   constructor(
     private readonly room: RoomLine,
     private readonly screen: PresenceScreen,
-  ) {}
+    devices: AudioDevices,
+  ) {
+    this.audio = new AudioCall(devices, (to, data) => void room.signal(to, data).catch(() => {}))
+    this.#state = new Store<PresenceState>({ ...ALONE, audio: this.audio.get() })
+    this.audio.subscribe(() => {
+      this.#state.set({ audio: this.audio.get() })
+      this.#connect()
+      this.changed()
+    })
+  }
 
-  readonly get = this.#state.get
-  readonly subscribe = this.#state.subscribe
+  readonly get = (): PresenceState => this.#state.get()
+  readonly subscribe = (listener: () => void): (() => void) => this.#state.subscribe(listener)
 
   start(): void {
     if (this.#unwatch) return
@@ -120,6 +132,7 @@ export class Presence {
   }
 
   stop(): void {
+    this.audio.leave()
     this.#unwatch?.()
     this.#unwatch = null
     clearTimeout(this.#sending)
@@ -158,7 +171,7 @@ export class Presence {
   }
 
   #snapshot(): PresenceData {
-    const { following, spotlightSince } = this.get()
+    const { following, spotlightSince, audio } = this.get()
     return tidyPresence({
       cursor: this.#pointer,
       page: this.screen.page(),
@@ -167,6 +180,7 @@ export class Presence {
       ...(spotlightSince !== null && { spotlight: true }),
       ...(following && { observing: following.id }),
       ...(this.#chat !== null && this.chatAllowed && { chat: this.#chat }),
+      ...(audio.inCall && { audio: { muted: audio.muted } }),
     })
   }
 
@@ -179,6 +193,25 @@ export class Presence {
     if (text !== null && !this.chatAllowed) return
     this.#chat = text === null ? null : cleanChat(text)
     this.changed()
+  }
+
+  get audioAllowed(): boolean {
+    return this.#room?.policy?.audio !== false
+  }
+
+  async joinAudio(): Promise<void> {
+    if (this.#room && this.audioAllowed) await this.audio.join()
+    // the rules may have changed while the browser asked for the microphone
+    if (!this.audioAllowed) this.audio.leave()
+  }
+
+  /** With everybody who is in the call. */
+  #connect(): void {
+    const { me, peers } = this.get()
+    this.audio.sync(
+      me,
+      peers.filter(({ presence }) => presence?.audio).map(({ id }) => id),
+    )
   }
 
   // ---------------------------------------------------------------- following
@@ -226,9 +259,10 @@ export class Presence {
   // ---------------------------------------------------------------- what the others do
 
   #hear(from: number, data: unknown): void {
+    const kind = (data as { kind?: unknown } | null)?.kind
+    if (kind === 'rtc' && (this.audioAllowed || this.get().audio.inCall)) this.audio.signal(from, data)
     const person = this.get().peers.find(({ id }) => id === from)
-    if (person && (data as { kind?: unknown } | null)?.kind === 'ask-spotlight')
-      this.#watch(asked(this.#watching, person.who, Date.now()))
+    if (person && kind === 'ask-spotlight') this.#watch(asked(this.#watching, person.who, Date.now()))
   }
 
   #take(room: RoomState): void {
@@ -237,6 +271,7 @@ export class Presence {
     // the room may have lost what was sent before
     if (old?.me !== room.me || old?.connection !== room.connection) this.#sent = ''
     if (!this.chatAllowed) this.#chat = null
+    if (!this.audioAllowed) this.audio.leave()
     this.#refresh()
     if (room.shared) this.changed()
     if (this.get().following) this.followNow()
@@ -255,6 +290,7 @@ export class Presence {
     const peers = [...kept.values()].map(({ person }) => person)
     this.#cursors.hear(peers, now)
     this.#watch(peopleChanged(this.#watching, peers, now, this.screen.followsSpotlight()), peers)
+    this.#connect()
   }
 
   #watch(watching: Watching, peers = this.get().peers): void {

@@ -1,0 +1,48 @@
+import type { AudioDevices } from './audio-call.ts'
+
+/** Bins of the frequency picture that tells how loud somebody is: half of this. */
+const FFT_SIZE = 256
+
+/** The browser's own microphone, connections and speakers. */
+export function browserAudio(iceServers: RTCIceServer[] = []): AudioDevices {
+  let context: AudioContext | null = null
+
+  function meterOf(stream: MediaStream): () => number {
+    try {
+      context ??= new AudioContext()
+      const analyser = context.createAnalyser()
+      analyser.fftSize = FFT_SIZE
+      context.createMediaStreamSource(stream).connect(analyser)
+      const bins = new Uint8Array(analyser.frequencyBinCount)
+      return () => {
+        analyser.getByteFrequencyData(bins)
+        return bins.reduce((sum, bin) => sum + bin, 0) / bins.length
+      }
+    } catch {
+      return () => 0
+    }
+  }
+
+  return {
+    microphone: () =>
+      navigator.mediaDevices.getUserMedia({
+        audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true },
+      }),
+    connection: () => new RTCPeerConnection({ iceServers }),
+    play(stream) {
+      const player = new Audio()
+      player.srcObject = stream
+      player.play().catch(() => {})
+      return {
+        level: meterOf(stream),
+        end() {
+          player.srcObject = null
+        },
+      }
+    },
+    close() {
+      context?.close().catch(() => {})
+      context = null
+    },
+  }
+}
