@@ -107,10 +107,10 @@ test.each<[string, string, unknown]>([
 })
 
 test('fields have names that people know', () => {
-  expect(['fillPaints', 'strokeWeight', 'minSize'].map(fieldLabel)).toEqual([
+  expect(['fillPaints', 'strokeWeight', 'maskType'].map(fieldLabel)).toEqual([
     'Fill',
     'Stroke weight',
-    'Min size',
+    'Mask type',
   ])
 })
 

@@ -9,6 +9,7 @@ import { collab } from './collab.ts'
 import { commands } from './commands.ts'
 import { components } from './components.ts'
 import { convert } from './convert.ts'
+import { dev } from './dev.ts'
 import { ds } from './ds.ts'
 import { editor } from './editor.ts'
 import { files } from './files.ts'
@@ -29,6 +30,7 @@ import { variables } from './variables.ts'
 /** Every area's Turkish texts in one table; where two areas hold the same text, the later one wins. */
 export const TR: Catalogue = {
   ...motion,
+  ...dev,
   ...variables,
   ...brands,
   ...access,

@@ -1,0 +1,143 @@
+import { type CodePart, variableParts } from '../code-variables.ts'
+import type { CodeLanguage, CodeLine, CodeSection } from '../inspection.ts'
+import { UNITS, type UnitSettings } from '../units.ts'
+
+/** Code as the panel shows it, and the menu in which a developer chooses its language. Labels are English, for `t`. */
+
+export const LANGUAGE_NAME: Readonly<Record<CodeLanguage, string>> = {
+  css: 'CSS',
+  swiftui: 'SwiftUI',
+  uikit: 'UIKit',
+  compose: 'Compose',
+  xml: 'XML',
+}
+const PLATFORM = { css: 'web', swiftui: 'ios', uikit: 'ios', compose: 'android', xml: 'android' } as const
+
+/** Sections are also called after words of the design: those keep their names. */
+export const SECTION_NAMES: ReadonlySet<string> = new Set([
+  ...['Layout', 'Position', 'Other', 'Typography', 'Style', 'Text', 'View', 'Variables'],
+])
+
+const HINTS: Readonly<Record<string, string>> = {
+  single_paint: 'The layer has several fills. Only the first one is written.',
+  unsupported_gradient_paint: 'Gradients can’t be written here. This is the gradient’s first color.',
+  unsupported_paint: 'This fill can’t be written as a color.',
+  leading_trim: 'Not all browsers support this property yet.',
+  transform_included_in_svg: 'The layer’s rotation is part of the SVG.',
+}
+export const hintText = (id: string): string | null => (Object.hasOwn(HINTS, id) ? HINTS[id]! : null)
+
+/** The lines that show, and how many more there are. */
+export function shownLines(
+  { lines, collapseAfterIndex = Number.POSITIVE_INFINITY }: CodeSection,
+  unfolded: boolean,
+): { lines: readonly CodeLine[]; hidden: number } {
+  const shown = unfolded ? lines : lines.slice(0, collapseAfterIndex)
+  return { lines: shown, hidden: lines.length - shown.length }
+}
+
+export interface ShownCode {
+  /** With its colon; empty where a line isn't a declaration. */
+  property: string
+  value: CodePart[]
+  end: string
+}
+
+export function shownCode(code: string, language: CodeSection['language']): ShownCode {
+  const colon = language === 'css' && !/^\s*\/\*/.test(code) ? code.indexOf(': ') : -1
+  if (colon < 0) return { property: '', value: variableParts(code || ' ', language), end: '' }
+  const end = code.endsWith(';') ? ';' : ''
+  const value = code.slice(colon + 2, code.length - end.length)
+  return { property: code.slice(0, colon + 2), value: variableParts(value, language), end }
+}
+
+/** A language that a plugin writes. */
+export interface PluginLanguage {
+  pluginId: string
+  pluginName: string
+  label: string
+  value: string
+}
+export const pluginLanguageId = ({ pluginId, value }: PluginLanguage): string =>
+  `${encodeURIComponent(pluginId)}/${encodeURIComponent(value)}`
+
+interface Item {
+  id: string
+  label: string
+  checked?: boolean
+  items?: Item[]
+}
+export type CodeMenuEntry = '-' | { header: string } | Item
+
+export interface CodeChoice {
+  language: CodeLanguage
+  units: UnitSettings
+  plugins: readonly PluginLanguage[]
+  /** Takes the place of the language while it is chosen. */
+  plugin: PluginLanguage | null
+}
+
+export function codeMenu({ language, units, plugins, plugin }: CodeChoice): CodeMenuEntry[] {
+  const chosen = plugin && pluginLanguageId(plugin)
+  const own = (value: CodeLanguage): Item => ({
+    id: `lang:${value}`,
+    label: LANGUAGE_NAME[value],
+    checked: !plugin && value === language,
+  })
+  const platform = (id: 'ios' | 'android', label: string, items: Item[]): Item => ({
+    id,
+    label,
+    checked: items.some(({ checked }) => checked),
+    items,
+  })
+  const isShared = ({ label }: PluginLanguage) => plugins.filter((each) => each.label === label).length > 1
+  const others = plugins.map((each) => ({
+    id: `plugin:${pluginLanguageId(each)}`,
+    label: isShared(each) ? `${each.label} (${each.pluginName})` : each.label,
+    checked: pluginLanguageId(each) === chosen,
+  }))
+  return [
+    own('css'),
+    platform('ios', 'iOS', [own('swiftui'), own('uikit')]),
+    platform('android', 'Android', [own('compose'), own('xml')]),
+    ...(others.length ? (['-', { header: 'Plugins' }, ...others] as const) : []),
+    '-',
+    { header: 'Settings' },
+    ...UNITS[language].map(({ value, label }) => ({
+      id: `unit:${value}`,
+      label,
+      checked: units.unit[language] === value,
+    })),
+    { id: 'scale', label: 'Set unit scale…' },
+  ]
+}
+
+export type CodeMenuChoice =
+  { language: CodeLanguage } | { plugin: PluginLanguage | null } | { units: UnitSettings } | 'scale'
+
+/** What choosing an entry means; null for those that only open. */
+export function codeMenuChoice(id: string, { language, units, plugins }: CodeChoice): CodeMenuChoice | null {
+  if (id === 'scale') return 'scale'
+  const [kind, value] = [id.slice(0, id.indexOf(':')), id.slice(id.indexOf(':') + 1)]
+  if (kind === 'lang' && Object.hasOwn(LANGUAGE_NAME, value)) return { language: value as CodeLanguage }
+  if (kind === 'unit') return { units: { ...units, unit: { ...units.unit, [language]: value } } }
+  // it may have gone while the menu was open
+  if (kind === 'plugin') return { plugin: plugins.find((each) => pluginLanguageId(each) === value) ?? null }
+  return null
+}
+
+export const NATIVE_SCALES: readonly { value: number; label: string }[] = [0.5, 0.75, 1, 1.5, 2, 3, 4].map(
+  (value) => ({ value, label: `${value}x` }),
+)
+const SCALE_DESCRIPTIONS = {
+  web: 'Pixels for one rem: the font size of the page’s root.',
+  ios: 'Pixels of the design for one point.',
+  android: 'Pixels of the design for one density-independent pixel.',
+} as const
+export const scaleDescription = (language: CodeLanguage): string => SCALE_DESCRIPTIONS[PLATFORM[language]]
+
+/** The entry that a stored scale shows as. */
+export const nativeScaleOf = (scale: number): number =>
+  NATIVE_SCALES.find(({ value }) => Math.abs(value - scale) < 1e-6)?.value ?? 1
+/** A typed number as the scale of CSS. */
+export const cssScaleOf = (entered: number): number => Math.max(0.1, Math.round(entered * 100) / 100)

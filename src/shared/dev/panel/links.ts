@@ -1,0 +1,74 @@
+import { DEV_RESOURCE_LIMIT, DEV_RESOURCE_URL_LENGTH, type DevResourceRecord } from '../resource.ts'
+
+/** Links that developers put on layers: which ones are taken, and how they look. */
+
+export type LinkSite = 'github' | 'jira' | 'storybook' | 'linear' | 'vuzir' | 'link'
+
+const isAt = (host: string, domain: string) => host === domain || host.endsWith(`.${domain}`)
+
+const SITES: readonly (readonly [site: LinkSite, is: (host: string) => boolean])[] = [
+  ['github', (host) => isAt(host, 'github.com') || host.endsWith('.github.io')],
+  ['jira', (host) => host.endsWith('.atlassian.net') || host.startsWith('jira.')],
+  ['storybook', (host) => host.includes('storybook') || host.endsWith('.chromatic.com')],
+  ['linear', (host) => isAt(host, 'linear.app')],
+  ['vuzir', (host) => isAt(host, 'vuzir.com')],
+]
+
+/** Marks of the sites that have no icon. */
+export const SITE_GLYPHS: Readonly<Partial<Record<LinkSite, string>>> = {
+  github: 'GH',
+  jira: 'JI',
+  storybook: 'SB',
+  linear: 'LN',
+}
+
+export function siteOf(url: string): LinkSite {
+  if (!URL.canParse(url)) return 'link'
+  const host = new URL(url).hostname.toLowerCase()
+  return SITES.find(([, is]) => is(host))?.[0] ?? 'link'
+}
+
+/** The address in a typed text; null for what no browser should open. Ask before opening too: others store links. */
+export function linkOf(text: string): string | null {
+  const link = text.trim()
+  if (!/^https?:\/\//i.test(link) || /\s/.test(link) || !URL.canParse(link)) return null
+  const { href } = new URL(link)
+  return href.length <= DEV_RESOURCE_URL_LENGTH ? href : null
+}
+
+/** What a link is called when its page tells no title: the end of its path, else its site. */
+export function fallbackName(url: string): string {
+  const { hostname, pathname } = new URL(url)
+  const last = pathname.split('/').filter(Boolean).at(-1)
+  const site = hostname.replace(/^www\./, '')
+  if (!last) return site
+  try {
+    return `${decodeURIComponent(last)} · ${site}`
+  } catch {
+    return `${last} · ${site}`
+  }
+}
+
+/** A text as a new link of a layer, or why it can't be one. The typed text stays in its field then. */
+export function newLink(
+  text: string,
+  own: readonly Pick<DevResourceRecord, 'url'>[],
+): { url: string } | { refused: string } {
+  const url = linkOf(text)
+  if (!url) return { refused: 'Enter a link that starts with https://' }
+  if (own.length >= DEV_RESOURCE_LIMIT) return { refused: 'You can add up to 10 links to a layer.' }
+  if (own.some((each) => each.url === url)) return { refused: 'This link has already been added.' }
+  return { url }
+}
+
+/** What an edit changes; null where nothing does. */
+export function editedLink(
+  record: Pick<DevResourceRecord, 'name' | 'url'>,
+  fields: { name: string; link: string },
+): { patch: { name?: string; url?: string } | null } | { refused: string } {
+  const url = linkOf(fields.link)
+  if (!url) return { refused: 'Enter a link that starts with https://' }
+  const name = fields.name.trim()
+  const patch = { ...(name !== record.name && { name }), ...(url !== record.url && { url }) }
+  return { patch: Object.keys(patch).length ? patch : null }
+}

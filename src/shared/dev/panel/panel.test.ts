@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import { DEFAULT_UNITS } from '../units.ts'
+import {
+  type CodeChoice,
+  codeMenu,
+  codeMenuChoice,
+  cssScaleOf,
+  nativeScaleOf,
+  shownCode,
+  shownLines,
+} from './code.ts'
+import { layerRows, openedFor, pagesNamed, pressedSelection } from './layers.ts'
+import { editedLink, fallbackName, newLink, siteOf } from './links.ts'
+
+test('a long section shows its first lines until it is unfolded', () => {
+  const section = (count: number) => ({
+    name: 'Layout',
+    language: 'css' as const,
+    lines: Array.from({ length: count }, () => ({ code: 'a', indent: 0 })),
+    collapseAfterIndex: 20,
+  })
+  expect(shownLines(section(30), false)).toMatchObject({ lines: { length: 20 }, hidden: 10 })
+  expect(shownLines(section(30), true).hidden).toBe(0)
+  expect(shownLines(section(20), false).hidden).toBe(0)
+})
+
+test('a declaration is told apart from its value, and variables from both', () => {
+  expect(shownCode('color: var(--brand, #000);', 'css')).toEqual({
+    property: 'color: ',
+    value: [{ text: 'var(' }, { text: '--brand', variable: true }, { text: ', #000)' }],
+    end: ';',
+  })
+  expect(shownCode('/* Style: Heading */', 'css').property).toBe('')
+  expect(shownCode('', 'css').value).toEqual([{ text: ' ' }])
+  expect(shownCode('frame(width: 10)', 'swift').property).toBe('')
+})
+
+test('the menu offers languages, those of plugins, and the units of the language', () => {
+  const react = (pluginId: string, pluginName: string) => ({
+    pluginId,
+    pluginName,
+    label: 'React',
+    value: 'react',
+  })
+  const plugins = [react('1', 'Alpha'), react('2', 'Beta')]
+  const choice: CodeChoice = { language: 'css', units: DEFAULT_UNITS, plugins, plugin: plugins[1]! }
+  const labels = codeMenu(choice).map((entry) =>
+    entry === '-' ? '-' : 'header' in entry ? entry.header : `${entry.label}${entry.checked ? ' ✓' : ''}`,
+  )
+  expect(labels).toEqual([
+    ...['CSS', 'iOS', 'Android', '-', 'Plugins', 'React (Alpha)', 'React (Beta) ✓'],
+    ...['-', 'Settings', 'px ✓', 'rem', 'Set unit scale…'],
+  ])
+  for (const entry of codeMenu(choice))
+    if (entry !== '-' && 'id' in entry && !entry.items)
+      expect(codeMenuChoice(entry.id, choice)).not.toBeNull()
+  expect(codeMenuChoice('unit:rem', choice)).toMatchObject({ units: { unit: { css: 'rem', swiftui: 'pt' } } })
+  expect(codeMenuChoice('plugin:1/react', { ...choice, plugins: [] })).toEqual({ plugin: null })
+  expect([0.004, 16.257].map(cssScaleOf)).toEqual([0.1, 16.26])
+  expect([2.0000001, 7].map(nativeScaleOf)).toEqual([2, 1])
+})
+
+test('layers show where their parents are open', () => {
+  const nodes = new Map([
+    ['a', { parent: null, children: ['b'] }],
+    ['b', { parent: 'a', children: ['c'] }],
+    ['c', { parent: 'b', children: [] }],
+  ])
+  const opened = openedFor(new Set(), ['c'], (id) => nodes.get(id)?.parent ?? null)
+  const rows = layerRows({ roots: ['a', 'gone'], nodes }, opened, new Set(['b']))
+  expect(rows.map(({ id, depth, open, selected, within }) => [id, depth, open, selected, within])).toEqual([
+    ['a', 0, true, false, false],
+    ['b', 1, true, true, false],
+    ['c', 2, null, false, true],
+  ])
+  expect(pressedSelection(['a', 'b'], 'a', true)).toEqual(['b'])
+  expect(pressedSelection(['a'], 'c', true)).toEqual(['a', 'c'])
+  expect(pagesNamed([{ name: 'Homepage' }, { name: 'Icons' }], ' HOME ')).toHaveLength(1)
+})
+
+test('only web addresses become links', () => {
+  const own = [{ url: 'https://example.com/a' }]
+  for (const text of [
+    'javascript:alert(1)',
+    'example.com',
+    'https://a b',
+    'file:///etc/hosts',
+    `https://a.b/${'x'.repeat(3000)}`,
+  ])
+    expect(newLink(text, own), text).toEqual({ refused: 'Enter a link that starts with https://' })
+  expect(newLink(' https://example.com/b ', own)).toEqual({ url: 'https://example.com/b' })
+  expect(newLink('https://example.com/a', own)).toHaveProperty('refused', 'This link has already been added.')
+  expect(newLink('https://example.com/z', Array(10).fill(own[0]))).toHaveProperty('refused')
+  const record = { name: 'A', url: own[0]!.url }
+  expect(editedLink(record, { name: ' ', link: record.url })).toEqual({ patch: { name: '' } })
+  expect(editedLink(record, { name: 'A', link: record.url })).toEqual({ patch: null })
+})
+
+test.each([
+  ['https://github.com/a/b', 'github'],
+  ['https://a.github.io', 'github'],
+  ['https://notgithub.com', 'link'],
+  ['https://team.atlassian.net/browse/AB-1', 'jira'],
+  ['https://storybook.example.com', 'storybook'],
+  ['nothing', 'link'],
+])('%s is a link to %s', (url, site) => {
+  expect(siteOf(url)).toBe(site)
+})
+
+test('a link without a title is called after its address', () => {
+  expect(fallbackName('https://www.example.com/docs/Big%20button?x=1')).toBe('Big button · example.com')
+  expect(fallbackName('https://example.com/%E0')).toBe('%E0 · example.com')
+  expect(fallbackName('https://example.com/')).toBe('example.com')
+})

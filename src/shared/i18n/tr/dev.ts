@@ -1,0 +1,86 @@
+import type { Catalogue } from '../runtime.ts'
+
+/** Turkish for Dev Mode: statuses, comparisons, code settings, links. */
+export const dev: Catalogue = {
+  // statuses
+  'In progress': 'Devam ediyor',
+  'In review': 'İncelemede',
+  'Ready for dev': 'Geliştirmeye hazır',
+  Completed: 'Tamamlandı',
+  Cancelled: 'İptal edildi',
+  'No status': 'Durum yok',
+  'Mark as ready for dev': 'Geliştirmeye hazır olarak işaretle',
+  'Mark as completed': 'Tamamlandı olarak işaretle',
+  'Set status': 'Durumu ayarla',
+  'Remove status': 'Durumu kaldır',
+  '“{name}” marked {status}': '“{name}” işaretlendi: {status}',
+  '{n} designs marked {status}': '{n} tasarım işaretlendi: {status}',
+  'Recent activity': 'Son etkinlik',
+  'Name (A-Z)': 'Ad (A-Z)',
+  'No designs have a status.': 'Durumu olan tasarım yok.',
+  'No designs are marked “{status}”.': '“{status}” olarak işaretlenmiş tasarım yok.',
+  'Open in Dev Mode': 'Geliştirici Modunda aç',
+  'Show in focus view': 'Odak görünümünde göster',
+
+  // comparisons
+  'Compare changes': 'Değişiklikleri karşılaştır',
+  'Done with changes': 'Değişiklikler tamam',
+  'Edited after it was marked {status}. Its changes are listed below.':
+    'Şu durumla işaretlendikten sonra düzenlendi: {status}. Değişiklikler aşağıda.',
+  Edited: 'Düzenlendi',
+  Previous: 'Önceki',
+  Current: 'Şimdiki',
+  On: 'Açık',
+  Off: 'Kapalı',
+  Parent: 'Üst katman',
+  'Text resizing': 'Metin boyutlandırma',
+  'Text align': 'Metin hizalama',
+  'Vertical align': 'Dikey hizalama',
+  'Component properties': 'Bileşen özellikleri',
+  'Fill style': 'Dolgu stili',
+  'Guide style': 'Kılavuz stili',
+  'Resizing along the layout': 'Yerleşim yönünde boyutlandırma',
+  'Resizing across the layout': 'Yerleşime dik boyutlandırma',
+  'Alignment along the layout': 'Yerleşim yönünde hizalama',
+  'Alignment across the layout': 'Yerleşime dik hizalama',
+  'Alignment of rows': 'Satırların hizası',
+  'Fills its container along the layout': 'Yerleşim yönünde kapsayıcıyı doldurur',
+  'Fills its container across the layout': 'Yerleşime dik yönde kapsayıcıyı doldurur',
+  'Place in auto layout': 'Otomatik yerleşimdeki yeri',
+  'Strokes take space': 'Konturlar yer kaplar',
+  'Shows what lies outside': 'Dışarıda kalanı gösterir',
+  'Horizontal constraint': 'Yatay kısıtlama',
+  'Vertical constraint': 'Dikey kısıtlama',
+  'Smallest size': 'En küçük boyut',
+  'Largest size': 'En büyük boyut',
+  'Stroke ends': 'Kontur uçları',
+  'Stroke corners': 'Kontur köşeleri',
+  'Letter case': 'Büyük/küçük harf',
+  'Text decoration': 'Metin süslemesi',
+  Truncation: 'Kısaltma',
+  'Type features on': 'Açık yazı tipi özellikleri',
+  'Type features off': 'Kapalı yazı tipi özellikleri',
+  Scrolling: 'Kaydırma',
+  'When scrolling': 'Kaydırırken',
+  Locked: 'Kilitli',
+  'Mask type': 'Maske türü',
+
+  // code
+  'Set unit scale…': 'Birim ölçeğini ayarla…',
+  'The layer has several fills. Only the first one is written.':
+    'Katmanın birden çok dolgusu var. Yalnızca ilki yazılır.',
+  'Gradients can’t be written here. This is the gradient’s first color.':
+    'Gradyanlar burada yazılamaz. Bu, gradyanın ilk rengidir.',
+  'This fill can’t be written as a color.': 'Bu dolgu renk olarak yazılamaz.',
+  'Not all browsers support this property yet.': 'Bu özelliği henüz her tarayıcı desteklemiyor.',
+  'The layer’s rotation is part of the SVG.': 'Katmanın dönüşü SVG’nin içindedir.',
+  'Pixels for one rem: the font size of the page’s root.': 'Bir rem kaç piksel: sayfa kökünün yazı boyutu.',
+  'Pixels of the design for one point.': 'Bir punto için tasarımdaki piksel sayısı.',
+  'Pixels of the design for one density-independent pixel.':
+    'Yoğunluktan bağımsız bir piksel için tasarımdaki piksel sayısı.',
+
+  // links
+  'Enter a link that starts with https://': 'https:// ile başlayan bir bağlantı girin',
+  'You can add up to 10 links to a layer.': 'Bir katmana en çok 10 bağlantı ekleyebilirsiniz.',
+  'This link has already been added.': 'Bu bağlantı zaten eklenmiş.',
+}
