@@ -219,6 +219,13 @@ export class CloudLinks {
     return Object.entries((await this.#load()).links)
   }
 
+  /** Whether a file has work that its room lacks. */
+  async hasUnsent(fileKey: string): Promise<boolean> {
+    const record = this.record(fileKey)
+    if (!record) return false
+    return record.pendingUpload === true || (await this.host.file(fileKey).own(record.acked)).length > 0
+  }
+
   /** The local file that is a copy of a room's. */
   copyOf(roomKey: string): string | null {
     return Object.keys(this.#links).find((fileKey) => this.#links[fileKey]!.key === roomKey) ?? null

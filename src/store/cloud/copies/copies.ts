@@ -15,14 +15,14 @@ export interface CopiesHost {
   newFileKey(): string
   /** A new file with a room's document as it is: the room's changes name its layers. */
   create(file: { fileKey: string; name: string; snapshot: Uint8Array; message: Message }): Promise<unknown>
+  /** False where bringing it was interrupted. */
+  hasDocument(fileKey: string): Promise<boolean>
   /** Puts a room's document in the place of a file's own. */
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
   headSeq(fileKey: string): Promise<number>
   /** Null for a file that isn't here any more. */
   name(fileKey: string): string | null
   isOpen(fileKey: string): boolean
-  /** This copy's own changes after an entry of its journal. */
-  own(fileKey: string, after: number): Promise<unknown[]>
   /** The images of a new copy come behind it. */
   follow(fileKey: string, document: Message): Promise<void>
   /** A tab may wait for the copy already. */
@@ -57,7 +57,13 @@ export class Copies {
   ): Promise<string> {
     const { links, host } = this
     const known = (await links.records()).find(([, record]) => record.key === key)?.[0]
-    if (known !== undefined && host.name(known) !== null) {
+    if (known !== undefined && host.name(known) === null) await links.unlink(known)
+    else if (known !== undefined) {
+      if (!(await host.hasDocument(known))) {
+        const { role } = links.record(known)!
+        await links.unlink(known)
+        await this.linkInto(known, key, role)
+      }
       if (fresh)
         await this.refill(known).catch((error) => host.log('warn', "couldn't refresh a shared copy", error))
       return known
@@ -133,9 +139,8 @@ export class Copies {
   async refill(fileKey: string): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
-    const isFree = async () =>
-      !host.isOpen(fileKey) && (await host.own(fileKey, record!.acked)).length === 0 && !host.isOpen(fileKey)
-    if (!record || record.pendingUpload || !(await isFree())) return
+    const isFree = async () => !(await links.hasUnsent(fileKey)) && !host.isOpen(fileKey)
+    if (!record || !(await isFree())) return
     const { seq, message, document } = await this.#read(record.key)
     // somebody may have opened it meanwhile
     if (links.record(fileKey) !== record || record.since > seq || !(await isFree())) return

@@ -1,0 +1,193 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import { encodeMessage } from '../../src/shared/schema/index.ts'
+import { cloudOnDisk } from '../../src/store/cloud/on-disk.ts'
+import { LocalStore } from '../../src/store/root.ts'
+import { openSession } from '../accounts/sessions.ts'
+import { createUser } from '../accounts/users.ts'
+import { random } from '../secrets.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  for (const end of ends) await end()
+  await cloud.stop()
+})
+
+/** An account that nobody used before. */
+async function newcomer() {
+  const { service } = cloud
+  const email = `${random(8)}@example.com`
+  const { id } = await createUser(service, service.db, {
+    email,
+    name: 'Ada',
+    provider: 'dev',
+    confirmed: true,
+  })
+  const login = async () =>
+    (await openSession(service, service.db, { userId: id, guest: false, client: 'test', ip: '127.0.0.1' }))
+      .token
+  return { id, login }
+}
+
+/** A computer with a workspace on disk. Its files' journals aren't connected to their rooms. */
+async function computer() {
+  const workspaceDir = await mkdtemp(join(tmpdir(), 'mirelo-drafts-'))
+  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+  const net = { isDown: false, refuse: /^$/ }
+  const services = cloudOnDisk(store, {
+    time: {
+      now: () => performance.now(),
+      after(ms, run) {
+        const timer = setTimeout(run, ms)
+        return () => clearTimeout(timer)
+      },
+    },
+    connect: () => ({ send() {}, close() {} }),
+    journal: async () => {},
+    client: {
+      readDelays: [],
+      async fetch(url, init) {
+        if (net.isDown || net.refuse.test(`${init!.method} ${url}`)) throw new TypeError('fetch failed')
+        return fetch(url, init)
+      },
+      sleep: async () => {},
+    },
+  })
+  ends.push(async () => {
+    await services.close()
+    await store.shutdown()
+    await rm(workspaceDir, { recursive: true })
+  })
+  const api = store.api({})
+  const { drafts } = services
+  return {
+    ...services,
+    store,
+    api,
+    net,
+    async signIn(token: string) {
+      await services.setSession({ server: cloud.service.origin, token })
+      await drafts.sync()
+    },
+    file: (name: string) => [...store.ws.files.values()].find((file) => file.name === name),
+    async draw(fileKey: string, name: string, image?: string) {
+      const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
+      const node: NodeChange = { guid: { sessionID, localID: 1 }, phase: 'CREATED', type: 'FRAME', name }
+      if (image) node.fillPaints = [{ type: 'IMAGE', image: { hash: Buffer.from(image, 'hex') } }]
+      const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: [node] })
+      await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+      await api.files.close(fileKey, sessionID)
+    },
+    async layers(fileKey: string) {
+      const { table } = await store.documents.snapshots.headTable(fileKey)
+      return [...table.nodes.values()].flatMap(({ type, name }) =>
+        type === 'FRAME' && name !== 'Thumbnail' ? [name] : [],
+      )
+    },
+  }
+}
+
+it('brings the files of a computer to every device of their owner, with their images', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer()]
+  const work = await here.api.workspace.createFolder({ name: 'Work', parentId: null })
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan', folderId: work.id })
+  const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(7))
+  await here.draw(fileKey, 'Card', sha1)
+  await here.signIn(await ada.login())
+  expect(here.file('Work / Plan')).toMatchObject({ fileKey, folderId: null, cloud: { uid: ada.id } })
+  expect(here.drafts.status).toMatchObject({ online: true, checked: true, migration: null })
+
+  await there.signIn(await ada.login())
+  const copy = there.file('Work / Plan')!
+  expect(copy.cloud).toMatchObject({ remote: true })
+  await there.drafts.ensureLocal(copy.fileKey)
+  expect(await there.layers(copy.fileKey)).toEqual(['Card'])
+  await there.images.downloads.whenIdle()
+  expect(await there.api.blobs.has([sha1])).toEqual([true])
+
+  // a new name that was given offline outlives the old one's return
+  there.net.isDown = true
+  await there.api.workspace.renameFile(copy.fileKey, 'Master plan')
+  await there.drafts.renamed(copy.fileKey)
+  there.net.isDown = false
+  await there.drafts.sync()
+  await here.drafts.sync()
+  expect([there.file('Master plan')?.cloud, here.file('Master plan')?.fileKey]).toEqual([
+    { uid: ada.id, key: copy.cloud!.key },
+    fileKey,
+  ])
+})
+
+it('leaves an upload to the computer that began it, and never drops what is only there', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer()]
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.draw(fileKey, 'Card')
+  here.net.refuse = /PUT .*snapshot/
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+  const copy = there.file('Plan')!
+  await expect(there.drafts.ensureLocal(copy.fileKey)).rejects.toMatchObject({ code: 'unavailable' })
+  expect(await here.drafts.clearCache()).toMatchObject({ files: 1, pinned: 1 })
+  expect(await here.layers(fileKey)).toEqual(['Card'])
+
+  here.net.refuse = /^$/
+  here.links.live(fileKey)?.stop()
+  await expect.poll(() => here.uploads.finish(fileKey)).toBe('done')
+  await there.drafts.ensureLocal(copy.fileKey)
+  expect(await there.layers(copy.fileKey)).toEqual(['Card'])
+})
+
+it('drops documents that the cloud has, and gets them again', async () => {
+  const [here, ada] = [await computer(), await newcomer()]
+  const files = await Promise.all(
+    ['Old', 'Open', 'Changed'].map((name) => here.api.workspace.createFile({ name })),
+  )
+  const [old, open, changed] = files.map(({ fileKey }) => fileKey) as [string, string, string]
+  await here.draw(old, 'Card')
+  await here.signIn(await ada.login())
+  await here.draw(changed, 'Not sent')
+  await here.api.files.open(open, { mode: 'edit' })
+  await expect(here.drafts.setCacheLimit(200 * 1024 ** 2)).rejects.toThrow('at least 256 MB')
+  expect(await here.drafts.clearCache()).toMatchObject({ files: 2, pinned: 2 })
+  expect([old, open, changed].map((key) => here.store.ws.files.get(key)?.cloud?.remote)).toEqual([
+    true,
+    undefined,
+    undefined,
+  ])
+  here.net.isDown = true
+  await expect(here.drafts.ensureLocal(old)).rejects.toThrow('“Old” isn')
+  here.net.isDown = false
+  await here.drafts.ensureLocal(old)
+  expect(await here.layers(old)).toEqual(['Card'])
+})
+
+it('a draft that was deleted elsewhere goes to the trash, unless it has work that nobody else has', async () => {
+  const [here, ada] = [await computer(), await newcomer()]
+  const files = await Promise.all(['Sent', 'Changed'].map((name) => here.api.workspace.createFile({ name })))
+  const [sent, changed] = files.map(({ fileKey }) => fileKey) as [string, string]
+  const token = await ada.login()
+  await here.signIn(token)
+  await here.draw(changed, 'Not sent')
+  const keys = files.map(({ fileKey }) => here.links.record(fileKey)!.key)
+  for (const key of keys)
+    await cloud.call(null, 'DELETE /files/:key', {
+      params: { key },
+      headers: { authorization: `Bearer ${token}` },
+    })
+  await here.drafts.sync()
+  expect(here.store.ws.files.get(sent)).toMatchObject({ trashedAt: expect.any(Number) })
+  await here.drafts.sync()
+  expect(here.links.record(sent)).toBe(null)
+  const anew = here.store.ws.files.get(changed)!
+  expect([anew.trashedAt, keys.includes(anew.cloud!.key as string)]).toEqual([null, false])
+  expect(await here.layers(changed)).toEqual(['Not sent'])
+  expect(here.links.record(changed)).toMatchObject({ role: 'owner' })
+})

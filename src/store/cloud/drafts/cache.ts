@@ -1,0 +1,118 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+import type { PersonalHost } from '../../hosts/personal.ts'
+import type { SerialQueue } from '../../queue.ts'
+import type { CloudLinks } from '../links.ts'
+import { isRegistered, placeOf } from './place.ts'
+
+export const DEFAULT_CACHE_LIMIT_BYTES = 5 * 1024 ** 3
+export const MIN_CACHE_LIMIT_BYTES = 256 * 1024 ** 2
+
+export interface CacheInfo {
+  usedBytes: number
+  limitBytes: number
+  files: number
+  /** Those that stay whatever the limit says. */
+  pinned: number
+}
+
+/** How much of this computer's disk the drafts take that the cloud has as well. */
+export class DraftCache {
+  #limit: Promise<number> | null = null
+
+  constructor(
+    private readonly host: PersonalHost,
+    private readonly links: CloudLinks,
+    /** Where documents come and go one after the other. */
+    private readonly line: SerialQueue,
+    private readonly account: () => string | null,
+  ) {}
+
+  limit(): Promise<number> {
+    this.#limit ??= this.host.load().then(
+      (saved) => {
+        const limit = (saved as { limitBytes?: unknown } | null)?.limitBytes
+        return typeof limit === 'number' && limit > 0 ? limit : DEFAULT_CACHE_LIMIT_BYTES
+      },
+      () => DEFAULT_CACHE_LIMIT_BYTES,
+    )
+    return this.#limit
+  }
+
+  async setLimit(bytes: number): Promise<void> {
+    if (!Number.isFinite(bytes) || bytes < MIN_CACHE_LIMIT_BYTES)
+      throw new StoreError('invalid', t('The cache is at least 256 MB'))
+    const limitBytes = Math.floor(bytes)
+    await this.host.save({ v: 1, limitBytes })
+    this.#limit = Promise.resolve(limitBytes)
+    await this.evict()
+  }
+
+  async info(): Promise<CacheInfo> {
+    const cached = await this.#cached()
+    const pins = await Promise.all(cached.map(({ fileKey }) => this.#isPinned(fileKey)))
+    return {
+      usedBytes: cached.reduce((sum, { size }) => sum + size, 0),
+      limitBytes: await this.limit(),
+      files: cached.length,
+      pinned: pins.filter(Boolean).length,
+    }
+  }
+
+  /** The one opened longest ago first. */
+  async #cached(): Promise<{ fileKey: string; size: number }[]> {
+    const { host } = this
+    const files = host.metas().filter((meta) => {
+      const place = placeOf(meta)
+      return isRegistered(place) && !place.remote && place.uid === this.account()
+    })
+    const openedAt = ({ fileKey }: { fileKey: string }) => host.lastOpened(fileKey) ?? 0
+    files.sort((a, b) => openedAt(a) - openedAt(b))
+    const sizes = await Promise.all(files.map(({ fileKey }) => host.documentSize(fileKey).catch(() => 0)))
+    return files.map(({ fileKey }, i) => ({ fileKey, size: sizes[i]! }))
+  }
+
+  /** What is only here, or in use, never goes. A draft without a link may have been changed since it had one. */
+  async #isPinned(fileKey: string): Promise<boolean> {
+    const { host, links } = this
+    if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !links.record(fileKey)) return true
+    return links.hasUnsent(fileKey).catch(() => true)
+  }
+
+  /** Makes room within the limit, or drops all that may go. Answers how many went. */
+  async evict(all = false): Promise<number> {
+    const limit = await this.limit()
+    const cached = await this.#cached()
+    let used = cached.reduce((sum, { size }) => sum + size, 0)
+    let count = 0
+    for (const { fileKey, size } of cached) {
+      if (!all && used <= limit) break
+      if (!(await this.line.run(() => this.#drop(fileKey)))) continue
+      used -= size
+      count++
+    }
+    if (count > 0) this.host.log('info', `cloud: ${count} drafts left this computer`)
+    return count
+  }
+
+  async #drop(fileKey: string): Promise<boolean> {
+    const { host, links } = this
+    const meta = host.getMeta(fileKey)
+    const place = meta && placeOf(meta)
+    if (!place || (await this.#isPinned(fileKey))) return false
+    // wherever this is interrupted, the draft comes again when it is opened
+    await host.patchMeta(fileKey, { cloud: { ...place, remote: true } })
+    links.live(fileKey)?.stop()
+    try {
+      if (await this.#isPinned(fileKey)) throw new Error('somebody opened it')
+      await host.dropDocument(fileKey)
+    } catch (error) {
+      host.log('info', `${fileKey} stays in the cache`, error)
+      await host.patchMeta(fileKey, { cloud: { ...place } })
+      links.rejoin(fileKey)
+      return false
+    }
+    await links.unlink(fileKey)
+    return true
+  }
+}

@@ -1,0 +1,391 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { type FileMeta, isStoreError, StoreError } from '../../../shared/store/index.ts'
+import { isCanceled } from '../../../shared/store/transfers.ts'
+import type { PersonalHost } from '../../hosts/personal.ts'
+import { SerialQueue } from '../../queue.ts'
+import type { Copies } from '../copies/copies.ts'
+import type { Time } from '../link-host.ts'
+import type { CloudLinks } from '../links.ts'
+import { refusalCode } from '../refusals.ts'
+import type { Content, Uploads } from '../transfers/uploads.ts'
+import { type CacheInfo, DraftCache } from './cache.ts'
+import { type DraftPlace, isRegistered, placeOf } from './place.ts'
+import { DraftRefresh } from './refresh.ts'
+
+/** ms until what the service didn't take is tried again, and until a new document may push others out. */
+const RETRY = 60_000
+const EVICT_DELAY = 2000
+
+export interface DraftsStatus {
+  uid: string | null
+  /** The service was reached at the last try. */
+  online: boolean
+  /** The list was read, or couldn't be, since the account changed. */
+  checked: boolean
+  syncedAt: number | null
+  migration: { total: number; done: number; failed: number } | null
+}
+
+export type DraftsEvent = { type: 'status'; status: DraftsStatus } | { type: 'cache'; cache: CacheInfo }
+
+export interface DraftsParts {
+  host: PersonalHost
+  links: CloudLinks
+  uploads: Uploads
+  copies: Copies
+  content(fileKey: string): Promise<Content>
+  time: Time
+  tell(event: DraftsEvent): void
+}
+
+/** A signed-in person's drafts: in the cloud, listed on every device, with the documents that are used kept here. */
+export class PersonalDrafts {
+  readonly cache: DraftCache
+  readonly #refresh: DraftRefresh
+  /** Documents come and go one after the other. */
+  readonly #line = new SerialQueue()
+  #status: DraftsStatus = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
+  /** Grows with every change of account: what began before stops. */
+  #generation = 0
+  #syncing: Promise<void> | null = null
+  #again = false
+  #closed = false
+  #cancelRetry: (() => void) | null = null
+  #cancelEvict: (() => void) | null = null
+
+  constructor(private readonly parts: DraftsParts) {
+    const { host, links } = parts
+    this.cache = new DraftCache(host, links, this.#line, () => this.#status.uid)
+    this.#refresh = new DraftRefresh(host, links)
+  }
+
+  get status(): DraftsStatus {
+    return { ...this.#status }
+  }
+
+  #set(status: Partial<DraftsStatus>): void {
+    Object.assign(this.#status, status)
+    this.parts.tell({ type: 'status', status: this.status })
+  }
+
+  /** Whether nothing changed since that makes a long run pointless. */
+  #watch(): () => boolean {
+    const generation = this.#generation
+    return () => generation === this.#generation && !this.#closed && this.parts.links.signedIn
+  }
+
+  /** After each session that the links took. */
+  sessionChanged(): Promise<void> {
+    const { links, host } = this.parts
+    const uid = links.signedIn && !links.isGuest ? links.userId : null
+    if (uid !== this.#status.uid) {
+      this.#generation++
+      host.setAccount(uid)
+      this.#set({ uid, online: false, checked: false, migration: null })
+    }
+    return uid === null ? Promise.resolve() : this.sync()
+  }
+
+  /** Whoever asks while a round runs gets one more behind it. */
+  sync(): Promise<void> {
+    if (this.#syncing) this.#again = true
+    this.#syncing ??= this.#rounds().finally(() => {
+      this.#syncing = null
+    })
+    return this.#syncing
+  }
+
+  async #rounds(): Promise<void> {
+    const { log } = this.parts.host
+    do {
+      this.#again = false
+      const isCurrent = this.#watch()
+      const steps = [() => this.#migrate(), () => this.refresh(), () => this.#registerAll()]
+      for (const step of steps) {
+        if (!isCurrent() || this.#status.uid === null) break
+        await step().catch((error) => log('warn', 'cloud: a step of the sync failed', error))
+      }
+      this.#evictSoon(0)
+    } while (this.#again)
+  }
+
+  #drafts(test: (place: DraftPlace) => boolean): FileMeta[] {
+    const { uid } = this.#status
+    return this.parts.host.metas().filter((meta) => {
+      const place = placeOf(meta)
+      return place !== null && place.uid === uid && test(place)
+    })
+  }
+
+  /** The files of this computer become the account's drafts when it first signs in here. */
+  async #migrate(): Promise<void> {
+    const { host, links } = this.parts
+    const uid = this.#status.uid!
+    const isCurrent = this.#watch()
+    for (const meta of host.metas()) {
+      const { fileKey } = meta
+      if (meta.cloud || meta.space || meta.branch) continue
+      if (!isCurrent()) return
+      const link = links.record(fileKey)
+      if (link && (link.role !== 'owner' || (link.uid !== undefined && link.uid !== uid))) continue
+      // a library is published from its folder
+      const isLibrary = host.isLibrary(fileKey)
+      const name = isLibrary ? meta.name : [...host.folderPath(meta), meta.name].join(' / ')
+      const patch = { name, trashedAt: host.trashedAt(meta), folderId: isLibrary ? meta.folderId : null }
+      if (!link) {
+        const cloud = { uid, key: links.newRoomKey(fileKey), pendingCreate: true }
+        await host.patchMeta(fileKey, { ...patch, cloud })
+        continue
+      }
+      link.uid = uid
+      await links.keep()
+      await host.patchMeta(fileKey, { ...patch, cloud: { uid, key: link.key } })
+      if (name !== meta.name) await this.#refresh.sendName(fileKey)
+    }
+  }
+
+  /** A file that was made just now; its record comes with `asDraft`. */
+  async created(fileKey: string): Promise<void> {
+    await this.#register(fileKey)
+    this.#retryPending()
+  }
+
+  /** What the record of a new file gets while somebody is signed in. */
+  asDraft(fileKey: string): Pick<FileMeta, 'cloud'> | null {
+    const { uid } = this.#status
+    return uid === null
+      ? null
+      : { cloud: { uid, key: this.parts.links.newRoomKey(fileKey), pendingCreate: true } }
+  }
+
+  async #registerAll(): Promise<void> {
+    const pending = this.#drafts(({ pendingCreate }) => pendingCreate === true)
+    if (pending.length === 0) return
+    const isCurrent = this.#watch()
+    const migration = { total: pending.length, done: 0, failed: 0 }
+    this.#set({ migration })
+    for (const { fileKey } of pending) {
+      const isDone = await this.#register(fileKey)
+      if (!isCurrent()) return
+      migration[isDone ? 'done' : 'failed']++
+      this.#set({ migration: { ...migration } })
+      if (!isDone && !this.#status.online) break
+    }
+    if (migration.done + migration.failed === migration.total) this.#set({ migration: null })
+    this.#retryPending()
+  }
+
+  #retryPending(): void {
+    if (this.#drafts(({ pendingCreate }) => pendingCreate === true).length > 0) this.#retryLater()
+  }
+
+  async #register(fileKey: string): Promise<boolean> {
+    const { host, links, uploads } = this.parts
+    const meta = host.getMeta(fileKey)
+    const place = meta && placeOf(meta)
+    if (!place?.pendingCreate || place.uid !== this.#status.uid || !links.signedIn) return false
+    const { uid } = place
+    const link = links.record(fileKey)
+    if (link) {
+      await host.patchMeta(fileKey, { cloud: { uid, key: link.key } })
+      return true
+    }
+    const key = place.key ?? links.newRoomKey(fileKey)
+    if (place.key === null) await host.patchMeta(fileKey, { cloud: { ...place, key } })
+    const editorType = meta!.editorType === 'buzz' ? 'buzz' : undefined
+    let isRegistered = false
+    try {
+      const content = await this.parts.content(fileKey)
+      await uploads.share(
+        fileKey,
+        content,
+        async (key, name) => {
+          await links.client.call('POST /me/drafts', {
+            body: { key, name, ...(editorType && { editorType }) },
+          })
+          isRegistered = true
+          await host.patchMeta(fileKey, { cloud: { uid, key } })
+        },
+        key,
+      )
+      this.#status.online = true
+    } catch (error) {
+      if (!isRegistered) {
+        if (isStoreError(error) && error.code === 'offline') this.#status.online = false
+        // another file has the key: the next try makes a new one
+        if (refusalCode(error) === 'taken')
+          await host.patchMeta(fileKey, { cloud: { uid, key: null, pendingCreate: true } })
+        host.log('warn', `cloud: ${fileKey} wasn't registered`, error)
+        this.#set({})
+        return false
+      }
+      if (isCanceled(error)) return true
+    }
+    if (meta!.trashedAt !== null)
+      await links.client.call('POST /files/:key/trash', { params: { key } }).catch(() => {})
+    this.#set({})
+    return true
+  }
+
+  /** Reads which drafts the account has. */
+  async refresh(): Promise<DraftsStatus> {
+    const { uid } = this.#status
+    if (uid === null) return this.status
+    const { client } = this.parts.links
+    const isCurrent = this.#watch()
+    try {
+      const lists = await Promise.all([
+        client.call('GET /me/drafts', {}),
+        client.call('GET /me/drafts', { query: { trashed: '1' } }),
+      ])
+      if (!isCurrent()) return this.status
+      this.#set({ online: true, checked: true })
+      await this.#refresh.take(
+        uid,
+        lists.flatMap(({ drafts }) => drafts),
+        isCurrent,
+      )
+    } catch (error) {
+      if (isCurrent()) {
+        this.#noteOffline(error)
+        this.#retryLater()
+      }
+      throw error
+    }
+    if (isCurrent()) this.#set({ syncedAt: this.parts.host.now() })
+    return this.status
+  }
+
+  #noteOffline(error: unknown): void {
+    const isOffline = isStoreError(error) && error.code === 'offline'
+    this.#set({ checked: true, ...(isOffline && { online: false }) })
+  }
+
+  /** Brings a draft's document before anything reads it. */
+  ensureLocal(fileKey: string): Promise<void> {
+    return this.#line.run(async () => {
+      const { host, links, copies } = this.parts
+      const meta = host.getMeta(fileKey)
+      const place = meta && placeOf(meta)
+      if (!place?.remote) return
+      const offline = () =>
+        new StoreError(
+          'offline',
+          t("“{name}” isn't available offline. Connect to the internet to open it.", { name: meta!.name }),
+        )
+      if (!links.signedIn || place.key === null) throw offline()
+      try {
+        // left over where dropping the document was interrupted
+        await links.unlink(fileKey)
+        await copies.linkInto(fileKey, place.key)
+      } catch (error) {
+        if (!isStoreError(error) || error.code !== 'offline') throw error
+        this.#noteOffline(error)
+        throw offline()
+      }
+      const { remote: _, ...here } = place
+      await host.patchMeta(fileKey, { cloud: here })
+      this.#set({ online: true })
+      this.#evictSoon(EVICT_DELAY)
+    })
+  }
+
+  /** Before drafts go to the trash here, or come back: where the service can't be reached nothing changes. */
+  async trashFirst(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
+    const { host, links } = this.parts
+    for (const fileKey of fileKeys) {
+      const meta = host.getMeta(fileKey)
+      const place = meta && placeOf(meta)
+      if (!place || (meta!.trashedAt !== null) === isTrashed) continue
+      // deleted elsewhere, wanted here: it begins anew
+      if (place.onlyHere && !isTrashed)
+        await host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, pendingCreate: true } })
+      if (!isRegistered(place)) continue
+      const route = isTrashed ? 'POST /files/:key/trash' : 'POST /files/:key/restore'
+      await links.client.call(route, { params: { key: place.key } }).catch(unless('already'))
+    }
+  }
+
+  /** Before the trash is emptied. */
+  async deleteFirst(fileKeys: readonly string[]): Promise<void> {
+    const { host, links } = this.parts
+    for (const fileKey of fileKeys) {
+      const meta = host.getMeta(fileKey)
+      const place = meta && placeOf(meta)
+      if (isRegistered(place))
+        await links.client.call('DELETE /files/:key', { params: { key: place.key } }).catch(unless('gone'))
+    }
+  }
+
+  /** A draft got a new name here. */
+  async renamed(fileKey: string): Promise<void> {
+    const meta = this.parts.host.getMeta(fileKey)
+    if (meta && isRegistered(placeOf(meta))) await this.#refresh.sendName(fileKey)
+  }
+
+  /** The person canceled the upload: the next round doesn't begin it again. */
+  async left(fileKey: string): Promise<void> {
+    const meta = this.parts.host.getMeta(fileKey)
+    const place = meta && placeOf(meta)
+    if (place)
+      await this.parts.host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, onlyHere: true } })
+  }
+
+  /** A fresh copy took over a draft's room; the old one, with work of its own, becomes another draft. */
+  async replaced(fileKey: string, by: string): Promise<void> {
+    const { host } = this.parts
+    const meta = host.getMeta(fileKey)
+    if (!meta?.cloud) return
+    await host.patchMeta(by, { cloud: meta.cloud })
+    await host.patchMeta(fileKey, { cloud: null })
+  }
+
+  async setCacheLimit(bytes: number): Promise<CacheInfo> {
+    await this.cache.setLimit(bytes)
+    return this.#tellCache()
+  }
+
+  async clearCache(): Promise<CacheInfo> {
+    await this.cache.evict(true)
+    return this.#tellCache()
+  }
+
+  async #tellCache(): Promise<CacheInfo> {
+    const cache = await this.cache.info()
+    this.parts.tell({ type: 'cache', cache })
+    return cache
+  }
+
+  #evictSoon(delay: number): void {
+    if (this.#closed) return
+    this.#cancelEvict ??= this.parts.time.after(delay, () => {
+      this.#cancelEvict = null
+      this.cache
+        .evict()
+        .then(async (count) => {
+          if (count > 0) await this.#tellCache()
+        })
+        .catch((error) => this.parts.host.log('warn', 'cloud: eviction failed', error))
+    })
+  }
+
+  #retryLater(): void {
+    if (this.#closed) return
+    this.#cancelRetry ??= this.parts.time.after(RETRY, () => {
+      this.#cancelRetry = null
+      void this.sync()
+    })
+  }
+
+  /** Nothing new starts. */
+  close(): void {
+    this.#closed = true
+    this.#cancelRetry?.()
+    this.#cancelEvict?.()
+  }
+}
+
+/** Passes over one refusal: what was asked for had happened already. */
+const unless = (code: string) => (error: unknown) => {
+  if (refusalCode(error) !== code) throw error
+}

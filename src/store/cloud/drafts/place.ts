@@ -1,0 +1,34 @@
+import type { FileMeta } from '../../../shared/store/index.ts'
+
+/** Where a draft lives in the cloud, as the file's record keeps it. */
+export interface DraftPlace {
+  /** The account that it belongs to. */
+  uid: string
+  /** Its room; null while it has none. */
+  key: string | null
+  /** The service doesn't know of it yet. */
+  pendingCreate?: true
+  /** Its document isn't on this computer. */
+  remote?: true
+  /** It got a new name here that the service lacks. */
+  renamed?: true
+  /** It stays on this computer alone: the person canceled its upload, or it was deleted elsewhere. */
+  onlyHere?: true
+}
+
+export function placeOf({ cloud }: Pick<FileMeta, 'cloud'>): DraftPlace | null {
+  const { uid, key, pendingCreate, remote, renamed, onlyHere } = cloud ?? {}
+  if (typeof uid !== 'string') return null
+  return {
+    uid,
+    key: typeof key === 'string' ? key : null,
+    ...(pendingCreate === true && { pendingCreate }),
+    ...(remote === true && { remote }),
+    ...(renamed === true && { renamed }),
+    ...(onlyHere === true && { onlyHere }),
+  }
+}
+
+/** Whether the service knows the draft. */
+export const isRegistered = (place: DraftPlace | null): place is DraftPlace & { key: string } =>
+  place !== null && place.key !== null && !place.pendingCreate

@@ -1,0 +1,119 @@
+import type { Draft } from '../../../shared/cloud/records.ts'
+import type { FileMeta } from '../../../shared/store/index.ts'
+import type { PersonalHost } from '../../hosts/personal.ts'
+import type { CloudLinks } from '../links.ts'
+import { refusalCode } from '../refusals.ts'
+import { placeOf } from './place.ts'
+
+/** Brings this computer's records in line with what the service lists of an account's drafts. */
+export class DraftRefresh {
+  constructor(
+    private readonly host: PersonalHost,
+    private readonly links: CloudLinks,
+  ) {}
+
+  /** `isCurrent` says whether the account is still the one that the list was read for. */
+  async take(uid: string, listed: readonly Draft[], isCurrent: () => boolean): Promise<void> {
+    const own = new Map<string, FileMeta>()
+    const reserved = new Set<string>()
+    for (const meta of this.host.metas()) {
+      const place = placeOf(meta)
+      if (place?.uid !== uid || place.key === null) continue
+      if (place.pendingCreate) reserved.add(place.key)
+      else own.set(place.key, meta)
+    }
+    for (const draft of listed) {
+      if (!isCurrent()) return
+      const meta = own.get(draft.key)
+      own.delete(draft.key)
+      if (meta) await this.#update(meta, draft)
+      else if (!reserved.has(draft.key)) await this.#add(uid, draft)
+    }
+    for (const meta of own.values()) {
+      if (!isCurrent()) return
+      await this.#missing(meta).catch((error) =>
+        this.host.log('warn', `cloud: what became of ${meta.fileKey} is unknown`, error),
+      )
+    }
+  }
+
+  async #update(meta: FileMeta, draft: Draft): Promise<void> {
+    const { fileKey } = meta
+    const place = placeOf(meta)!
+    const patch: Partial<FileMeta> = {}
+    if (place.renamed) await this.sendName(fileKey)
+    else if (draft.name !== meta.name) patch.name = draft.name
+    if (draft.trashedAt !== meta.trashedAt) patch.trashedAt = draft.trashedAt
+    if (place.remote && draft.updatedAt > meta.updatedAt) patch.updatedAt = draft.updatedAt
+    if (draft.editorType === 'buzz' && meta.editorType !== 'buzz') patch.editorType = 'buzz'
+    else if (meta.editorType === 'buzz' && draft.editorType !== 'buzz')
+      void this.#patch(draft.key, { editorType: 'buzz' }).catch(() => {})
+    if (Object.keys(patch).length > 0) await this.host.patchMeta(fileKey, patch)
+  }
+
+  async #patch(key: string, body: { name?: string; editorType?: 'buzz' }): Promise<void> {
+    await this.links.client.call('PATCH /files/:key', { params: { key }, body })
+  }
+
+  /** A name that was given while the service couldn't be reached goes there before its own comes back. */
+  async sendName(fileKey: string): Promise<void> {
+    const meta = this.host.getMeta(fileKey)
+    const place = meta && placeOf(meta)
+    if (!place?.key) return
+    const { renamed: _, ...rest } = place
+    const isSent = await this.#patch(place.key, { name: meta!.name }).then(
+      () => true,
+      () => false,
+    )
+    if (this.host.getMeta(fileKey)?.name !== meta!.name) return
+    if (isSent === (place.renamed === true))
+      await this.host.patchMeta(fileKey, { cloud: isSent ? rest : { ...rest, renamed: true } })
+  }
+
+  async #add(uid: string, draft: Draft): Promise<void> {
+    const { host, links } = this
+    const { key, name, trashedAt, createdAt, updatedAt, editorType } = draft
+    const copy = links.copyOf(key)
+    const known = copy === null ? null : host.getMeta(copy)
+    if (!known) {
+      await host.addRemote({
+        name,
+        createdAt,
+        updatedAt,
+        trashedAt,
+        editorType,
+        cloud: { uid, key, remote: true },
+      })
+    } else if (!known.space) {
+      await host.patchMeta(known.fileKey, { cloud: { uid, key }, name, trashedAt, folderId: null })
+    }
+  }
+
+  /** The service lists a draft no more. Only its clear word takes a file away from here. */
+  async #missing(meta: FileMeta): Promise<void> {
+    const { host, links } = this
+    const { fileKey } = meta
+    const place = placeOf(meta)!
+    const params = { key: place.key! }
+    const role = await links.client.call('GET /files/:key', { params }).then(
+      (info) => info.role,
+      (error) => {
+        if (refusalCode(error) === 'gone') return null
+        throw error
+      },
+    )
+    if (role === 'owner') return
+    if (role !== null) return host.patchMeta(fileKey, { cloud: null })
+    if (host.isOpen(fileKey)) return
+    if (place.remote) return host.forget(fileKey)
+    const hasOwnWork = !links.record(fileKey) || (await links.hasUnsent(fileKey))
+    await links.unlink(fileKey)
+    // what the cloud never had goes there as a new draft; the rest can be had back from the trash
+    if (hasOwnWork) await host.patchMeta(fileKey, { cloud: null })
+    else
+      await host.patchMeta(fileKey, {
+        cloud: { uid: place.uid, key: null, onlyHere: true },
+        trashedAt: meta.trashedAt ?? host.now(),
+      })
+  }
+}

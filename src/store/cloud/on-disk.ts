@@ -1,0 +1,203 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { randomText } from '../../shared/cloud/keys.ts'
+import { messageImageHashes } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { decodeMessage } from '../../shared/schema/index.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import { readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import type { LocalStore } from '../root.ts'
+import { newFileKey } from '../workspace/rules.ts'
+import type { CloudClientParts } from './client.ts'
+import { Access } from './copies/access.ts'
+import { Copies } from './copies/copies.ts'
+import { PersonalDrafts } from './drafts/drafts.ts'
+import type { LinkHost, Time } from './link-host.ts'
+import { CloudLinks } from './links.ts'
+import { SharedImages } from './transfers/images.ts'
+import { Thumbnails } from './transfers/thumbnails.ts'
+import { UploadTracker } from './transfers/tracker.ts'
+import { Upkeep } from './transfers/upkeep.ts'
+import { type Content, Uploads } from './transfers/uploads.ts'
+
+export interface Outside {
+  time: Time
+  connect: LinkHost['connect']
+  /** As `LinkHost.journal`. */
+  journal(fileKey: string, make: Parameters<LinkHost['journal']>[0]): Promise<void>
+  client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
+}
+
+/** Files that stay connected though nobody has them open: they are likely to be opened next. */
+const RECENT = 8
+
+export type CloudOnDisk = ReturnType<typeof cloudOnDisk>
+
+/** The cloud's services over a workspace on disk. Each tells its events on the store's topics. */
+export function cloudOnDisk(store: LocalStore, outside: Outside) {
+  const { ws, documents, blobs, hosts, log } = store
+  const { dirs } = documents.store.parts
+  const { time } = outside
+  const personal = hosts.personal()
+  const saved = join(dirs.root, 'multiplayer.json')
+  const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
+  const tellFile = (d: object) => store.serviceEvents.emit({ topic: 'multiplayer', d })
+  const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
+  const imagesOf = (message: Uint8Array) => [...messageImageHashes(decodeMessage(message))]
+
+  const ownOf = async (fileKey: string, after: number): ReturnType<LinkHost['own']> => {
+    const { changes, complete } = await documents.store.changesAfter(fileKey, after)
+    // nobody may take work for sent that was folded into the document
+    if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
+    return changes.filter(({ kind }) => kind !== 'remote')
+  }
+
+  const links: CloudLinks = new CloudLinks(
+    {
+      load: () => readJsonOrNull(saved),
+      save: (state) => writeJsonAtomic(dirs.tmp, saved, state),
+      randomText: random,
+      setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
+      file: (fileKey) => ({
+        own: (after) => ownOf(fileKey, after),
+        journal: (make) => outside.journal(fileKey, make),
+        finishUpload: () => uploads.finish(fileKey),
+        sendImages: (message) => upkeep.sendImages(fileKey, imagesOf(message)),
+        fetchImages: (message) => images.fetchNow(fileKey, imagesOf(message)),
+        sendSnapshot: (seq, isAsInRoom) => upkeep.renew(fileKey, seq, isAsInRoom),
+        async savepoint() {
+          const key = links.record(fileKey)?.key
+          if (key) await links.client.call('POST /files/:key/savepoint', { params: { key } })
+        },
+        checkAccess: () => access.check(fileKey),
+      }),
+      async wanted(fileKeys) {
+        const here = fileKeys.filter((fileKey) => ws.files.has(fileKey))
+        const viewedAt = (fileKey: string) => ws.prefs.viewedAt[fileKey] ?? 0
+        const recent = new Set([...here].sort((a, b) => viewedAt(b) - viewedAt(a)).slice(0, RECENT))
+        const isWanted = async (fileKey: string) =>
+          recent.has(fileKey) ||
+          personal.isOpen(fileKey) ||
+          (await links.hasUnsent(fileKey).catch(() => true))
+        const wanted = await Promise.all(here.map(isWanted))
+        return here.filter((_, i) => wanted[i])
+      },
+      connect: outside.connect,
+      time,
+      log,
+      changed: (fileKey, state) => tellFile({ fileKey, state }),
+      hear: (fileKey, message) => tellFile({ fileKey, state: links.state(fileKey), message }),
+      ended: (fileKey, end) => void copies.ended(fileKey, end),
+      sessionEnded: (reason) => store.serviceEvents.emit({ topic: 'session', d: { reason } }),
+    },
+    { fetch: hosts.fetch, streams: true, ...outside.client },
+  )
+
+  const options = { sleep: outside.client?.sleep }
+  const tracker = new UploadTracker(time)
+  tracker.on((d) => store.serviceEvents.emit({ topic: 'uploads', d }))
+
+  /** The file as rooms keep it: snapshots on disk have that very form. */
+  const content = async (fileKey: string): Promise<Content> => {
+    const { path, seq, blobRefs } = await documents.snapshots.compactedHead(fileKey)
+    return { bytes: new Uint8Array(await readFile(path)), seq, images: blobRefs }
+  }
+  const files = {
+    name,
+    content,
+    image: (id: string) => blobs.get(id),
+    imageSizes: async (ids: string[]) => (await blobs.stat(ids)).map((stat) => stat?.size ?? null),
+    log,
+  }
+  const upkeep = new Upkeep(
+    links,
+    {
+      ...files,
+      thumbnail: (fileKey) =>
+        readFile(join(dirs.files, fileKey, 'thumbnail.png')).then(
+          (png) => new Uint8Array(png),
+          () => null,
+        ),
+    },
+    options,
+  )
+  const thumbnails = new Thumbnails(time, (fileKey) => upkeep.sendThumbnail(fileKey))
+  const uploads = new Uploads(
+    links,
+    tracker,
+    {
+      ...files,
+      async destination(fileKey) {
+        const folder = ws.files.get(fileKey)?.folderId
+        return (folder && ws.folders.get(folder)?.name) || t('Drafts')
+      },
+      landed: (fileKey) => void upkeep.sendThumbnail(fileKey),
+      left: (fileKey) => drafts.left(fileKey),
+    },
+    options,
+  )
+
+  const images = new SharedImages(
+    links,
+    tracker,
+    { name, has: (ids) => blobs.has(ids), put: (bytes) => blobs.put(bytes), log },
+    { ...options, onArrived: (sha1) => store.serviceEvents.emit({ topic: 'blobs', d: [sha1] }) },
+  )
+
+  const access = new Access(links, { gone: (fileKey) => drafts.left(fileKey) })
+  const copies = new Copies(links, access, {
+    newFileKey,
+    create: (file) => hosts.createSharedFile(file),
+    hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
+    async fill(fileKey, snapshot, message) {
+      if (await documents.extras.hasDocument(fileKey)) await documents.extras.dropDocument(fileKey)
+      await hosts.fillCloudFile(fileKey, snapshot, message)
+    },
+    headSeq: (fileKey) => personal.headSeq(fileKey),
+    name,
+    isOpen: (fileKey) => personal.isOpen(fileKey),
+    follow: (fileKey, document) => images.follow(fileKey, document),
+    opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
+    async replaced(fileKey, replacedBy, replacedWhy) {
+      await drafts.replaced(fileKey, replacedBy)
+      tellFile({ fileKey, state: links.state(fileKey), replacedBy, replacedWhy })
+    },
+    time,
+    log,
+  })
+
+  const drafts: PersonalDrafts = new PersonalDrafts({
+    host: personal,
+    links,
+    uploads,
+    copies,
+    content,
+    time,
+    tell: (d) => store.serviceEvents.emit({ topic: 'cloud', d }),
+  })
+
+  return {
+    links,
+    tracker,
+    uploads,
+    images,
+    access,
+    copies,
+    drafts,
+    thumbnails,
+    async setSession(session: { server: string; token: string } | null) {
+      const status = await links.setSession(session)
+      if (status.signedIn) void images.resume()
+      void drafts.sessionChanged()
+      return status
+    },
+    async close() {
+      drafts.close()
+      thumbnails.close()
+      uploads.close()
+      images.downloads.close()
+      tracker.close()
+      await links.close()
+    },
+  }
+}
