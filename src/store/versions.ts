@@ -71,7 +71,11 @@ export function renamedVersion(
 }
 
 /** A version as an open file: only to look at. */
-export function openedVersion(meta: FileMeta, record: VersionRecord, snapshot: Uint8Array): OpenedFile {
+export function openedVersion(
+  meta: FileMeta,
+  record: Pick<VersionRecord, 'seq' | 'derivedDataVersion'>,
+  snapshot: Uint8Array,
+): OpenedFile {
   return {
     meta: structuredClone(meta),
     mode: 'view',

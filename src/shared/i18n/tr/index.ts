@@ -4,6 +4,7 @@ import { actions } from './actions.ts'
 import { admin } from './admin.ts'
 import { app } from './app.ts'
 import { assets } from './assets.ts'
+import { branches } from './branches.ts'
 import { brands } from './brands.ts'
 import { collab } from './collab.ts'
 import { commands } from './commands.ts'
@@ -32,6 +33,7 @@ export const TR: Catalogue = {
   ...motion,
   ...dev,
   ...variables,
+  ...branches,
   ...brands,
   ...access,
   ...shared,

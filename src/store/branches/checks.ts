@@ -1,0 +1,31 @@
+import type { MergeDirection, MergeResolutions, MergeSide } from '../../shared/merge/index.ts'
+import type { BranchTab } from '../../shared/store/index.ts'
+import { invalid } from '../workspace/rules.ts'
+
+export type PreviewSide = 'base' | 'merged' | MergeSide
+
+/** Checks a word of a fixed set; `what` names it in the refusal. */
+const oneOf =
+  <T extends string>(what: string, words: readonly T[]) =>
+  (value: unknown): T => {
+    if (!words.includes(value as T)) throw invalid(`bad ${what} ${value}`)
+    return value as T
+  }
+
+export const checkTab = oneOf<BranchTab>('tab', ['active', 'archived', 'yours'])
+export const checkDirection = oneOf<MergeDirection>('direction', ['merge', 'update'])
+export const checkSide = oneOf<PreviewSide>('side', ['base', 'main', 'branch', 'merged'])
+export const checkVerdict = oneOf('verdict', ['approved', 'changes-suggested'])
+
+/** The sides that a person picked in conflicts. Ids that are no conflicts do no harm. */
+export function checkResolutions(value: unknown): MergeResolutions {
+  if (value == null) return {}
+  if (typeof value !== 'object' || Array.isArray(value))
+    throw invalid('Resolutions are a map of conflict ids to sides')
+  const entries = Object.entries(value)
+  for (const [id, side] of entries)
+    if (side !== 'main' && side !== 'branch') throw invalid(`bad side for ${id}`)
+  return Object.fromEntries(entries)
+}
+
+export const cleanText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')

@@ -1,0 +1,56 @@
+import type { NodeTable } from '../../shared/document/index.ts'
+import {
+  ABSENT,
+  type MergeConflict,
+  type MergeDirection,
+  type MergeResult,
+} from '../../shared/merge/index.ts'
+import { encodeMessage } from '../../shared/schema/index.ts'
+import type {
+  ConflictValue,
+  FileMeta,
+  MergePreview,
+  OpenedFile,
+  PreviewConflict,
+} from '../../shared/store/index.ts'
+import { openedVersion } from '../versions.ts'
+
+const crossing = (value: unknown): ConflictValue =>
+  value === ABSENT || value === undefined ? null : { value }
+
+const conflictForPages = (conflict: MergeConflict): PreviewConflict => ({
+  ...conflict,
+  base: crossing(conflict.base),
+  main: crossing(conflict.main),
+  branch: crossing(conflict.branch),
+})
+
+export interface PreviewedHeads {
+  previewId: string
+  direction: MergeDirection
+  mainHeadSeq: number
+  branchHeadSeq: number
+}
+
+/** What pages are shown of a merge. */
+export function previewForPages(
+  { previewId, direction, mainHeadSeq, branchHeadSeq }: PreviewedHeads,
+  { chunks, conflicts, unresolved, stats }: MergeResult,
+): MergePreview {
+  const heads = { previewId, direction, mainHeadSeq, branchHeadSeq }
+  return { ...heads, chunks, conflicts: conflicts.map(conflictForPages), unresolved, stats }
+}
+
+/** A document as a file that can only be looked at. */
+export const viewOf = (
+  meta: FileMeta,
+  snapshot: Uint8Array,
+  seq: number,
+  derivedDataVersion = 0,
+  schema?: Uint8Array,
+): OpenedFile => {
+  const opened = openedVersion(meta, { seq, derivedDataVersion }, snapshot)
+  return schema ? { ...opened, schema } : opened
+}
+
+export const snapshotOf = (table: NodeTable): Uint8Array => encodeMessage(table.toMessage())

@@ -1,0 +1,112 @@
+import { describe, expect, it } from 'vitest'
+import type { BranchReview } from '../../shared/store/index.ts'
+import { checkResolutions } from './checks.ts'
+import { archived, listed, merged, newBranch, restored, unmerged, updated, versionTexts } from './records.ts'
+import { answered, closed, requested, withdrawn } from './reviews.ts'
+
+const user = { id: 'me', name: 'Me' }
+const branch = newBranch({
+  branchFileKey: 'b',
+  mainFileKey: 'm',
+  name: 'Try',
+  user,
+  now: 10,
+  version: { id: 'v', seq: 4 },
+})
+const asks = (review: BranchReview | null, reviewerIds: unknown[], description?: string) =>
+  requested(review, { reviewerIds, description }, { user, now: 20, newId: () => 'r' })
+const says = (review: BranchReview, id: string | null, verdict: string, now = 30) =>
+  answered(review, { verdict, comment: ' fine ' }, { user: { id, name: null }, now })
+
+describe('a branch', () => {
+  it('is merged, brought back and merged again', () => {
+    const review = asks(null, ['a'])
+    const versions = { mergeVersionId: 'after', preMergeVersionId: 'before' }
+    const done = merged({ ...branch, review }, versions, user, 50)
+    expect(done).toMatchObject({
+      status: 'merged',
+      archivedAt: 50,
+      mergedBy: 'me',
+      review: { state: 'closed' },
+    })
+    expect(merged(archived(branch, 40), versions, user, 50).archivedAt).toBe(40)
+    expect(() => restored(done)).toThrow('Duplicate it instead')
+    expect(unmerged(done)).toMatchObject({
+      status: 'active',
+      archivedAt: null,
+      base: branch.base,
+      mergeVersionId: null,
+    })
+    expect(() => unmerged(branch)).toThrow("wasn't merged")
+    expect(() => unmerged({ ...done, branchKey: 'room' })).toThrow("can't be undone")
+  })
+
+  it('moves its base with an update, and names versions after itself', () => {
+    expect(updated(branch, 9, 60)).toMatchObject({
+      base: { mainSeq: 9, mainVersionId: null },
+      mainSeenSeq: 9,
+    })
+    expect(versionTexts(branch, { title: '  ', description: ' why ' })).toEqual({
+      title: 'Try',
+      description: 'why',
+    })
+  })
+
+  it('is listed by what became of it and by who made it', () => {
+    const others = { ...branch, branchFileKey: 'o', createdAt: 11, createdBy: { id: 'you', name: null } }
+    const all = [
+      branch,
+      others,
+      { ...archived(branch, 5), branchFileKey: 'x' },
+      { ...branch, mainFileKey: 'n' },
+    ]
+    const keys = (tab: 'active' | 'archived' | 'yours') =>
+      listed(all, 'm', tab, user).map(({ branchFileKey }) => branchFileKey)
+    expect([keys('active'), keys('archived'), keys('yours')]).toEqual([['o', 'b'], ['x'], ['b', 'x']])
+  })
+})
+
+describe('a review', () => {
+  it('asks each reviewer once and starts anew when asked for again', () => {
+    const first = asks(null, ['a', '', 'a', 7], 'Look')
+    expect(first).toMatchObject({
+      id: 'r',
+      state: 'in-review',
+      reviewers: [{ userId: 'a', verdict: 'pending' }],
+    })
+    const again = requested(says(first, 'a', 'approved'), {}, { user, now: 99, newId: () => 'other' })
+    expect(again).toEqual(first)
+    expect(requested(closed(again), {}, { user, now: 99, newId: () => 'other' })).toMatchObject({
+      id: 'other',
+      reviewers: [],
+      description: '',
+    })
+  })
+
+  it('stands as long as anybody wants changes', () => {
+    const asked = asks(null, ['a', 'b'])
+    const both = says(says(asked, 'a', 'changes-suggested'), 'b', 'approved', 40)
+    expect(both.state).toBe('changes-suggested')
+    const left = withdrawn(both, { id: 'a', name: null })
+    expect([left.state, withdrawn(left, { id: 'b', name: null }).state]).toEqual(['approved', 'in-review'])
+    expect(says(asked, null, 'approved').reviewers.at(-1)).toMatchObject({
+      userId: 'local',
+      comment: 'fine',
+      at: 30,
+    })
+  })
+
+  it('takes no answer once closed', () => {
+    const done = closed(closed(asks(null, ['a'])))
+    expect(() => says(done, 'a', 'approved')).toThrow('No review was requested')
+    expect(() => says(done, 'a', 'maybe')).toThrow('bad verdict maybe')
+    expect(() => closed(null)).toThrow('No review was requested')
+  })
+})
+
+it('takes picks as a map of conflicts to sides', () => {
+  expect(checkResolutions(null)).toEqual({})
+  expect(checkResolutions({ a: 'main', other: 'branch' })).toEqual({ a: 'main', other: 'branch' })
+  expect(() => checkResolutions([])).toThrow('a map of conflict ids')
+  expect(() => checkResolutions({ a: 'both' })).toThrow('bad side for a')
+})

@@ -1,0 +1,84 @@
+import { t } from '../../shared/i18n/index.ts'
+import type { BranchReview, BranchReviewer } from '../../shared/store/index.ts'
+import { invalid } from '../workspace/rules.ts'
+import { checkVerdict, cleanText } from './checks.ts'
+
+export interface Person {
+  id: string | null
+  name: string | null
+}
+
+type Review = BranchReview | null
+
+/** Who answers while signed out. */
+const LOCAL = 'local'
+const noReview = () => invalid(t('No review was requested'))
+export const isOpen = (review: Review): review is BranchReview => review !== null && review.state !== 'closed'
+
+/** Asks for a review, or once more: what everybody said before counts no longer. */
+export function requested(
+  review: Review,
+  input: { reviewerIds?: unknown; description?: unknown } | undefined,
+  { user, now, newId }: { user: Person; now: number; newId: () => string },
+): BranchReview {
+  const before = isOpen(review) ? review : null
+  const given = Array.isArray(input?.reviewerIds) ? input.reviewerIds : []
+  const ids = [...new Set(given)].filter((id): id is string => typeof id === 'string' && id !== '')
+  const known = before?.reviewers ?? []
+  return {
+    id: before?.id ?? newId(),
+    state: 'in-review',
+    requestedBy: user.id,
+    description: cleanText(input?.description) || (before?.description ?? ''),
+    createdAt: before?.createdAt ?? now,
+    reviewers: (ids.length > 0 ? ids : known.map(({ userId }) => userId)).map((userId) =>
+      pending(userId, known.find((each) => each.userId === userId)?.name ?? null),
+    ),
+  }
+}
+
+const pending = (userId: string, name: string | null): BranchReviewer => ({
+  userId,
+  name,
+  verdict: 'pending',
+  comment: '',
+  at: null,
+})
+
+export function answered(
+  review: Review,
+  input: { verdict?: unknown; comment?: unknown } | undefined,
+  { user, now }: { user: Person; now: number },
+): BranchReview {
+  const verdict = checkVerdict(input?.verdict)
+  if (!isOpen(review)) throw noReview()
+  const userId = user.id ?? LOCAL
+  const old = review.reviewers.find((each) => each.userId === userId) ?? pending(userId, user.name)
+  return withReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
+}
+
+/** Takes back what this person said. */
+export function withdrawn(review: Review, user: Person): BranchReview {
+  if (!isOpen(review)) throw noReview()
+  const old = review.reviewers.find(({ userId }) => userId === (user.id ?? LOCAL))
+  return old ? withReviewer(review, pending(old.userId, old.name)) : structuredClone(review)
+}
+
+export function closed(review: Review): BranchReview {
+  if (!review) throw noReview()
+  return { ...structuredClone(review), state: 'closed' }
+}
+
+function withReviewer(review: BranchReview, reviewer: BranchReviewer): BranchReview {
+  const isKnown = review.reviewers.some(({ userId }) => userId === reviewer.userId)
+  const reviewers = isKnown
+    ? review.reviewers.map((each) => (each.userId === reviewer.userId ? reviewer : each))
+    : [...review.reviewers, reviewer]
+  return { ...review, reviewers, state: stateOf(reviewers) }
+}
+
+/** One person's approval doesn't hide what another wants changed. */
+function stateOf(reviewers: readonly BranchReviewer[]): BranchReview['state'] {
+  const says = (verdict: BranchReviewer['verdict']) => reviewers.some((each) => each.verdict === verdict)
+  return says('changes-suggested') ? 'changes-suggested' : says('approved') ? 'approved' : 'in-review'
+}
