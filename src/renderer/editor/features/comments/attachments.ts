@@ -1,0 +1,90 @@
+import {
+  type AttachmentError,
+  checkAttachments,
+  isAttachmentVideo,
+  MAX_ATTACHMENT_IMAGE_BYTES,
+  MAX_ATTACHMENT_VIDEO_BYTES,
+  MAX_ATTACHMENTS,
+} from '../../../../shared/comments/attachments.ts'
+import type { CommentAttachment } from '../../../../shared/comments/records.ts'
+import { t, tp } from '../../../../shared/i18n/index.ts'
+
+interface Size {
+  width: number
+  height: number
+}
+
+/** Where attachments go, and what the browser tells of them. */
+export interface AttachmentHost {
+  /** Keeps bytes with the file, and answers their digest. */
+  put(bytes: Uint8Array, mime: string): Promise<string>
+  imageSize(file: File): Promise<Size>
+  /** A still picture of a video, as PNG. */
+  videoPicture(file: File): Promise<Size & { png: Uint8Array }>
+  /** Shows an error. */
+  say(message: string): void
+}
+
+export function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', names: string[]): string {
+  const files = { names: names.join(', ') }
+  const mb = (bytes: number) => ({ ...files, n: bytes / 2 ** 20 })
+  switch (error) {
+    case 'INVALID_FILE_TYPE':
+      return t('Only images, GIFs and videos can be added: {names}', files)
+    case 'DUPLICATE_FILE_UPLOAD':
+      return t('Already added: {names}', files)
+    case 'MAX_VIDEO_SIZE_EXCEEDED':
+      return t('Videos can be up to {n} MB: {names}', mb(MAX_ATTACHMENT_VIDEO_BYTES))
+    case 'MAX_IMAGE_SIZE_EXCEEDED':
+      return t('Images can be up to {n} MB: {names}', mb(MAX_ATTACHMENT_IMAGE_BYTES))
+    case 'MAX_UPLOADS_EXCEEDED':
+      return tp(MAX_ATTACHMENTS, 'You can add up to {n} file', 'You can add up to {n} files')
+  }
+  return t("Couldn't upload {names}", files)
+}
+
+/** Adds picked or pasted files to a composer that has some already. Each that can't be added is named. */
+export async function addAttachments(
+  host: AttachmentHost,
+  attached: readonly CommentAttachment[],
+  files: readonly File[],
+): Promise<CommentAttachment[]> {
+  const { ok, errors } = checkAttachments(attached, files)
+  const added: CommentAttachment[] = []
+  const failed: string[] = []
+  for (const file of ok) {
+    try {
+      added.push(await upload(host, file))
+    } catch (error) {
+      console.warn("comments: couldn't add the file", error)
+      failed.push(file.name)
+    }
+  }
+  for (const { error, names } of errors) host.say(attachmentErrorText(error, names))
+  if (failed.length > 0) host.say(attachmentErrorText('FAILED_TO_UPLOAD', failed))
+  return added
+}
+
+async function upload(host: AttachmentHost, file: File): Promise<CommentAttachment> {
+  const { name, type: mime, size, lastModified } = file
+  const sha1 = await host.put(new Uint8Array(await file.arrayBuffer()), mime)
+  const record = { id: crypto.randomUUID(), name, mime, size, sha1, lastModified }
+  if (!isAttachmentVideo(mime)) {
+    const { width, height } = await host.imageSize(file)
+    return { ...record, width, height }
+  }
+  const { png, width, height } = await host.videoPicture(file)
+  return { ...record, width, height, thumb: await host.put(png, 'image/png') }
+}
+
+export const THUMB_FALLBACK: Size = { width: 640, height: 360 }
+const AROUND = 160
+
+/** The size in which the viewer shows a picture: whole, in a square with room around it. */
+export function fittedSize(media: Partial<Size>, window: Size): Size {
+  const width = media.width || THUMB_FALLBACK.width
+  const height = media.height || THUMB_FALLBACK.height
+  const side = Math.max(1, Math.min(window.width, window.height) - AROUND)
+  const scale = Math.min(1, side / Math.max(width, height))
+  return { width: width * scale, height: height * scale }
+}

@@ -1,0 +1,109 @@
+import { expect, test, vi } from 'vitest'
+import type { MessageSegment } from '../../../../shared/comments/records.ts'
+import { type AttachmentHost, addAttachments, fittedSize } from './attachments.ts'
+import { formatKey, linkAddress, matchPeople, mentionQuery, messageParts, writtenFrom } from './composing.ts'
+import { type FieldNode, isRich, type Markup, markupOf, readSegments } from './segments.ts'
+
+/** The nodes that a page would make of it. */
+function nodeOf(markup: Markup): FieldNode {
+  if (typeof markup === 'string') return { nodeName: '#text', textContent: markup, childNodes: [] }
+  const childNodes = markup.children.map(nodeOf)
+  return {
+    nodeName: markup.tag.toUpperCase(),
+    textContent: childNodes.map(({ textContent }) => textContent).join(''),
+    childNodes,
+    getAttribute: (name) => markup.attributes?.[name] ?? null,
+  }
+}
+const read = (...children: Markup[]) => readSegments(nodeOf({ tag: 'div', children }))
+const el = (tag: string, ...children: Markup[]): Markup => ({ tag, children })
+
+test('the field is read as people see it', () => {
+  expect(read('one', el('div', 'two'), el('div', el('br')), el('div', el('br')))).toEqual([{ t: 'one\ntwo' }])
+  expect(read(el('b', 'a'), el('strong', 'b'), 'c\u00a0d')).toEqual([
+    { t: 'ab', styles: ['b'] },
+    { t: 'c d' },
+  ])
+  expect(read(el('b', el('i', 'x', el('b', 'y'))))).toEqual([{ t: 'xy', styles: ['b', 'i'] }])
+  const nested = el('ul', '\n', el('li', 'a', el('ul', el('li', 'b'))))
+  expect(read('x', el('br'), nested)).toEqual([
+    { t: 'x' },
+    { styles: ['ul'], children: [{ children: [{ t: 'ab' }] }] },
+  ])
+})
+
+test('what was written is read back unchanged', () => {
+  const text: MessageSegment[] = [
+    { t: 'Hi ' },
+    { t: '@Ann', user_id: 'u1' },
+    { t: '@Bo', user_id: 'u2' },
+    { t: ' see\n\nthis', styles: ['i', 'b'] },
+    { t: 'page', link: 'https://a.b/?c' },
+    {
+      styles: ['ol'],
+      children: [{ children: [{ t: 'one' }, { t: '@Ann', user_id: 'u1' }] }, { children: [] }],
+    },
+    { t: 'end' },
+  ]
+  const back = readSegments(nodeOf({ tag: 'div', children: markupOf(text) }))
+  expect(back).toEqual(text)
+  expect(markupOf([{ t: 'x', link: 'javascript:x' }])).toEqual(['x'])
+  expect(writtenFrom(text.slice(0, 3), true)).toEqual({ message: 'Hi @Ann@Bo', mentions: ['u1', 'u2'] })
+  expect([isRich(text), writtenFrom(text, true).messageMeta, writtenFrom(text, false).messageMeta]).toEqual([
+    true,
+    text,
+    undefined,
+  ])
+})
+
+test('an "@" asks for people', () => {
+  expect(['hi @an', '@', 'a@b', 'hi @a b', 'x @a@b'].map(mentionQuery)).toEqual(['an', '', null, null, null])
+  const people = ['Joan', 'Lee Ann', 'Ann (UX)', 'Bo'].map((name) => ({ id: name, name, email: null }))
+  expect(matchPeople('an', people).map(({ name }) => name)).toEqual(['Ann (UX)', 'Lee Ann', 'Joan'])
+  expect(messageParts('Hi @Ann (UX), @Bo', people, ['Ann (UX)'])).toEqual([
+    { text: 'Hi ', mention: false },
+    { text: '@Ann (UX)', mention: true },
+    { text: ', @Bo', mention: false },
+  ])
+})
+
+test('keys format, and links go where comments may lead', () => {
+  const key = { metaKey: false, ctrlKey: true, altKey: false, shiftKey: false }
+  expect(formatKey({ ...key, code: 'KeyB' }, false)).toBe('bold')
+  expect(formatKey({ ...key, code: 'KeyB' }, true)).toBeNull()
+  expect(formatKey({ ...key, code: 'Digit7', shiftKey: true }, false)).toBe('insertOrderedList')
+  expect(formatKey({ ...key, code: 'KeyX' }, false)).toBeNull()
+  const typed = [' a.b/c ', 'mailto:x@y', 'javascript:x', '']
+  expect(typed.map(linkAddress)).toEqual(['https://a.b/c', 'mailto:x@y', null, null])
+})
+
+test('a file that cannot be added is named, and the others are added', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const said: string[] = []
+  const host: AttachmentHost = {
+    put: async (bytes, mime) => `${mime} ${bytes.length}`,
+    async imageSize({ name }) {
+      if (name === 'broken.png') throw new Error('no picture')
+      return { width: 3, height: 4 }
+    },
+    videoPicture: async () => ({ width: 5, height: 6, png: new Uint8Array(7) }),
+    say: (message) => said.push(message),
+  }
+  const file = (name: string, type: string) => new File(['ab'], name, { type, lastModified: 1 })
+  const files = [
+    file('a.txt', 'text/plain'),
+    file('broken.png', 'image/png'),
+    file('a.png', 'image/png'),
+    file('b.mp4', 'video/mp4'),
+  ]
+  const added = await addAttachments(host, [], files)
+  expect(added).toMatchObject([
+    { name: 'a.png', sha1: 'image/png 2', width: 3 },
+    { name: 'b.mp4', thumb: 'image/png 7', height: 6 },
+  ])
+  expect(said).toEqual(['Only images, GIFs and videos can be added: a.txt', "Couldn't upload broken.png"])
+  expect(fittedSize({ width: 2000, height: 1000 }, { width: 900, height: 660 })).toEqual({
+    width: 500,
+    height: 250,
+  })
+})

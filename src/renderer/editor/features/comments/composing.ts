@@ -1,0 +1,90 @@
+import {
+  isMentionSegment,
+  type Mentionable,
+  type MessageSegment,
+} from '../../../../shared/comments/records.ts'
+import { isCommentLink, segmentsText } from '../../../../shared/comments/text.ts'
+import { isRich } from './segments.ts'
+import type { Written } from './view.ts'
+
+// The composer's rules, without its field.
+
+/** What was typed behind an "@" that ends the text before the caret; null without one. */
+export const mentionQuery = (before: string): string | null => /(?:^|\s)@([^\s@]*)$/.exec(before)?.[1] ?? null
+
+const SUGGESTIONS = 6
+
+/** Whom a query may mean: names that begin with it, then those with a word that does, then the rest. */
+export function matchPeople(query: string, people: readonly Mentionable[]): Mentionable[] {
+  const wanted = query.toLowerCase()
+  const rank = ({ name, email }: Mentionable) => {
+    const text = name.toLowerCase()
+    if (text.startsWith(wanted)) return 0
+    if (text.split(/\s+/).some((word) => word.startsWith(wanted))) return 1
+    return text.includes(wanted) || email?.toLowerCase().startsWith(wanted) ? 2 : 3
+  }
+  return people
+    .map((person) => ({ person, at: rank(person) }))
+    .filter(({ at }) => at < 3)
+    .sort((a, b) => a.at - b.at || a.person.name.localeCompare(b.person.name))
+    .slice(0, SUGGESTIONS)
+    .map(({ person }) => person)
+}
+
+export type FormatCommand =
+  'bold' | 'italic' | 'link' | 'strikeThrough' | 'insertOrderedList' | 'insertUnorderedList'
+
+const FORMATS: Record<string, FormatCommand> = {
+  KeyB: 'bold',
+  KeyI: 'italic',
+  KeyK: 'link',
+  'Shift KeyX': 'strikeThrough',
+  'Shift Digit7': 'insertOrderedList',
+  'Shift Digit8': 'insertUnorderedList',
+}
+
+export function formatKey(
+  event: Pick<KeyboardEvent, 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>,
+  mac: boolean,
+): FormatCommand | null {
+  const { code, metaKey, ctrlKey, altKey, shiftKey } = event
+  const primary = mac ? metaKey && !ctrlKey : ctrlKey && !metaKey
+  return (primary && !altKey && FORMATS[shiftKey ? `Shift ${code}` : code]) || null
+}
+
+/** The address that a typed link leads to; null for one that comments don't take. */
+export function linkAddress(typed: string): string | null {
+  const address = typed.trim()
+  if (!address) return null
+  const whole = /^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`
+  return isCommentLink(whole) ? whole : null
+}
+
+/** What the field's text sends. Formatting goes along only where there is some. */
+export function writtenFrom(segments: MessageSegment[], rich: boolean): Written {
+  const mentions = segments.flatMap((segment) =>
+    'user_id' in segment && isMentionSegment(segment) ? [segment.user_id] : [],
+  )
+  return {
+    message: segmentsText(segments).trim(),
+    mentions: [...new Set(mentions)],
+    ...(rich && isRich(segments) && { messageMeta: segments }),
+  }
+}
+
+/** A plain message in pieces: those that name somebody whom it mentions are marked. */
+export function messageParts(
+  message: string,
+  people: readonly Mentionable[],
+  mentions: readonly string[],
+): { text: string; mention: boolean }[] {
+  const names = people
+    .filter(({ id, name, email }) => name && (mentions.includes(id) || (email && mentions.includes(email))))
+    .map(({ name }) => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
+    .sort((a, b) => b.length - a.length)
+  if (names.length === 0) return [{ text: message, mention: false }]
+  return message
+    .split(new RegExp(`(@(?:${names.join('|')}))`))
+    .map((text, at) => ({ text, mention: at % 2 === 1 }))
+    .filter(({ text }) => text)
+}

@@ -1,0 +1,129 @@
+import {
+  type InlineSegment,
+  type InlineStyle,
+  isListSegment,
+  isMentionSegment,
+  type MessageSegment,
+  type TextSegment,
+} from '../../../../shared/comments/records.ts'
+import { isCommentLink } from '../../../../shared/comments/text.ts'
+
+// What stands in the composer's field, as segments and back.
+
+/** What reading asks of the page's nodes. */
+export interface FieldNode {
+  /** Upper case for elements, "#text" for text. */
+  readonly nodeName: string
+  readonly textContent: string | null
+  readonly childNodes: ArrayLike<FieldNode>
+  getAttribute?(name: string): string | null
+}
+
+export const MENTION = 'data-mention'
+
+const STYLE_OF: Record<string, InlineStyle> = {
+  ...{ B: 'b', STRONG: 'b', I: 'i', EM: 'i', S: 's', STRIKE: 's', DEL: 's' },
+}
+const BLOCKS = new Set(['DIV', 'P'])
+const LISTS: Record<string, 'ol' | 'ul'> = { OL: 'ol', UL: 'ul' }
+
+type Look = Omit<TextSegment, 't'>
+
+export function readSegments(field: FieldNode): MessageSegment[] {
+  const all: MessageSegment[] = []
+  let run: InlineSegment[] = []
+  const endRun = () => {
+    all.push(...withoutLastBreaks(run))
+    run = []
+  }
+  for (const node of Array.from(field.childNodes)) {
+    const kind = LISTS[node.nodeName]
+    if (!kind) {
+      readInline(node, {}, run)
+      continue
+    }
+    endRun()
+    const items = Array.from(node.childNodes).filter(({ nodeName }) => nodeName !== '#text')
+    const children = items.map((item) => {
+      const inside: InlineSegment[] = []
+      for (const each of Array.from(item.childNodes)) readInline(each, {}, inside)
+      return { children: inside }
+    })
+    all.push({ styles: [kind] as ['ol'] | ['ul'], children })
+  }
+  endRun()
+  return all
+}
+
+function withoutLastBreaks(run: readonly InlineSegment[]): readonly InlineSegment[] {
+  const last = run.at(-1)
+  if (!last || isMentionSegment(last)) return run
+  const t = last.t.replace(/\n+$/, '')
+  return t ? [...run.slice(0, -1), { ...last, t }] : run.slice(0, -1)
+}
+
+function readInline(node: FieldNode, look: Look, out: InlineSegment[]): void {
+  const { nodeName } = node
+  const text = (node.textContent ?? '').replaceAll('\u00a0', ' ')
+  if (nodeName === '#text') return add(out, { t: text, ...look })
+  const person = node.getAttribute?.(MENTION)
+  if (person != null) return void out.push({ t: text, user_id: person })
+  const { styles = [], link } = look
+  if (nodeName === 'BR') return add(out, { t: '\n', ...(styles.length > 0 && { styles }) })
+  const last = out.at(-1)
+  if (BLOCKS.has(nodeName) && last && !last.t.endsWith('\n')) add(out, { t: '\n' })
+  const style = STYLE_OF[nodeName]
+  const within = style && !styles.includes(style) ? [...styles, style] : styles
+  const target = nodeName === 'A' ? node.getAttribute?.('href') : link
+  const inner = { ...(within.length > 0 && { styles: within }), ...(target && { link: target }) }
+  for (const child of Array.from(node.childNodes)) readInline(child, inner, out)
+}
+
+function add(out: InlineSegment[], segment: TextSegment): void {
+  if (!segment.t) return
+  const last = out.at(-1)
+  const joins =
+    last &&
+    !isMentionSegment(last) &&
+    last.link === segment.link &&
+    String(last.styles ?? '') === String(segment.styles ?? '')
+  if (joins) out[out.length - 1] = { ...last, t: last.t + segment.t }
+  else out.push(segment)
+}
+
+/** A piece of the field, for whoever makes the page's nodes. */
+export type Markup = string | { tag: string; attributes?: Record<string, string>; children: Markup[] }
+
+/** What the field holds for a text: reading it gives the same segments. */
+export const markupOf = (segments: readonly MessageSegment[]): Markup[] =>
+  segments.flatMap((segment): Markup[] => {
+    if (!isListSegment(segment)) return [inlineMarkup(segment)].flat()
+    const items = segment.children.map(({ children }) => ({
+      tag: 'li',
+      children: children.flatMap((each) => inlineMarkup(each)),
+    }))
+    return [{ tag: segment.styles[0], children: items }]
+  })
+
+function inlineMarkup(segment: InlineSegment): Markup[] {
+  if (isMentionSegment(segment)) {
+    const attributes = { [MENTION]: segment.user_id, contenteditable: 'false' }
+    return [{ tag: 'span', attributes, children: [segment.t] }]
+  }
+  let inside = segment.t
+    .split('\n')
+    .flatMap((line, at): Markup[] => [...(at ? [{ tag: 'br', children: [] }] : []), ...(line ? [line] : [])])
+  // the first outermost, as they are read
+  for (const style of [...(segment.styles ?? [])].reverse()) inside = [{ tag: style, children: inside }]
+  return isCommentLink(segment.link)
+    ? [{ tag: 'a', attributes: { href: segment.link }, children: inside }]
+    : inside
+}
+
+/** Whether the plain text would lose something. */
+export const isRich = (segments: readonly MessageSegment[]): boolean =>
+  segments.some(
+    (segment) =>
+      isListSegment(segment) ||
+      (!isMentionSegment(segment) && Boolean(segment.styles?.length || segment.link)),
+  )
