@@ -1,13 +1,13 @@
-import { getLocale, intlLocale, t } from '../i18n/index.ts'
+import { getLocale, intlLocale, t, tx } from '../i18n/index.ts'
 import type { NotificationItem } from './records.ts'
 
 type Line = (item: NotificationItem) => string
 
 const SEATS: Record<string, () => string> = {
-  full: () => t('Full'),
-  dev: () => t('Dev'),
-  collab: () => t('Collab'),
-  view: () => t('View'),
+  full: () => tx('seat', 'Full'),
+  dev: () => tx('seat', 'Dev'),
+  collab: () => tx('seat', 'Collab'),
+  view: () => tx('seat', 'View'),
 }
 const seat = ({ role = '' }: NotificationItem) => ({ seat: SEATS[role]?.() ?? role })
 

@@ -1,0 +1,31 @@
+import type { Catalogue } from '../../../../shared/i18n/index.ts'
+
+/** Turkish for people in a file. It goes into `TR` with the first screen that shows them. */
+export const presence: Catalogue = {
+  Anonymous: 'Anonim',
+  'Changes can’t be saved: there are too many people in this file. They’re kept on this computer and saved when there’s room.':
+    'Değişiklikler kaydedilemiyor: bu dosyada çok fazla kişi var. Bu bilgisayarda saklanıyor, yer açılınca kaydedilecek.',
+  'Too many people are in this file. You’ll join it when there’s room.':
+    'Bu dosyada çok fazla kişi var. Yer açılınca katılacaksın.',
+  'Changes can’t be saved: someone revoked your access to this file. They’re kept in this copy, in your drafts.':
+    'Değişiklikler kaydedilemiyor: bu dosyaya erişimin kaldırıldı. Taslaklarındaki bu kopyada saklanıyor.',
+  'Someone revoked access to the file you had open. Ask the owner for access to open it again.':
+    'Açık olan dosyaya erişimin kaldırıldı. Yeniden açmak için sahibinden erişim iste.',
+  'Changes can’t be saved: the app is out of date. Update it to save them; they’re kept on this computer.':
+    'Değişiklikler kaydedilemiyor: uygulama güncel değil. Kaydetmek için güncelle; bu bilgisayarda saklanıyor.',
+  'The app is out of date for this file. Update it to keep working together.':
+    'Uygulama bu dosya için güncel değil. Birlikte çalışmayı sürdürmek için güncelle.',
+  'Experiencing server issues. Your changes are kept and sent again.':
+    'Sunucuda sorun var. Değişikliklerin saklanıyor ve yeniden gönderilecek.',
+  'Experiencing server issues.': 'Sunucuda sorun var.',
+  'You’ve been converted to a viewer with a hidden cursor: this file has reached {n} editors at a time. Your changes are kept and saved when you can edit again.':
+    'İmleci gizli bir görüntüleyici oldun: bu dosyada aynı anda {n} düzenleyici sınırına ulaşıldı. Değişikliklerin saklanıyor, yeniden düzenleyebildiğinde kaydedilecek.',
+  'You’ve been converted to a viewer with a hidden cursor: this file has reached {n} editors at a time.':
+    'İmleci gizli bir görüntüleyici oldun: bu dosyada aynı anda {n} düzenleyici sınırına ulaşıldı.',
+  'Your cursor has been hidden from other users: this file shows {n} cursors at most.':
+    'İmlecin diğerlerinden gizlendi: bu dosya en çok {n} imleç gösterir.',
+  'Your cursor is now visible to others as someone is observing you':
+    'Biri seni izlediği için imlecin artık diğerlerine görünüyor',
+  'Your cursor is now visible to others as users have left the file':
+    'Dosyadan ayrılanlar olduğu için imlecin artık diğerlerine görünüyor',
+}
