@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest'
+import type { EngineNodeChange } from '../../schema/index.ts'
+import type { InspectInput } from '../inspection.ts'
+import { boxModel, colorRows, effectRows, figure, sizeCopy, typographyRows } from './rows.ts'
+
+const input = (node: Partial<EngineNodeChange>, more: Partial<InspectInput> = {}): InspectInput => ({
+  node: { guid: '1:1', type: 'FRAME', ...node },
+  parentStackMode: null,
+  parent: null,
+  childrenFill: false,
+  variables: {},
+  styles: {},
+  ...more,
+})
+const red = { r: 1, g: 0, b: 0, a: 1 }
+
+test('a box tells its distances, border and padding', () => {
+  const node: EngineNodeChange = {
+    ...{ guid: '1:1', type: 'FRAME', size: { x: 100, y: 50 }, cornerRadius: 8 },
+    ...{ stackVerticalPadding: 4, strokePaints: [{ type: 'SOLID', color: red, visible: false }] },
+  }
+  const model = boxModel(
+    node,
+    { x: 10, y: 20, width: 100, height: 50 },
+    { x: 0, y: 0, width: 200, height: 100 },
+  )
+  expect(model).toEqual({
+    ...{ width: 100, height: 50, distances: [20, 90, 30, 10], border: 0, radii: [8, 8, 8, 8] },
+    // without auto layout a padding is only remembered
+    padding: [0, 0, 0, 0],
+  })
+  expect(sizeCopy(model)).toBe('width: 100px;\nheight: 50px;')
+  expect([figure(0), figure(1.5)]).toEqual([
+    { value: '-', copy: null },
+    { value: '1.5', copy: '1.5px' },
+  ])
+  const shown: EngineNodeChange = {
+    ...node,
+    stackMode: 'VERTICAL',
+    strokePaints: [{ type: 'SOLID', color: red }],
+  }
+  expect(boxModel(shown, null, null)).toMatchObject({ distances: null, border: 1, padding: [4, 0, 4, 0] })
+})
+
+test('colours are called by their variables, and tell what those stand for', () => {
+  const variable = { name: 'Brand/Red', codeSyntax: {}, collection: 'Colors', mode: 'Light' }
+  const [fill, stroke] = colorRows(
+    input(
+      {
+        fillPaints: [
+          { type: 'SOLID', color: red, visible: false },
+          { type: 'SOLID', color: red, opacity: 0.5 },
+        ],
+        strokePaints: [
+          {
+            type: 'GRADIENT_LINEAR',
+            stops: [
+              { color: { r: 0, g: 0, b: 0, a: 1 }, position: 0 },
+              { color: { r: 1, g: 1, b: 1, a: 1 }, position: 1 },
+            ],
+          },
+        ],
+      },
+      { variables: { 'fillPaints[1].color': variable } },
+    ),
+  )
+  expect(fill!.rows).toEqual([
+    {
+      value: 'Brand/Red',
+      detail: '#ff0000 · 50% · Colors / Light',
+      copy: 'Brand/Red',
+      swatch: { color: '#ff0000', opacity: 0.5 },
+    },
+  ])
+  expect(stroke).toMatchObject({
+    title: 'Stroke · 1px inside',
+    rows: [{ value: 'Linear gradient', copy: '#000 0%, #fff 100%' }],
+  })
+  expect(colorRows(input({}))).toEqual([])
+})
+
+test('type settings copy what a style sheet takes', () => {
+  const rows = typographyRows(input({ type: 'TEXT', fontSize: 20, textAlignHorizontal: 'CENTER' }))
+  expect(rows.map(({ label, value, copy }) => [label, value, copy])).toEqual([
+    ['Font', 'Inter', 'Inter'],
+    ['Weight', '400', '400'],
+    ['Size', '20px', '20px'],
+    ['Line height', 'Auto', 'normal'],
+    ['Letter spacing', '0px', '0px'],
+    ['Align', 'Center', 'center'],
+  ])
+})
+
+test('a shadow without a colour is a light black one', () => {
+  expect(effectRows({ guid: '1:1', effects: [{ type: 'DROP_SHADOW', radius: 4 }] })[0]!.copy).toBe(
+    '0px 0px 4px 0px rgba(0, 0, 0, 0.25)',
+  )
+})

@@ -1,0 +1,157 @@
+import { isFlow, isText } from '../../document/kinds.ts'
+import type { Box } from '../../geometry/matrix.ts'
+import { isGradient } from '../../look/gradient.ts'
+import type { EngineNodeChange, EnginePaint } from '../../schema/index.ts'
+import { cornersOf } from '../box.ts'
+import { type BoundVariable, type InspectInput, sizeOf } from '../inspection.ts'
+import { paddingOf } from '../notes.ts'
+import { num, percent, px } from '../numbers.ts'
+import { cssColor, hexOf, visibleEffects, visiblePaints } from '../paints.ts'
+import { typographyOf } from '../type-info.ts'
+
+/** A layer's box and its styling as rows that copy what they say. */
+
+export interface ValueRow {
+  label?: string
+  value: string
+  detail?: string
+  copy: string
+  /** In front of it: a colour, its opacity from 0 to 1; or an icon's kind. */
+  swatch?: { color: string; opacity: number } | 'image' | 'gradient'
+}
+
+/** Clockwise from the top. */
+type Sides = readonly [top: number, right: number, bottom: number, left: number]
+
+export interface BoxModel {
+  width: number
+  height: number
+  /** To the parent's edges; null where either box is unknown. */
+  distances: Sides | null
+  border: number
+  /** Clockwise from the top left. */
+  radii: readonly [number, number, number, number]
+  padding: Sides
+}
+
+export function boxModel(node: EngineNodeChange, box: Box | null, parent: Box | null): BoxModel {
+  const { x: width, y: height } = sizeOf(node)
+  const { tl = 0, tr = 0, br = 0, bl = 0 } = cornersOf(node) ?? {}
+  return {
+    width,
+    height,
+    distances: box &&
+      parent && [
+        box.y - parent.y,
+        parent.x + parent.width - box.x - box.width,
+        parent.y + parent.height - box.y - box.height,
+        box.x - parent.x,
+      ],
+    border: visiblePaints(node.strokePaints).length ? (node.strokeWeight ?? 1) : 0,
+    radii: [tl, tr, br, bl],
+    padding: isFlow(node.stackMode) ? paddingOf(node) : [0, 0, 0, 0],
+  }
+}
+
+/** A figure in the box's rings; there is nothing to copy of none. */
+export const figure = (value: number): { value: string; copy: string | null } =>
+  value ? { value: num(value), copy: px(value) } : { value: '-', copy: null }
+export const sizeCopy = ({ width, height }: BoxModel): string =>
+  `width: ${px(width)};\nheight: ${px(height)};`
+
+const KINDS: Readonly<Record<string, string>> = {
+  IMAGE: 'Image',
+  GRADIENT_LINEAR: 'Linear gradient',
+  GRADIENT_RADIAL: 'Radial gradient',
+  GRADIENT_ANGULAR: 'Angular gradient',
+  GRADIENT_DIAMOND: 'Diamond gradient',
+}
+
+export function paintRow(
+  paint: EnginePaint,
+  variable: BoundVariable | undefined,
+  style: string | undefined,
+): ValueRow {
+  const { type = 'SOLID', color } = paint
+  if (type === 'SOLID' && color) {
+    const hex = hexOf(color)
+    const opacity = (paint.opacity ?? 1) * (color.a ?? 1)
+    const name = variable?.name ?? style
+    const from = variable?.collection && [variable.collection, variable.mode].filter(Boolean).join(' / ')
+    const details = [name && hex, opacity < 1 && percent(opacity * 100), from].filter(Boolean)
+    return {
+      value: name ?? hex,
+      ...(details.length && { detail: details.join(' · ') }),
+      copy: name ?? hex,
+      swatch: { color: hex, opacity },
+    }
+  }
+  const kind = KINDS[type] ?? type
+  const stops = isGradient(paint)
+    ? (paint.stops ?? []).map((stop) => `${cssColor(stop.color)} ${percent(stop.position * 100)}`).join(', ')
+    : ''
+  return {
+    value: style ?? kind,
+    ...(stops && { detail: stops }),
+    copy: stops || kind,
+    swatch: type === 'IMAGE' ? 'image' : 'gradient',
+  }
+}
+
+/** Fills and strokes under their titles; none for layers without paints. */
+export function colorRows({ node, variables, styles }: InspectInput): { title: string; rows: ValueRow[] }[] {
+  const rowsOf = (list: 'fillPaints' | 'strokePaints', style: string | undefined) =>
+    (node[list] ?? []).flatMap((paint, i) =>
+      paint.visible === false ? [] : paintRow(paint, variables[`${list}[${i}].color`], style),
+    )
+  const stroke = `${px(node.strokeWeight ?? 1)} ${(node.strokeAlign ?? 'INSIDE').toLowerCase()}`
+  return [
+    { title: isText(node.type) ? 'Text' : 'Fill', rows: rowsOf('fillPaints', styles.fill) },
+    { title: `Stroke · ${stroke}`, rows: rowsOf('strokePaints', styles.stroke) },
+  ].filter(({ rows }) => rows.length)
+}
+
+const capital = (word: string) => word.charAt(0) + word.slice(1).toLowerCase()
+
+export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
+  const type = typographyOf(node)
+  const row = (label: string, value: string, target?: string, more: Partial<ValueRow> = {}): ValueRow => ({
+    label,
+    value: (target && variables[target]?.name) ?? value,
+    copy: value,
+    ...more,
+  })
+  const height = type.lineHeightPx === null ? 'Auto' : px(type.lineHeightPx)
+  const share = (value: number | null) => (value === null ? {} : { detail: percent(value) })
+  return [
+    row('Font', type.family, 'FONT_FAMILY'),
+    row('Weight', String(type.weight), undefined, { detail: type.style }),
+    row('Size', px(type.size), 'FONT_SIZE'),
+    row('Line height', height, 'LINE_HEIGHT', {
+      ...share(type.lineHeightPercent),
+      copy: type.lineHeightPx === null ? 'normal' : height,
+    }),
+    row('Letter spacing', px(type.letterSpacingPx), 'LETTER_SPACING', share(type.letterSpacingPercent)),
+    ...(type.align === 'LEFT'
+      ? []
+      : [row('Align', capital(type.align), undefined, { copy: type.align.toLowerCase() })]),
+  ]
+}
+
+const EFFECTS: Readonly<Record<string, string>> = {
+  DROP_SHADOW: 'Drop shadow',
+  INNER_SHADOW: 'Inner shadow',
+  FOREGROUND_BLUR: 'Layer blur',
+  BACKGROUND_BLUR: 'Background blur',
+  NOISE: 'Noise',
+  GRAIN: 'Texture',
+  GLASS: 'Glass',
+}
+
+export const effectRows = (node: EngineNodeChange): ValueRow[] =>
+  visibleEffects(node).map(({ type = 'DROP_SHADOW', offset, radius = 0, spread = 0, color }) => {
+    const shadow = type === 'DROP_SHADOW' || type === 'INNER_SHADOW'
+    const lengths = shadow ? [offset?.x ?? 0, offset?.y ?? 0, radius, spread] : [radius]
+    const text = [...lengths.map(px), ...(shadow ? [cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })] : [])]
+    return { label: EFFECTS[type] ?? type, value: text.join(' '), copy: text.join(' ') }
+  })
