@@ -1,0 +1,99 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AccountSession } from '../../shared/account/session.ts'
+import { DataFolder } from '../files.ts'
+import { AccountList, MAX_ACCOUNTS } from './account-list.ts'
+import { AccountsFile } from './accounts-file.ts'
+
+const SERVER = 'https://cloud.test'
+const session = (id: string, more: Partial<AccountSession> = {}): AccountSession => ({
+  server: SERVER,
+  token: `token of ${id}`,
+  expiresAt: Date.now() + 60_000,
+  user: { id, email: `${id}@example.com`, name: null, picture: null },
+  ...more,
+})
+const ids = (list: AccountList) => [list.current?.user.id, ...list.all().map(({ user }) => user.id)]
+
+let dir = ''
+beforeEach(() => {
+  dir = mkdtempSync(join(tmpdir(), 'accounts-'))
+})
+afterEach(() => rmSync(dir, { recursive: true }))
+
+/** Turns texts around; a locked one opens nothing. */
+const keys = { isLocked: false }
+const turned = (text: string) => [...text].reverse().join('')
+const open = () =>
+  new AccountsFile(new DataFolder(dir), `${SERVER}/`, {
+    keys: {
+      available: async () => !keys.isLocked,
+      encrypt: async (text) => Buffer.from(turned(text)),
+      async decrypt(bytes) {
+        if (keys.isLocked) throw new Error('locked')
+        return turned(Buffer.from(bytes).toString())
+      },
+    },
+  })
+const saved = () => readFileSync(join(dir, 'accounts.json'), 'utf8')
+
+test('keeps accounts without a clear token, and their order', async () => {
+  await open().save(new AccountList([session('ada'), session('bob')], 'bob'))
+  expect(saved()).not.toContain('token of')
+  expect(statSync(join(dir, 'accounts.json')).mode & 0o777).toBe(0o600)
+  const list = await open().read()
+  expect(ids(list)).toEqual(['bob', 'ada', 'bob'])
+  expect(list.current?.token).toBe('token of bob')
+  await open().save(new AccountList())
+  expect(readdirSync(dir)).toEqual([])
+})
+
+test('an account that a locked key store hides is there again when it opens', async () => {
+  await open().save(new AccountList([session('ada'), session('old', { expiresAt: Date.now() - 1 })]))
+  keys.isLocked = true
+  const file = open()
+  const list = await file.read()
+  expect(list.all()).toEqual([])
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  list.put(session('bob'))
+  await file.save(list)
+  expect(warn).toHaveBeenCalledOnce()
+  keys.isLocked = false
+  await file.save(list)
+  expect(ids(await open().read())).toEqual(['bob', 'bob', 'ada'])
+  // signing out means it
+  file.forget()
+  await file.save(list)
+  expect(ids(await open().read())).toEqual(['bob', 'bob'])
+})
+
+test('writes only the newest of several states, and reads the file of one account', async () => {
+  writeFileSync(join(dir, 'session.json'), JSON.stringify(session('ada', { token: 'raw:abc' })))
+  const file = open()
+  const list = await file.read()
+  expect(list.current?.token).toBe('abc')
+  const first = file.save(list)
+  await Promise.all([first, file.save(new AccountList([session('bob')]))])
+  expect(readdirSync(dir)).toEqual(['accounts.json'])
+  expect(ids(await open().read())).toEqual(['bob', 'bob'])
+})
+
+test('the list knows whose turn it is when somebody leaves, and when it is full', () => {
+  const list = new AccountList(
+    ['a', 'b', 'c', 'a'].map((id) => session(id)),
+    'b',
+  )
+  expect(ids(list)).toEqual(['b', 'a', 'b', 'c'])
+  list.remove('b')
+  expect(list.current?.user.id).toBe('c')
+  list.remove('c')
+  expect(list.current?.user.id).toBe('a')
+  for (let i = 1; i < MAX_ACCOUNTS; i++) list.put(session(`${i}`))
+  expect([
+    list.put(session('one more')),
+    list.put(session('a', { token: 'new' })),
+    list.current?.token,
+  ]).toEqual([false, true, 'new'])
+})

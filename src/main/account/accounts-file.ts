@@ -1,0 +1,97 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { type AccountSession, accountUser } from '../../shared/account/session.ts'
+import type { DataFolder } from '../files.ts'
+import { type SealOptions, sealAsync, unsealAsync } from '../secrets.ts'
+import { AccountList } from './account-list.ts'
+
+const FILE = 'accounts.json'
+/** Of versions that knew one account. */
+const OLD_FILE = 'session.json'
+
+type Entry = Record<string, unknown>
+
+/** The signed-in accounts between two starts, their tokens sealed by the system's key store. */
+export class AccountsFile {
+  /** Entries whose tokens didn't open: the key store may be locked for now, and opens them at another start. */
+  #unopened: Entry[] = []
+  /** Sealed forms by token: the key store may ask the person each time. */
+  readonly #sealed = new Map<string, string>()
+  #line: Promise<void> = Promise.resolve()
+  #asked = 0
+
+  constructor(
+    private readonly folder: DataFolder,
+    private readonly server: string,
+    private readonly sealing: SealOptions,
+  ) {}
+
+  async read(now = Date.now()): Promise<AccountList> {
+    const saved = this.folder.readJson(FILE) ?? this.folder.readJson(OLD_FILE)
+    const { accounts, current, token } = (saved ?? {}) as Entry
+    const entries: unknown[] = Array.isArray(accounts) ? accounts : token === undefined ? [] : [saved]
+    const sessions = await Promise.all(entries.map((entry) => this.#open(entry, now)))
+    return new AccountList(
+      sessions.filter((session) => session !== null),
+      typeof current === 'string' ? current : null,
+    )
+  }
+
+  async #open(value: unknown, now: number): Promise<AccountSession | null> {
+    const entry = (value ?? {}) as Entry
+    const { server, expiresAt } = entry
+    const user = accountUser(entry.user)
+    const isOurs = typeof server === 'string' && withoutSlash(server) === withoutSlash(this.server)
+    if (!isOurs || typeof expiresAt !== 'number' || expiresAt <= now || !user) return null
+    const token = await unsealAsync(entry.token, this.sealing)
+    if (token) {
+      if (typeof entry.token === 'string' && entry.token.startsWith('enc:'))
+        this.#sealed.set(token, entry.token)
+      return { server: this.server, token, expiresAt, user }
+    }
+    if (typeof entry.token === 'string') this.#unopened.push(entry)
+    return null
+  }
+
+  /** A person signs out, or in anew: what is left of their earlier session goes. All of them without an id. */
+  forget(userId?: string): void {
+    this.#unopened = this.#unopened.filter(
+      ({ user }) => userId !== undefined && accountUser(user)?.id !== userId,
+    )
+  }
+
+  /** Writes go one after the other, and only the newest state is written. */
+  save(list: AccountList): Promise<void> {
+    const asked = ++this.#asked
+    const sessions = list.all()
+    const current = list.current?.user.id ?? null
+    this.#line = this.#line.then(async () => {
+      try {
+        const accounts: Entry[] = []
+        for (const { token, ...rest } of sessions) accounts.push({ ...rest, token: await this.#seal(token) })
+        if (asked !== this.#asked) return
+        accounts.push(...this.#unopened)
+        if (accounts.length > 0) this.folder.write(FILE, { version: 1, current, accounts }, 0o600)
+        else this.#remove(FILE)
+        this.#remove(OLD_FILE)
+      } catch (error) {
+        console.warn('[account] the sessions weren’t kept:', (error as Error).message)
+      }
+    })
+    return this.#line
+  }
+
+  async #seal(token: string): Promise<string> {
+    const known = this.#sealed.get(token)
+    if (known) return known
+    const sealed = await sealAsync(token, this.sealing)
+    this.#sealed.set(token, sealed)
+    return sealed
+  }
+
+  #remove(name: string): void {
+    rmSync(join(this.folder.path, name), { force: true })
+  }
+}
+
+const withoutSlash = (address: string) => address.replace(/\/+$/, '')

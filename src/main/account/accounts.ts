@@ -1,0 +1,336 @@
+import { isAccountRequest } from '../../shared/account/paths.ts'
+import { type AccountSession, type AccountUser, accountUser } from '../../shared/account/session.ts'
+import { isTenantId, SignInError, type SignInOptions } from '../../shared/account/sign-in.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { AccountList, MAX_ACCOUNTS } from './account-list.ts'
+import type { AccountsFile } from './accounts-file.ts'
+import { type BrowserSignIn, signInWithBrowser } from './browser-sign-in.ts'
+import { Pictures } from './pictures.ts'
+
+/** What pages see. Tokens aren't part of it. */
+export interface AccountState {
+  /** The kept accounts haven't been read yet. */
+  loading: boolean
+  user: AccountUser | null
+  accounts: AccountUser[]
+  signingIn: boolean
+}
+
+export type SignInResult =
+  | { ok: true; state: AccountState }
+  | { ok: false; error: SignInError['code']; message: string; state: AccountState }
+
+/** The windows' part in a change of account. */
+export interface AccountWindows {
+  /** Saves all work, and asks where that fails. False when somebody wants to stay. */
+  settle(): Promise<boolean>
+  /** Saves what it can and asks nobody. */
+  flush(): Promise<unknown>
+  leave(): Promise<unknown>
+  arrived(): Promise<unknown>
+}
+
+export interface AccountsParts {
+  server: string
+  file: AccountsFile
+  windows: AccountWindows
+  userAgent: string
+  openBrowser: BrowserSignIn['openBrowser']
+  fetch: BrowserSignIn['fetch']
+  /** The state changed. */
+  tell(state: AccountState): void
+  /** Another session, or none, is current. */
+  sessionChanged(session: AccountSession | null): void
+}
+
+export type Switched = 'switched' | 'same' | 'stayed' | 'unknown' | 'full'
+
+const REQUEST_TIMEOUT = 20_000
+const ME_TIMEOUT = 10_000
+/** ms that work gets to reach the disk when the server ended the session. */
+const FLUSH_TIME = 5000
+
+/** Who is signed in. Changes of account run one after another: none may begin while windows still leave the last. */
+export class Accounts {
+  #list = new AccountList()
+  #loading: Promise<void> | null = null
+  #isLoaded = false
+  #signIn: AbortController | null = null
+  #line: Promise<unknown> = Promise.resolve()
+  #token: string | null = null
+  readonly #pictures: Pictures
+
+  constructor(private readonly parts: AccountsParts) {
+    this.#pictures = new Pictures(parts.fetch, () => this.#tell())
+  }
+
+  get state(): AccountState {
+    const view = ({ user }: AccountSession) => ({ ...user, picture: this.#pictures.view(user.picture) })
+    const { current } = this.#list
+    return {
+      loading: !this.#isLoaded,
+      user: current && view(current),
+      accounts: this.#list.all().map(view),
+      signingIn: this.#signIn !== null,
+    }
+  }
+
+  get session(): AccountSession | null {
+    return this.#list.current
+  }
+
+  #tell(): void {
+    this.parts.tell(this.state)
+  }
+
+  load(): Promise<void> {
+    this.#loading ??= this.parts.file
+      .read()
+      .catch(() => new AccountList())
+      .then((list) => {
+        this.#list = list
+        this.#isLoaded = true
+        this.#announce()
+      })
+    return this.#loading
+  }
+
+  #flow<T>(run: () => Promise<T>): Promise<T> {
+    const result = this.#line.then(() => this.load()).then(run)
+    this.#line = result.catch(() => {})
+    return result
+  }
+
+  #announce(): void {
+    const session = this.#list.current
+    this.#tell()
+    if (this.#token === (session?.token ?? null)) return
+    this.#token = session?.token ?? null
+    this.parts.sessionChanged(session)
+  }
+
+  /** A change of the list is kept and told. A key store that keeps the person waiting holds nobody up. */
+  #commit(): void {
+    void this.parts.file.save(this.#list)
+    this.#announce()
+  }
+
+  async signIn(given: { tenant?: unknown; method?: unknown } = {}): Promise<SignInResult> {
+    const fail = (error: SignInError['code'], message: string): SignInResult => ({
+      ok: false,
+      error,
+      message,
+      state: this.state,
+    })
+    const options: SignInOptions = {}
+    if (typeof given.tenant === 'string') options.tenant = given.tenant
+    if (given.method === 'google' || given.method === 'sso') options.method = given.method
+    if (options.tenant !== undefined && !isTenantId(options.tenant))
+      return fail('failed', t('Not an organization’s single sign-on.'))
+    this.#signIn?.abort()
+    const own = new AbortController()
+    this.#signIn = own
+    this.#tell()
+    const end = () => {
+      if (this.#signIn === own) this.#signIn = null
+    }
+    try {
+      const { server, openBrowser } = this.parts
+      const session = await signInWithBrowser({
+        ...options,
+        server,
+        openBrowser,
+        signal: own.signal,
+        fetch: (address, request) => this.#send(address, request),
+      })
+      end()
+      if ((await this.#added(session)) === 'full')
+        throw new SignInError(
+          'failed',
+          t('You can be signed in to {n} accounts at most. Sign out of one first.', { n: MAX_ACCOUNTS }),
+        )
+      return { ok: true, state: this.state }
+    } catch (error) {
+      end()
+      this.#tell()
+      return fail(error instanceof SignInError ? error.code : 'failed', (error as Error).message)
+    }
+  }
+
+  cancelSignIn(): AccountState {
+    this.#signIn?.abort()
+    this.#signIn = null
+    this.#tell()
+    return this.state
+  }
+
+  #added(session: AccountSession): Promise<Switched> {
+    const { id } = session.user
+    return this.#flow(async () => {
+      const { current } = this.#list
+      if (!this.#list.has(id) && this.#list.full) return 'full'
+      this.parts.file.forget(id)
+      const isOther = current !== null && current.user.id !== id
+      const isStaying = isOther && !(await this.parts.windows.settle())
+      if (isOther && !isStaying) await this.parts.windows.leave()
+      this.#list.put(session)
+      if (!isStaying) this.#list.select(id)
+      this.#commit()
+      if (isOther && !isStaying) await this.parts.windows.arrived()
+      return isStaying ? 'stayed' : isOther || current === null ? 'switched' : 'same'
+    })
+  }
+
+  switchTo(userId: string): Promise<Switched> {
+    return this.#flow(async () => {
+      const { windows } = this.parts
+      const { current } = this.#list
+      if (!this.#list.has(userId)) return 'unknown'
+      if (current?.user.id === userId) return 'same'
+      if (current && !(await windows.settle())) return 'stayed'
+      if (current) await windows.leave()
+      this.#list.select(userId)
+      this.#commit()
+      await windows.arrived()
+      return 'switched'
+    })
+  }
+
+  signOut(): Promise<AccountState> {
+    return this.#flow(async () => {
+      const { current } = this.#list
+      if (current && (await this.parts.windows.settle())) await this.#drop([current])
+      return this.state
+    })
+  }
+
+  signOutAll(): Promise<AccountState> {
+    return this.#flow(async () => {
+      if (this.#list.current && !(await this.parts.windows.settle())) return this.state
+      this.parts.file.forget()
+      await this.#drop(this.#list.all())
+      return this.state
+    })
+  }
+
+  /** The windows have settled. The server hears of it where it can be reached. */
+  async #drop(sessions: readonly AccountSession[], isEnded = false): Promise<void> {
+    const { windows, file } = this.parts
+    const wasCurrent = this.#list.current
+    const isLeaving = sessions.some((each) => each === wasCurrent)
+    if (isLeaving) await windows.leave()
+    for (const session of sessions) {
+      file.forget(session.user.id)
+      this.#list.remove(session.user.id)
+      if (!isEnded)
+        void this.#ask(session, 'DELETE', '/me/sessions/current', undefined, ME_TIMEOUT).catch(() => {})
+    }
+    this.#commit()
+    if (isLeaving && this.#list.current) await windows.arrived()
+  }
+
+  /** The server ended a session: work is saved first, but nobody waits for ever. */
+  sessionEnded(token: string): Promise<void> {
+    return this.#flow(async () => {
+      const session = this.#list.all().find((each) => each.token === token)
+      if (!session) return
+      if (session === this.#list.current) {
+        let timer: NodeJS.Timeout | undefined
+        const late = new Promise((done) => {
+          timer = setTimeout(done, FLUSH_TIME)
+        })
+        await Promise.race([this.parts.windows.flush().catch(() => {}), late])
+        clearTimeout(timer)
+      }
+      await this.#drop([session], true)
+    })
+  }
+
+  #send(address: URL, { headers, ...request }: RequestInit): Promise<Response> {
+    const { userAgent } = this.parts
+    return this.parts.fetch(address, {
+      ...request,
+      headers: { ...(headers as object), 'user-agent': userAgent },
+    })
+  }
+
+  #ask(
+    session: AccountSession,
+    method: string,
+    path: string,
+    body: unknown,
+    timeout: number,
+  ): Promise<Response> {
+    return this.#send(new URL(path, session.server), {
+      method,
+      signal: AbortSignal.timeout(timeout),
+      headers: {
+        authorization: `Bearer ${session.token}`,
+        ...(body !== undefined && { 'content-type': 'application/json' }),
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+    })
+  }
+
+  /** A call of the settings' pages, which never see the token. */
+  async request({ method, path, body }: { method: unknown; path: unknown; body?: unknown }): Promise<{
+    status: number
+    body: unknown
+  }> {
+    if (!isAccountRequest(method, path)) throw new Error(`not an account path: ${path}`)
+    const session = this.#list.current
+    if (!session) return { status: 401, body: { error: t('Log in first') } }
+    let answer: Response
+    let told: unknown
+    try {
+      answer = await this.#ask(session, method as string, path as string, body, REQUEST_TIMEOUT)
+      const text = await answer.text()
+      told = parsed(text)
+    } catch {
+      return { status: 0, body: { error: t("You're offline") } }
+    }
+    if (answer.status === 401) this.#refused(session, told)
+    else if (answer.ok && method === 'DELETE' && path === '/me') void this.sessionEnded(session.token)
+    else if (answer.ok && method === 'PATCH' && path === '/me/profile') this.#update(session.token, told)
+    return { status: answer.status, body: told }
+  }
+
+  #refused({ token }: AccountSession, body: unknown): void {
+    // an action that needs an account, not a session that is over
+    if ((body as { code?: unknown } | null)?.code !== 'login_required') void this.sessionEnded(token)
+  }
+
+  /** The current person as the server knows them now, and when their session runs idle. */
+  async fetchMe(): Promise<{ activeAt: number; idleLimitMs: number | null } | null> {
+    const session = this.#list.current
+    const answer =
+      session && (await this.#ask(session, 'GET', '/me', undefined, ME_TIMEOUT).catch(() => null))
+    const body = answer && parsed(await answer.text().catch(() => ''))
+    if (!session || !answer || !body) return null
+    if (answer.status === 401) this.#refused(session, body)
+    if (!answer.ok) return null
+    this.#update(session.token, body)
+    const { activeAt, idleLimitMs } = ((body as { session?: unknown }).session ?? {}) as Record<
+      string,
+      unknown
+    >
+    if (typeof activeAt !== 'number') return null
+    return { activeAt, idleLimitMs: typeof idleLimitMs === 'number' ? idleLimitMs : null }
+  }
+
+  #update(token: string, body: unknown): void {
+    const user = accountUser(body)
+    const session = this.#list.all().find((each) => each.token === token)
+    if (!user || session?.user.id !== user.id || JSON.stringify(user) === JSON.stringify(session.user)) return
+    this.#list.put({ ...session, user })
+    this.#commit()
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,114 @@
+import { timingSafeEqual } from 'node:crypto'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { AccountSession } from '../../shared/account/session.ts'
+import {
+  exchangeCode,
+  loginAddress,
+  newProof,
+  SignInError,
+  type SignInOptions,
+  signInErrorText,
+  wayBackError,
+} from '../../shared/account/sign-in.ts'
+import { t } from '../../shared/i18n/index.ts'
+
+export interface BrowserSignIn extends SignInOptions {
+  server: string
+  signal: AbortSignal
+  openBrowser(address: string): unknown
+  fetch(address: URL, request: RequestInit): Promise<Response>
+  timeoutMs?: number
+}
+
+const TIMEOUT = 10 * 60_000
+
+/** The person logs in where their passwords are at hand, and the browser brings a code back to this computer. */
+export async function signInWithBrowser(options: BrowserSignIn): Promise<AccountSession> {
+  const { server, signal, timeoutMs = TIMEOUT } = options
+  const proof = await newProof()
+  // refuses a wrong tenant before anything opens
+  loginAddress(server, { port: '1' }, proof, options)
+  const listener = createServer()
+  let timer: NodeJS.Timeout | undefined
+  let cancel = () => {}
+  try {
+    const code = await new Promise<string>((resolve, reject) => {
+      cancel = () => reject(new SignInError('cancelled', t('sign-in cancelled')))
+      if (signal.aborted) return cancel()
+      signal.addEventListener('abort', cancel)
+      timer = setTimeout(
+        () => reject(new SignInError('timeout', t('the browser didn’t come back'))),
+        timeoutMs,
+      )
+      waitForCode(listener, proof.state, resolve, reject)
+      listener.on('error', reject)
+      listener.listen(0, '127.0.0.1', () => {
+        const { port } = listener.address() as AddressInfo
+        const open = async () =>
+          options.openBrowser(loginAddress(server, { port: `${port}` }, proof, options))
+        open().catch(reject)
+      })
+    })
+    return await exchangeCode(server, code, proof.verifier, (address, request) =>
+      options.fetch(address, { ...request, signal }),
+    ).catch((error) => {
+      throw signal.aborted ? new SignInError('cancelled', t('sign-in cancelled')) : error
+    })
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', cancel)
+    listener.close()
+    listener.closeAllConnections()
+  }
+}
+
+function waitForCode(
+  listener: Server,
+  state: string,
+  found: (code: string) => void,
+  failed: (error: SignInError) => void,
+): void {
+  listener.on('request', (request, response) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1')
+    if (pathname !== '/callback') {
+      response.writeHead(404).end()
+      return
+    }
+    const show = (status: number, text: string, then = () => {}) => {
+      response.writeHead(status, {
+        'content-type': 'text/html; charset=utf-8',
+        'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'",
+        // the address holds the code
+        'referrer-policy': 'no-referrer',
+        connection: 'close',
+      })
+      // what follows closes the connection
+      response.on('close', then)
+      response.end(page(text))
+    }
+    if (!isSame(searchParams.get('state') ?? '', state))
+      return show(400, t('This sign-in link is out of date. Start again from Mirelo.'))
+    const code = searchParams.get('code')
+    const error = searchParams.get('error')
+    if (code && error === null)
+      return show(200, t('You’re signed in. You can close this tab and go back to Mirelo.'), () =>
+        found(code),
+      )
+    const reason = error === 'access_denied' ? null : signInErrorText(error)
+    const text = reason
+      ? `${reason} ${t('You can close this tab.')}`
+      : t('Sign-in was cancelled. You can close this tab.')
+    show(200, text, () => failed(wayBackError(error)))
+  })
+}
+
+function isSame(given: string, state: string): boolean {
+  const [a, b] = [Buffer.from(given), Buffer.from(state)]
+  return a.length === b.length && timingSafeEqual(a, b)
+}
+
+/** All its texts are our own. */
+const page = (text: string) => `<!doctype html><meta charset="utf-8"><title>Mirelo</title>
+<style>:root{color-scheme:light dark}body{font:16px/1.5 system-ui;display:grid;place-items:center;min-height:90vh}</style>
+<p>${text}</p>`

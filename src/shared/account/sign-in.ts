@@ -1,0 +1,103 @@
+import type { SignInErrorCode } from '../cloud/errors.ts'
+import { randomText } from '../cloud/keys.ts'
+import { t } from '../i18n/index.ts'
+import { type AccountSession, accountUser } from './session.ts'
+
+export class SignInError extends Error {
+  override readonly name = 'SignInError'
+
+  constructor(
+    readonly code: 'cancelled' | 'failed' | 'timeout',
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+const ERRORS: Record<SignInErrorCode, () => string> = {
+  access_denied: () => t('Sign-in was cancelled.'),
+  signup_closed: () => t('This server takes no new accounts.'),
+  account_suspended: () => t('Your account is suspended.'),
+  sso_required: () => t('Your organization asks you to log in with its single sign-on.'),
+  saml_invalid: () => t('Your organization’s single sign-on didn’t confirm who you are.'),
+  email_unconfirmed: () => t('Confirm your email address first, then log in.'),
+  network_restricted: () => t('Your organization doesn’t allow logging in from this network.'),
+}
+
+/** What the server's reason means; null for one that nobody knows here. */
+export const signInErrorText = (code: string | null): string | null =>
+  code !== null && Object.hasOwn(ERRORS, code) ? ERRORS[code as SignInErrorCode]() : null
+
+/** What a way back without a code ends as. */
+export function wayBackError(error: string | null): SignInError {
+  const code = error === 'access_denied' ? 'cancelled' : 'failed'
+  return new SignInError(code, signInErrorText(error) ?? (error || 'no code'))
+}
+
+const TENANT_ID = /^[\w-]{1,64}$/
+export const isTenantId = (value: unknown): value is string =>
+  typeof value === 'string' && TENANT_ID.test(value)
+
+export interface SignInOptions {
+  /** An organisation's own single sign-on. */
+  tenant?: string
+  method?: 'google' | 'sso'
+}
+
+/** The secrets of one sign-in. `state` knows the way back again, `verifier` proves whose it is: only its digest is shown. */
+export interface Proof {
+  state: string
+  verifier: string
+  challenge: string
+}
+
+const STATE = 32
+const VERIFIER = 64
+
+export async function newProof(): Promise<Proof> {
+  const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
+  const verifier = random(VERIFIER)
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(verifier))
+  const base64 = btoa(String.fromCharCode(...new Uint8Array(digest)))
+  const challenge = base64.replace(/\+/g, '-').replace(/\//g, '_').replace(/=+$/, '')
+  return { state: random(STATE), verifier, challenge }
+}
+
+/** The server's page where the person logs in; `back` says where it leads back to. */
+export function loginAddress(
+  server: string,
+  back: { port: string } | { return: string },
+  { state, challenge }: Proof,
+  { tenant, method }: SignInOptions = {},
+): string {
+  if (tenant !== undefined && !isTenantId(tenant)) throw new SignInError('failed', 'not a tenant id')
+  const address = new URL('/auth/login', server)
+  const who = tenant === undefined ? (method ? { method } : {}) : { tenant }
+  for (const [name, value] of Object.entries({ ...back, state, challenge, ...who }))
+    address.searchParams.set(name, value)
+  return String(address)
+}
+
+/** Trades the code that came back for a session. */
+export async function exchangeCode(
+  server: string,
+  code: string,
+  verifier: string,
+  send: (address: URL, request: RequestInit) => Promise<Response>,
+): Promise<AccountSession> {
+  const answer = await send(new URL('/auth/token', server), {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ code, verifier }),
+  })
+  if (!answer.ok) throw new SignInError('failed', `token exchange ${answer.status}`)
+  const { token, expiresAt, user } = ((await answer.json().catch(() => null)) ?? {}) as Record<
+    string,
+    unknown
+  >
+  const person = accountUser(user)
+  const isWhole =
+    typeof token === 'string' && token && typeof expiresAt === 'number' && expiresAt > Date.now()
+  if (!isWhole || !person) throw new SignInError('failed', t('The server gave no session. Try again.'))
+  return { server, token, expiresAt, user: person }
+}
