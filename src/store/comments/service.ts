@@ -1,4 +1,12 @@
 import {
+  cleanAttachments,
+  cleanEmoji,
+  cleanMentions,
+  cleanMessage,
+  cleanMeta,
+  validAnchor,
+} from '../../shared/comments/clean.ts'
+import {
   type CommentAnchor,
   type CommentsState,
   type CommentThread,
@@ -11,7 +19,6 @@ import { Emitter } from '../../shared/store/emitter.ts'
 import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import { isObject } from '../dev-mode/record.ts'
 import { SerialQueue } from '../queue.ts'
-import { cleanAttachments, cleanEmoji, cleanMentions, cleanMessage, cleanMeta, validAnchor } from './clean.ts'
 import {
   addComment,
   changeComment,

@@ -1,26 +1,22 @@
+import { t } from '../i18n/index.ts'
+import { isBlobId, StoreError } from '../store/index.ts'
 import {
   ATTACHMENT_IMAGE_TYPES,
   isAttachmentVideo,
   MAX_ATTACHMENT_IMAGE_BYTES,
   MAX_ATTACHMENT_VIDEO_BYTES,
   MAX_ATTACHMENTS,
-} from '../../shared/comments/attachments.ts'
-import {
-  COMMENT_ID,
-  type CommentAnchor,
-  type CommentAttachment,
-  type MessageSegment,
-} from '../../shared/comments/records.ts'
-import { cleanSegments, commentLength, MAX_COMMENT_LENGTH } from '../../shared/comments/text.ts'
-import { t } from '../../shared/i18n/index.ts'
-import { isBlobId, StoreError } from '../../shared/store/index.ts'
-import { isObject } from '../dev-mode/record.ts'
+} from './attachments.ts'
+import { COMMENT_ID, type CommentAnchor, type CommentAttachment, type MessageSegment } from './records.ts'
+import { cleanSegments, commentLength, MAX_COMMENT_LENGTH } from './text.ts'
 
 const MENTIONS_MAX = 100
 const PERSON_LENGTH = 320
 const NAME_LENGTH = 255
 const EMOJI_LENGTH = 32
 
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
 const invalid = (message: string) => new StoreError('invalid', message)
 
 export function cleanMessage(value: unknown, mayBeEmpty = false): string {

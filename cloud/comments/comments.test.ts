@@ -1,0 +1,132 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { DEFAULT_NOTIFICATION_PREFS } from '../../src/shared/notifications/records.ts'
+import type { Db } from '../engines/db.ts'
+import { openSqlite } from '../engines/sqlite.ts'
+import {
+  addComment,
+  changeComment,
+  commentsOf,
+  markRead,
+  type Reader,
+  react,
+  removeComment,
+} from './comments.ts'
+import { forgetFile, listNotifications, markNotificationsRead, notify } from './notifications.ts'
+import { wantsDesktop, wantsLetter, whoHears } from './rules.ts'
+
+let folder: string
+let db: Db
+let now = 1000
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'mirelo-comments-'))
+  const texts = ['../schema.sql', './tables.sql'].map((file) =>
+    readFile(new URL(file, import.meta.url), 'utf8'),
+  )
+  db = await openSqlite(folder, (await Promise.all(texts)).join('\n'))
+  for (const id of ['ann', 'bo', 'cy'])
+    await db.all("INSERT INTO users (id, email, provider, name, created_at) VALUES ($1, $2, 'dev', $3, 0)", [
+      ...[id, `${id}@x.y`, id.toUpperCase()],
+    ])
+})
+afterAll(async () => {
+  await db.close()
+  await rm(folder, { recursive: true, force: true })
+})
+
+const as = (id: string, edits = false): Reader => {
+  const user = { id, name: id.toUpperCase(), email: `${id}@x.y`, picture: '' }
+  return { user, edits, now: now++ }
+}
+const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
+
+it('keeps threads, and tells each reader what is new to them', async () => {
+  const first = { id: 'c_first1', threadId: null, message: ' Hello ', anchor: ANCHOR, mentions: ['bo'] }
+  expect(await addComment(db, 'F', first, as('ann'))).toBe(true)
+  expect(await addComment(db, 'F', first, as('ann'))).toBe(false)
+  await expect(addComment(db, 'F', first, as('bo'))).rejects.toMatchObject({ code: 'taken' })
+  const link = [{ t: 'Hi', link: 'javascript:x', styles: ['b'] }]
+  await addComment(
+    db,
+    'F',
+    { id: 'c_reply1', threadId: 'c_first1', message: 'Hi', messageMeta: link },
+    as('bo'),
+  )
+  await react(db, 'F', 'c_reply1', '👍', true, as('ann'))
+  expect(await react(db, 'F', 'c_reply1', '👍', true, as('ann'))).toBe(false)
+  const { threads, me } = await commentsOf(db, 'F', as('ann'))
+  expect(me.email).toBe('ann@x.y')
+  expect(threads).toMatchObject([
+    { number: 1, unread: true, anchor: ANCHOR, comments: [{ message: 'Hello' }, {}] },
+  ])
+  expect(threads[0]!.comments[1]).toMatchObject({
+    user: { name: 'BO', email: null },
+    messageMeta: [{ t: 'Hi', styles: ['b'] }],
+    reactions: [{ emoji: '👍', users: [{ id: 'ann' }] }],
+  })
+  await markRead(db, 'F', ['c_first1', 'c_nowhere'], true, as('ann'))
+  expect((await commentsOf(db, 'F', as('ann'))).threads[0]!.unread).toBe(false)
+  expect((await commentsOf(db, 'G', as('ann'))).threads).toEqual([])
+})
+
+it('lets people change only what is theirs, and editors look after threads', async () => {
+  const refused = { code: 'forbidden' }
+  await expect(changeComment(db, 'F', 'c_first1', { message: 'x' }, as('bo', true))).rejects.toMatchObject(
+    refused,
+  )
+  await expect(changeComment(db, 'F', 'c_first1', { resolved: true }, as('cy'))).rejects.toMatchObject(
+    refused,
+  )
+  await expect(removeComment(db, 'F', 'c_reply1', as('ann'))).rejects.toMatchObject(refused)
+  await expect(removeComment(db, 'G', 'c_reply1', as('bo'))).rejects.toMatchObject({ code: 'not_found' })
+  await expect(changeComment(db, 'F', 'c_first1', { message: ' ' }, as('ann'))).rejects.toMatchObject({
+    code: 'invalid',
+  })
+  await changeComment(db, 'F', 'c_first1', { resolved: true }, as('cy', true))
+  expect((await commentsOf(db, 'F', as('ann'))).threads[0]).toMatchObject({ resolvedBy: { id: 'cy' } })
+  await removeComment(db, 'F', 'c_first1', as('ann'))
+  for (const table of ['comments', 'comment_reactions', 'comment_reads'])
+    expect(await db.all(`SELECT * FROM ${table}`)).toEqual([])
+})
+
+it('tells each person once, and only those who have the file', () => {
+  const members = ['ann', 'bo', 'cy', 'di'].map((id) => ({ id, email: `${id}@x.y` }))
+  const hear = whoHears({
+    actor: 'ann',
+    mentions: ['bo@x.y', 'stranger'],
+    participants: ['ann', 'bo', 'cy'],
+    members,
+  })
+  expect([...hear]).toEqual([
+    ['bo', 'mention'],
+    ['cy', 'reply'],
+    ['di', 'comment'],
+  ])
+  const prefs = DEFAULT_NOTIFICATION_PREFS
+  const kinds = ['mention', 'reply', 'comment', 'dev_ready']
+  expect(kinds.map((kind) => wantsLetter(prefs, kind))).toEqual([true, true, false, true])
+  const quiet = { ...prefs, desktop: { enabled: true, comments: 'mentions' as const } }
+  expect(kinds.map((kind) => wantsDesktop(quiet, kind))).toEqual([true, true, false, true])
+})
+
+it('lists the bell page by page, and groups what was not read yet', async () => {
+  const news = (threadId: string) => ({ userId: 'bo', kind: 'reply', actorId: 'ann', fileKey: 'F', threadId })
+  for (const thread of ['a', 'a', 'b', 'c']) await notify(db, news(thread), now++)
+  await notify(db, { userId: 'bo', kind: 'edit-request', actorId: 'cy', fileKey: 'G' }, now++)
+  const page = await listNotifications(db, 'bo', { limit: 2 })
+  expect(page).toMatchObject({ unread: 4, pending: 1, items: [{ kind: 'edit-request' }, { threadId: 'c' }] })
+  const older = await listNotifications(db, 'bo', { limit: 2, before: page.next })
+  expect(older.items).toMatchObject([{ threadId: 'b' }, { threadId: 'a', count: 2, actor: { name: 'ANN' } }])
+  expect(older.next).toBeUndefined()
+  await markNotificationsRead(db, 'ann', null, true, now)
+  await markNotificationsRead(db, 'bo', [older.items[1]!.id], true, now)
+  await notify(db, news('a'), now++)
+  expect(await listNotifications(db, 'bo', { filter: 'unread' })).toMatchObject({
+    unread: 4,
+    items: [{ count: 1 }, {}, {}, {}],
+  })
+  await forgetFile(db, 'bo', 'F')
+  expect((await listNotifications(db, 'bo', {})).items).toHaveLength(1)
+})

@@ -1,0 +1,261 @@
+import {
+  cleanEmoji,
+  cleanMentions,
+  cleanMessage,
+  cleanMeta,
+  validAnchor,
+} from '../../src/shared/comments/clean.ts'
+import {
+  COMMENT_ID,
+  type CommentReaction,
+  type CommentsState,
+  type CommentUser,
+} from '../../src/shared/comments/records.ts'
+import { buildThreads } from '../../src/shared/comments/threads.ts'
+import { isStoreError } from '../../src/shared/store/index.ts'
+import { type Db, one, places } from '../engines/db.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+
+/** Who asks, and what they may do with the file's comments. */
+export interface Reader {
+  user: { id: string; name: string; email: string; picture: string }
+  /** They may edit the file: then they may resolve, move and delete everybody's. */
+  edits: boolean
+  now: number
+}
+
+interface CommentRow {
+  id: string
+  thread_id: string
+  user_id: string
+  message: string
+  meta: string | null
+  mentions: string
+  created_at: number
+  edited_at: number | null
+  number: number | null
+  anchor: string | null
+  resolved_at: number | null
+  resolved_by: string | null
+}
+
+/** The comments of a file as one person sees them. Addresses of others stay here: an open link lets anybody read. */
+export async function commentsOf(
+  db: Db,
+  key: string,
+  { user, edits }: Reader,
+): Promise<Omit<CommentsState, 'fileKey' | 'shared' | 'error'>> {
+  const [rows, reacted, reads] = await Promise.all([
+    db.all<CommentRow>('SELECT * FROM comments WHERE file_key = $1 ORDER BY created_at, id', [key]),
+    db.all<{ comment_id: string; emoji: string; user_id: string; at: number }>(
+      'SELECT comment_id, emoji, user_id, at FROM comment_reactions WHERE file_key = $1 ORDER BY at, user_id',
+      [key],
+    ),
+    db.all<{ thread_id: string; at: number }>(
+      'SELECT thread_id, at FROM comment_reads WHERE file_key = $1 AND user_id = $2',
+      [key, user.id],
+    ),
+  ])
+  const me: CommentUser = { ...user, name: user.name || user.email, picture: user.picture || null }
+  const ids = [...rows.flatMap((row) => [row.user_id, row.resolved_by]), ...reacted.map((row) => row.user_id)]
+  const people = await peopleOf(db, ids)
+  people.set(me.id, me)
+  const person = (id: string): CommentUser => people.get(id) ?? { id, name: '', email: null, picture: null }
+
+  const reactions = new Map<string, CommentReaction[]>()
+  for (const { comment_id, emoji, user_id, at } of reacted) {
+    const all = reactions.get(comment_id) ?? []
+    reactions.set(comment_id, all)
+    const known = all.find((each) => each.emoji === emoji)
+    if (known) known.users.push(person(user_id))
+    else all.push({ emoji, users: [person(user_id)], createdAt: at })
+  }
+  const threads = buildThreads(
+    rows.map((row) => ({
+      comment: {
+        id: row.id,
+        threadId: row.thread_id,
+        parentId: row.id === row.thread_id ? null : row.thread_id,
+        user: person(row.user_id),
+        message: row.message,
+        ...(row.meta && { messageMeta: JSON.parse(row.meta) }),
+        mentions: JSON.parse(row.mentions),
+        createdAt: row.created_at,
+        editedAt: row.edited_at,
+        reactions: reactions.get(row.id) ?? [],
+      },
+      number: row.number ?? undefined,
+      anchor: row.anchor ? JSON.parse(row.anchor) : undefined,
+      resolvedAt: row.resolved_at,
+      resolvedBy: row.resolved_by ? person(row.resolved_by) : null,
+    })),
+    Object.fromEntries(reads.map(({ thread_id, at }) => [thread_id, at])),
+    me.id,
+  )
+  return { me, canResolveAny: edits, canDeleteAny: edits, threads }
+}
+
+const AT_ONCE = 500
+
+async function peopleOf(db: Db, ids: (string | null)[]): Promise<Map<string, CommentUser>> {
+  const wanted = [...new Set(ids)].filter((id) => id !== null)
+  const people = new Map<string, CommentUser>()
+  for (let from = 0; from < wanted.length; from += AT_ONCE) {
+    const some = wanted.slice(from, from + AT_ONCE)
+    const found = await db.all<{ id: string; name: string; picture: string }>(
+      `SELECT id, name, picture FROM users WHERE id IN ${places(some.length)}`,
+      some,
+    )
+    for (const { id, name, picture } of found)
+      people.set(id, { id, name, email: null, picture: picture || null })
+  }
+  return people
+}
+
+/** What people wrote, in the service's words where it can't be kept. */
+function checked<T>(clean: () => T): T {
+  try {
+    return clean()
+  } catch (error) {
+    if (isStoreError(error)) throw new Refusal('invalid', error.message)
+    throw error
+  }
+}
+
+const textOf = (body: Written) => ({
+  message: checked(() => cleanMessage(body.message)),
+  mentions: cleanMentions(body.mentions),
+  meta: cleanMeta(body.messageMeta),
+})
+
+interface Written {
+  message: unknown
+  mentions?: unknown
+  messageMeta?: unknown
+}
+
+/** False for one that had been added before. Inside a transaction. */
+export async function addComment(
+  t: Db,
+  key: string,
+  body: Written & { id: string; threadId: string | null; anchor?: unknown },
+  { user, now }: Reader,
+): Promise<boolean> {
+  const { id, threadId } = body
+  if (!COMMENT_ID.test(id)) throw new Refusal('invalid', 'id')
+  const { message, mentions, meta } = textOf(body)
+  const anchor = threadId ? null : validAnchor(body.anchor)
+  if (!threadId && !anchor) throw new Refusal('invalid', 'A new comment needs its place')
+  if (threadId) await commentAt(t, key, threadId, true)
+  const added = await t.all(
+    `INSERT INTO comments (file_key, id, thread_id, user_id, message, meta, mentions, created_at, anchor, number)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9,
+       CASE WHEN $2 = $3 THEN (SELECT COALESCE(MAX(number), 0) + 1 FROM comments WHERE file_key = $1) END)
+     ON CONFLICT (file_key, id) DO NOTHING RETURNING id`,
+    [
+      ...[key, id, threadId ?? id, user.id, message, meta ? JSON.stringify(meta) : null],
+      ...[JSON.stringify(mentions), now, anchor && JSON.stringify(anchor)],
+    ],
+  )
+  if (added.length === 0) {
+    if ((await commentAt(t, key, id)).user_id !== user.id) throw new Refusal('taken', 'id')
+    return false
+  }
+  await markRead(t, key, [threadId ?? id], true, { user, now })
+  return true
+}
+
+async function commentAt(t: Db, key: string, id: string, first = false): Promise<CommentRow> {
+  const row = await one(
+    t.all<CommentRow>('SELECT * FROM comments WHERE file_key = $1 AND id = $2', [key, id]),
+  )
+  if (!row || (first && row.thread_id !== id)) throw notFound()
+  return row
+}
+
+/** Words belong to who wrote them; threads to who began them and to everybody who edits the file. */
+export async function changeComment(
+  t: Db,
+  key: string,
+  id: string,
+  change: Partial<Written> & { resolved?: boolean; anchor?: unknown },
+  { user, edits, now }: Reader,
+): Promise<void> {
+  const isThread = change.resolved !== undefined || change.anchor !== undefined
+  const row = await commentAt(t, key, id, isThread)
+  const owns = row.user_id === user.id
+  if (change.message !== undefined) {
+    if (!owns) throw forbidden()
+    const { message, mentions, meta } = textOf(change as Written)
+    await t.all(
+      'UPDATE comments SET message = $3, mentions = $4, meta = $5, edited_at = $6 WHERE file_key = $1 AND id = $2',
+      [key, id, message, JSON.stringify(mentions), meta ? JSON.stringify(meta) : null, now],
+    )
+  }
+  if (isThread && !owns && !edits) throw forbidden()
+  if (change.resolved !== undefined)
+    await t.all('UPDATE comments SET resolved_at = $3, resolved_by = $4 WHERE file_key = $1 AND id = $2', [
+      ...[key, id, change.resolved ? now : null, change.resolved ? user.id : null],
+    ])
+  if (change.anchor === undefined) return
+  const anchor = validAnchor(change.anchor)
+  if (!anchor) throw new Refusal('invalid', 'anchor')
+  await t.all('UPDATE comments SET anchor = $3 WHERE file_key = $1 AND id = $2', [
+    ...[key, id, JSON.stringify(anchor)],
+  ])
+}
+
+/** With a thread's first comment goes the whole thread. */
+export async function removeComment(t: Db, key: string, id: string, { user, edits }: Reader): Promise<void> {
+  const row = await commentAt(t, key, id)
+  if (row.user_id !== user.id && !edits) throw forbidden()
+  const gone = await t.all<{ id: string }>(
+    'DELETE FROM comments WHERE file_key = $1 AND (id = $2 OR thread_id = $2) RETURNING id',
+    [key, id],
+  )
+  for (const { id: comment } of gone)
+    await t.all('DELETE FROM comment_reactions WHERE file_key = $1 AND comment_id = $2', [key, comment])
+  await t.all('DELETE FROM comment_reads WHERE file_key = $1 AND thread_id = $2', [key, id])
+}
+
+export async function markRead(
+  t: Db,
+  key: string,
+  threadIds: readonly string[],
+  read: boolean,
+  { user, now }: Pick<Reader, 'user' | 'now'>,
+): Promise<void> {
+  for (const id of new Set(threadIds))
+    await t.all(
+      // only for threads that there are
+      `INSERT INTO comment_reads (file_key, thread_id, user_id, at)
+       SELECT file_key, id, $3, $4 FROM comments WHERE file_key = $1 AND id = $2 AND thread_id = $2
+       ON CONFLICT (file_key, thread_id, user_id) DO UPDATE SET at = excluded.at`,
+      [key, id, user.id, read ? now : 0],
+    )
+}
+
+/** False when nothing changed by it. */
+export async function react(
+  t: Db,
+  key: string,
+  id: string,
+  given: unknown,
+  on: boolean,
+  { user, now }: Reader,
+): Promise<boolean> {
+  const emoji = checked(() => cleanEmoji(given))
+  await commentAt(t, key, id)
+  const changed = on
+    ? await t.all(
+        `INSERT INTO comment_reactions (file_key, comment_id, emoji, user_id, at) VALUES ($1, $2, $3, $4, $5)
+         ON CONFLICT (file_key, comment_id, emoji, user_id) DO NOTHING RETURNING at`,
+        [key, id, emoji, user.id, now],
+      )
+    : await t.all(
+        `DELETE FROM comment_reactions WHERE file_key = $1 AND comment_id = $2 AND emoji = $3 AND user_id = $4
+         RETURNING at`,
+        [key, id, emoji, user.id],
+      )
+  return changed.length > 0
+}

@@ -1,0 +1,120 @@
+import { COUNTS } from '../../src/shared/cloud/limits.ts'
+import type { NotificationItem, NotificationPage } from '../../src/shared/notifications/records.ts'
+import { type Db, one, type Value } from '../engines/db.ts'
+import { random } from '../secrets.ts'
+
+/** What is kept for somebody's bell. */
+export interface News {
+  userId: string
+  kind: string
+  actorId: string | null
+  fileKey?: string
+  threadId?: string
+  role?: string
+  text?: string
+}
+
+const DAY = 24 * 60 * 60 * 1000
+/** These wait for an answer, which becomes their state. */
+const REQUESTS = "('edit-request', 'org_invite', 'team_join_request', 'seat_request', 'guest_request')"
+
+/** Answers the entry's id. What happens again in a thread within a day, before it was read, is one entry. */
+export async function notify(t: Db, news: News, now: number): Promise<string> {
+  const { userId, kind, actorId, fileKey = null, threadId = null, role = null, text = null } = news
+  if (threadId !== null) {
+    const again = await one(
+      t.all<{ id: string }>(
+        `UPDATE notifications SET count = count + 1, updated_at = $5, actor_id = $6
+         WHERE user_id = $1 AND kind = $2 AND thread_id = $3 AND read_at IS NULL AND created_at > $4 RETURNING id`,
+        [userId, kind, threadId, now - DAY, now, actorId],
+      ),
+    )
+    if (again) return again.id
+  }
+  const id = random(20)
+  await t.all(
+    `INSERT INTO notifications (id, user_id, kind, file_key, thread_id, actor_id, role, text, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9)`,
+    [id, userId, kind, fileKey, threadId, actorId, role, text, now],
+  )
+  return id
+}
+
+export async function countsOf(db: Db, userId: string): Promise<{ unread: number; pending: number }> {
+  const [counts] = await db.all<{ unread: number; pending: number }>(
+    `SELECT (SELECT COUNT(*) FROM notifications WHERE user_id = $1 AND read_at IS NULL) AS unread,
+       (SELECT COUNT(*) FROM notifications WHERE user_id = $1 AND state IS NULL AND kind IN ${REQUESTS}) AS pending`,
+    [userId],
+  )
+  return counts!
+}
+
+interface Query {
+  filter?: string
+  file?: string
+  /** The `next` of the page before. */
+  before?: string
+  limit?: number
+}
+
+/** Newest first. */
+export async function listNotifications(db: Db, userId: string, query: Query): Promise<NotificationPage> {
+  const { filter, file, before, limit = COUNTS.page } = query
+  const args: Value[] = [userId]
+  const add = (value: Value) => `$${args.push(value)}`
+  const where = ['n.user_id = $1']
+  if (filter === 'unread') where.push('n.read_at IS NULL')
+  if (filter === 'requests') where.push(`n.state IS NULL AND n.kind IN ${REQUESTS}`)
+  if (file) where.push(`n.file_key = ${add(file)}`)
+  const [, at, id] = /^(\d{1,15})\.(\w+)$/.exec(before ?? '') ?? []
+  if (at && id) {
+    const time = add(Number(at))
+    where.push(`(n.updated_at < ${time} OR (n.updated_at = ${time} AND n.id < ${add(id)}))`)
+  }
+  const most = Math.min(COUNTS.page, Math.max(1, limit))
+  const rows = await db.all<
+    Record<string, string | null> & { count: number; updated_at: number; id: string; kind: string }
+  >(
+    `SELECT n.*, u.name AS actor_name, u.picture AS actor_picture, f.name AS file_name FROM notifications n
+     LEFT JOIN users u ON u.id = n.actor_id LEFT JOIN files f ON f.key = n.file_key
+     WHERE ${where.join(' AND ')} ORDER BY n.updated_at DESC, n.id DESC LIMIT ${add(most + 1)}`,
+    args,
+  )
+  const items = rows.slice(0, most).map((row): NotificationItem => {
+    const more = {
+      ...{ role: row.role, state: row.state, text: row.text },
+      ...{ fileKey: row.file_key, threadId: row.thread_id, fileName: row.file_name },
+    }
+    const known = Object.fromEntries(Object.entries(more).filter(([, value]) => value !== null))
+    const { id, kind, count, updated_at: updatedAt, actor_name: name, actor_picture: picture } = row
+    return {
+      id,
+      kind,
+      count,
+      updatedAt,
+      ...known,
+      ...(name !== null && { actor: { name, picture: picture || null } }),
+    }
+  })
+  const last = items.at(-1)
+  const next = rows.length > most && last ? { next: `${last.updatedAt}.${last.id}` } : {}
+  return { items, ...(await countsOf(db, userId)), ...next }
+}
+
+/** Null for all of them. */
+export async function markNotificationsRead(
+  t: Db,
+  userId: string,
+  ids: readonly string[] | null,
+  read: boolean,
+  now: number,
+): Promise<void> {
+  const set = 'UPDATE notifications SET read_at = $2 WHERE user_id = $1'
+  const at = read ? now : null
+  if (!ids) await t.all(set, [userId, at])
+  else for (const id of new Set(ids)) await t.all(`${set} AND id = $3`, [userId, at, id])
+}
+
+/** Somebody lost a file: its name and what is said in it are no longer theirs to read. */
+export const forgetFile = (t: Db, userId: string, key: string) =>
+  t.all('DELETE FROM notifications WHERE user_id = $1 AND file_key = $2', [userId, key])

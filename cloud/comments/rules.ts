@@ -1,0 +1,56 @@
+import type { NotificationPrefs } from '../../src/shared/notifications/records.ts'
+
+/** Who hears of a comment, and how. */
+
+export type CommentKind = 'comment' | 'reply' | 'mention'
+
+export interface CommentNews {
+  actor: string
+  /** Ids and addresses. */
+  mentions: readonly string[]
+  /** Who wrote in the thread before; nobody for a new one. */
+  participants: readonly string[]
+  /** Everybody who was given the file. Nobody else may learn of it. */
+  members: readonly { id: string; email: string }[]
+}
+
+/** One notice for each: a mention says more than an answer, an answer more than a comment. */
+export function whoHears({ actor, mentions, participants, members }: CommentNews): Map<string, CommentKind> {
+  const kindFor = ({ id, email }: { id: string; email: string }): CommentKind => {
+    if (mentions.includes(id) || mentions.includes(email)) return 'mention'
+    return participants.includes(id) ? 'reply' : 'comment'
+  }
+  return new Map(
+    members.filter(({ id }) => id !== actor).map((member) => [member.id, kindFor(member)] as const),
+  )
+}
+
+const fits = (choice: 'all' | 'mentions' | 'none', kind: string) =>
+  choice === 'all' || (choice === 'mentions' && (kind === 'mention' || kind === 'reply'))
+
+const COMMENTS = new Set(['comment', 'reply', 'mention', 'reaction'])
+const DEV = new Set(['dev_ready', 'dev_completed', 'dev_changed'])
+
+/** Whether the desktop is to show it. The bell has it in any case. */
+export function wantsDesktop({ desktop, devMode }: NotificationPrefs, kind: string): boolean {
+  if (!desktop.enabled) return false
+  if (DEV.has(kind)) return devMode === 'status'
+  return !COMMENTS.has(kind) || fits(desktop.comments, kind)
+}
+
+const INVITES = new Set(['invite', 'org_invite', 'team_invite', 'project_invite', 'ownership'])
+const ANSWERS = new Set([
+  'request-approved',
+  'request-denied',
+  'seat_request_approved',
+  'seat_request_denied',
+])
+
+/** Whether a letter is to tell it. */
+export function wantsLetter({ email, devMode }: NotificationPrefs, kind: string): boolean {
+  if (!email.enabled) return false
+  if (COMMENTS.has(kind)) return fits(email.comments, kind)
+  if (DEV.has(kind)) return devMode === 'status'
+  if (ANSWERS.has(kind)) return email.invites !== 'none'
+  return INVITES.has(kind) ? email.invites === 'all' : email.workspace === 'all'
+}
