@@ -260,6 +260,7 @@ export class CommentsService {
     const key = this.cloud.roomKey(fileKey)
     if (!key || !this.cloud.signedIn) return
     const record = readComments(await this.host.load(fileKey))
+    if (record.entries.length === 0) return
     const withFiles = new Set(
       record.entries.filter(({ attachments }) => attachments?.length).map(({ threadId }) => threadId),
     )

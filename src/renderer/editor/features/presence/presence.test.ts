@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Peer } from '../../../../../engine/index.ts'
 import type { RoomPeer } from '../../../../shared/cloud/room.ts'
+import { bellsOf, SPOTLIGHT_WAITING_MS } from './bells.ts'
 import { chatText, NEW_CHAT, sendChat, typeChat } from './chat.ts'
 import { CURSOR_IDLE_MS, chatOpacity } from './cursors.ts'
 import { cleanChat, type PresenceData, readPresence } from './data.ts'
@@ -202,6 +203,32 @@ test('an organisation can forbid the chat and the call while they are open', asy
   await presence.joinAudio()
   await vi.advanceTimersByTimeAsync(100)
   expect(Object.keys(sent.at(-1)!)).toEqual(['cursor', 'page', 'selection', 'view'])
+})
+
+test('rules that say the same stay the same objects', async () => {
+  const { presence, hear } = await join()
+  const blocked = () => ({ code: 'org_gate', gate: { kind: 'two_factor' } })
+  hear({ blocked: blocked(), requests: 2 })
+  const before = presence.get()
+  hear({ blocked: blocked(), policy: { cursorChat: true, audio: true } })
+  expect(presence.get().policy).toBe(before.policy)
+  expect(presence.get().blocked).toBe(before.blocked)
+  expect(before).toMatchObject({ blocked: blocked(), requests: 2, locked: false })
+})
+
+test('the bells say who leads, who may follow, and for how long', async () => {
+  const { presence, hear } = await join()
+  const shown = (later = 0) =>
+    bellsOf(presence.get(), Date.now() + later).map(({ text, countdown }) => [text, countdown?.of ?? null])
+  hear({ peers: [peer(2, 'Ann', { spotlight: true })] })
+  expect(shown()).toEqual([['Ann is spotlighting', SPOTLIGHT_WAIT_MS]])
+  presence.follow(2)
+  expect(shown()).toEqual([['Ann is spotlighting', null]])
+  presence.spotlight(true)
+  expect(shown()).toEqual([['Waiting for followers', SPOTLIGHT_WAITING_MS]])
+  expect(shown(SPOTLIGHT_WAITING_MS)).toEqual([])
+  hear({ peers: [peer(2, 'Ann', { observing: 1 })] })
+  expect(shown(SPOTLIGHT_WAITING_MS)).toEqual([['1 follower', null]])
 })
 
 test('faces: one for each program, in the order of what they do', () => {

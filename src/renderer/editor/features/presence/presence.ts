@@ -28,12 +28,26 @@ export interface RoomState {
   /** This session's number in the room. */
   me: number | null
   policy: RoomPolicy | null
+  /** Why an organisation's rules keep the file closed. */
+  blocked?: { code: string; gate?: unknown } | null
+  /** How many people wait to be allowed to edit. */
+  requests?: number
+  /** The link has a new password, and waits for it. */
+  locked?: boolean
+}
+
+export interface RoomEvent {
+  state: RoomState
+  signal?: { from: number; data: unknown }
+  /** The file that took this one's place. */
+  replacedBy?: string
+  replacedWhy?: 'read-only' | 'too-large' | 'too-old'
 }
 
 /** The store's repository "multiplayer", for the open file. */
 export interface RoomLine {
   fileState(): Promise<RoomState>
-  watch(listener: (event: { state: RoomState; signal?: { from: number; data: unknown } }) => void): () => void
+  watch(listener: (event: RoomEvent) => void): () => void
   presence(data: PresenceData): Promise<unknown>
   signal(to: number, data: unknown): Promise<unknown>
 }
@@ -50,7 +64,7 @@ export interface PresenceScreen {
   followsSpotlight(): boolean
 }
 
-export interface PresenceState extends Omit<RoomState, 'peers' | 'me'> {
+export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me'>> {
   peers: readonly PresencePerson[]
   /** 0 without a connection. */
   me: number
@@ -59,6 +73,7 @@ export interface PresenceState extends Omit<RoomState, 'peers' | 'me'> {
   spotlightSince: number | null
   offer: { person: PresencePerson; switching: boolean; at: number | null } | null
   askedBy: PresencePerson | null
+  replaced: { by: string; why: NonNullable<RoomEvent['replacedWhy']> } | null
   audio: AudioState
 }
 
@@ -67,6 +82,9 @@ const ALONE: Omit<PresenceState, 'audio'> = {
   role: null,
   connection: 'offline',
   policy: null,
+  blocked: null,
+  requests: 0,
+  locked: false,
   peers: [],
   me: 0,
   followers: 0,
@@ -74,6 +92,7 @@ const ALONE: Omit<PresenceState, 'audio'> = {
   spotlightSince: null,
   offer: null,
   askedBy: null,
+  replaced: null,
 }
 
 export const SEND_EVERY_MS = 50
@@ -118,8 +137,9 @@ export class Presence {
   start(): void {
     if (this.#unwatch) return
     let heard = false
-    const unwatch = this.room.watch(({ state, signal }) => {
+    const unwatch = this.room.watch(({ state, signal, replacedBy, replacedWhy = 'too-old' }) => {
       heard = true
+      if (replacedBy) this.#state.set({ replaced: { by: replacedBy, why: replacedWhy } })
       if (signal) this.#hear(signal.from, signal.data)
       this.#take(state)
     })
@@ -299,9 +319,11 @@ export class Presence {
     const find = (who: string | null | undefined) => peers.find((person) => person.who === who) ?? null
     const offered = find(watching.offer?.who)
     const { shared = false, role = null, connection = 'offline', policy = null, me } = this.#room ?? {}
+    const { requests = 0, locked = false, blocked = null } = this.#room ?? {}
     this.#state.set({
-      ...{ shared, role, connection, peers, me: me ?? 0 },
-      policy: samePolicy(policy, this.get().policy) ? this.get().policy : policy,
+      ...{ shared, role, connection, peers, requests, locked, me: me ?? 0 },
+      policy: asBefore(this.get().policy, policy),
+      blocked: asBefore(this.get().blocked, blocked),
       followers: me ? peers.filter(({ presence }) => presence?.observing === me).length : 0,
       following: find(watching.following),
       spotlightSince: watching.spotlightSince,
@@ -348,5 +370,5 @@ export class Presence {
   }
 }
 
-const samePolicy = (a: RoomPolicy | null, b: RoomPolicy | null) =>
-  a?.cursorChat === b?.cursorChat && a?.audio === b?.audio
+/** The old object where nothing in it changed: screens compare them by identity. */
+const asBefore = <T>(old: T, next: T): T => (JSON.stringify(old) === JSON.stringify(next) ? old : next)

@@ -3,6 +3,13 @@ import type { Catalogue } from '../../../../shared/i18n/index.ts'
 /** Turkish for people in a file. It goes into `TR` with the first screen that shows them. */
 export const presence: Catalogue = {
   Anonymous: 'Anonim',
+  '{name} is spotlighting': '{name} sunum yapıyor',
+  'Following {name}': 'İzleniyor: {name}',
+  'Switching to {name}': 'Geçiliyor: {name}',
+  '{n} follower': '{n} izleyici',
+  '{n} followers': '{n} izleyici',
+  'Waiting for followers': 'İzleyiciler bekleniyor',
+  '{name} is asking you to spotlight': '{name} sunum yapmanı istiyor',
   'Changes can’t be saved: there are too many people in this file. They’re kept on this computer and saved when there’s room.':
     'Değişiklikler kaydedilemiyor: bu dosyada çok fazla kişi var. Bu bilgisayarda saklanıyor, yer açılınca kaydedilecek.',
   'Too many people are in this file. You’ll join it when there’s room.':

@@ -1,0 +1,52 @@
+import { t, tp } from '../../../../shared/i18n/index.ts'
+import type { PresencePerson } from './people.ts'
+import type { PresenceState } from './presence.ts'
+import { SPOTLIGHT_SWITCH_MS, SPOTLIGHT_WAIT_MS } from './watching.ts'
+
+/** So long a presenter is told that nobody follows yet. */
+export const SPOTLIGHT_WAITING_MS = 15_000
+
+/** What a screen shows of following and presenting. `person` gives it their colour. */
+export interface Bell {
+  kind: 'following' | 'offer' | 'presenting' | 'ask'
+  person: PresencePerson | null
+  text: string
+  /** When it ends by itself, and after how many ms that is. */
+  countdown: { until: number; of: number } | null
+}
+
+type Shown = Pick<PresenceState, 'following' | 'offer' | 'spotlightSince' | 'followers' | 'askedBy'>
+
+export function bellsOf(state: Shown, now: number): Bell[] {
+  const { following, offer, spotlightSince, followers, askedBy } = state
+  if (following) {
+    const { name, presence } = following
+    const text = presence?.spotlight ? t('{name} is spotlighting', { name }) : t('Following {name}', { name })
+    return [{ kind: 'following', person: following, text, countdown: null }]
+  }
+  const bells: Bell[] = []
+  if (offer) {
+    const { person, switching, at } = offer
+    const { name } = person
+    const text = switching ? t('Switching to {name}', { name }) : t('{name} is spotlighting', { name })
+    const of = switching ? SPOTLIGHT_SWITCH_MS : SPOTLIGHT_WAIT_MS
+    bells.push({ kind: 'offer', person, text, countdown: at === null ? null : { until: at, of } })
+  }
+  if (spotlightSince !== null) {
+    const until = spotlightSince + SPOTLIGHT_WAITING_MS
+    const presenting = { kind: 'presenting', person: null } as const
+    if (followers > 0)
+      bells.push({ ...presenting, text: tp(followers, '{n} follower', '{n} followers'), countdown: null })
+    else if (now < until)
+      bells.push({
+        ...presenting,
+        text: t('Waiting for followers'),
+        countdown: { until, of: SPOTLIGHT_WAITING_MS },
+      })
+  }
+  if (askedBy && !offer) {
+    const text = t('{name} is asking you to spotlight', { name: askedBy.name })
+    bells.push({ kind: 'ask', person: askedBy, text, countdown: null })
+  }
+  return bells
+}
