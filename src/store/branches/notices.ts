@@ -1,0 +1,45 @@
+import type { Timers } from '../files/file-store.ts'
+
+const THROTTLE_MS = 1000
+
+interface Notice {
+  sentAt: number
+  seq: number
+  timer: unknown
+}
+
+/** Tells branches that their main file moved on: at once, then at most once a second with the last number. */
+export class MainNotices {
+  readonly #notices = new Map<string, Notice>()
+
+  constructor(
+    private readonly host: Timers & { now(): number },
+    private readonly send: (branchFileKey: string, mainHeadSeq: number) => void,
+  ) {}
+
+  changed(branchFileKey: string, seq: number) {
+    const { host } = this
+    const notice = this.#notices.get(branchFileKey) ?? { sentAt: Number.NEGATIVE_INFINITY, seq, timer: null }
+    this.#notices.set(branchFileKey, notice)
+    notice.seq = seq
+    if (notice.timer !== null) return
+    const send = () => {
+      notice.timer = null
+      notice.sentAt = host.now()
+      this.send(branchFileKey, notice.seq)
+    }
+    const wait = notice.sentAt + THROTTLE_MS - host.now()
+    if (wait <= 0) send()
+    else notice.timer = host.setTimeout(send, wait)
+  }
+
+  forget(branchFileKey: string) {
+    const timer = this.#notices.get(branchFileKey)?.timer ?? null
+    if (timer !== null) this.host.clearTimeout(timer)
+    this.#notices.delete(branchFileKey)
+  }
+
+  close() {
+    for (const key of [...this.#notices.keys()]) this.forget(key)
+  }
+}

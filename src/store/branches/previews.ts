@@ -1,0 +1,161 @@
+import type { NodeTable } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import {
+  type MergeDirection,
+  MergeInvalidError,
+  type MergeResolutions,
+  mergeTables,
+} from '../../shared/merge/index.ts'
+import {
+  type BranchRecord,
+  type MergePreview,
+  type OpenedFile,
+  StoreError,
+} from '../../shared/store/index.ts'
+import { newFileKey } from '../workspace/rules.ts'
+import { checkSide } from './checks.ts'
+import type { BranchHost } from './host.ts'
+import { type PreviewedHeads, previewForPages, snapshotOf, viewOf } from './preview.ts'
+
+/** Each holds three whole documents. */
+const MOST_PREVIEWS = 4
+const OLDEST_MS = 30 * 60_000
+
+export interface CachedPreview extends PreviewedHeads {
+  branch: BranchRecord
+  tables: { base: NodeTable; main: NodeTable; branch: NodeTable }
+  /** numbers of published versions by library, asset and hash */
+  versions: Map<string, number | null>
+  resolutions: MergeResolutions
+  at: number
+}
+
+const moved = () =>
+  new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
+const copyId = (...parts: string[]) => parts.join(' ')
+
+/** What merges would do, kept in memory until they are carried out or out of date. */
+export class Previews {
+  readonly #cached = new Map<string, CachedPreview>()
+
+  constructor(private readonly host: BranchHost) {}
+
+  async make(
+    branch: BranchRecord,
+    direction: MergeDirection,
+    resolutions: MergeResolutions,
+  ): Promise<MergePreview> {
+    const { host } = this
+    const { branchFileKey, mainFileKey } = branch
+    await Promise.all([host.flush(mainFileKey), host.flush(branchFileKey)])
+    const [base, main, own] = await Promise.all([
+      host.readBase(branchFileKey),
+      host.headTable(mainFileKey),
+      host.headTable(branchFileKey),
+    ])
+    this.forget(branchFileKey, direction)
+    const cached: CachedPreview = {
+      previewId: newFileKey(),
+      direction,
+      branch,
+      mainHeadSeq: main.seq,
+      branchHeadSeq: own.seq,
+      tables: { base, main: main.table, branch: own.table },
+      versions: await this.#copyVersions(main.table, own.table),
+      resolutions,
+      at: host.now(),
+    }
+    const { result } = this.#run(cached, resolutions)
+    this.#cached.set(cached.previewId, cached)
+    this.#sweep()
+    return previewForPages(cached, result)
+  }
+
+  #run({ tables, direction, versions }: CachedPreview, resolutions: MergeResolutions) {
+    const libraryVersion = (...copy: [string, string, string]) => versions.get(copyId(...copy))
+    try {
+      return mergeTables({ ...tables, direction, resolutions }, { libraryVersion })
+    } catch (error) {
+      if (!(error instanceof MergeInvalidError)) throw error
+      throw new StoreError('invalid', error.message, { guids: error.guids })
+    }
+  }
+
+  /** Looked up once, so that the merge itself stays a pure computation. */
+  async #copyVersions(main: NodeTable, branch: NodeTable): Promise<CachedPreview['versions']> {
+    const versions: CachedPreview['versions'] = new Map()
+    for (const [guid, { sourceLibraryKey, key = '', version }] of main.nodes) {
+      const other = branch.nodes.get(guid)?.version
+      if (!sourceLibraryKey || !version || !other || other === version) continue
+      for (const hash of [version, other]) {
+        const id = copyId(sourceLibraryKey, key, hash)
+        if (versions.has(id)) continue
+        const found = await this.host.libraryVersionOf(sourceLibraryKey, key, hash).catch(() => null)
+        versions.set(id, found)
+      }
+    }
+    return versions
+  }
+
+  #get(previewId: string): CachedPreview {
+    const cached = this.#cached.get(previewId)
+    if (!cached) throw moved()
+    return cached
+  }
+
+  /** One side of a preview to look at, the merged document too. */
+  openSide(previewId: string, given: unknown): OpenedFile {
+    const cached = this.#get(previewId)
+    const side = checkSide(given)
+    const { tables, branch, direction, mainHeadSeq, branchHeadSeq, resolutions } = cached
+    const isOfBranch = side === 'branch' || (side === 'merged' && direction === 'update')
+    const table = side === 'merged' ? this.#run(cached, resolutions).merged.toTable() : tables[side]
+    const own = this.host.getMeta(branch.branchFileKey)
+    const meta = isOfBranch ? own : (this.host.getMeta(branch.mainFileKey) ?? own)
+    if (!meta) throw moved()
+    const seq = side === 'base' ? branch.base.mainSeq : isOfBranch ? branchHeadSeq : mainHeadSeq
+    return viewOf(meta, snapshotOf(table), seq)
+  }
+
+  /** The merge as it will be written: nothing moved since the preview and every conflict decided. */
+  async final(
+    record: BranchRecord,
+    previewId: string,
+    direction: MergeDirection,
+    resolutions: MergeResolutions,
+  ) {
+    const { host } = this
+    const { branchFileKey, mainFileKey } = record
+    const cached = this.#get(previewId)
+    if (cached.branch.branchFileKey !== branchFileKey || cached.direction !== direction)
+      throw new StoreError('stale', t('This preview is for another change. Review the changes again.'))
+    await Promise.all([host.flush(mainFileKey), host.flush(branchFileKey)])
+    const heads = await Promise.all([host.headSeq(mainFileKey), host.headSeq(branchFileKey)])
+    if (heads[0] !== cached.mainHeadSeq || heads[1] !== cached.branchHeadSeq) {
+      this.drop(previewId)
+      throw moved()
+    }
+    const { result } = this.#run(cached, resolutions)
+    const { unresolved } = result
+    if (unresolved.length > 0)
+      throw new StoreError('invalid', t('Resolve every conflict first'), { unresolved })
+    return { cached, result }
+  }
+
+  drop(previewId: string) {
+    this.#cached.delete(previewId)
+  }
+
+  forget(branchFileKey: string, direction?: MergeDirection) {
+    for (const [id, cached] of this.#cached) {
+      const isOne = direction === undefined || cached.direction === direction
+      if (isOne && cached.branch.branchFileKey === branchFileKey) this.#cached.delete(id)
+    }
+  }
+
+  #sweep() {
+    const tooOld = this.host.now() - OLDEST_MS
+    for (const [id, { at }] of this.#cached)
+      if (at < tooOld || this.#cached.size > MOST_PREVIEWS) this.#cached.delete(id)
+  }
+}

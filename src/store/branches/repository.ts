@@ -1,0 +1,12 @@
+import { STORE_METHODS } from '../../shared/store/index.ts'
+import type { BranchService } from './service.ts'
+
+type Method = (...args: unknown[]) => Promise<unknown>
+
+/** The service as pages call it. It checks what it's given itself. */
+export function branchRepository(service: BranchService): Record<string, Method> {
+  const own = service as unknown as Record<string, Method>
+  return Object.fromEntries(
+    STORE_METHODS.branches.map((name) => [name, async (...args: unknown[]) => own[name](...args)]),
+  )
+}
