@@ -8,11 +8,12 @@ import { commentsApi } from './api.ts'
 import { COMMENTS_FILE, commentsOnDisk } from './disk.ts'
 import { type CommentsCloud, CommentsService } from './service.ts'
 
+const FILE = 'F'.repeat(22)
 let folder: string
 let now: number
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'comments-'))
-  await mkdir(join(folder, 'F'))
+  await mkdir(join(folder, FILE))
   now = 1000
 })
 afterEach(() => rm(folder, { recursive: true }))
@@ -55,13 +56,13 @@ function server() {
     },
   } satisfies CommentsCloud & Record<string, unknown>
   const connect = () => {
-    for (const listener of listeners) listener({ fileKey: 'F', connection: 'live' })
+    for (const listener of listeners) listener({ fileKey: FILE, connection: 'live' })
   }
   return { cloud, said, threads, connect }
 }
 
 function service(cloud: CommentsCloud = server().cloud) {
-  const host = { ...commentsOnDisk((fileKey) => join(folder, fileKey), folder), now: () => now++ }
+  const host = { ...commentsOnDisk(folder, folder), now: () => now++ }
   return new CommentsService(host, cloud)
 }
 
@@ -69,12 +70,12 @@ const numbers = (state: CommentsState) => state.threads.map(({ number }) => numb
 
 test('a local file keeps its threads, answers, marks and reactions over a restart', async () => {
   const api = commentsApi(service())
-  const first = (await api.add('F', { message: ' Hello ', anchor: ANCHOR })).threads[0]!
-  await api.add('F', { message: 'And?', threadId: first.id })
-  await api.react('F', first.id, '👍', true)
-  await api.react('F', first.id, '👍', true)
-  await api.setResolved('F', first.id, true)
-  const { threads, me } = await service().list('F')
+  const first = (await api.add(FILE, { message: ' Hello ', anchor: ANCHOR })).threads[0]!
+  await api.add(FILE, { message: 'And?', threadId: first.id })
+  await api.react(FILE, first.id, '👍', true)
+  await api.react(FILE, first.id, '👍', true)
+  await api.setResolved(FILE, first.id, true)
+  const { threads, me } = await service().list(FILE)
   expect(threads).toMatchObject([
     {
       number: 1,
@@ -85,19 +86,19 @@ test('a local file keeps its threads, answers, marks and reactions over a restar
     },
   ])
   expect(threads[0]!.comments[0]).toMatchObject({ message: 'Hello', reactions: [{ users: [{ id: me.id }] }] })
-  expect((await api.react('F', first.id, '👍', false)).threads[0]!.comments[0]!.reactions).toEqual([])
-  expect((await api.remove('F', threads[0]!.comments[1]!.id)).threads[0]!.comments).toHaveLength(1)
-  expect((await api.remove('F', first.id)).threads).toEqual([])
+  expect((await api.react(FILE, first.id, '👍', false)).threads[0]!.comments[0]!.reactions).toEqual([])
+  expect((await api.remove(FILE, threads[0]!.comments[1]!.id)).threads[0]!.comments).toHaveLength(1)
+  expect((await api.remove(FILE, first.id)).threads).toEqual([])
 })
 
 test('a number is given again only when its thread was the last', async () => {
   const comments = service()
-  const add = () => comments.add('F', { message: 'x', anchor: ANCHOR })
+  const add = () => comments.add(FILE, { message: 'x', anchor: ANCHOR })
   await Promise.all([add(), add()])
   const { threads } = await add()
-  await comments.remove('F', threads[2]!.id)
+  await comments.remove(FILE, threads[2]!.id)
   expect(numbers(await add())).toEqual([1, 2, 3])
-  await comments.remove('F', threads[1]!.id)
+  await comments.remove(FILE, threads[1]!.id)
   expect(numbers(await add())).toEqual([1, 3, 4])
 })
 
@@ -112,23 +113,29 @@ test('what is no comment is refused in words, and the next one still goes', asyn
     [{ attachments: [{ ...PICTURE, mime: 'image/svg+xml' }], anchor: ANCHOR }, 'attachment type'],
     [{ attachments: [{ ...PICTURE, sha1: '../x' }], anchor: ANCHOR }, 'attachment bytes'],
   ]
-  for (const [input, message] of refused) await expect(comments.add('F', input)).rejects.toThrow(message)
+  for (const [input, message] of refused) await expect(comments.add(FILE, input)).rejects.toThrow(message)
   const nested = [{ styles: ['b'], children: [] }]
-  const { threads } = await comments.add('F', { message: 'x', messageMeta: nested, anchor: ANCHOR })
+  const { threads } = await comments.add(FILE, { message: 'x', messageMeta: nested, anchor: ANCHOR })
   expect(threads[0]!.comments[0]).not.toHaveProperty('messageMeta')
+})
+
+test('a key that is none reads and writes nothing', async () => {
+  const comments = service()
+  await expect(comments.add('../other', { message: 'x', anchor: ANCHOR })).rejects.toThrow('No such file')
+  await expect(comments.blobRefs('..')).rejects.toThrow('No such file')
 })
 
 test('a damaged record is kept with its images, and people go on commenting', async () => {
   const comments = service()
-  await comments.add('F', { attachments: [PICTURE], anchor: ANCHOR })
-  const path = join(folder, 'F', COMMENTS_FILE)
+  await comments.add(FILE, { attachments: [PICTURE], anchor: ANCHOR })
+  const path = join(folder, FILE, COMMENTS_FILE)
   await writeFile(path, (await readFile(path, 'utf8')).slice(0, -5))
-  expect(await comments.list('F')).toMatchObject({ threads: [], error: expect.stringContaining('read') })
-  expect(await comments.blobRefs('F')).toEqual([SHA1])
-  expect(numbers(await comments.add('F', { message: 'on', anchor: ANCHOR }))).toEqual([1])
-  expect(await comments.blobRefs('F')).toEqual([SHA1])
+  expect(await comments.list(FILE)).toMatchObject({ threads: [], error: expect.stringContaining('read') })
+  expect(await comments.blobRefs(FILE)).toEqual([SHA1])
+  expect(numbers(await comments.add(FILE, { message: 'on', anchor: ANCHOR }))).toEqual([1])
+  expect(await comments.blobRefs(FILE)).toEqual([SHA1])
   await writeFile(path, '{"v":2,"comments":[]}')
-  await expect(comments.add('F', { message: 'x', anchor: ANCHOR })).rejects.toThrow('newer version')
+  await expect(comments.add(FILE, { message: 'x', anchor: ANCHOR })).rejects.toThrow('newer version')
 })
 
 test('views share one read, a write replaces it, and a failed read keeps what was there', async () => {
@@ -137,37 +144,37 @@ test('views share one read, a write replaces it, and a failed read keeps what wa
   const comments = service(cloud)
   const events: string[] = []
   comments.onChange((fileKey) => events.push(fileKey))
-  await Promise.all([comments.list('F'), comments.list('F')])
-  await comments.list('F')
+  await Promise.all([comments.list(FILE), comments.list(FILE)])
+  await comments.list(FILE)
   expect(said).toEqual(['GET /files/K%2F1/comments'])
-  const { threads, canDeleteAny } = await comments.add('F', { message: 'x', anchor: ANCHOR })
+  const { threads, canDeleteAny } = await comments.add(FILE, { message: 'x', anchor: ANCHOR })
   expect([threads.length, canDeleteAny]).toEqual([1, false])
-  await comments.setRead('F', [threads[0]!.id], true)
-  expect(events).toEqual(['F'])
+  await comments.setRead(FILE, [threads[0]!.id], true)
+  expect(events).toEqual([FILE])
   cloud.fails = new StoreError('offline', 'No way')
-  expect(await comments.list('F')).toMatchObject({ threads: [{ id: threads[0]!.id }], error: 'No way' })
-  await expect(comments.remove('F', threads[0]!.id)).rejects.toThrow('No way')
+  expect(await comments.list(FILE)).toMatchObject({ threads: [{ id: threads[0]!.id }], error: 'No way' })
+  await expect(comments.remove(FILE, threads[0]!.id)).rejects.toThrow('No way')
   cloud.fails = null
-  await comments.react('F', threads[0]!.id, '👍', false)
+  await comments.react(FILE, threads[0]!.id, '👍', false)
   expect(said.at(-1)).toContain('/reactions?emoji=%F0%9F%91%8D')
-  await expect(comments.add('F', { attachments: [PICTURE], anchor: ANCHOR })).rejects.toThrow(
+  await expect(comments.add(FILE, { attachments: [PICTURE], anchor: ANCHOR })).rejects.toThrow(
     'local files only',
   )
-  expect(await comments.mentionable('F')).toEqual([{ id: 'bo@x.y', name: 'bo', email: 'bo@x.y' }])
+  expect(await comments.mentionable(FILE)).toEqual([{ id: 'bo@x.y', name: 'bo', email: 'bo@x.y' }])
   cloud.signedIn = false
-  await expect(comments.add('F', { message: 'lost?', anchor: ANCHOR })).rejects.toThrow('Log in')
+  await expect(comments.add(FILE, { message: 'lost?', anchor: ANCHOR })).rejects.toThrow('Log in')
 })
 
 test('comments written before a file was shared go along, those with files stay beside', async () => {
   const { cloud, threads, connect } = server()
   const comments = service(cloud)
-  const { id } = (await comments.add('F', { message: 'one', anchor: ANCHOR })).threads[0]!
-  await comments.add('F', { message: 'answer', threadId: id })
-  const picture = (await comments.add('F', { attachments: [PICTURE], anchor: ANCHOR })).threads[1]!
+  const { id } = (await comments.add(FILE, { message: 'one', anchor: ANCHOR })).threads[0]!
+  await comments.add(FILE, { message: 'answer', threadId: id })
+  const picture = (await comments.add(FILE, { attachments: [PICTURE], anchor: ANCHOR })).threads[1]!
   Object.assign(cloud, { signedIn: true, key: 'K' })
   // an earlier try was cut off behind the first comment
   threads.push({ id, number: 1, comments: [{ id }] })
-  expect((await comments.list('F')).threads.map((each) => each.comments.length)).toEqual([2, 1])
+  expect((await comments.list(FILE)).threads.map((each) => each.comments.length)).toEqual([2, 1])
   const done = new Promise((resolve) => {
     let events = 0
     comments.onChange(() => ++events === 2 && resolve(null))
@@ -175,11 +182,11 @@ test('comments written before a file was shared go along, those with files stay 
   connect()
   await done
   expect(threads.map((each) => each.comments.length)).toEqual([2])
-  const { threads: all } = await comments.list('F')
+  const { threads: all } = await comments.list(FILE)
   expect(all.map((each) => [each.id, each.number])).toEqual([
     [id, 1],
     [picture.id, 2],
   ])
-  await comments.add('F', { message: 'nice', threadId: picture.id })
+  await comments.add(FILE, { message: 'nice', threadId: picture.id })
   expect(threads).toHaveLength(1)
 })
