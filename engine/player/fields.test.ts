@@ -75,3 +75,28 @@ test('Tab goes on, passwords show as dots, numbers take digits, and Enter counts
   play.player.stop()
   expect([words('1:10'), words('1:11')]).toEqual(['Your words', 'Your words'])
 })
+
+test('a password shows as dots and isn’t kept where it belongs to a variable', () => {
+  const { play, engine, words } = form()
+  play.player.stop()
+  const run = (name: Parameters<typeof engine.runCommand>[0], args: Record<string, unknown>) =>
+    engine.runCommand(name, args).created[0]!
+  const collection = run('CREATE_VARIABLE_COLLECTION', { name: 'Form' })
+  const [password, name] = ['Password', 'Name'].map((name) =>
+    run('CREATE_VARIABLE', { collection, type: 'STRING', name, value: 'Hint' }),
+  )
+  run('BIND_VARIABLE', { refs: ['1:11'], target: 'TEXT_DATA', variable: password })
+  run('BIND_VARIABLE', { refs: ['1:10'], target: 'TEXT_DATA', variable: name })
+  play.player.start({})
+  expect(words('1:11')).toBe('Hint')
+  play.click(20, 20)
+  engine.presentText('Ada', 3, 3, false)
+  play.click(20, 60)
+  engine.presentText('secret', 6, 6, false)
+  expect([words('1:10'), words('1:11')]).toEqual(['Ada', '••••••'])
+  // conditions still see it
+  expect(play.run.state.variables).toEqual({ [password!]: 'secret', [name!]: 'Ada' })
+  expect(JSON.parse(engine.presentSave()!).variables).toEqual({ [name!]: 'Ada' })
+  play.player.stop()
+  expect(words('1:11')).toBe('Hint')
+})

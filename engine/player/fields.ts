@@ -1,5 +1,5 @@
 import { isFrame } from '../../src/shared/document/kinds.ts'
-import { cutGraphemes } from '../../src/shared/text-rules.ts'
+import { cutGraphemes, dotsFor } from '../../src/shared/text-rules.ts'
 import { variableBindings } from '../../src/shared/variables/records.ts'
 import { shownKind } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
@@ -16,7 +16,6 @@ import type { PresentField } from './types.ts'
 
 const [TAB, ENTER, ESCAPE] = [9, 13, 27]
 const CLICK = new Set(['ON_CLICK', 'ON_DOUBLE_CLICK'] as const)
-const DOT = '•'
 /** Digits with a sign and a decimal mark. */
 const NOT_OF_NUMBERS = /[^\d.,+-]/g
 
@@ -154,7 +153,9 @@ export class Fields {
     else if (text) texts[layer.id] = text
     else delete texts[layer.id]
     const id = variableBindings(fieldsWithBindings(layer)).get('TEXT_DATA')
-    const variable = id ? shelfOf(run.it.doc).variable(id) : undefined
+    const shelf = shelfOf(run.it.doc)
+    const variable = id ? shelf.variable(id) : undefined
+    if (variable && isPassword) shelf.secrets.add(variable.id)
     if (variable?.type === 'STRING') return setVariable(run, variable, text)
     if (variable?.type === 'FLOAT') {
       const number = Number(text.replace(',', '.'))
@@ -164,7 +165,7 @@ export class Fields {
     const key = `text ${layer.id}`
     // the drawn words come back when nothing is left
     if (!text) return run.writes.takeBackWhere((tag) => tag.key === key)
-    const characters = isPassword ? DOT.repeat([...cutGraphemes(text)].length) : text
+    const characters = isPassword ? dotsFor(text) : text
     run.writes.write({ what: 'text', design: design.id, key }, (write) => {
       write.setShown(layer, textFields(run.it.doc, layer, { textData: { characters } }))
     })

@@ -8,8 +8,12 @@ import { setVariable, showVariant } from './actions.ts'
 import type { Run } from './run.ts'
 import { designState, type OpenOverlay, type Pair, type RunState, type Scene } from './state.ts'
 
-/** A run as text, to go on from in another one. */
-export const saved = (run: Run): string => JSON.stringify(run.state)
+/** A run as text, to go on from in another one. Passwords stay out of it. */
+export function saved({ it, state }: Run): string {
+  const { secrets } = shelfOf(it.doc)
+  const variables = Object.fromEntries(Object.entries(state.variables).filter(([id]) => !secrets.has(id)))
+  return JSON.stringify({ ...state, variables })
+}
 
 /**
  * Brings a run to where a kept one was. What the document no longer has is left out, one thing at a time; a text that

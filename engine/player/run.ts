@@ -14,6 +14,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { GestureView } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Laid, Layer, Vector } from '../layer.ts'
+import { shelfOf } from '../variables/shelf.ts'
 import { type Area, areaOf } from './area.ts'
 import { Clock } from './clock.ts'
 import { Fields } from './fields.ts'
@@ -239,7 +240,7 @@ export class Run {
     this.passage.finish()
     this.motions.finish()
     this.glides.stop()
-    this.writes.takeBackWhere(() => true)
+    this.#takeAllBack()
     this.guests.clear()
     this.modesOf.clear()
     this.fitted.clear()
@@ -250,6 +251,11 @@ export class Run {
     this.isOver = true
     this.passage.finish()
     this.motions.finish()
+    this.#takeAllBack()
+  }
+
+  #takeAllBack() {
+    shelfOf(this.it.doc).secrets.clear()
     this.writes.takeBackWhere(() => true)
   }
 

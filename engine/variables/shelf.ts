@@ -45,6 +45,8 @@ export class Shelf implements Lookup<Variable, Collection> {
   #unsearched: Iterator<DocNode> | null
   /** Assets that came from libraries. */
   readonly copies = new Set<DocNode>()
+  /** Variables that took what somebody typed as a password: fields for one show dots for it. */
+  readonly secrets = new Set<string>()
   /** Rises with every change of a value or a mode. */
   version = 0
   /** Rises when an asset gets or loses its key. */

@@ -11,8 +11,10 @@ import type {
 } from '../../src/shared/schema/index.ts'
 import { parseGuid } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT, STYLE_SLOTS, styleContent } from '../../src/shared/styles/styles.ts'
+import { dotsFor } from '../../src/shared/text-rules.ts'
 import { type Environment, evaluate, isTruthy, text } from '../../src/shared/variables/expressions.ts'
 import { resolvedFields } from '../../src/shared/variables/fields.ts'
+import { boundVariable } from '../../src/shared/variables/records.ts'
 import { placedFields } from './placed.ts'
 import type { Scope } from './scope.ts'
 
@@ -172,7 +174,10 @@ function boundFields(
     case 'SLOT_CONTENT_ID':
       return null
     case 'TEXT_DATA': {
-      const characters = text(value)
+      const isSecret =
+        rec.prototypeTextInput?.type === 'PASSWORD' &&
+        place.scope.shelf.secrets.has(boundVariable(variableData) ?? '')
+      const characters = isSecret ? dotsFor(text(value)) : text(value)
       // other words have none of the styles of the old ones
       return characters === rec.textData?.characters ? null : { textData: { characters } }
     }

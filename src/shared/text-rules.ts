@@ -12,6 +12,8 @@ const words = once(() => new Intl.Segmenter('en', { granularity: 'word' }))
 const names = once(() => new Intl.Collator('en', { numeric: true, sensitivity: 'base' }))
 
 export const cutGraphemes = (text: string): Intl.Segments => graphemes().segment(text)
+/** What a field for passwords shows of one. */
+export const dotsFor = (password: string): string => '•'.repeat([...cutGraphemes(password)].length)
 export const cutWords = (text: string): Intl.Segments => words().segment(text)
 
 /** As people order names: "Icon 2" before "icon 10". */
