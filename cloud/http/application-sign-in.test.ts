@@ -68,7 +68,7 @@ it('signs in through the browser, keeps several accounts, and saves all work bef
     ok: true,
     state: { user: { name: 'ada' }, signingIn: false },
   })
-  expect(browser.page).toContain('You’re signed in')
+  expect(browser.page).toContain("You're signed in")
   expect(steps).toEqual([])
   browser.person = 'bob'
   browser.stays = true
@@ -126,7 +126,7 @@ it('takes no code that it didn’t ask for, and ends every other way exactly onc
     '400 This sign-in link is out of date. Start again from Mirelo.',
     '200 This server takes no new accounts. You can close this tab.',
     '200 Sign-in was cancelled. You can close this tab.',
-    '200 You’re signed in. You can close this tab and go back to Mirelo.',
+    "200 You're signed in. You can close this tab and go back to Mirelo.",
   ])
   browser.visit = () => {}
   const first = accounts.signIn()

@@ -75,7 +75,7 @@ export class AccountsFile {
         else this.#remove(FILE)
         this.#remove(OLD_FILE)
       } catch (error) {
-        console.warn('[account] the sessions weren’t kept:', (error as Error).message)
+        console.warn("[account] the sessions weren't kept:", (error as Error).message)
       }
     })
     return this.#line

@@ -126,7 +126,7 @@ export class Accounts {
     if (typeof given.tenant === 'string') options.tenant = given.tenant
     if (given.method === 'google' || given.method === 'sso') options.method = given.method
     if (options.tenant !== undefined && !isTenantId(options.tenant))
-      return fail('failed', t('Not an organization’s single sign-on.'))
+      return fail('failed', t("Not an organization's single sign-on."))
     this.#signIn?.abort()
     const own = new AbortController()
     this.#signIn = own

@@ -38,7 +38,7 @@ export async function signInWithBrowser(options: BrowserSignIn): Promise<Account
       if (signal.aborted) return cancel()
       signal.addEventListener('abort', cancel)
       timer = setTimeout(
-        () => reject(new SignInError('timeout', t('the browser didn’t come back'))),
+        () => reject(new SignInError('timeout', t("the browser didn't come back"))),
         timeoutMs,
       )
       waitForCode(listener, proof.state, resolve, reject)
@@ -92,7 +92,7 @@ function waitForCode(
     const code = searchParams.get('code')
     const error = searchParams.get('error')
     if (code && error === null)
-      return show(200, t('You’re signed in. You can close this tab and go back to Mirelo.'), () =>
+      return show(200, t("You're signed in. You can close this tab and go back to Mirelo."), () =>
         found(code),
       )
     const reason = error === 'access_denied' ? null : signInErrorText(error)

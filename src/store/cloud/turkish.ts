@@ -38,4 +38,50 @@ export const cloud: Catalogue = {
     'Bugün çok fazla yeni hesap oluşturuldu. Yarın yeniden dene.',
   'The server is out of storage. Try again later.':
     'Sunucunun depolama alanı doldu. Daha sonra yeniden dene.',
+  "This file isn't shared with you, or the link is off":
+    'Bu dosya seninle paylaşılmamış veya bağlantı kapalı',
+  'This file is password protected': 'Bu dosya parola korumalı',
+  'Incorrect password': 'Yanlış parola',
+  "This file isn't shared": 'Bu dosya paylaşılmıyor',
+  'This file is shared already': 'Bu dosya zaten paylaşılıyor',
+  'This file is still being uploaded on another device.': 'Bu dosya hâlâ başka bir cihazda yükleniyor.',
+  'This file arrived damaged. Try again.': 'Bu dosya hasarlı ulaştı. Yeniden dene.',
+  'This image arrived damaged': 'Bu görsel hasarlı ulaştı',
+  'The cache is at least 256 MB': 'Önbellek en az 256 MB olmalı',
+  "“{name}” isn't available offline. Connect to the internet to open it.":
+    '“{name}” çevrimdışıyken kullanılamaz. Açmak için internete bağlan.',
+  "“{name}” didn't finish uploading. It will try again the next time it's opened.":
+    '“{name}” dosyasının yüklemesi tamamlanmadı. Dosya bir sonraki açılışında yeniden denenecek.',
+  'Upload canceled': 'Yükleme iptal edildi',
+  "The upload goes on when you're connected again.": 'Yeniden bağlandığında yükleme sürer.',
+  'Downloading images': 'Görseller indiriliyor',
+  '{n} image couldn’t download.': '{n} görsel indirilemedi.',
+  '{n} images couldn’t download.': '{n} görsel indirilemedi.',
+  '{n} image couldn’t download. Check your connection.': '{n} görsel indirilemedi. Bağlantını denetle.',
+  '{n} images couldn’t download. Check your connection.': '{n} görsel indirilemedi. Bağlantını denetle.',
+}
+
+/** Turkish for signing in. */
+export const account: Catalogue = {
+  "Not an organization's single sign-on.": 'Bir kuruluşun tek oturum açma adresi değil.',
+  'You can be signed in to {n} accounts at most. Sign out of one first.':
+    'En fazla {n} hesapta oturum açık olabilir. Önce birinden çıkış yap.',
+  'sign-in cancelled': 'oturum açma iptal edildi',
+  "the browser didn't come back": 'tarayıcıdan yanıt gelmedi',
+  'This sign-in link is out of date. Start again from Mirelo.':
+    'Bu oturum açma bağlantısı artık geçerli değil. Mirelo’dan yeniden başla.',
+  "You're signed in. You can close this tab and go back to Mirelo.":
+    'Oturum açtın. Bu sekmeyi kapatıp Mirelo’ya dönebilirsin.',
+  'You can close this tab.': 'Bu sekmeyi kapatabilirsin.',
+  'Sign-in was cancelled. You can close this tab.': 'Oturum açma iptal edildi. Bu sekmeyi kapatabilirsin.',
+  'Sign-in was cancelled.': 'Oturum açma iptal edildi.',
+  'This server takes no new accounts.': 'Bu sunucu yeni hesap kabul etmiyor.',
+  'Your organization asks you to log in with its single sign-on.':
+    'Kuruluşun, kendi tek oturum açma yöntemiyle giriş yapmanı istiyor.',
+  'Your organization’s single sign-on didn’t confirm who you are.':
+    'Kuruluşunun tek oturum açma hizmeti kimliğini doğrulamadı.',
+  'Confirm your email address first, then log in.': 'Önce e-posta adresini doğrula, sonra giriş yap.',
+  'Your organization doesn’t allow logging in from this network.':
+    'Kuruluşun bu ağdan giriş yapılmasına izin vermiyor.',
+  'The server gave no session. Try again.': 'Sunucu oturum açmadı. Yeniden dene.',
 }
