@@ -1,14 +1,5 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { encodeMessage } from '../../src/shared/schema/index.ts'
-import { cloudOnDisk } from '../../src/store/cloud/on-disk.ts'
-import { LocalStore } from '../../src/store/root.ts'
-import { openSession } from '../accounts/sessions.ts'
-import { createUser } from '../accounts/users.ts'
-import { random } from '../secrets.ts'
+import { computer as newComputer, newcomer } from '../testing/computer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -21,82 +12,14 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** An account that nobody used before. */
-async function newcomer() {
-  const { service } = cloud
-  const email = `${random(8)}@example.com`
-  const { id } = await createUser(service, service.db, {
-    email,
-    name: 'Ada',
-    provider: 'dev',
-    confirmed: true,
-  })
-  const login = async () =>
-    (await openSession(service, service.db, { userId: id, guest: false, client: 'test', ip: '127.0.0.1' }))
-      .token
-  return { id, login }
-}
-
-/** A computer with a workspace on disk. Its files' journals aren't connected to their rooms. */
 async function computer() {
-  const workspaceDir = await mkdtemp(join(tmpdir(), 'mirelo-drafts-'))
-  const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
-  const net = { isDown: false, refuse: /^$/ }
-  const services = cloudOnDisk(store, {
-    time: {
-      now: () => performance.now(),
-      after(ms, run) {
-        const timer = setTimeout(run, ms)
-        return () => clearTimeout(timer)
-      },
-    },
-    connect: () => ({ send() {}, close() {} }),
-    journal: async () => {},
-    client: {
-      readDelays: [],
-      async fetch(url, init) {
-        if (net.isDown || net.refuse.test(`${init!.method} ${url}`)) throw new TypeError('fetch failed')
-        return fetch(url, init)
-      },
-      sleep: async () => {},
-    },
-  })
-  ends.push(async () => {
-    await services.close()
-    await store.shutdown()
-    await rm(workspaceDir, { recursive: true })
-  })
-  const api = store.api({})
-  const { drafts } = services
-  return {
-    ...services,
-    store,
-    api,
-    net,
-    async signIn(token: string) {
-      await services.setSession({ server: cloud.service.origin, token })
-      await drafts.sync()
-    },
-    file: (name: string) => [...store.ws.files.values()].find((file) => file.name === name),
-    async draw(fileKey: string, name: string, image?: string) {
-      const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
-      const node: NodeChange = { guid: { sessionID, localID: 1 }, phase: 'CREATED', type: 'FRAME', name }
-      if (image) node.fillPaints = [{ type: 'IMAGE', image: { hash: Buffer.from(image, 'hex') } }]
-      const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: [node] })
-      await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
-      await api.files.close(fileKey, sessionID)
-    },
-    async layers(fileKey: string) {
-      const { table } = await store.documents.snapshots.headTable(fileKey)
-      return [...table.nodes.values()].flatMap(({ type, name }) =>
-        type === 'FRAME' && name !== 'Thumbnail' ? [name] : [],
-      )
-    },
-  }
+  const made = await newComputer(cloud)
+  ends.push(made.end)
+  return made
 }
 
 it('brings the files of a computer to every device of their owner, with their images', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer()]
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const work = await here.api.workspace.createFolder({ name: 'Work', parentId: null })
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan', folderId: work.id })
   const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(7))
@@ -127,7 +50,7 @@ it('brings the files of a computer to every device of their owner, with their im
 })
 
 it('leaves an upload to the computer that began it, and never drops what is only there', async () => {
-  const [here, there, ada] = [await computer(), await computer(), await newcomer()]
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan' })
   await here.draw(fileKey, 'Card')
   here.net.refuse = /PUT .*snapshot/
@@ -146,7 +69,7 @@ it('leaves an upload to the computer that began it, and never drops what is only
 })
 
 it('drops documents that the cloud has, and gets them again', async () => {
-  const [here, ada] = [await computer(), await newcomer()]
+  const [here, ada] = [await computer(), await newcomer(cloud)]
   const files = await Promise.all(
     ['Old', 'Open', 'Changed'].map((name) => here.api.workspace.createFile({ name })),
   )
@@ -170,7 +93,7 @@ it('drops documents that the cloud has, and gets them again', async () => {
 })
 
 it('a draft that was deleted elsewhere goes to the trash, unless it has work that nobody else has', async () => {
-  const [here, ada] = [await computer(), await newcomer()]
+  const [here, ada] = [await computer(), await newcomer(cloud)]
   const files = await Promise.all(['Sent', 'Changed'].map((name) => here.api.workspace.createFile({ name })))
   const [sent, changed] = files.map(({ fileKey }) => fileKey) as [string, string]
   const token = await ada.login()

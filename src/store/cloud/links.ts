@@ -32,6 +32,8 @@ export interface Together {
   me: number | null
   policy: RoomPolicy | null
   blocked: Block | null
+  /** People who ask to edit, as far as anybody looked. */
+  requests: number
   /** Waits for the link's new password. */
   locked: boolean
   unacked: { since: number | null; lastAckAt: number } | null
@@ -89,6 +91,7 @@ export class CloudLinks {
   readonly #live = new Map<string, RoomLink>()
   readonly #blocked = new Map<string, Block>()
   readonly #locked = new Set<string>()
+  readonly #requests = new Map<string, number>()
   readonly #policies = new Map<string, RoomPolicy>()
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
@@ -153,12 +156,13 @@ export class CloudLinks {
     this.#live.clear()
     this.#blocked.clear()
     this.#locked.clear()
+    this.#requests.clear()
     this.#policies.clear()
     this.#cancelRetry?.()
     this.#cancelRetry = null
     this.userId = null
     this.isGuest = false
-    for (const fileKey of left) this.#tell(fileKey)
+    for (const fileKey of left) this.tell(fileKey)
   }
 
   #load(): Promise<CloudState> {
@@ -245,7 +249,7 @@ export class CloudLinks {
       delete this.#links[replaces]
     }
     await this.#save()
-    if (replaces !== undefined) this.#tell(replaces)
+    if (replaces !== undefined) this.tell(replaces)
     // whoever uploads its content joins it afterwards
     if (!record.pendingUpload) this.join(fileKey)
   }
@@ -256,7 +260,7 @@ export class CloudLinks {
     this.#leaveRoom(fileKey)
     delete this.#links[fileKey]
     await this.#save()
-    this.#tell(fileKey)
+    this.tell(fileKey)
   }
 
   #leaveRoom(fileKey: string): void {
@@ -271,13 +275,13 @@ export class CloudLinks {
   lock(fileKey: string): void {
     this.#leaveRoom(fileKey)
     this.#locked.add(fileKey)
-    this.#tell(fileKey)
+    this.tell(fileKey)
   }
 
   unlock(fileKey: string): void {
     this.#locked.delete(fileKey)
     this.rejoin(fileKey)
-    this.#tell(fileKey)
+    this.tell(fileKey)
   }
 
   isLocked(fileKey: string): boolean {
@@ -289,7 +293,7 @@ export class CloudLinks {
     this.#leaveRoom(fileKey)
     this.#blocked.set(fileKey, block)
     this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => this.retryBlocked())
-    this.#tell(fileKey)
+    this.tell(fileKey)
   }
 
   /** Connects a file with its room, unless it is or can't be. */
@@ -309,7 +313,7 @@ export class CloudLinks {
       client: this.#clientId,
       schema: async () => (this.isGuest ? undefined : this.#schemas.own()),
       reader: (sha1) => this.#schemas.reader(sha1),
-      changed: () => this.#live.get(fileKey) === link && this.#tell(fileKey),
+      changed: () => this.#live.get(fileKey) === link && this.tell(fileKey),
       hear: (message) => this.#hear(fileKey, message),
       ended: (end) => void this.#ended(fileKey, end).catch((error) => host.log('error', 'a link', error)),
     })
@@ -338,7 +342,7 @@ export class CloudLinks {
           audio: policy.audio !== false,
         })
       else this.#policies.delete(fileKey)
-      this.#tell(fileKey)
+      this.tell(fileKey)
     }
     this.host.hear(fileKey, message)
   }
@@ -347,7 +351,7 @@ export class CloudLinks {
     this.#live.delete(fileKey)
     if (end.why === 'closed') this.block(fileKey, { code: end.code, gate: end.gate })
     else if (end.why === 'unshared') await this.unlink(fileKey)
-    else this.#tell(fileKey)
+    else this.tell(fileKey)
     this.host.ended(fileKey, end)
   }
 
@@ -359,11 +363,19 @@ export class CloudLinks {
     this.#blocked.clear()
     for (const fileKey of fileKeys) {
       this.join(fileKey)
-      this.#tell(fileKey)
+      this.tell(fileKey)
     }
   }
 
-  #tell(fileKey: string): void {
+  /** People who ask to edit a file. */
+  noteRequests(fileKey: string, count: number): void {
+    if ((this.#requests.get(fileKey) ?? 0) === count) return
+    this.#requests.set(fileKey, count)
+    this.tell(fileKey)
+  }
+
+  /** A file's state is another by now. */
+  tell(fileKey: string): void {
     this.host.changed(fileKey, this.state(fileKey))
   }
 
@@ -380,6 +392,7 @@ export class CloudLinks {
       me: link?.sessionID || null,
       policy: this.#policies.get(fileKey) ?? null,
       blocked: this.#blocked.get(fileKey) ?? null,
+      requests: this.#requests.get(fileKey) ?? 0,
       locked: this.#locked.has(fileKey),
       unacked: link && { since: link.unackedSince, lastAckAt: link.lastAckAt },
     }

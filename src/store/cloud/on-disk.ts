@@ -8,6 +8,7 @@ import { StoreError } from '../../shared/store/index.ts'
 import { readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import type { LocalStore } from '../root.ts'
 import { newFileKey } from '../workspace/rules.ts'
+import { FileCalls } from './calls/file-calls.ts'
 import type { CloudClientParts } from './client.ts'
 import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
@@ -86,7 +87,10 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
       time,
       log,
       changed: (fileKey, state) => tellFile({ fileKey, state }),
-      hear: (fileKey, message) => tellFile({ fileKey, state: links.state(fileKey), message }),
+      hear(fileKey, message) {
+        calls.heard(fileKey, message)
+        tellFile({ fileKey, state: links.state(fileKey), message })
+      },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
       sessionEnded: (reason) => store.serviceEvents.emit({ topic: 'session', d: { reason } }),
     },
@@ -144,6 +148,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     { ...options, onArrived: (sha1) => store.serviceEvents.emit({ topic: 'blobs', d: [sha1] }) },
   )
 
+  const calls = new FileCalls(links, time, log)
   const access = new Access(links, { gone: (fileKey) => drafts.left(fileKey) })
   const copies = new Copies(links, access, {
     newFileKey,
@@ -182,6 +187,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     uploads,
     images,
     access,
+    calls,
     copies,
     drafts,
     thumbnails,

@@ -1,0 +1,111 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { computer as newComputer, newcomer } from '../testing/computer.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  for (const end of ends) await end()
+  await cloud.stop()
+})
+
+/** Somebody at a computer of their own. */
+async function person() {
+  const [at, account] = [await newComputer(cloud), await newcomer(cloud)]
+  ends.push(at.end)
+  await at.signIn(await account.login())
+  return { ...at, email: account.email }
+}
+
+async function share(owner: Awaited<ReturnType<typeof person>>) {
+  const { fileKey } = await owner.api.workspace.createFile({ name: 'Plan' })
+  await owner.draw(fileKey, 'Card')
+  const { snapshot, headSeq } = await owner.api.files.open(fileKey, { mode: 'view' })
+  expect(headSeq).toBe(1)
+  // what the editor sends has every change in it
+  const whole = await owner.store.hosts.personal().headSnapshot(fileKey)
+  expect(whole.length).toBeGreaterThan(snapshot.length)
+  expect(await owner.multiplayer.share(fileKey, { snapshot: whole, headSeq })).toMatchObject({
+    role: 'owner',
+  })
+  return { fileKey, key: owner.links.record(fileKey)!.key }
+}
+
+it('opens a shared file from its link, once, and asks for the password that it has', async () => {
+  const [ada, bob] = [await person(), await person()]
+  const { fileKey, key } = await share(ada)
+  const open = (password?: string) =>
+    bob.multiplayer.openShared(key, password, { nodeId: '1:2', mode: 'design' }, {})
+  await expect(open()).rejects.toMatchObject({ code: 'not-found' })
+  expect(
+    await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor', linkPassword: 'sesame' }),
+  ).toMatchObject({
+    passwordProtected: true,
+  })
+  await expect(open()).rejects.toMatchObject({ detail: { passwordRequired: true } })
+  await expect(open('guess')).rejects.toMatchObject({ detail: { passwordRequired: true, wrong: true } })
+  const [one, two] = await Promise.all([open('sesame'), open('sesame')])
+  expect(two).toEqual(one)
+  expect(await bob.layers(one.fileKey)).toEqual(['Card'])
+  expect(bob.store.ws.files.get(one.fileKey)?.name).toBe('Plan')
+  expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toEqual({ nodeId: '1:2' })
+  expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toBe(null)
+
+  await ada.multiplayer.setLinkPassword(fileKey, 'changed')
+  expect(await bob.access.check(one.fileKey)).toBe(true)
+  expect(await bob.multiplayer.fileState(one.fileKey)).toMatchObject({ locked: true, connection: 'offline' })
+  expect(await bob.multiplayer.unlockFile(one.fileKey, 'changed')).toMatchObject({ locked: false })
+  expect(await bob.access.check(one.fileKey)).toBe(false)
+})
+
+it('a fresh copy takes over only once it is there; the old one keeps its own work', async () => {
+  const [ada, bob] = [await person(), await person()]
+  const { fileKey, key } = await share(ada)
+  await ada.multiplayer.setLinkAccess(fileKey, 'editor')
+  const { fileKey: old } = await bob.multiplayer.openShared(key, undefined, undefined, {})
+  await bob.draw(old, 'Not sent')
+  await bob.copies.refill(old)
+  expect(await bob.layers(old)).toEqual(['Card', 'Not sent'])
+  bob.net.isDown = true
+  await bob.copies.replace(old, 'too-old')
+  expect(bob.links.record(old)?.key).toBe(key)
+  bob.net.isDown = false
+  await bob.copies.replace(old, 'too-old')
+  const fresh = bob.links.copyOf(key)!
+  expect([fresh === old, bob.links.record(old)]).toEqual([false, null])
+  expect([await bob.layers(fresh), await bob.layers(old)]).toEqual([['Card'], ['Card', 'Not sent']])
+})
+
+it('people ask to edit, are let in, and take a file over', async () => {
+  const [ada, bob] = [await person(), await person()]
+  const { fileKey, key } = await share(ada)
+  await ada.multiplayer.setLinkAccess(fileKey, 'viewer')
+  const { fileKey: copy } = await bob.multiplayer.openShared(key, undefined, undefined, {})
+  expect(bob.links.record(copy)?.role).toBe('viewer')
+  await bob.multiplayer.requestEdit(copy)
+  const [request] = await ada.multiplayer.requests(fileKey)
+  expect([request!.email, (await ada.multiplayer.fileState(fileKey)).requests]).toEqual([bob.email, 1])
+  expect(await ada.multiplayer.answerRequest(fileKey, request!.userId, true)).toEqual([])
+  const roles = (members: { email: string; role: string }[]) =>
+    Object.fromEntries(members.map(({ email, role }) => [email, role]))
+  expect(roles(await ada.multiplayer.members(fileKey))).toEqual({
+    [ada.email]: 'owner',
+    [bob.email]: 'editor',
+  })
+  expect(roles(await ada.multiplayer.transferOwnership(fileKey, bob.email))).toEqual({
+    [ada.email]: 'editor',
+    [bob.email]: 'owner',
+  })
+  expect(ada.links.record(fileKey)?.role).toBe('editor')
+  const activity = await ada.multiplayer.fileActivity(fileKey, {
+    cursor: 12.7,
+    limit: 0,
+    kinds: ['sharing', 'x'],
+  })
+  expect(new Set(activity!.events.map(({ kind }) => kind))).toEqual(new Set(['sharing']))
+  expect((await bob.multiplayer.listRemote()).map((file) => file.key)).toEqual([])
+  await expect(ada.multiplayer.updateLink(fileKey, 'open')).rejects.toThrow('needs the settings')
+})

@@ -1,0 +1,46 @@
+import type { Body } from '../../../shared/cloud/routes.ts'
+import type { OpenIntent } from '../../../shared/shared-link.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+
+export type LinkPatch = Body<'PATCH /files/:key/link'>
+
+type Fields = Record<string, unknown>
+const isObject = (value: unknown): value is Fields => typeof value === 'object' && value !== null
+
+const textLike = (value: unknown, form: RegExp): value is string =>
+  typeof value === 'string' && form.test(value)
+
+/** What a link is to show, out of a page's word. */
+export function cleanIntent(value: unknown): OpenIntent | undefined {
+  if (!isObject(value)) return undefined
+  const { devMode, nodeId, mode, commentId } = value
+  return {
+    ...(devMode === 'ready' && { devMode }),
+    ...(textLike(nodeId, /^\d+:\d+$/) && { nodeId }),
+    ...((mode === 'dev' || mode === 'proto') && { mode }),
+    ...(textLike(commentId, /^[\w-]{6,64}$/) && { commentId }),
+  }
+}
+
+export const cleanAccess = (value: unknown): 'viewer' | 'editor' | 'none' =>
+  value === 'viewer' || value === 'editor' ? value : 'none'
+
+const cleanProto = (value: unknown) => (value === 'viewer' ? value : 'none')
+export const cleanPassword = (value: unknown) => (typeof value === 'string' && value ? value : null)
+
+const LINK: { [F in keyof LinkPatch]-?: (value: unknown) => LinkPatch[F] } = {
+  linkAccess: cleanAccess,
+  orgLinkAccess: cleanAccess,
+  linkPassword: cleanPassword,
+  linkExpiresAt: (value) => (Number.isFinite(value) ? (value as number) : null),
+  viewersCanCopy: (value) => value === true,
+  protoLinkAccess: cleanProto,
+  protoOrgLinkAccess: cleanProto,
+}
+
+/** Settings of a link: what isn't there stays as it is. */
+export function cleanLinkPatch(value: unknown): LinkPatch {
+  if (!isObject(value)) throw new StoreError('invalid', 'updateLink needs the settings to change')
+  const fields = Object.entries(LINK).filter(([name]) => value[name] !== undefined)
+  return Object.fromEntries(fields.map(([name, clean]) => [name, clean(value[name])]))
+}

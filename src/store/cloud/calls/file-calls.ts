@@ -1,0 +1,164 @@
+import { ACTIVITY_KINDS, type ActivityKind } from '../../../shared/cloud/activity.ts'
+import type { EditRequest, FileInfo, FileMember, FileReport } from '../../../shared/cloud/records.ts'
+import type { FromRoom } from '../../../shared/cloud/room.ts'
+import type { Answer } from '../../../shared/cloud/routes.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+import type { Log } from '../../log.ts'
+import type { Time } from '../link-host.ts'
+import type { CloudLinks } from '../links.ts'
+import type { LinkPatch } from './cleaning.ts'
+
+/** ms that an answer serves whoever asks the same. */
+const FRESH = 10_000
+
+interface Read {
+  answer: Promise<unknown>
+  /** Null while it is on its way. */
+  at: number | null
+}
+
+/** The people of a shared file and what its link lets them do. */
+export class FileCalls {
+  readonly #reads = new Map<string, Read>()
+  #session: unknown = null
+
+  constructor(
+    private readonly links: CloudLinks,
+    private readonly time: Time,
+    private readonly log: Log,
+  ) {}
+
+  #params(fileKey: string): { key: string } {
+    const record = this.links.record(fileKey)
+    if (!record) throw new StoreError('invalid', t("This file isn't shared"))
+    return { key: record.key }
+  }
+
+  /** Several places ask the same at once, and again a moment later. */
+  #shared<T>(id: string, isFresh: boolean, load: () => Promise<T>): Promise<T> {
+    const { session } = this.links.client
+    // what another account was told is nobody else's
+    if (session !== this.#session) this.#reads.clear()
+    this.#session = session
+    const known = this.#reads.get(id)
+    if (known && !isFresh && (known.at === null || this.time.now() - known.at < FRESH))
+      return known.answer as Promise<T>
+    const answer = load()
+    const read: Read = { answer, at: null }
+    this.#reads.set(id, read)
+    answer.then(
+      () => {
+        read.at = this.time.now()
+      },
+      () => {
+        if (this.#reads.get(id) === read) this.#reads.delete(id)
+      },
+    )
+    return answer
+  }
+
+  async info(fileKey: string): Promise<FileInfo> {
+    return this.links.client.call('GET /files/:key', { params: this.#params(fileKey) })
+  }
+
+  async changeLink(fileKey: string, body: LinkPatch): Promise<FileInfo> {
+    return this.links.client.call('PATCH /files/:key/link', { params: this.#params(fileKey), body })
+  }
+
+  async members(fileKey: string, isFresh = false): Promise<FileMember[]> {
+    const params = this.#params(fileKey)
+    const load = () => this.links.client.call('GET /files/:key/members', { params })
+    return (await this.#shared(`members:${fileKey}`, isFresh, load)).members
+  }
+
+  async invite(fileKey: string, email: string, role: 'viewer' | 'editor'): Promise<FileMember[]> {
+    const params = this.#params(fileKey)
+    await this.links.client.call('POST /files/:key/members', { params, body: { email, role } })
+    return this.members(fileKey, true)
+  }
+
+  async removeMember(fileKey: string, email: string): Promise<FileMember[]> {
+    const params = { ...this.#params(fileKey), email }
+    const { members } = await this.links.client.call('DELETE /files/:key/members/:email', { params })
+    this.#reads.delete(`members:${fileKey}`)
+    return members
+  }
+
+  /** Who asks to edit. */
+  async requests(fileKey: string, isFresh = false): Promise<EditRequest[]> {
+    const params = this.#params(fileKey)
+    const load = () => this.links.client.call('GET /files/:key/requests', { params })
+    const { requests } = await this.#shared(`requests:${fileKey}`, isFresh, load)
+    this.links.noteRequests(fileKey, requests.length)
+    return requests
+  }
+
+  async answerRequest(fileKey: string, user: string, approve: boolean): Promise<EditRequest[]> {
+    const params = { ...this.#params(fileKey), user }
+    await this.links.client.call('POST /files/:key/requests/:user', { params, body: { approve } })
+    if (approve) this.#reads.delete(`members:${fileKey}`)
+    return this.requests(fileKey, true)
+  }
+
+  async requestEdit(fileKey: string): Promise<void> {
+    await this.links.client.call('POST /files/:key/requests', { params: this.#params(fileKey) })
+  }
+
+  /** There is no way back: the new owner decides. */
+  async transfer(fileKey: string, email: string): Promise<FileMember[]> {
+    await this.links.client.call('POST /files/:key/transfer', {
+      params: this.#params(fileKey),
+      body: { email },
+    })
+    const record = this.links.record(fileKey)
+    if (record) {
+      record.role = 'editor'
+      await this.links.keep()
+      this.links.tell(fileKey)
+    }
+    return this.members(fileKey, true)
+  }
+
+  /** Null for a file that the server doesn't have. */
+  async report(fileKey: string): Promise<FileReport | null> {
+    if (!this.links.record(fileKey)) return null
+    return this.links.client.call('GET /files/:key/report', { params: this.#params(fileKey) })
+  }
+
+  async activity(
+    fileKey: string,
+    given: { cursor?: unknown; limit?: unknown; kinds?: unknown } = {},
+  ): Promise<Answer<'GET /files/:key/activity'> | null> {
+    if (!this.links.record(fileKey)) return null
+    const [cursor, limit] = [given.cursor, given.limit].map((each) => Math.floor(Number(each ?? 0)) || 0)
+    const isKnown = (kind: unknown): kind is ActivityKind => ACTIVITY_KINDS.includes(kind as ActivityKind)
+    const kinds = Array.isArray(given.kinds) ? given.kinds.filter(isKnown) : []
+    return this.links.client.call('GET /files/:key/activity', {
+      params: this.#params(fileKey),
+      query: {
+        ...(cursor! > 0 && { cursor: String(cursor) }),
+        ...(limit! > 0 && { limit: String(limit) }),
+        ...(kinds.length > 0 && { kinds: kinds.join() }),
+      },
+    })
+  }
+
+  /** The new name of a shared file goes to everybody. Drafts send theirs themselves, and branches keep their own. */
+  async rename(fileKey: string, name: string): Promise<void> {
+    const record = this.links.record(fileKey)
+    if (!record || record.role === 'viewer' || !this.links.signedIn) return
+    await this.links.client
+      .call('PATCH /files/:key', { params: { key: record.key }, body: { name } })
+      .catch((error) => this.log('warn', "the server didn't take a file's new name", error))
+  }
+
+  /** The room tells what makes earlier answers old. */
+  heard(fileKey: string, message: FromRoom): void {
+    const isReady = message.t === 'welcome' && message.role !== 'viewer'
+    if (message.t !== 'notice' && !isReady) return
+    this.#reads.delete(`members:${fileKey}`)
+    if (isReady || (message.t === 'notice' && message.kind === 'access-request'))
+      this.requests(fileKey, true).catch(() => {})
+  }
+}

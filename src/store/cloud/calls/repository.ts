@@ -1,0 +1,99 @@
+import { messageImageHashes } from '../../../shared/document/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { decodeMessage } from '../../../shared/schema/index.ts'
+import type { OpenIntent } from '../../../shared/shared-link.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+import { encodeSnapshot } from '../../disk/snapshot-file.ts'
+import type { CloudOnDisk } from '../on-disk.ts'
+import { cleanAccess, cleanIntent, cleanLinkPatch, cleanPassword } from './cleaning.ts'
+
+type Fields = Record<string, unknown>
+
+/** The methods of the family "multiplayer". Pages call them: no argument is taken as it comes. */
+export function multiplayerRepository(cloud: CloudOnDisk) {
+  const { links, copies, access, uploads, tracker, calls } = cloud
+  /** What a page that is about to open a file will ask for. */
+  const intents = new Map<string, OpenIntent>()
+
+  const state = async (fileKey: string) => {
+    await copies.settled(fileKey)
+    return links.state(fileKey)
+  }
+  const later = async () => {
+    throw new StoreError('unavailable', t("This service isn't available here"))
+  }
+
+  return {
+    async setSession(session: unknown) {
+      const { server, token } = (session ?? {}) as Fields
+      const isSession = typeof server === 'string' && typeof token === 'string'
+      return cloud.setSession(isSession ? { server, token } : null)
+    },
+    status: async () => ({ signedIn: links.signedIn }),
+    fileState: state,
+    async share(fileKey: string, content: unknown) {
+      const { snapshot, headSeq } = (content ?? {}) as Fields
+      if (!(snapshot instanceof Uint8Array) || !Number.isInteger(headSeq))
+        throw new StoreError('invalid', "share needs the file's snapshot and head seq")
+      const images = [...messageImageHashes(decodeMessage(snapshot))]
+      await uploads.share(
+        fileKey,
+        { bytes: encodeSnapshot(snapshot), seq: headSeq as number, images },
+        (key, name) => links.client.call('POST /files', { body: { key, name } }),
+      )
+      return links.state(fileKey)
+    },
+    listRemote: async () => (await links.client.call('GET /me/shared', {})).files,
+    async openShared(key: unknown, password: unknown, intent: unknown, options: unknown) {
+      const { early, fresh } = (options ?? {}) as Fields
+      const fileKey = await copies.open(String(key), {
+        password: cleanPassword(password) ?? undefined,
+        early: early === true,
+        fresh: fresh === true,
+      })
+      const shown = cleanIntent(intent)
+      if (shown) intents.set(fileKey, shown)
+      return { fileKey }
+    },
+    async takeOpenIntent(fileKey: string) {
+      const intent = intents.get(fileKey) ?? null
+      intents.delete(fileKey)
+      return intent
+    },
+    async unlockFile(fileKey: string, password: unknown) {
+      await access.unlockFile(fileKey, String(password))
+      return links.state(fileKey)
+    },
+    setLinkPassword: async (fileKey: string, password: unknown) =>
+      void (await calls.changeLink(fileKey, { linkPassword: cleanPassword(password) })),
+    transferOwnership: (fileKey: string, email: unknown) => calls.transfer(fileKey, String(email)),
+    signal: async (fileKey: string, to: unknown, data: unknown) =>
+      links.live(fileKey)?.say({ t: 'signal', to: Number(to), data }),
+    presence: async (fileKey: string, data: unknown) => links.live(fileKey)?.say({ t: 'presence', data }),
+    members: (fileKey: string) => calls.members(fileKey),
+    fileInfo: (fileKey: string) => calls.info(fileKey),
+    setViewersCanCopy: (fileKey: string, isAllowed: unknown) =>
+      calls.changeLink(fileKey, { viewersCanCopy: isAllowed === true }),
+    requestEdit: (fileKey: string) => calls.requestEdit(fileKey),
+    requests: (fileKey: string) => calls.requests(fileKey),
+    answerRequest: (fileKey: string, userId: unknown, approve: unknown) =>
+      calls.answerRequest(fileKey, String(userId), approve === true),
+    setLinkAccess: (fileKey: string, linkAccess: unknown) =>
+      calls.changeLink(fileKey, { linkAccess: cleanAccess(linkAccess) }),
+    updateLink: async (fileKey: string, patch: unknown) => calls.changeLink(fileKey, cleanLinkPatch(patch)),
+    invite: (fileKey: string, email: unknown, role: unknown) =>
+      calls.invite(fileKey, String(email), role === 'viewer' ? role : 'editor'),
+    removeMember: (fileKey: string, email: unknown) => calls.removeMember(fileKey, String(email)),
+    fileReport: (fileKey: string) => calls.report(fileKey),
+    fileActivity: (fileKey: string, query: unknown) => calls.activity(fileKey, (query ?? {}) as Fields),
+    uploads: async () => tracker.list(),
+    retryUpload: async (id: unknown) => tracker.retry(String(id)),
+    cancelUpload: async (id: unknown) => tracker.cancel(String(id)),
+    // with organisations, and with answers to outside programs
+    exclusions: later,
+    exclude: later,
+    include: later,
+    restRender: later,
+    restAnswer: later,
+  }
+}
