@@ -1,5 +1,10 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { newDocumentMessage } from '../../src/shared/document/index.ts'
+import { decodeMessage, FIRST_PAGE_GUID, guidKey } from '../../src/shared/schema/index.ts'
+import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
 import { computer as newComputer, newcomer } from '../testing/computer.ts'
+import { CopyLink, newDisk } from '../testing/copy.ts'
+import { settled } from '../testing/kills.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -108,4 +113,31 @@ it('people ask to edit, are let in, and take a file over', async () => {
   expect(new Set(activity!.events.map(({ kind }) => kind))).toEqual(new Set(['sharing']))
   expect((await bob.multiplayer.listRemote()).map((file) => file.key)).toEqual([])
   await expect(ada.multiplayer.updateLink(fileKey, 'open')).rejects.toThrow('needs the settings')
+})
+
+it('reads a version of a shared file out of the room, with what was drawn up to it', async () => {
+  const ada = await person()
+  const { fileKey, key } = await share(ada)
+  const files = withRoomVersions(ada.api.files, ada.versions)
+  const { server, token } = ada.links.client.session!
+  const rename = async (...names: string[]) => {
+    const disk = newDisk(newDocumentMessage())
+    const link = new CopyLink(disk, () => `${server.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
+    for (const name of names)
+      link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name }] })
+    await settled([{ disk, link }])
+    link.stop()
+  }
+  await rename('First', 'Second')
+  const { id } = await files.createVersion(fileKey, { title: 'Good' })
+  await rename('Third')
+  expect((await files.updateVersion(fileKey, id, { title: 'Best' })).title).toBe('Best')
+  expect((await files.listVersions(fileKey)).map(({ title }) => title)).toContain('Best')
+  const nameIn = (message: Uint8Array) =>
+    decodeMessage(message).nodeChanges!.find(({ guid }) => guidKey(guid!) === guidKey(FIRST_PAGE_GUID))?.name
+  expect(nameIn((await files.openVersion(fileKey, id)).snapshot)).toBe('Second')
+  expect(nameIn(await files.restoreDiff(fileKey, id))).toBe('Second')
+  const copy = await files.duplicateVersion(fileKey, id)
+  expect([copy.name, await ada.layers(copy.fileKey)]).toEqual(['Plan (Best)', ['Card']])
+  expect(await files.listVersions(copy.fileKey)).toEqual([])
 })

@@ -328,6 +328,11 @@ export class CloudLinks {
     this.join(fileKey)
   }
 
+  /** What reads changes that were written under another schema. */
+  reader(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
+    return this.#schemas.reader(sha1)
+  }
+
   /** A file's link while it is joined: it has to hear of each change of this copy. */
   live(fileKey: string): RoomLink | null {
     return this.#live.get(fileKey) ?? null

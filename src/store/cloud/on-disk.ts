@@ -3,12 +3,13 @@ import { join } from 'node:path'
 import { randomText } from '../../shared/cloud/keys.ts'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { decodeMessage } from '../../shared/schema/index.ts'
+import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import type { LocalStore } from '../root.ts'
 import { newFileKey } from '../workspace/rules.ts'
 import { FileCalls } from './calls/file-calls.ts'
+import { RoomVersions } from './calls/room-versions.ts'
 import type { CloudClientParts } from './client.ts'
 import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
@@ -149,6 +150,16 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
   )
 
   const calls = new FileCalls(links, time, log)
+  const versions = new RoomVersions(links, {
+    meta: (fileKey) => ws.getMeta(fileKey),
+    headTable: async (fileKey) => (await documents.snapshots.headTable(fileKey)).table,
+    async add(name, message, { editorType, enabledLibraries }) {
+      const file = { fileKey: newFileKey(), name, snapshot: encodeMessage(message), message }
+      const { fileKey } = await hosts.createSharedFile(file)
+      return ws.queue.run(() => ws.patchFile(fileKey, { editorType, enabledLibraries }))
+    },
+    time,
+  })
   const access = new Access(links, { gone: (fileKey) => drafts.left(fileKey) })
   const copies = new Copies(links, access, {
     newFileKey,
@@ -190,6 +201,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     calls,
     copies,
     drafts,
+    versions,
     thumbnails,
     async setSession(session: { server: string; token: string } | null) {
       const status = await links.setSession(session)

@@ -41,7 +41,7 @@ export async function readRoomSnapshot(
 }
 
 /** Rooms keep documents as files do, with the schema they were written under; a bare message is of this build. */
-const messageOf = async (bytes: Uint8Array): Promise<Uint8Array> =>
+export const messageOf = async (bytes: Uint8Array): Promise<Uint8Array> =>
   isPacked(bytes) ? packedSnapshot(bytes).message() : bytes
 
 const isPacked = (bytes: Uint8Array): boolean =>

@@ -1,0 +1,183 @@
+import type { Version } from '../../../shared/cloud/records.ts'
+import { decodeChangeDown } from '../../../shared/cloud/room.ts'
+import { NodeTable, restoreDiff } from '../../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
+import type {
+  FileMeta,
+  FilesRepository,
+  OpenedFile,
+  VersionInput,
+  VersionRecord,
+} from '../../../shared/store/index.ts'
+import { openedVersion, versionDateLabel } from '../../versions.ts'
+import { messageOf } from '../copies/room-snapshot.ts'
+import type { Time } from '../link-host.ts'
+import type { CloudLinks } from '../links.ts'
+import { asObject } from '../retry.ts'
+
+export interface VersionsHost {
+  meta(fileKey: string): FileMeta
+  headTable(fileKey: string): Promise<NodeTable>
+  /** A new file of this computer. */
+  add(name: string, document: Message, source: FileMeta): Promise<FileMeta>
+  time: Time
+}
+
+/** ms that a new version waits for the last strokes to reach the room. */
+const PATIENCE = 3000
+const LOOK_AGAIN = 50
+
+/** The versions of shared files: everybody's, kept by the room. */
+export class RoomVersions {
+  constructor(
+    private readonly links: CloudLinks,
+    private readonly host: VersionsHost,
+  ) {}
+
+  /** Where a file's versions are; null for one of this computer. */
+  keyOf(fileKey: string): string | null {
+    const record = this.links.record(fileKey)
+    return record && !record.pendingUpload ? record.key : null
+  }
+
+  async list(key: string): Promise<VersionRecord[]> {
+    const { versions } = await this.links.client.call('GET /files/:key/versions', { params: { key } })
+    return versions.map(versionRecordOf)
+  }
+
+  async create(fileKey: string, key: string, input: VersionInput = {}): Promise<VersionRecord> {
+    const { time } = this.host
+    const end = time.now() + PATIENCE
+    while (this.links.live(fileKey)?.pendingCount && time.now() < end)
+      await new Promise<void>((done) => time.after(LOOK_AGAIN, done))
+    const { kind, title, description, restoredFrom } = input
+    const body = { kind, title, description, restoredFrom }
+    const { version } = await this.links.client.call('POST /files/:key/versions', { params: { key }, body })
+    return versionRecordOf(version)
+  }
+
+  async update(
+    key: string,
+    id: string,
+    patch: { title?: string | null; description?: string | null } = {},
+  ): Promise<VersionRecord> {
+    const { title, description } = patch
+    const body = { title, description }
+    const params = { key, id }
+    return versionRecordOf(
+      (await this.links.client.call('PATCH /files/:key/versions/:id', { params, body })).version,
+    )
+  }
+
+  /** The document as it was: the nearest snapshot before it, and the frames in between. */
+  async #read(key: string, id: string): Promise<{ record: VersionRecord; document: Message }> {
+    const { client } = this.links
+    const params = { key, id }
+    const { version } = await client.call('GET /files/:key/versions/:id', { params })
+    const { bytes, headers } = await client.bytes('GET /files/:key/versions/:id/snapshot', { params })
+    const document = decodeMessage(await messageOf(bytes))
+    let after = Number(headers.get('x-seq')) || 0
+    if (after >= version.seq) return { record: versionRecordOf(version), document }
+    const table = NodeTable.fromMessage(document)
+    while (after < version.seq) {
+      const query = { after: String(after), to: String(version.seq) }
+      const frames = await client.bytes('GET /files/:key/frames', { params: { key }, query })
+      const last = await this.#apply(frames.bytes, table)
+      if (last === null) break
+      after = last
+    }
+    return { record: versionRecordOf(version), document: table.toMessage({ keepDerived: true }) }
+  }
+
+  /** Answers the last frame's number. Between the frames stand the names of the schemas they were written under. */
+  async #apply(bytes: Uint8Array, table: NodeTable): Promise<number | null> {
+    const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+    let read = (message: Uint8Array) => message
+    let last: number | null = null
+    for (let at = 0; at + 4 <= bytes.length; ) {
+      const end = at + 4 + view.getUint32(at)
+      const part = bytes.subarray(at + 4, end)
+      const change = decodeChangeDown(part)
+      if (change) {
+        table.apply(decodeMessage(read(change.message.slice())))
+        last = change.seq
+      } else {
+        const said = asObject(new TextDecoder().decode(part))
+        if (said?.t === 'schema') read = await this.links.reader(String(said.sha1))
+      }
+      at = end
+    }
+    return last
+  }
+
+  async open(fileKey: string, key: string, id: string): Promise<OpenedFile> {
+    const { record, document } = await this.#read(key, id)
+    return openedVersion(this.host.meta(fileKey), record, encodeMessage(document))
+  }
+
+  async restoreDiff(fileKey: string, key: string, id: string): Promise<Uint8Array> {
+    const { document } = await this.#read(key, id)
+    return encodeMessage(restoreDiff(await this.host.headTable(fileKey), NodeTable.fromMessage(document)))
+  }
+
+  async duplicate(fileKey: string, key: string, id: string): Promise<FileMeta> {
+    const { record, document } = await this.#read(key, id)
+    const source = this.host.meta(fileKey)
+    const label = record.title ?? versionDateLabel(record.createdAt)
+    return this.host.add(`${source.name} (${label})`, document, source)
+  }
+}
+
+export const versionRecordOf = ({ editors, kind, ...version }: Version): VersionRecord => ({
+  ...version,
+  kind: kind as VersionRecord['kind'],
+  blobRefs: [],
+  editors: editors.map(({ id }) => id),
+})
+
+/** The files' calls, with the versions of shared files where they are. */
+export function withRoomVersions(files: FilesRepository, versions: RoomVersions): FilesRepository {
+  const where = <T>(fileKey: string, room: (key: string) => Promise<T>, here: () => Promise<T>) => {
+    const key = versions.keyOf(fileKey)
+    return key === null ? here() : room(key)
+  }
+  return {
+    ...files,
+    listVersions: (fileKey) =>
+      where(
+        fileKey,
+        (key) => versions.list(key),
+        () => files.listVersions(fileKey),
+      ),
+    createVersion: (fileKey, input) =>
+      where(
+        fileKey,
+        (key) => versions.create(fileKey, key, input),
+        () => files.createVersion(fileKey, input),
+      ),
+    updateVersion: (fileKey, id, patch) =>
+      where(
+        fileKey,
+        (key) => versions.update(key, id, patch),
+        () => files.updateVersion(fileKey, id, patch),
+      ),
+    openVersion: (fileKey, id) =>
+      where(
+        fileKey,
+        (key) => versions.open(fileKey, key, id),
+        () => files.openVersion(fileKey, id),
+      ),
+    restoreDiff: (fileKey, id) =>
+      where(
+        fileKey,
+        (key) => versions.restoreDiff(fileKey, key, id),
+        () => files.restoreDiff(fileKey, id),
+      ),
+    duplicateVersion: (fileKey, id) =>
+      where(
+        fileKey,
+        (key) => versions.duplicate(fileKey, key, id),
+        () => files.duplicateVersion(fileKey, id),
+      ),
+  }
+}
