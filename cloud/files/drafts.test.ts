@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { computer as newComputer, newcomer } from '../testing/computer.ts'
+import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -13,7 +14,7 @@ afterAll(async () => {
 })
 
 async function computer() {
-  const made = await newComputer(cloud)
+  const made = await newComputer(cloud.service.origin)
   ends.push(made.end)
   return made
 }

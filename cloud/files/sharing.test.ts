@@ -2,9 +2,10 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, FIRST_PAGE_GUID, guidKey } from '../../src/shared/schema/index.ts'
 import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
-import { computer as newComputer, newcomer } from '../testing/computer.ts'
+import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { CopyLink, newDisk } from '../testing/copy.ts'
 import { settled } from '../testing/kills.ts'
+import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -19,7 +20,7 @@ afterAll(async () => {
 
 /** Somebody at a computer of their own. */
 async function person() {
-  const [at, account] = [await newComputer(cloud), await newcomer(cloud)]
+  const [at, account] = [await newComputer(cloud.service.origin), await newcomer(cloud)]
   ends.push(at.end)
   await at.signIn(await account.login())
   return { ...at, email: account.email }

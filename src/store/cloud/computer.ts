@@ -1,33 +1,13 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
-import { multiplayerRepository } from '../../src/store/cloud/calls/repository.ts'
-import { cloudOnDisk } from '../../src/store/cloud/on-disk.ts'
-import { LocalStore } from '../../src/store/root.ts'
-import { openSession } from '../accounts/sessions.ts'
-import { createUser } from '../accounts/users.ts'
-import { random } from '../secrets.ts'
-import type { TestCloud } from './service.ts'
+import { encodeMessage, type NodeChange } from '../../shared/schema/index.ts'
+import { LocalStore } from '../root.ts'
+import { multiplayerRepository } from './calls/repository.ts'
+import { cloudOnDisk } from './on-disk.ts'
 
-/** An account that nobody used before. */
-export async function newcomer(cloud: TestCloud) {
-  const { service } = cloud
-  const email = `${random(8)}@example.com`
-  const { id } = await createUser(service, service.db, {
-    email,
-    name: 'Ada',
-    provider: 'dev',
-    confirmed: true,
-  })
-  const login = async () =>
-    (await openSession(service, service.db, { userId: id, guest: false, client: 'test', ip: '127.0.0.1' }))
-      .token
-  return { id, email, login }
-}
-
-/** A computer with a workspace on disk. Its files' journals aren't connected to their rooms. */
-export async function computer(cloud: TestCloud) {
+/** For tests against the real service: a computer with a workspace on disk. Its files' journals aren't connected to their rooms. */
+export async function computer(server: string) {
   const workspaceDir = await mkdtemp(join(tmpdir(), 'mirelo-drafts-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   const net = { isDown: false, refuse: /^$/ }
@@ -64,7 +44,7 @@ export async function computer(cloud: TestCloud) {
       await rm(workspaceDir, { recursive: true })
     },
     async signIn(token: string) {
-      await services.setSession({ server: cloud.service.origin, token })
+      await services.setSession({ server, token })
       await drafts.sync()
     },
     file: (name: string) => [...store.ws.files.values()].find((file) => file.name === name),
