@@ -1,4 +1,10 @@
-import { type BlobLookup, isAbsentValue, isTypeConversion, valuesEqual } from '../document/index.ts'
+import {
+  type BlobLookup,
+  isAbsentValue,
+  isTypeConversion,
+  sameValue,
+  valuesEqual,
+} from '../document/index.ts'
 import {
   DERIVED,
   type GUID,
@@ -56,6 +62,8 @@ export function fieldEqual(
   const known = model.def('NodeChange').byName.get(field)
   if (a !== ABSENT && b !== ABSENT) {
     if (!known?.type) return a === b
+    // most fields of most layers are as they were: say so without asking the schema about every part
+    if (!model.canContain(known.type, model.blobOwners()) && sameValue(a, b)) return true
     if (valuesEqual(model, known.type, known.isArray, a, b, blobA, blobB)) return true
   }
   return absent(a) && absent(b)
@@ -118,9 +126,10 @@ export function nodeDelta(
   const compare = (field: string) => {
     const [before, after] = [fieldOf(old, field), fieldOf(now, field)]
     if (before === after || !isData(field)) return
+    if (fieldEqual(field, before, after, blobA, blobB, model)) return
     const named = keyed.get(field)
     if (named) items.push(...itemChanges(named, before, after, blobA, blobB))
-    else if (!fieldEqual(field, before, after, blobA, blobB, model)) fields.push({ field, before, after })
+    else fields.push({ field, before, after })
   }
   for (const field in old) compare(field)
   for (const field in now) if (!(field in old)) compare(field)
