@@ -61,6 +61,7 @@ export function PresentationView(props: Props) {
     films,
     file: source.stateKey ?? source.fileName,
     url: urlOptions,
+    embedded: inline || !!onClose,
     inline,
     hidden,
   })
@@ -183,7 +184,10 @@ export function PresentationView(props: Props) {
           <MenuButton label={t('Options')} align="end" entries={options} onSelect={choose} tooltip>
             <Icon name="24.adjust.small" />
           </MenuButton>
-          <IconButton size="large" icon="24.link" label={t('Copy link')} onClick={share} />
+          {/* the desktop application's own address leads nobody else anywhere */}
+          {(onShare || typeof window.quorix !== 'object') && (
+            <IconButton size="large" icon="24.link" label={t('Copy link')} onClick={share} />
+          )}
           {onOpenEditor && (
             <IconButton size="large" icon="24.design" label={t('Open in editor')} onClick={onOpenEditor} />
           )}
@@ -207,7 +211,7 @@ export function PresentationView(props: Props) {
       <div className="present-stage">
         <div ref={films} aria-hidden />
         <canvas ref={canvas} className="present-canvas" tabIndex={0} aria-label={t('Prototype')} />
-        {engine && state?.field && <TextEntry engine={engine} field={state.field} read={read} />}
+        {engine && state?.field && <TextEntry engine={engine} field={state.field} read={read} leave={back} />}
         {error ? <p className="present-message">{error}</p> : !state && <Spinner className="present-wait" />}
       </div>
       {bar && count > 1 && !error && (

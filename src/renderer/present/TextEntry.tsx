@@ -6,16 +6,24 @@ interface Props {
   engine: Engine
   field: PresentField
   read: () => void
+  /** Takes the keyboard when the field goes: else the next key would be the page's. */
+  leave: () => void
 }
 
 /**
  * A real text field lies, unseen, over the one that the prototype draws: input methods, clipboard and undo are the
  * browser's.
  */
-export function TextEntry({ engine, field, read }: Props) {
+export function TextEntry({ engine, field, read, leave }: Props) {
   const input = useRef<HTMLTextAreaElement>(null)
   const composing = useRef(false)
   const { id, text, from, to } = field
+  useEffect(() => {
+    const own = input.current!.ownerDocument
+    return () => {
+      if (own.activeElement === own.body) leave()
+    }
+  }, [leave])
   useEffect(() => input.current?.focus({ preventScroll: true }), [id])
   useEffect(() => {
     const element = input.current

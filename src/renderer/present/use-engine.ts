@@ -59,8 +59,17 @@ export function useEngine({ canvas, source, page, fonts, presenting, changed }: 
         hear.current.changed()
       })
       watch.observe(element)
+      const lost = (event: Event) => {
+        event.preventDefault()
+        if (!own.destroyed) own.contextLost()
+      }
+      const restored = () => own.destroyed || own.contextRestored()
+      element.addEventListener('webglcontextlost', lost)
+      element.addEventListener('webglcontextrestored', restored)
       ends.push(
         () => watch.disconnect(),
+        () => element.removeEventListener('webglcontextlost', lost),
+        () => element.removeEventListener('webglcontextrestored', restored),
         followSource(
           own,
           source,
@@ -78,6 +87,7 @@ export function useEngine({ canvas, source, page, fonts, presenting, changed }: 
       setReady({ engine: own })
     }
     open().catch((error: Error) => {
+      if (engine && !taken && !engine.destroyed) engine.destroy()
       if (!gone) setReady({ error: error.message })
     })
     return () => {

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useReducer, useRef, useState } from 'react'
 import { type Engine, OK, type PresentState } from '../../../engine/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { Scale } from '../../shared/prototype/screens.ts'
@@ -36,12 +36,15 @@ interface Inputs {
   node?: string
   url?: PresentUrlOptions
   inline: boolean
+  /** Over or beside something else, which no link may replace. */
+  embedded: boolean
   hidden: boolean
   onReady?: (engine: Engine) => void
   onState?: (state: PresentState) => void
 }
 
 const POLL_MS = 150
+const NO_FRAMES_MS = 1000
 /** Of an idle slice: what comes next is prepared for so long at most, and only where so much is left. */
 const [PREPARE_MS, LEAST_IDLE_MS] = [8, 30]
 
@@ -55,9 +58,11 @@ export const isMobileBrowser = (agent = navigator.userAgent) => /Mobi|Android|iP
 
 /** Runs the prototype while its view is shown, and reads what it has become. */
 export function useRun(inputs: Inputs) {
-  const { engine, source, canvas, films, file, page, node, url, inline, hidden, onReady, onState } = inputs
+  const { engine, source, canvas, films, file, page, node, url, inline, embedded, hidden, onReady, onState } =
+    inputs
   const [state, setState] = useState<PresentState | null>(null)
   const [error, setError] = useState('')
+  const [attempt, again] = useReducer((count: number) => count + 1, 0)
   const run = useRef({
     on: false,
     text: '',
@@ -75,7 +80,8 @@ export function useRun(inputs: Inputs) {
     if (!answer) return
     const { events, ...rest } = answer
     for (const event of events)
-      if (event.type === 'OPEN_URL') window.open(event.url, event.newTab ? '_blank' : '_self', 'noopener')
+      if (event.type === 'OPEN_URL')
+        window.open(event.url, event.newTab || embedded ? '_blank' : '_self', 'noopener')
       else if (current.key) forgetKeptState(current.key)
     const { active, scale, responsive, websiteBehaviours } = answer
     if (!inline && active) {
@@ -93,7 +99,7 @@ export function useRun(inputs: Inputs) {
     current.wake()
     if (current.key && active && websiteBehaviours && readWebOptions().keepState)
       saveKeptState(engine, current.key)
-  }, [engine, canvas, file, inline])
+  }, [engine, canvas, file, inline, embedded])
 
   const start = url?.node && !node ? url.node : node
   const restart = useCallback(() => {
@@ -123,7 +129,13 @@ export function useRun(inputs: Inputs) {
     // the view before may have handed its run on
     if (engine.presentStart({ ...where, resume: true }) !== OK) {
       setError(t('This page has no frames to present'))
-      return
+      // until somebody draws one
+      const timer = setInterval(() => {
+        if (engine.destroyed || engine.presentStart(where) !== OK) return
+        engine.presentStop()
+        again()
+      }, NO_FRAMES_MS)
+      return () => clearInterval(timer)
     }
     setError('')
     const key = keptStateKey(file, page, start)
@@ -166,7 +178,7 @@ export function useRun(inputs: Inputs) {
       engine.presentStop()
       engine.setPaused(true)
     }
-  }, [engine, source, canvas, films, file, page, start, url, inline, hidden, read])
+  }, [engine, source, canvas, films, file, page, start, url, inline, hidden, read, attempt])
 
   return { state, error, read, restart, isOn: () => run.current.on, keyOf: () => run.current.key }
 }

@@ -17,6 +17,8 @@ interface Video {
   /** There is a picture that the engine hasn't seen. */
   fresh: boolean
   callback: number
+  /** The browser lets it play only without sound, until somebody has done something. */
+  silenced: boolean
 }
 
 interface Gif {
@@ -48,8 +50,10 @@ export class PresentationVideos {
   readonly #videos = new Map<string, Video>()
   readonly #gifs = new Map<string, Gif>()
   readonly #addresses = new Map<string, Promise<string | null>>()
+  /** The window that shows the films: another than the editor's goes on while that is hidden. */
+  readonly #window: Window
   #frame = 0
-  #timer: ReturnType<typeof setTimeout> | undefined
+  #timer = 0
   #isOver = false
 
   constructor(
@@ -57,13 +61,14 @@ export class PresentationVideos {
     readonly load: Load | null | undefined,
     readonly host: HTMLElement,
   ) {
+    this.#window = host.ownerDocument.defaultView ?? window
     this.#step()
   }
 
   dispose() {
     this.#isOver = true
-    cancelAnimationFrame(this.#frame)
-    clearTimeout(this.#timer)
+    this.#window.cancelAnimationFrame(this.#frame)
+    this.#window.clearTimeout(this.#timer)
     for (const id of [...this.#videos.keys()]) this.#dropVideo(id)
     for (const id of [...this.#gifs.keys()]) this.#dropGif(id)
     for (const address of this.#addresses.values())
@@ -77,8 +82,8 @@ export class PresentationVideos {
     const shown = new Set(media.map(({ id }) => id))
     for (const entry of media) entry.gif ? this.#playGif(entry) : this.#playVideo(entry)
     for (const [id, { element }] of this.#videos) if (!shown.has(id) && !element.paused) element.pause()
-    if (media.length) this.#frame = requestAnimationFrame(this.#step)
-    else this.#timer = setTimeout(this.#step, IDLE_MS)
+    if (media.length) this.#frame = this.#window.requestAnimationFrame(this.#step)
+    else this.#timer = this.#window.setTimeout(this.#step, IDLE_MS)
   }
 
   /** In the page, so that browsers go on decoding it, but out of sight. */
@@ -97,7 +102,9 @@ export class PresentationVideos {
     const video = this.#videos.get(id) ?? this.#newVideo(id, hash, muted, loop)
     const { element } = video
     if (element.loop !== loop) element.loop = loop
-    if (element.muted !== muted) element.muted = muted
+    if (video.silenced && navigator.userActivation?.isActive) video.silenced = false
+    const silent = muted || video.silenced
+    if (element.muted !== silent) element.muted = silent
     if (seekSerial > video.seekSerial) {
       video.seekSerial = seekSerial
       if (seek !== null) {
@@ -108,11 +115,8 @@ export class PresentationVideos {
     }
     // one that is at its end doesn't begin anew by itself
     if (playing && element.paused && !(element.ended && !loop && ended))
-      element.play().catch(() => {
-        if (element.muted) return
-        // browsers let films start with sound only after somebody has done something
-        element.muted = true
-        element.play().catch(() => {})
+      element.play().catch((error: Error) => {
+        if (error.name === 'NotAllowedError') video.silenced = true
       })
     else if (!playing && !element.paused) element.pause()
 
@@ -144,6 +148,7 @@ export class PresentationVideos {
       told: false,
       fresh: true,
       callback: 0,
+      silenced: false,
     }
     const refresh = () => {
       video.fresh = true

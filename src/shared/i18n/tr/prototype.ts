@@ -100,6 +100,7 @@ export const prototype: Catalogue = {
   'Show status bar': 'Durum çubuğunu göster',
   Browser: 'Tarayıcı',
   'This page has no frames to present': 'Bu sayfada sunulacak çerçeve yok',
+  'The browser let no window open.': 'Tarayıcı pencere açılmasına izin vermedi.',
   'Couldn’t present: {error}': 'Sunulamadı: {error}',
   'Actual size (100%)': 'Gerçek boyut (%100)',
   'Fit width': 'Genişliğe sığdır',

@@ -132,13 +132,22 @@ function ActionsMenu() {
     return [...own, ...actionItems(ed)]
   }, [ed, aiState, toggled])
 
+  // the menu may be gone before the plugin has started
+  const isClosed = useRef(false)
+  useEffect(() => {
+    isClosed.current = false
+    return () => {
+      isClosed.current = true
+    }
+  }, [])
+
   const startPlugin = ({ ref, command, parameters }: PluginRow): boolean => {
     if (!plugins) return false
     if (!parameters) void plugins.run(ref, command)
     else
       void plugins
         .run(ref, command, { awaitParameters: true })
-        .then((run) => run && begin(run, ref, parameters))
+        .then((run) => run && (isClosed.current ? run.stop() : begin(run, ref, parameters)))
     return true
   }
   const rowOfPlugin = (row: PluginRow, section = row.section): ActionRow => ({

@@ -15,6 +15,7 @@ const found = (text: string, query: string, options = {}) => {
 test.each([
   ['no query', 'any', '', {}, null],
   ['signs are no pattern', 'a.c abc (a.c)', 'a.c', {}, ['a.c', 'a.c']],
+  ['all signs of patterns', '^$.*+?()[]{}|/-\\', '^$.*+?()[]{}|/-\\', {}, ['^$.*+?()[]{}|/-\\']],
   ['overlaps count once', 'aaaa', 'aa', {}, ['aa', 'aa']],
   ['case', 'Buy buy', 'buy', { matchCase: true }, ['buy']],
   ['Turkish letters i', 'İstanbul ISTANBUL ıstanbul', 'istanbul', {}, ['İstanbul', 'ISTANBUL', 'ıstanbul']],

@@ -23,7 +23,7 @@ export interface FindResult extends Omit<FindRow, 'text'> {
 const WORD = '[\\p{L}\\p{M}\\p{N}_]'
 const BEGINS_WORD = new RegExp(`^${WORD}`, 'u')
 const ENDS_WORD = new RegExp(`${WORD}$`, 'u')
-const ESCAPED = /[\\^$.*+?()[\]{}|/-]/
+const ESCAPED = /[\\^$.*+?()[\]{}|/]/
 
 /** Typed quotes become curly ones on the canvas, and people search with the keys they have. */
 const QUOTES = ["'‘’", '"“”']

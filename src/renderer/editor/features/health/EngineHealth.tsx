@@ -6,6 +6,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { editorBridge } from '../../route/adoption.ts'
 import { unsavedText } from '../../save-status/reminder.ts'
 import { whenIdle } from '../../session/idle.ts'
+import { dropParked } from '../presentation/source.ts'
 import './health.css'
 import { keep, kept } from '../../../kept.ts'
 import {
@@ -49,6 +50,7 @@ export function EngineHealth() {
         used: () => (engine.destroyed ? undefined : engine.heapUsed()),
         purge: () => {
           engine.purgeMemory()
+          dropParked(ed)
           if (!ed.ui.get().preview) ed.ui.set({ previewKept: null })
         },
       },

@@ -36,16 +36,17 @@ export async function present(ed: EditorController, { node = presentNode(ed), he
     // browsers open windows only right after a click, and storing takes its time
     const opened = inShell ? null : window.open('', '_blank')
     try {
+      if (!inShell && !opened) throw new Error(t('The browser let no window open.'))
       // the other page reads the file as it is stored
       await ed.source.flush()
+      if (inShell) await bridge.nav.openPrototype(fileKey, page, node, ed.ui.get().fileName || fileName)
     } catch (error) {
       opened?.close()
       const reason = error instanceof Error ? error.message : String(error)
       showToast({ kind: 'error', message: t('Couldn’t present: {error}', { error: reason }) })
       return
     }
-    if (inShell) await bridge.nav.openPrototype(fileKey, page, node, ed.ui.get().fileName || fileName)
-    else if (opened) {
+    if (opened) {
       const query = [`file=${encodeURIComponent(fileKey)}`, `page=${encodeURIComponent(page)}`]
       if (node) query.push(`node=${encodeURIComponent(node)}`)
       opened.opener = null
