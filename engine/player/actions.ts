@@ -179,7 +179,9 @@ export function showVariant(
   const old = move && !smart ? run.still(instance) : null
   let made: ReturnType<typeof run.writes.write> = null
   try {
-    made = run.writes.write({ what: 'state', design, layer: instance.id }, () =>
+    // one that will be taken back stays apart
+    const key = undo ? undefined : `state ${instance.id}`
+    made = run.writes.write({ what: 'state', design, layer: instance.id, key }, () =>
       swapTo(run.it, instance, variant),
     )
   } catch (error) {
@@ -226,7 +228,8 @@ export function setVariable(run: Run, variable: Variable, value: Literal, undo: 
   const shelf = shelfOf(doc)
   const variableData = toData(variable.type, { kind: 'literal', value })
   const modes = shelf.collection(variable.collection)?.modes ?? []
-  const made = run.writes.write({ what: 'variable' }, (write) => {
+  const key = undo ? undefined : `variable ${variable.id}`
+  const made = run.writes.write({ what: 'variable', key }, (write) => {
     const entries = modes.map(({ id }) => ({ modeID: parseGuid(id), variableData }))
     write.set(doc.node(variable.id)!, { variableDataValues: { entries } })
     for (const node of shelf.overridesOf(variable.id)) {

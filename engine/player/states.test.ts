@@ -1,5 +1,5 @@
 import type { CanvasKit } from 'canvaskit-wasm'
-import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type PrototypeAction, type PrototypeInteraction, parseGuid } from '../../src/shared/schema/index.ts'
 import { buildCards, type Cards } from '../components/fixture.ts'
 import type { EngineCalls } from '../engine.ts'
@@ -71,5 +71,34 @@ describe('states of components', () => {
     expect(it.doc.node(cards.variants['Small Green'])!.rec).toBe(before[cards.variants['Small Green']])
     play.player.stop()
     expect(records()).toEqual(before)
+  })
+
+  test.each(['a frame', 'an instance'])('that change for hours in %s are taken back at once', (where) => {
+    const { variants } = cards
+    const round = [variants['Small Blue'], variants['Large Green'], variants['Small Red']] as const
+    const timeout = { interactionType: 'AFTER_TIMEOUT' as const, transitionTimeout: 0.1 }
+    for (const [i, ref] of round.entries()) interact(ref, on(timeout, changeTo(round[(i + 1) % 3]!)))
+    const command = (name: Parameters<EngineCalls['runCommand']>[0], args: Record<string, unknown>) =>
+      engine.runCommand(name, args).created[0]!
+    // two in a row that is as large as they are
+    const buttons = [0, 1].map(() => command('INSERT_INSTANCE', { main: round[0], x: 2000, y: 0 }))
+    let screen = command('ADD_AUTO_LAYOUT', { refs: buttons })
+    if (where === 'an instance')
+      screen = command('INSERT_INSTANCE', {
+        main: command('CREATE_COMPONENT', { refs: [screen] }),
+        x: 2000,
+        y: 500,
+      })
+    const before = records()
+    const play = playing(kit, it, 400, 200)
+    play.player.start({ node: screen })
+    play.wait(5000)
+    const tones = play.run.shown[0]!.node.children.map(({ id }) => tone(id))
+    expect(tones).toEqual(['Red', 'Red'])
+    const takeBack = vi.spyOn(it.steps, 'takeBack')
+    play.player.stop()
+    expect(takeBack.mock.calls.length).toBeLessThanOrEqual(2)
+    // an empty list of overrides may go
+    expect(before).toMatchObject(records())
   })
 })
