@@ -23,7 +23,16 @@ import type {
   ViewOptions,
 } from './engine.ts'
 import { type GestureView, hooks } from './hooks.ts'
-import type { CameraMove, CanvasView, Hands, InputMode, PaintOrders, PlayerView } from './kernel.ts'
+import type {
+  CameraMove,
+  CanvasView,
+  Hands,
+  InputMode,
+  InteractionRef,
+  LinkRef,
+  PaintOrders,
+  PlayerView,
+} from './kernel.ts'
 import type { Box, GUID, Layer, Vector } from './layer.ts'
 import { PlainChange } from './steps/plain.ts'
 import { splitMessage } from './steps/split.ts'
@@ -143,8 +152,8 @@ export class EngineInstance implements StepsHost {
   focus: string | null = null
   /** The ruler guide last clicked. */
   guide: GUID | null = null
-  /** The interaction whose details are open; `pressed`: chosen on the canvas, where Delete means it. */
-  link: { node: string; index: number; pressed?: boolean } | null = null
+  /** The interaction whose details are open, or its one link that was chosen on the canvas, where Delete means it. */
+  link: InteractionRef | LinkRef | null = null
   /** The point shown for turning the selection, on the page. */
   turningPoint: Vector | null = null
   glide: CameraMove | null = null

@@ -200,8 +200,25 @@ export interface ChromeLayer {
   press?(event: PointerInput, instance: EngineInstance): boolean | Press | null
 }
 
+/** An interaction of a layer, held while others may change the list. */
+export interface InteractionRef {
+  node: string
+  /** Among the layer's live interactions, as they were. */
+  index: number
+  id?: string
+}
+
+/** What one arrow on the canvas stands for: a single action of an interaction. */
+export interface LinkRef extends InteractionRef {
+  /** Its place among all actions of the interaction, those of branches too. */
+  action: number
+  /** How many those were. */
+  actions: number
+}
+
 /** What a press has begun: a click unless the pointer moves on. */
 export interface Press {
-  drag(p: PointerInput): Gesture | null
+  /** Without it a drag means what lies under whoever took the press. */
+  drag?(p: PointerInput): Gesture | null
   click?(p: PointerInput): void
 }

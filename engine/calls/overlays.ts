@@ -1,5 +1,6 @@
 import { annotationHits, setAnnotationView } from '../chrome/annotations.ts'
 import { measurements } from '../chrome/measurements.ts'
+import { interactionRef, sameInteraction } from '../commands/links.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Calls } from './table.ts'
 
@@ -14,8 +15,10 @@ export const overlayCalls = {
     it.redraw()
   },
   setPrototypeSelection(it, link) {
-    const same = link && it.link?.node === link.node && it.link.index === link.index
-    if (!same) it.link = link
+    const node = link && it.doc.node(link.node)
+    const ref = node ? interactionRef(node, link.index) : null
+    // a link chosen on the canvas stays chosen when its details open
+    if (!sameInteraction(it.link, ref)) it.link = ref
     it.redraw()
   },
   setAnnotationView: (it, shown, dev) => setAnnotationView(it, { shown, dev }),

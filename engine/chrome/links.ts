@@ -3,10 +3,11 @@ import { allActions } from '../../src/shared/prototype/actions.ts'
 import { liveInteractions, triggerShortLabel } from '../../src/shared/prototype/interactions.ts'
 import type { EnginePrototypeInteraction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
+import { interactionRef, sameInteraction } from '../commands/links.ts'
 import type { DocNode } from '../doc/node.ts'
 import { LinkDrag } from '../input/gestures/link.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { PointerInput, Press } from '../kernel.ts'
+import type { LinkRef, PointerInput, Press } from '../kernel.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { between, type Curve, drawCurves, isNear, onCanvas, pointOn, sidesOf } from './link-curves.ts'
 import type { CanvasPen } from './pen.ts'
@@ -15,8 +16,7 @@ import type { CanvasPen } from './pen.ts'
 
 interface Link {
   node: DocNode
-  /** Among the layer's live interactions. */
-  index: number
+  ref: LinkRef
   interaction: PrototypeInteraction
   curve: Curve
   color: 'prototypeNoodle' | 'prototypeNoodleChangeTo'
@@ -27,6 +27,8 @@ const HANDLE = 5
 const PILL = { height: 18, pad: 7, most: 160, above: 42 }
 /** A handle is taken within this distance. */
 const GRAB = 8
+/** A link is led elsewhere by so much of its end. */
+const END = 12
 /** Smaller layers have no room for handles on the canvas. */
 const LEAST_SIDE = 16
 
@@ -58,15 +60,18 @@ function links(it: EngineInstance): Link[] {
   for (const node of sourcesIn(page)) {
     if (node.page !== page) continue
     const interactions = liveInteractions(node.rec.prototypeInteractions)
-    for (const [index, interaction] of interactions.entries())
-      for (const { transitionNodeID, navigationType } of allActions(interaction.actions)) {
+    for (const [index, interaction] of interactions.entries()) {
+      const actions = allActions(interaction.actions)
+      for (const [action, { transitionNodeID, navigationType }] of actions.entries()) {
         const target = transitionNodeID && it.doc.node(guidKey(transitionNodeID))
         if (!target || target.page !== page || target === node) continue
         const curve = between(onCanvas(it, node), onCanvas(it, target))
         if (!isSeen(it, curve)) continue
         const color = navigationType === 'SWAP_STATE' ? 'prototypeNoodleChangeTo' : 'prototypeNoodle'
-        found.push({ node, index, interaction, curve, color })
+        const ref = { ...interactionRef(node, index), action, actions: actions.length }
+        found.push({ node, ref, interaction, curve, color })
       }
+    }
   }
   return found
 }
@@ -94,6 +99,10 @@ const handles = (it: EngineInstance) =>
     return sidesOf(box).map((side) => ({ ...side, layer }))
   })
 
+/** All links of the interaction whose details are open, or the one that was chosen. */
+const isOpen = ({ link }: EngineInstance, ref: LinkRef) =>
+  sameInteraction(link, ref) && !(link && 'action' in link && link.action !== ref.action)
+
 export function drawLinks(pen: CanvasPen) {
   const it = pen.instance
   if (!isOn(it)) return
@@ -103,9 +112,9 @@ export function drawLinks(pen: CanvasPen) {
   const labelled: Link[] = []
   const refs = it.shownSelection
   for (const link of links(it)) {
-    const { node, index, curve, color } = link
+    const { node, ref, curve, color } = link
     if (refs.includes(node.key)) labelled.push(link)
-    if (it.link?.node === node.key && it.link.index === index) open.push(curve)
+    if (isOpen(it, ref)) open.push(curve)
     else if (!refs.length || refs.includes(node.key)) strong[color].push(curve)
     else quiet.push(curve)
   }
@@ -153,7 +162,7 @@ const linkAt = (it: EngineInstance, p: PointerInput) => links(it).findLast(({ cu
 export const hoverLinks = (p: PointerInput, it: EngineInstance) =>
   isOn(it) && (handleAt(it, p) || linkAt(it, p)) ? { kind: 'DEFAULT' } : null
 
-/** A handle pulls a new link out of its layer; a link is chosen, or led elsewhere. */
+/** A handle pulls a new link out of its layer; a link is chosen, or led elsewhere by its end. */
 export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   if (!isOn(it) || it.tool !== 'MOVE') return null
   const mayWrite = !it.readOnly && it.steps.open === null
@@ -164,17 +173,20 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
     it.link = null
     return null
   }
-  const { node, index, curve } = link
+  const { node, ref, curve } = link
+  const isEnd = Math.hypot(curve[3].x - p.x, curve[3].y - p.y) <= END
   return {
-    drag: () => (mayWrite ? new LinkDrag(it, node, index, { at: curve[0], out: outOf(curve) }) : null),
+    // anywhere else a drag means the layers or the ground that the link crosses
+    ...(mayWrite &&
+      isEnd && { drag: () => new LinkDrag(it, node, ref, { at: curve[0], out: outOf(curve) }) }),
     click: () => {
       it.choose([node.key])
-      it.link = { node: node.key, index, pressed: true }
+      it.link = ref
       const { x, y } = pointOn(curve, 0.5)
       it.raise({
         type: 'PROTOTYPE_CONNECTION_SELECTED',
         node: node.key,
-        index,
+        index: ref.index,
         label: { x, y, width: 0, height: 0 },
       })
     },

@@ -6,7 +6,6 @@ import {
   isSizedByContent,
 } from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply, translation, union } from '../../src/shared/geometry/matrix.ts'
-import { liveInteractions, withLiveInteractions } from '../../src/shared/prototype/interactions.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isPinned, layerBox, outermost, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -23,6 +22,7 @@ import { makeRoom, showsApart, stepAside } from './aside.ts'
 import { layerCommand } from './command.ts'
 import { SECTION_FILL } from './defaults.ts'
 import { freeName } from './free-name.ts'
+import { changeLink } from './links.ts'
 import { removeGuide } from './view.ts'
 
 /** Wraps layers in a new container at the place of the front-most one; nothing moves on the page. */
@@ -96,12 +96,11 @@ export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
 /** The link that was last pressed on the canvas. */
 function removeLink(it: EngineInstance): boolean {
   const { link } = it
-  const node = link?.pressed ? it.doc.node(link.node) : null
-  const stored = node?.rec.prototypeInteractions
-  const live = liveInteractions(stored)
-  if (!node || !link || !live[link.index]) return false
-  const left = withLiveInteractions(stored, live.toSpliced(link.index, 1))
-  it.steps.write!.set(node, { prototypeInteractions: left ?? undefined })
+  if (!link || !('action' in link)) return false
+  const node = it.doc.node(link.node)
+  if (!node) return false
+  // also when somebody else has removed it meanwhile: the layer was never meant
+  changeLink(it.steps.write!, node, link, () => null)
   it.link = null
   return true
 }

@@ -43,6 +43,7 @@ const RULER = canvasChromeMetrics.ruler.thickness
 
 interface Press extends Begun {
   at: PointerInput
+  drag(p: PointerInput): Gesture | null
 }
 
 /** Turns the pointer and the keys into gestures. */
@@ -199,11 +200,19 @@ export class CanvasInput implements Hands {
         },
       }
     }
-    for (const layer of hooks.chrome) {
+    return this.#pressUnder(p, page, hooks.chrome)
+  }
+
+  /** What a press means to some of the chrome, and to all that lies under it. */
+  #pressUnder(p: PointerInput, page: DocNode, chrome: typeof hooks.chrome): Press {
+    const { it } = this
+    for (const [i, layer] of chrome.entries()) {
       const taken = layer.press?.(p, it)
-      if (taken) return { at: p, ...(taken === true ? { drag: () => null } : taken) }
+      if (taken === true) return { at: p, drag: () => null }
+      const under = (to: PointerInput) => this.#pressUnder(p, page, chrome.slice(i + 1)).drag(to)
+      if (taken) return { at: p, drag: under, ...taken }
     }
-    const mayWrite = !it.readOnly && !busy
+    const mayWrite = !it.readOnly && it.steps.open === null
     const title = titleAt(it, p.x, p.y)
     const box = mayWrite ? selectionBox(it) : null
     if (box && !box.layers.some((layer) => layer.get('locked') || isPinned(layer))) {
@@ -217,7 +226,7 @@ export class CanvasInput implements Hands {
       const side = handle && !(handle.x && handle.y) ? (handle.x ? 'x' : 'y') : null
       if (side && p.clicks === 2 && box.layers.length === 1 && fitSide(it, only!, side, p.alt))
         return { at: p, drag: () => null }
-      if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, tool === 'SCALE') }
+      if (handle) return { at: p, drag: () => new Resizing(it, p, box, handle, it.tool === 'SCALE') }
       // a selected frame's title lies beside its corner, too
       const turn = title ? null : turnAt(it, box, p.x, p.y)
       if (turn)

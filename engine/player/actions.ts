@@ -1,4 +1,5 @@
 import { normalizeLink } from '../../src/shared/links.ts'
+import { isElse } from '../../src/shared/prototype/actions.ts'
 import type { GUID, PrototypeAction, VariableData } from '../../src/shared/schema/index.ts'
 import { guidKey, parseGuid } from '../../src/shared/schema/index.ts'
 import { evaluate, isTruthy, text } from '../../src/shared/variables/expressions.ts'
@@ -55,7 +56,7 @@ function act(run: Run, source: Layer, action: PrototypeAction, undo: Undo) {
       const blocks = action.conditionalActions ?? []
       const chosen = blocks.find(({ condition }, i) =>
         // one without a condition that isn't the last was never finished
-        condition ? isTruthy(evaluate(condition, valuesAt(source))) : i > 0 && i === blocks.length - 1,
+        condition ? isTruthy(evaluate(condition, valuesAt(source))) : isElse(blocks, i),
       )
       if (chosen) perform(run, source, chosen.actions ?? [], undo)
       return

@@ -4,10 +4,11 @@ import { isScreen } from '../../../src/shared/prototype/screens.ts'
 import type { PrototypeAction, PrototypeInteraction } from '../../../src/shared/schema/index.ts'
 import { between, curveOf, drawCurves, onCanvas } from '../../chrome/link-curves.ts'
 import type { CanvasPen } from '../../chrome/pen.ts'
+import { changeLink } from '../../commands/links.ts'
 import { chain, shownKind } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
-import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
+import type { ChromePen, Gesture, LinkRef, PointerInput } from '../../kernel.ts'
 import type { Layer, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
 import { pick } from '../pick.ts'
@@ -28,11 +29,11 @@ export class LinkDrag implements Gesture {
   constructor(
     readonly it: EngineInstance,
     readonly source: DocNode,
-    /** Of the interaction that is led elsewhere. */
-    readonly index: number | null,
+    /** What is led elsewhere. */
+    readonly link: LinkRef | null,
     readonly side: { at: Vector; out: Vector },
   ) {
-    this.label = index === null ? 'Add interaction' : 'Edit destination'
+    this.label = link === null ? 'Add interaction' : 'Edit destination'
     this.#at = side.at
     this.#write = it.steps.begin('gesture', this.label)
   }
@@ -44,19 +45,12 @@ export class LinkDrag implements Gesture {
   }
 
   release() {
-    const { it, source, index } = this
-    const stored = source.rec.prototypeInteractions
-    const live = liveInteractions(stored)
+    const { it, source, link } = this
     const target = this.#target
-    if (index !== null) {
-      const interaction = live[index]
-      if (!interaction) return
+    if (link) {
       // let go over nothing, it leads nowhere any more
-      const next = target
-        ? live.with(index, { ...interaction, actions: led(interaction.actions ?? [], target) })
-        : live.toSpliced(index, 1)
+      changeLink(this.#write, source, link, (action) => target && led(action, target))
       if (!target) it.link = null
-      this.#set(withLiveInteractions(stored, next))
       return
     }
     if (!target) return
@@ -66,13 +60,11 @@ export class LinkDrag implements Gesture {
       event: { interactionType: 'ON_CLICK' },
       actions: [actionTo(target)],
     }
-    this.#set(withLiveInteractions(stored, [...live, added]))
+    const stored = source.rec.prototypeInteractions
+    const next = withLiveInteractions(stored, [...liveInteractions(stored), added])
+    this.#write.set(source, { prototypeInteractions: next ?? undefined })
     it.choose([source.key])
     it.raise({ type: 'PROTOTYPE_CONNECTED', refs: [source.key] })
-  }
-
-  #set(prototypeInteractions: PrototypeInteraction[] | null) {
-    this.#write.set(this.source, { prototypeInteractions: prototypeInteractions ?? undefined })
   }
 
   draw(pen: ChromePen) {
@@ -92,14 +84,9 @@ function actionTo({ node, variant }: Target): PrototypeAction {
   return { ...action, transitionNodeID: node.guid }
 }
 
-/** The first action that leads somewhere leads there. */
-function led(actions: readonly PrototypeAction[], target: Target): PrototypeAction[] {
-  const at = actions.findIndex(({ transitionNodeID }) => transitionNodeID)
-  const action = actions[at]
-  if (!action) return [...actions, actionTo(target)]
+function led(action: PrototypeAction, target: Target): PrototypeAction {
   const isVariant = action.navigationType === 'SWAP_STATE'
-  const same = isVariant === target.variant
-  return actions.with(at, same ? { ...action, transitionNodeID: target.node.guid } : actionTo(target))
+  return isVariant === target.variant ? { ...action, transitionNodeID: target.node.guid } : actionTo(target)
 }
 
 const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true

@@ -187,6 +187,26 @@ export const allActions = <A extends { conditionalActions?: { actions?: A[] }[] 
     ...(action.conditionalActions ?? []).flatMap((branch) => allActions(branch.actions)),
   ])
 
+/** The actions with one of them, wherever it stands, put in another's place; for null it goes. */
+export const withChanged = <A extends { conditionalActions?: { actions?: A[] }[] }>(
+  actions: readonly A[] = [],
+  changed: A,
+  next: A | null,
+): A[] =>
+  actions.flatMap((action) => {
+    if (action === changed) return next ? [next] : []
+    if (!action.conditionalActions) return [action]
+    const conditionalActions = action.conditionalActions.map((branch) => ({
+      ...branch,
+      actions: withChanged(branch.actions, changed, next),
+    }))
+    return [{ ...action, conditionalActions }]
+  })
+
+/** Whether a branch runs when none before it does: the last one, unless it waits for something itself. */
+export const isElse = (branches: readonly { condition?: object }[], at: number): boolean =>
+  at > 0 && at === branches.length - 1 && !branches[at]!.condition
+
 // ---------------------------------------------------------------- videos
 
 const NEW_MEDIA: Readonly<Record<VideoKind, EnginePrototypeAction>> = {

@@ -1,6 +1,6 @@
 import { parseVariantName } from '../components/variants.ts'
 import { t } from '../i18n/index.ts'
-import type { EnginePrototypeInteraction, GuidText } from '../schema/index.ts'
+import { type EnginePrototypeInteraction, type GUID, type GuidText, guidKey } from '../schema/index.ts'
 import {
   type ActionKind,
   actionKind,
@@ -30,6 +30,13 @@ export function withLiveInteractions<I extends { isDeleted?: boolean }>(
   const list = [...live, ...(stored ?? []).filter(({ isDeleted }) => isDeleted)]
   return list.length > 0 ? list : null
 }
+
+/** Where an interaction is among the live ones now: found by its id where it has one, as those before it may be gone. */
+export const placeOf = (
+  live: readonly { id?: GUID | GuidText }[],
+  { id, index }: { id?: GuidText; index: number },
+): number =>
+  id ? live.findIndex((each) => (typeof each.id === 'object' ? guidKey(each.id) : each.id) === id) : index
 
 export const newInteraction = (id: GuidText): EnginePrototypeInteraction => ({
   id,

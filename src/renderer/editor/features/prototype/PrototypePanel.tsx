@@ -84,7 +84,8 @@ function useOpenDetails() {
       if (!ed.engine.destroyed) ed.engine.setPrototypeSelection(null)
     }
   }, [ed])
-  const [node, index] = [open?.node, open?.index ?? 0]
-  useEffect(() => ed.engine.setPrototypeSelection(node ? { node, index } : null), [ed, node, index])
+  const [node, index, id] = [open?.node, open?.index ?? 0, open?.id]
+  // by its id too: another interaction may have come to the same place
+  useEffect(() => ed.engine.setPrototypeSelection(node ? { node, index } : null), [ed, node, index, id])
   return [open, setOpen] as const
 }

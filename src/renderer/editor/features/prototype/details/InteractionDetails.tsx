@@ -7,7 +7,11 @@ import {
   addActionMenu,
 } from '../../../../../shared/prototype/actions.ts'
 import { expressionPieces } from '../../../../../shared/prototype/expressions/index.ts'
-import { liveInteractions, withLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
+import {
+  liveInteractions,
+  placeOf,
+  withLiveInteractions,
+} from '../../../../../shared/prototype/interactions.ts'
 import { triggerType } from '../../../../../shared/prototype/triggers.ts'
 import type { EnginePrototypeAction, EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
 import {
@@ -36,6 +40,7 @@ import {
   removeAction,
   samePath,
   withAction,
+  withElses,
 } from './paths.ts'
 import { TriggerRow, type Write } from './TriggerRow.tsx'
 
@@ -43,9 +48,6 @@ interface Props {
   open: OpenInteraction
   onClose: () => void
 }
-
-const placeOf = (live: readonly EnginePrototypeInteraction[], { id, index }: OpenInteraction) =>
-  id ? live.findIndex((each) => each.id === id) : index
 
 /** Writes one interaction of a layer, as its list is now. */
 function writer(ed: EditorController, open: OpenInteraction): Write<EnginePrototypeInteraction> {
@@ -71,7 +73,7 @@ export function InteractionDetails({ open, onClose }: Props) {
   if (!node || !interaction) return null
 
   const write = writer(ed, open)
-  const actions = interaction.actions ?? []
+  const actions = withElses(interaction.actions)
   const listed = isListed(actions)
   // what was chosen may be gone since, by undo or by somebody else
   const chosen = listed && actionAt(actions, path) ? path : { top: 0 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { actionKind } from '../../../../../shared/prototype/actions.ts'
 import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
-import { actionAt, addAction, isListed, removeAction, withAction } from './paths.ts'
+import { actionAt, addAction, isListed, removeAction, withAction, withElses } from './paths.ts'
 
 const back: EnginePrototypeAction = { connectionType: 'BACK' }
 const close: EnginePrototypeAction = { connectionType: 'CLOSE' }
@@ -43,4 +43,15 @@ test('an edit of an action that is gone changes nothing', () => {
   const changed = withAction([either], { top: 0, branch: 1, index: 0 }, back)
   expect(actionAt(changed, { top: 0, branch: 1, index: 0 })).toBe(back)
   expect(either.conditionalActions![1]!.actions).toEqual([link])
+})
+
+test('a last branch that waits for something is no else: one is put behind it', () => {
+  const [asked, open] = [{ condition: { value: { boolValue: true } }, actions: [back] }, { actions: [close] }]
+  const none = { actions: [] }
+  const edited = (...conditionalActions: (typeof open)[]) =>
+    withElses([back, { connectionType: 'CONDITIONAL', conditionalActions }])[1]!.conditionalActions
+  expect(edited(asked, open)).toEqual([asked, open])
+  expect(edited(asked, asked)).toEqual([asked, asked, none])
+  expect(edited(asked)).toEqual([asked, none])
+  expect(edited()).toEqual([none, none])
 })

@@ -1,4 +1,4 @@
-import { type ActionKind, actionKind, actionOfKind } from '../../../../../shared/prototype/actions.ts'
+import { type ActionKind, actionKind, actionOfKind, isElse } from '../../../../../shared/prototype/actions.ts'
 import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
 
 /** Actions by their places in an interaction: conditionals hold lists of their own. */
@@ -66,6 +66,19 @@ export function removeAction(actions: Actions, { top, branch, index = 0 }: Actio
   const left = next[top]?.conditionalActions?.[branch]?.actions?.length ?? 0
   return { actions: next, path: left > 0 ? { top, branch, index: Math.max(0, index - 1) } : { top } }
 }
+
+/** The actions as they are edited: each conditional ends with an else, which plugins and agents may leave out. */
+export const withElses = (actions: Actions = []): Action[] =>
+  actions.map((action) => {
+    if (actionKind(action) !== 'CONDITIONAL') return action
+    const branches = (action.conditionalActions ?? []).map((branch) => ({
+      ...branch,
+      actions: withElses(branch.actions),
+    }))
+    if (branches.length === 0) branches.push({ actions: [] })
+    if (!isElse(branches, branches.length - 1)) branches.push({ actions: [] })
+    return { ...action, conditionalActions: branches }
+  })
 
 /** Whether an interaction needs the list of its actions. */
 export const isListed = (actions: Actions): boolean =>

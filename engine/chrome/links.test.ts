@@ -1,0 +1,97 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { EnginePrototypeAction, EnginePrototypeInteraction } from '../../src/shared/schema/index.ts'
+import { PointerType } from '../engine.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { CanvasInput } from '../input/input.ts'
+
+const [START, CROSSED, END, OTHER] = ['1:1', '1:2', '1:3', '1:4'] as const
+const frame = (guid: string, position: string, x: number, y: number, more = {}) =>
+  layer(guid, '0:1', position, {
+    type: 'FRAME',
+    transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+    ...more,
+  })
+const to = (transitionNodeID: string): EnginePrototypeAction => ({
+  connectionType: 'INTERNAL_NODE',
+  navigationType: 'NAVIGATE',
+  transitionNodeID,
+})
+const count: EnginePrototypeAction = { connectionType: 'SET_VARIABLE' }
+const on = (id: string, ...actions: EnginePrototypeAction[]): EnginePrototypeInteraction => ({
+  id,
+  event: { interactionType: 'ON_CLICK' },
+  actions,
+})
+
+let engine: TestEngine
+
+/** The start's links run to the right, through a frame, to the end at 600, 150; the other frame lies below. */
+function begin(...prototypeInteractions: EnginePrototypeInteraction[]) {
+  engine = testEngine(
+    documentOf(
+      frame(START, '!', 100, 100, { prototypeInteractions }),
+      frame(CROSSED, '"', 300, 100),
+      frame(END, '#', 600, 100),
+      frame(OTHER, '$', 600, 400),
+    ),
+  )
+  engine.it.input = new CanvasInput(engine.it)
+  engine.setViewport(1000, 800, 1, 1000, 800)
+  engine.setCamera({ x: 0, y: 0, zoom: 1 })
+  engine.setViewOptions({ prototypeLinks: true })
+}
+
+function drag(...way: [x: number, y: number][]) {
+  const point = (type: PointerType, [x, y]: [number, number]) =>
+    engine.pointer(type, x, y, 0, type === PointerType.UP ? 0 : 1, 0, 0.5, 1, 0, 0)
+  point(PointerType.DOWN, way[0]!)
+  for (const each of way.slice(1)) point(PointerType.MOVE, each)
+  point(PointerType.UP, way.at(-1)!)
+}
+const interactions = () => engine.readNode(START)!.prototypeInteractions ?? []
+const place = (ref: string) => engine.readNode(ref)!.transform!.m02
+
+beforeEach(() => begin(on('5:1', count, to(OTHER), to(END))))
+
+test('a link is led elsewhere by its end; anywhere else a drag moves what it crosses', () => {
+  const before = interactions()
+  drag([350, 150], [360, 150], [380, 150])
+  expect(place(CROSSED)).toBe(330)
+  drag([500, 150], [500, 200], [500, 300])
+  expect(interactions()).toEqual(before)
+})
+
+test('only the action that a link stands for is led elsewhere or taken away', () => {
+  drag([592, 150], [500, 150], [350, 150])
+  expect(interactions()).toMatchObject([{ actions: [count, to(OTHER), to(CROSSED)] }])
+
+  const either: EnginePrototypeAction = {
+    connectionType: 'CONDITIONAL',
+    conditionalActions: [{ actions: [count, to(END)] }, { actions: [to(OTHER)] }],
+  }
+  begin(on('5:1', count, either))
+  drag([592, 150], [500, 150], [350, 150])
+  const branches = () => interactions()[0]!.actions![1]!.conditionalActions
+  expect(branches()).toMatchObject([{ actions: [count, to(CROSSED)] }, { actions: [to(OTHER)] }])
+  engine.undo()
+  drag([592, 150], [500, 200], [500, 300])
+  expect(branches()).toMatchObject([{ actions: [count] }, { actions: [to(OTHER)] }])
+  expect(interactions()[0]!.actions).toHaveLength(2)
+})
+
+test('Delete means the chosen link, whatever has gone before it, and never its layer', () => {
+  const [first, second, third] = [on('5:1', count), on('5:2', to(END)), on('5:3', to(OTHER))]
+  const choose = () => drag([592, 150])
+  const left = () => interactions().map(({ id }) => id)
+  begin(first, second, third)
+  choose()
+  engine.setProps([START], { prototypeInteractions: [second, third] })
+  engine.runCommand('DELETE', {})
+  expect(left()).toEqual(['5:3'])
+
+  begin(first, second)
+  choose()
+  engine.setProps([START], { prototypeInteractions: [first] })
+  engine.runCommand('DELETE', {})
+  expect(left()).toEqual(['5:1'])
+})

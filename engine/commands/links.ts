@@ -1,0 +1,37 @@
+import { allActions, withChanged } from '../../src/shared/prototype/actions.ts'
+import { liveInteractions, placeOf, withLiveInteractions } from '../../src/shared/prototype/interactions.ts'
+import type { PrototypeAction } from '../../src/shared/schema/index.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { InteractionRef, LinkRef } from '../kernel.ts'
+import type { Write } from '../steps/write.ts'
+
+export function interactionRef(node: DocNode, index: number): InteractionRef {
+  const id = liveInteractions(node.rec.prototypeInteractions)[index]?.id
+  return { node: node.key, index, ...(id && { id: guidKey(id) }) }
+}
+
+export const sameInteraction = (a: InteractionRef | null, b: InteractionRef | null): boolean =>
+  a?.node === b?.node && (a?.id || b?.id ? a?.id === b?.id : a?.index === b?.index)
+
+/**
+ * Puts another action in the place of a link's, or takes it away. An interaction left without any goes too.
+ * What somebody else has changed meanwhile stays as it is.
+ */
+export function changeLink(
+  write: Write,
+  node: DocNode,
+  link: LinkRef,
+  change: (action: PrototypeAction) => PrototypeAction | null,
+) {
+  const stored = node.rec.prototypeInteractions
+  const live = liveInteractions(stored)
+  const at = placeOf(live, link)
+  const interaction = live[at]
+  const all = allActions(interaction?.actions)
+  const action = all[link.action]
+  if (!interaction || !action?.transitionNodeID || all.length !== link.actions) return
+  const actions = withChanged(interaction.actions, action, change(action))
+  const next = actions.length > 0 ? live.with(at, { ...interaction, actions }) : live.toSpliced(at, 1)
+  write.set(node, { prototypeInteractions: withLiveInteractions(stored, next) ?? undefined })
+}
