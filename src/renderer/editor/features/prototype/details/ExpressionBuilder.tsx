@@ -10,6 +10,7 @@ import { Button, Icon, Popover, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { VAR_TYPE_ICON } from '../../../panel/variables/glyphs.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
+import { finishedWords, suggested } from './typing.ts'
 
 const OPERATOR_WORDS: ReadonlySet<string> = new Set([
   'and',
@@ -45,19 +46,22 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
   const input = useRef<HTMLInputElement>(null)
   const [pieces, setPieces] = useState(initial)
   const [typed, setTyped] = useState('')
-  const [cursor, setCursor] = useState(0)
+  /** Null until an arrow key moves it. */
+  const [cursor, setCursor] = useState<number | null>(null)
   const [error, setError] = useState('')
 
   const query = typed.trim().toLowerCase()
   const listed = variables.filter(({ name }) => name.toLowerCase().includes(query)).slice(0, MOST_LISTED)
   // without a word nothing is highlighted: Enter then ends the condition
   const matches = query ? listed : []
-  const active = matches[Math.min(cursor, matches.length - 1)]
+  const names = matches.map(({ name }) => name)
+  const at = Math.min(cursor ?? suggested(typed, names), matches.length - 1)
+  const active = matches[at]
 
   const put = (next: readonly ExpressionSegment[], text = '') => {
     setPieces(next)
     setTyped(text)
-    setCursor(0)
+    setCursor(null)
     setError('')
   }
   const pick = ({ id, name }: ExpressionVariable) => {
@@ -71,7 +75,8 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
     return { kind: OPERATOR_WORDS.has(word.toLowerCase()) ? 'op' : 'text', text: word }
   }
   const type = (text: string) => {
-    if (/\S\s+$/.test(text)) put([...pieces, ...text.trim().split(/\s+/).map(pieceOf)])
+    const words = finishedWords(text)
+    if (words.length > 0) put([...pieces, ...words.map(pieceOf)])
     else put(pieces, text.trimStart())
   }
   const commit = () => {
@@ -86,7 +91,7 @@ export function ExpressionBuilder({ anchor, initial, variables, onCommit, onClos
     if (event.nativeEvent.isComposing) return
     if ((event.key === 'ArrowDown' || event.key === 'ArrowUp') && matches.length > 0) {
       const step = event.key === 'ArrowDown' ? 1 : -1
-      setCursor(Math.min(matches.length - 1, Math.max(0, cursor + step)))
+      setCursor(Math.min(matches.length - 1, Math.max(0, at + step)))
     } else if (event.key === 'Enter') {
       if (active) pick(active)
       else commit()

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { finishedWords, suggested } from './typing.ts'
+
+test('words end at spaces, but strings keep theirs', () => {
+  for (const [text, ...words] of [
+    ['count '],
+    ['a == b ', 'a', '==', 'b'],
+    ['name == "two  count" ', 'name', '==', '"two  count"'],
+    ["name=='a b' ", "name=='a b'"],
+    ['"it\'s here" ', '"it\'s here"'],
+    ["user's ", "user's"],
+    ['"" ', '""'],
+  ] as const)
+    expect(finishedWords(text)).toEqual(words.length > 0 ? words : [text.trim()])
+  for (const open of ['', ' ', 'count', '"two ', 'name == "two  ', '"a b" == \'c '])
+    expect(finishedWords(open)).toEqual([])
+})
+
+test('Enter takes a variable for a part of its name, never for a value or for another whole name', () => {
+  const names = ['Heading 3', 'isTrue', 'counter', 'count']
+  for (const value of ['3', '-3', '3)', 'true', '"count"']) expect(suggested(value, names)).toBe(-1)
+  expect(suggested('count', names)).toBe(3)
+  expect(suggested('coun', names)).toBe(0)
+  expect(suggested('coun', [])).toBe(-1)
+})
