@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { CLOSE, encodeChangeDown } from '../../shared/cloud/room.ts'
+import { Visits } from './copies/visits.ts'
 import { idle, Line, SlowTime } from './fixture.ts'
 import type { LinkEnd } from './link-host.ts'
 import { CloudLinks, type CloudState } from './links.ts'
@@ -109,4 +110,28 @@ test('a file that isn’t shared any more stays as a local one; a closed one is 
   await there.time.pass(5 * 60_000)
   await there.joined(3)
   expect(there.links.state('map').blocked).toBeNull()
+})
+
+test('stays in a room that somebody only visits until a while after the last one left', async () => {
+  const saved = { installationId: 'i'.repeat(20), links: { old: { ...RECORD, copy: 'c'.repeat(24) } } }
+  const { links, time, rooms, joined } = start(saved, SERVICE)
+  const visits = new Visits(links, time, () => false)
+  visits.begin('old')()
+  await links.setSession(SESSION)
+  expect(rooms).toHaveLength(0)
+  const [one, two] = [visits.begin('old'), visits.begin('old')]
+  await joined(1)
+  one()
+  one()
+  await time.pass(60_000)
+  expect(links.live('old')).not.toBe(null)
+  two()
+  await time.pass(20_000)
+  const three = visits.begin('old')
+  await time.pass(20_000)
+  expect(links.live('old')).not.toBe(null)
+  three()
+  await time.pass(30_000)
+  expect(links.live('old')).toBe(null)
+  expect(links.record('old')?.key).toBe(RECORD.key)
 })

@@ -321,6 +321,13 @@ export class CloudLinks {
     link.start()
   }
 
+  /** Leaves a file's room; the file stays linked. */
+  part(fileKey: string): void {
+    this.#live.get(fileKey)?.stop()
+    this.#live.delete(fileKey)
+    this.tell(fileKey)
+  }
+
   /** Connects at once instead of waiting for the next try. */
   rejoin(fileKey: string): void {
     this.#live.get(fileKey)?.stop()

@@ -13,6 +13,7 @@ import { RoomVersions } from './calls/room-versions.ts'
 import type { CloudClientParts } from './client.ts'
 import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
+import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import type { LinkHost, Time } from './link-host.ts'
 import { CloudLinks } from './links.ts'
@@ -192,8 +193,11 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     tell: (d) => store.serviceEvents.emit({ topic: 'cloud', d }),
   })
 
+  const visits = new Visits(links, time, (fileKey) => personal.isOpen(fileKey))
+
   return {
     links,
+    visits,
     tracker,
     uploads,
     images,
