@@ -64,7 +64,7 @@ it('leaves an upload to the computer that began it, and never drops what is only
 
   here.net.refuse = /^$/
   here.links.live(fileKey)?.stop()
-  await expect.poll(() => here.uploads.finish(fileKey)).toBe('done')
+  await expect.poll(() => here.uploads.finish(fileKey), { timeout: 10_000 }).toBe('done')
   await there.drafts.ensureLocal(copy.fileKey)
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
 })

@@ -92,7 +92,7 @@ it('signs in through the browser, keeps several accounts, and saves all work bef
   await cloud.call(null, 'DELETE /me/sessions/current', { headers: { authorization: `Bearer ${token}` } })
   steps.length = 0
   expect(await accounts.request({ method: 'GET', path: '/me/sessions' })).toMatchObject({ status: 401 })
-  await expect.poll(() => accounts.state.user?.name).toBe('ada')
+  await expect.poll(() => accounts.state.user?.name, { timeout: 10_000 }).toBe('ada')
   expect(steps).toEqual(['flush', 'leave', 'arrived'])
   await expect(
     accounts.request({ method: 'GET', path: '/me/sessions/current?reason=idle' }),

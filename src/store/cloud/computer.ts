@@ -20,7 +20,7 @@ export async function computer(server: string) {
       },
     },
     connect: () => ({ send() {}, close() {} }),
-    journal: async () => {},
+    journal: async () => 0,
     client: {
       readDelays: [],
       async fetch(url, init) {

@@ -47,6 +47,7 @@ export function openCopy(disk: Disk, outside: Outside) {
           return tree
         })
         for (const { kind, message } of entries) add(kind === 'merge', message)
+        return disk.journal.length
       }),
     checkAccess: async () => false,
     changed() {},

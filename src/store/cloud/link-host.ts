@@ -49,9 +49,10 @@ export interface LinkHost {
   own(after: number): Promise<{ seq: number; message: Uint8Array }[]>
   /**
    * Journals what `make` answers, in one go. From the call of `make` on nothing else may enter the file's journal, and
-   * the link has been told of all that is in it: else a change made meanwhile is lost here and wins elsewhere.
+   * the link has been told of all that is in it: else a change made meanwhile is lost here and wins elsewhere. Answers
+   * the number of the journal's last entry then.
    */
-  journal(make: (readTree: ReadTree) => Promise<Entry[]>): Promise<void>
+  journal(make: (readTree: ReadTree) => Promise<Entry[]>): Promise<number>
   /**
    * Sends the file's first content, which hasn't arrived. "later" is tried again, "elsewhere" says that the room began
    * with another computer's.

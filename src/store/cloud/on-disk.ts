@@ -6,6 +6,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
 import { newFileKey } from '../workspace/rules.ts'
 import { FileCalls } from './calls/file-calls.ts'
@@ -27,7 +28,7 @@ export interface Outside {
   time: Time
   connect: LinkHost['connect']
   /** As `LinkHost.journal`. */
-  journal(fileKey: string, make: Parameters<LinkHost['journal']>[0]): Promise<void>
+  journal(fileKey: string, make: Parameters<LinkHost['journal']>[0]): Promise<number>
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
 }
 
@@ -55,10 +56,20 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     return changes.filter(({ kind }) => kind !== 'remote')
   }
 
+  const saving = new SerialQueue()
   const links: CloudLinks = new CloudLinks(
     {
       load: () => readJsonOrNull(saved),
-      save: (state) => writeJsonAtomic(dirs.tmp, saved, state),
+      save: (state) =>
+        saving.run(async () => {
+          const kept = structuredClone(state)
+          // after a power cut a record must not know more than its journal: frames would be missing for ever
+          const live = Object.keys(kept.links).filter(
+            (fileKey) => links.live(fileKey) && ws.files.has(fileKey),
+          )
+          for (const fileKey of live) await documents.store.flush(fileKey)
+          await writeJsonAtomic(dirs.tmp, saved, kept)
+        }),
       randomText: random,
       setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({

@@ -83,9 +83,16 @@ test('sends what was made offline once the room is ready, and wins until it is e
   expect(copy.link.pendingCount).toBe(0)
   await copy.frame(3, 4, 2, rename('later'))
   expect(nameIn(copy)).toBe('later')
+  // nothing waits: the journal may be folded up to its end
+  expect(copy.disk.record.acked).toBe(copy.disk.journal.length)
+  await copy.edit(rename('mine again'))
+  await copy.frame(4, 4, 3, { nodeChanges: [{ guid: FIRST_PAGE_GUID, locked: true }] })
+  expect(copy.disk.journal.length - copy.disk.record.acked).toBe(2)
+  await copy.frame(5, 5, 3, rename('mine again'))
+  expect(copy.disk.record.acked).toBe(copy.disk.journal.length)
   // what the room sends again is known
   await copy.frame(3, 4, 2, rename('again'))
-  expect(nameIn(copy)).toBe('later')
+  expect(nameIn(copy)).toBe('mine again')
 })
 
 test('after a break only those parts of a change go out again that never came back', async () => {

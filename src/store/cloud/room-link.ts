@@ -53,6 +53,8 @@ export class RoomLink {
   #loaded = false
   #attempt = 0
   #session = 0
+  /** The last entry of the journal that this link knows of. */
+  #head = 0
   #offlineSince: number | null = null
   #structureAt = Number.NEGATIVE_INFINITY
   #read = (message: Uint8Array) => message
@@ -130,6 +132,7 @@ export class RoomLink {
     const { partial } = this.host.record
     const isPartial = partial?.batch === seq && partial.parts === parts.length
     this.#waiting.add(seq, parts, isPartial ? partial.echoed : 0)
+    this.#head = Math.max(this.#head, seq)
     this.#notePending()
     return true
   }
@@ -292,7 +295,9 @@ export class RoomLink {
       const frame = this.#readable(message)
       if (frame) {
         await host.fetchImages?.(frame)
-        await host.journal((readTree) => this.#merge.take(frame, readTree, this.#canWrite))
+        const head = await host.journal((readTree) => this.#merge.take(frame, readTree, this.#canWrite))
+        this.#head = Math.max(this.#head, head)
+        this.#advance()
         if (treeOf(decodeMessage(frame))) this.#structureAt = host.time.now()
       }
     }
@@ -336,8 +341,19 @@ export class RoomLink {
     else {
       delete record.partial
       record.acked = Math.max(record.acked, batch)
+      this.#advance()
       this.#notePending()
     }
+  }
+
+  /**
+   * All entries before the first that waits are the room's, or in it. So the journal can be folded up to there: what a
+   * copy still has to send is never among them.
+   */
+  #advance(): void {
+    const { record } = this.host
+    const [first] = this.#waiting.seqs()
+    record.acked = Math.max(record.acked, first === undefined ? this.#head : first - 1)
   }
 
   /** Sends what waits and hasn't gone out on this socket, one after the other. */
