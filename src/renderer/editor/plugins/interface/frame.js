@@ -1,0 +1,272 @@
+// Runs inside a plugin's machine: makes the objects that plugins call from the list of members.
+;(() => {
+  'use strict'
+  const { __members: members } = globalThis
+  delete globalThis.__members
+  const bridge = globalThis.__bridge
+  delete globalThis.__bridge
+  const { call, decode, forms } = bridge
+
+  const later = (run) =>
+    async function (...args) {
+      return run.apply(this, args)
+    }
+  /** Calls whose names say so answer with a promise, also where the host is done at once. */
+  const asNamed = (name, run) => (name.endsWith('Async') ? later(run) : run)
+
+  // ----- nodes
+
+  class Node {
+    constructor(id) {
+      Object.defineProperty(this, 'id', { value: id, enumerable: true })
+    }
+    toString() {
+      return this.id
+    }
+  }
+  const own = {
+    getPluginData(key) {
+      return call('node.pluginData', this.id, null, key)
+    },
+    setPluginData(key, value) {
+      call('node.setPluginData', this.id, null, key, value)
+    },
+    getPluginDataKeys() {
+      return call('node.pluginDataKeys', this.id, null)
+    },
+    getDevResourcesAsync: later(function ({ includeChildren = false } = {}) {
+      return call('devResources.read', this.id, includeChildren)
+    }),
+    setBoundVariable(field, variable) {
+      call('variable.bind', this.id, field, variable?.id ?? null)
+    },
+    appendChild(child) {
+      call('node.insertChild', this.id, child, -1)
+    },
+    insertChild(index, child) {
+      call('node.insertChild', this.id, child, index)
+    },
+    findAll(fits) {
+      const all = call('node.descendants', this.id, null)
+      return fits ? all.filter((node) => fits(node)) : all
+    },
+    findOne(fits) {
+      return call('node.descendants', this.id, null).find((node) => fits(node)) ?? null
+    },
+    findChildren(fits) {
+      return fits ? this.children.filter((node) => fits(node)) : this.children
+    },
+    findChild(fits) {
+      return this.children.find((node) => fits(node)) ?? null
+    },
+  }
+
+  const method = (value) => ({ value, writable: true, configurable: true, enumerable: true })
+  const describe = (name, member) => {
+    if (member === 'value')
+      return {
+        get() {
+          return call('node.get', this.id, name)
+        },
+        set(value) {
+          call('node.set', this.id, name, value)
+        },
+        enumerable: true,
+        configurable: true,
+      }
+    if (member === 'script') return method(own[name])
+    return method(
+      asNamed(name, function (...args) {
+        return call(member, this.id, ...args)
+      }),
+    )
+  }
+  const prototypes = new Map()
+  /** Each type has its own members, so that `'children' in node` answers what it says. */
+  const prototypeOf = (type) => {
+    const known = prototypes.get(type)
+    if (known) return known
+    const prototype = Object.create(Node.prototype)
+    for (const family of members.types[type] ?? ['base', 'layer'])
+      for (const [name, member] of Object.entries(members.families[family]))
+        if (name !== 'id') Object.defineProperty(prototype, name, describe(name, member))
+    if (members.types[type]?.includes('text'))
+      for (const [name, range] of Object.entries(members.rangeCalls))
+        Object.defineProperty(
+          prototype,
+          name,
+          method(function (...args) {
+            return call(range.op, this.id, range.name, ...args)
+          }),
+        )
+    prototypes.set(type, prototype)
+    return prototype
+  }
+
+  /** One object for each node, so that plugins may compare them. */
+  const nodes = new Map()
+  forms.node = ({ $node, type }) => {
+    let node = nodes.get($node)
+    if (!node) {
+      node = new Node($node)
+      nodes.set($node, node)
+    }
+    const prototype = prototypeOf(type)
+    // a frame may have become a component meanwhile
+    if (Object.getPrototypeOf(node) !== prototype) Object.setPrototypeOf(node, prototype)
+    return node
+  }
+  forms.idOf = (value) => (value instanceof Node ? value.id : undefined)
+
+  // ----- listeners
+
+  /** `changed` hears of the first listener of an event and of the last one's end. */
+  const emitter = (changed = () => {}) => {
+    const events = new Map()
+    const off = (name, listener) => {
+      const list = events.get(name)
+      const rest = list?.filter((each) => each.listener !== listener)
+      if (!rest || rest.length === list.length) return
+      if (rest.length > 0) return void events.set(name, rest)
+      events.delete(name)
+      changed(name, false)
+    }
+    const add = (once) => (name, listener) => {
+      if (typeof listener !== 'function') throw new TypeError(`in on: “${name}” needs a function`)
+      const list = events.get(name)
+      events.set(name, [...(list ?? []), { listener, once }])
+      if (!list) changed(name, true)
+    }
+    /** All of them hear it, whichever fails; the first failure is the event's. */
+    const emit = (name, ...args) => {
+      const failures = []
+      for (const { listener, once } of events.get(name) ?? []) {
+        if (once) off(name, listener)
+        try {
+          listener(...args)
+        } catch (error) {
+          failures.push(error)
+        }
+      }
+      if (failures.length > 0) throw failures[0]
+    }
+    return { on: add(false), once: add(true), off, emit }
+  }
+
+  const events = emitter((name, listening) => call('run.listen', name, listening))
+  globalThis.__dispatch = (name, json) => events.emit(name, decode(json) ?? undefined)
+
+  // ----- the window
+
+  const messages = emitter()
+  const ui = {
+    onmessage: undefined,
+    on: messages.on,
+    once: messages.once,
+    off: messages.off,
+    postMessage: (message) => call('ui.postMessage', message),
+    show: () => call('ui.show'),
+    hide: () => call('ui.hide'),
+    close: () => call('ui.close'),
+    resize: (width, height) => call('ui.resize', width, height),
+    reposition: (x, y) => call('ui.reposition', x, y),
+    getPosition: () => call('ui.getPosition'),
+  }
+  globalThis.__uiMessage = (json) => {
+    const { message, props } = decode(json)
+    ui.onmessage?.(message, props)
+    messages.emit('message', message, props)
+  }
+
+  // ----- notices
+
+  const notices = new Map()
+  const notify = (message, { timeout, error, button, onDequeue } = {}) => {
+    const id = call('notice.show', String(message), {
+      // no number that isn't finite crosses
+      timeout: timeout === Number.POSITIVE_INFINITY ? 'Infinity' : timeout,
+      error,
+      button: button?.text,
+    })
+    notices.set(id, { action: button?.action, onDequeue })
+    return { cancel: () => call('notice.cancel', id) }
+  }
+  /** Somebody pressed the notice's button; "keep" leaves it up. */
+  globalThis.__noticeAction = (id) => (notices.get(id)?.action?.() === false ? 'keep' : '')
+  globalThis.__noticeGone = (id, reason) => {
+    const notice = notices.get(id)
+    notices.delete(id)
+    notice?.onDequeue?.(reason)
+  }
+
+  // ----- what Dev Mode and the Actions menu ask
+
+  let generate
+  globalThis.__codegen = async (request, json) => {
+    try {
+      if (!generate) throw new Error('The plugin generates no code')
+      call('run.code', request, { result: await generate(decode(json)) })
+    } catch (error) {
+      call('run.code', request, { error: String(error?.message ?? error) })
+    }
+  }
+  const inputs = emitter()
+  globalThis.__parameterInput = (json) => {
+    const { request, ...event } = decode(json)
+    const answer = (value) => call('run.suggestions', request, value)
+    const result = {
+      setSuggestions: (list) =>
+        answer({
+          suggestions: list.map((each) => (typeof each === 'string' ? { name: each, data: each } : each)),
+        }),
+      setError: (error) => answer({ error }),
+      setLoadingMessage: (loading) => answer({ loading }),
+    }
+    inputs.emit('input', { ...event, result })
+  }
+
+  // ----- vuzir
+
+  const storage = (op) => later((...args) => call(`storage.${op}`, ...args))
+  let skipping = false
+  const vuzir = {
+    mixed: forms.mixed,
+    ui,
+    notify,
+    on: events.on,
+    once: events.once,
+    off: events.off,
+    clientStorage: Object.freeze({
+      getAsync: storage('get'),
+      setAsync: storage('set'),
+      deleteAsync: storage('delete'),
+      keysAsync: storage('keys'),
+    }),
+    codegen: Object.freeze({
+      on(_name, listener) {
+        generate = listener
+      },
+    }),
+    parameters: Object.freeze({ on: inputs.on }),
+    get root() {
+      return forms.node({ $node: '0:0', type: 'DOCUMENT' })
+    },
+    get currentPage() {
+      return call('page.current')
+    },
+    get viewport() {
+      return call('page.viewport')
+    },
+    get skipInvisibleInstanceChildren() {
+      return skipping
+    },
+    set skipInvisibleInstanceChildren(value) {
+      skipping = value === true
+      call('run.flag', 'skipInvisibleInstanceChildren', skipping)
+    },
+  }
+  for (const [name, type] of Object.entries(members.creates)) vuzir[name] = () => call('create.node', type)
+  for (const [name, op] of Object.entries(members.calls))
+    vuzir[name] = asNamed(name, (...args) => call(op, ...args))
+  Object.defineProperty(globalThis, 'vuzir', { value: Object.freeze(vuzir), enumerable: true })
+})()

@@ -1,0 +1,263 @@
+import type * as Api from './vuzir.d.ts'
+
+/** A value that the host reads and writes, the host's operation behind a call, or what the script does itself. */
+type Member = 'value' | 'script' | `${string}.${string}`
+type Members<Of> = Record<keyof Of, Member>
+
+/** They come from the names of the properties. */
+type RangeCall = `${'get' | 'set'}Range${Capitalize<Api.RangeProperty>}`
+
+const base: Members<Api.BaseMembers> = {
+  id: 'script',
+  type: 'value',
+  parent: 'value',
+  removed: 'value',
+  name: 'value',
+  remove: 'node.remove',
+  getPluginData: 'script',
+  setPluginData: 'script',
+  getPluginDataKeys: 'script',
+  getSharedPluginData: 'node.pluginData',
+  setSharedPluginData: 'node.setPluginData',
+  getSharedPluginDataKeys: 'node.pluginDataKeys',
+  setRelaunchData: 'node.setRelaunchData',
+  getRelaunchData: 'node.relaunchData',
+  getDevResourcesAsync: 'script',
+  editDevResourceAsync: 'devResources.edit',
+  exportAsync: 'image.export',
+}
+const children: Members<Api.ChildrenMembers> = {
+  children: 'value',
+  appendChild: 'script',
+  insertChild: 'script',
+  findAll: 'script',
+  findOne: 'script',
+  findChildren: 'script',
+  findChild: 'script',
+  findAllWithCriteria: 'node.descendants',
+}
+const layer: Members<Api.LayerMembers> = {
+  visible: 'value',
+  locked: 'value',
+  x: 'value',
+  y: 'value',
+  width: 'value',
+  height: 'value',
+  rotation: 'value',
+  relativeTransform: 'value',
+  absoluteTransform: 'value',
+  absoluteBoundingBox: 'value',
+  boundVariables: 'value',
+  explicitVariableModes: 'value',
+  annotations: 'value',
+  devStatus: 'value',
+  resize: 'node.resize',
+  resizeWithoutConstraints: 'node.resize',
+  rescale: 'node.rescale',
+  clone: 'create.clone',
+  getCSSAsync: 'node.css',
+  getTopLevelFrame: 'node.topLevelFrame',
+  setBoundVariable: 'script',
+}
+const look: Members<Api.LookMembers> = {
+  opacity: 'value',
+  blendMode: 'value',
+  isMask: 'value',
+  effects: 'value',
+  effectStyleId: 'value',
+  fills: 'value',
+  fillStyleId: 'value',
+  strokes: 'value',
+  strokeStyleId: 'value',
+  strokeWeight: 'value',
+  strokeAlign: 'value',
+  strokeCap: 'value',
+  strokeJoin: 'value',
+  strokeMiterLimit: 'value',
+  dashPattern: 'value',
+  complexStrokeProperties: 'value',
+  variableWidthStrokeProperties: 'value',
+  constraints: 'value',
+  layoutAlign: 'value',
+  layoutGrow: 'value',
+  layoutPositioning: 'value',
+  layoutSizingHorizontal: 'value',
+  layoutSizingVertical: 'value',
+  minWidth: 'value',
+  maxWidth: 'value',
+  minHeight: 'value',
+  maxHeight: 'value',
+  gridRowAnchorIndex: 'value',
+  gridColumnAnchorIndex: 'value',
+  reactions: 'value',
+  setReactionsAsync: 'node.setReactions',
+  setGridChildPosition: 'grid.place',
+}
+const corners: Members<Api.CornerMembers> = {
+  cornerRadius: 'value',
+  cornerSmoothing: 'value',
+  topLeftRadius: 'value',
+  topRightRadius: 'value',
+  bottomLeftRadius: 'value',
+  bottomRightRadius: 'value',
+}
+const frame: Members<Api.FrameMembers> = {
+  clipsContent: 'value',
+  layoutGrids: 'value',
+  gridStyleId: 'value',
+  layoutMode: 'value',
+  layoutWrap: 'value',
+  primaryAxisAlignItems: 'value',
+  counterAxisAlignItems: 'value',
+  itemSpacing: 'value',
+  counterAxisSpacing: 'value',
+  itemReverseZIndex: 'value',
+  strokesIncludedInLayout: 'value',
+  paddingLeft: 'value',
+  paddingRight: 'value',
+  paddingTop: 'value',
+  paddingBottom: 'value',
+  horizontalPadding: 'value',
+  verticalPadding: 'value',
+  gridRowCount: 'value',
+  gridColumnCount: 'value',
+  gridRowGap: 'value',
+  gridColumnGap: 'value',
+  gridRowSizes: 'value',
+  gridColumnSizes: 'value',
+  gridAutoTracks: 'value',
+  detachedInfo: 'value',
+  appendChildAt: 'grid.append',
+  reorderRows: 'grid.reorderRows',
+  reorderColumns: 'grid.reorderColumns',
+}
+const textStyle: Members<Api.TextStyleMembers> = {
+  fontName: 'value',
+  fontWeight: 'value',
+  fontSize: 'value',
+  lineHeight: 'value',
+  letterSpacing: 'value',
+  textCase: 'value',
+  textDecoration: 'value',
+  textDecorationStyle: 'value',
+  textDecorationOffset: 'value',
+  textDecorationThickness: 'value',
+  textDecorationColor: 'value',
+  textDecorationSkipInk: 'value',
+  textWrapStyle: 'value',
+  hyperlink: 'value',
+}
+const capital = (name: string) => name[0].toUpperCase() + name.slice(1)
+/** By a part of a text: each has a getter and a setter of its own. */
+const ranges = [...Object.keys(textStyle), 'fills', 'listOptions']
+const text: Members<Omit<Api.TextMembers, RangeCall>> = {
+  ...textStyle,
+  characters: 'value',
+  textStyleId: 'value',
+  textAutoResize: 'value',
+  textAlignHorizontal: 'value',
+  textAlignVertical: 'value',
+  paragraphIndent: 'value',
+  paragraphSpacing: 'value',
+  insertCharacters: 'text.insert',
+  deleteCharacters: 'text.delete',
+  getStyledTextSegments: 'text.segments',
+  getRangeAllFontNames: 'text.fontNames',
+}
+const component: Members<Api.ComponentMembers> = {
+  key: 'value',
+  remote: 'value',
+  description: 'value',
+  componentPropertyDefinitions: 'value',
+  createInstance: 'create.instance',
+  addComponentProperty: 'component.addProperty',
+  editComponentProperty: 'component.editProperty',
+}
+const instance: Members<Api.InstanceMembers> = {
+  componentProperties: 'value',
+  getMainComponentAsync: 'instance.mainComponent',
+  setProperties: 'instance.setProperties',
+}
+const page: Members<Api.PageMembers> = {
+  selection: 'value',
+  backgrounds: 'value',
+  measurements: 'value',
+  loadAsync: 'page.load',
+  addMeasurement: 'page.addMeasurement',
+  editMeasurement: 'page.editMeasurement',
+}
+const modifiers: Members<Api.ModifierMembers> = { transformModifiers: 'value' }
+
+const families = { base, children, layer, look, corners, frame, text, component, instance, page, modifiers }
+type Family = keyof typeof families
+const shape: Family[] = ['base', 'layer', 'look']
+const framed: Family[] = [...shape, 'children', 'corners', 'frame']
+
+const types: Record<Api.NodeType, readonly Family[]> = {
+  DOCUMENT: ['base', 'children'],
+  PAGE: ['base', 'children', 'page'],
+  SECTION: ['base', 'layer', 'children'],
+  SLICE: ['base', 'layer'],
+  FRAME: framed,
+  GROUP: [...shape, 'children'],
+  COMPONENT: [...framed, 'component'],
+  COMPONENT_SET: [...framed, 'component'],
+  INSTANCE: [...framed, 'instance'],
+  BOOLEAN_OPERATION: [...shape, 'children'],
+  TRANSFORM_GROUP: [...shape, 'children', 'modifiers'],
+  RECTANGLE: [...shape, 'corners'],
+  ELLIPSE: shape,
+  POLYGON: [...shape, 'corners'],
+  STAR: [...shape, 'corners'],
+  LINE: shape,
+  VECTOR: [...shape, 'corners'],
+  TEXT: [...shape, 'text'],
+  TEXT_PATH: [...shape, 'text'],
+}
+
+/** Of the object `vuzir`; what `create.node` makes is in `creates`. */
+type Created = Extract<keyof Api.PluginApi, `create${string}`>
+const creates: Partial<Record<Created, Api.NodeType>> = {
+  createRectangle: 'RECTANGLE',
+  createEllipse: 'ELLIPSE',
+  createPolygon: 'POLYGON',
+  createStar: 'STAR',
+  createLine: 'LINE',
+  createVector: 'VECTOR',
+  createText: 'TEXT',
+  createFrame: 'FRAME',
+  createComponent: 'COMPONENT',
+  createSection: 'SECTION',
+  createSlice: 'SLICE',
+  createPage: 'PAGE',
+}
+const calls: Partial<Members<Api.PluginApi>> = {
+  closePlugin: 'run.close',
+  showUI: 'ui.open',
+  getNodeByIdAsync: 'node.find',
+  setCurrentPageAsync: 'page.setCurrent',
+  createNodeFromSvg: 'create.svg',
+  createComponentFromNode: 'create.component',
+  createTextPath: 'create.textPath',
+  combineAsVariants: 'create.variants',
+  group: 'create.group',
+  transformGroup: 'create.transformGroup',
+  union: 'create.union',
+  subtract: 'create.subtract',
+  intersect: 'create.intersect',
+  exclude: 'create.exclude',
+  createImage: 'image.create',
+  getSelectionColors: 'page.selectionColors',
+  listAvailableFontsAsync: 'text.availableFonts',
+  loadBrushesAsync: 'draw.loadBrushes',
+}
+
+const rangeCalls = Object.fromEntries(
+  ranges.flatMap((name) => [
+    [`getRange${capital(name)}`, { op: 'text.getRange', name }],
+    [`setRange${capital(name)}`, { op: 'text.setRange', name }],
+  ]),
+)
+
+/** What the script in the machine makes its objects from. */
+export const members = { families, types, creates, calls, rangeCalls }

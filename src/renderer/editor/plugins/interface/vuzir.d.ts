@@ -1,0 +1,519 @@
+/**
+ * All that a plugin can call. The host, the script inside the machine (by `members.ts`) and the tests share it: a new
+ * member begins here, and the compiler then names the places that lack it.
+ */
+
+export interface RGB {
+  readonly r: number
+  readonly g: number
+  readonly b: number
+}
+export interface RGBA extends RGB {
+  readonly a: number
+}
+export interface Vector {
+  readonly x: number
+  readonly y: number
+}
+export interface Rect extends Vector {
+  readonly width: number
+  readonly height: number
+}
+/** Two rows of a matrix. */
+export type Transform = readonly [readonly [number, number, number], readonly [number, number, number]]
+/** `vuzir.mixed`: the parts differ. */
+export type Mixed = symbol
+export type OrMixed<Value> = Value | Mixed
+
+export interface VariableAlias {
+  readonly type: 'VARIABLE_ALIAS'
+  readonly id: string
+}
+interface PaintBase {
+  readonly visible?: boolean
+  readonly opacity?: number
+  readonly blendMode?: string
+}
+export interface SolidPaint extends PaintBase {
+  readonly type: 'SOLID'
+  readonly color: RGB
+}
+export interface GradientPaint extends PaintBase {
+  readonly type: `GRADIENT_${string}`
+  readonly gradientTransform?: Transform
+  readonly gradientStops: readonly { readonly position: number; readonly color: RGBA }[]
+}
+export interface ImagePaint extends PaintBase {
+  readonly type: 'IMAGE' | 'VIDEO'
+  readonly scaleMode?: 'FILL' | 'FIT' | 'CROP' | 'TILE'
+  readonly imageHash?: string | null
+  readonly videoHash?: string | null
+  readonly imageTransform?: Transform
+  readonly scalingFactor?: number
+  readonly rotation?: number
+  readonly filters?: Partial<
+    Record<'exposure' | 'contrast' | 'saturation' | 'temperature' | 'tint' | 'highlights' | 'shadows', number>
+  >
+}
+export interface PatternPaint extends PaintBase {
+  readonly type: 'PATTERN'
+  readonly sourceNodeId: string
+  readonly tileType?: string
+  readonly scalingFactor?: number
+  readonly spacing?: Vector
+  readonly horizontalAlignment?: string
+}
+export interface NoisePaint extends PaintBase {
+  readonly type: 'NOISE'
+  readonly color?: RGBA
+  readonly noiseType?: string
+  readonly density?: number
+  readonly noiseSize?: Vector
+}
+export type Paint = SolidPaint | GradientPaint | ImagePaint | PatternPaint | NoisePaint
+
+export interface Effect {
+  readonly type:
+    | 'DROP_SHADOW'
+    | 'INNER_SHADOW'
+    | 'LAYER_BLUR'
+    | 'BACKGROUND_BLUR'
+    | 'NOISE'
+    | 'TEXTURE'
+    | 'GLASS'
+    | 'SHADER'
+  readonly visible?: boolean
+  /** What belongs to the type: color, offset, radius, spread and so on. */
+  readonly [field: string]: unknown
+}
+export interface LayoutGrid {
+  readonly pattern: 'ROWS' | 'COLUMNS' | 'GRID'
+  readonly visible?: boolean
+  readonly color?: RGBA
+  readonly sectionSize?: number
+  readonly alignment?: 'MIN' | 'MAX' | 'CENTER' | 'STRETCH'
+  readonly gutterSize?: number
+  readonly count?: number
+  readonly offset?: number
+}
+export interface GridTrack {
+  readonly type: 'FIXED' | 'FLEX' | 'HUG'
+  readonly value?: number
+}
+export interface FontName {
+  readonly family: string
+  readonly style: string
+}
+export type LineHeight =
+  { readonly unit: 'AUTO' } | { readonly unit: 'PIXELS' | 'PERCENT'; readonly value: number }
+export interface LetterSpacing {
+  readonly unit: 'PIXELS' | 'PERCENT'
+  readonly value: number
+}
+export type Hyperlink = { readonly type: 'URL' | 'NODE'; readonly value: string } | null
+export interface TransformModifier {
+  readonly type: 'REPEAT'
+  readonly count: number
+  readonly unitType: 'PIXELS' | 'RELATIVE'
+  readonly offset: number
+  readonly repeatType: 'LINEAR' | 'RADIAL'
+  readonly axis?: 'HORIZONTAL' | 'VERTICAL'
+}
+export interface ExportSettings {
+  readonly format?: 'PNG' | 'JPG' | 'JPEG' | 'SVG' | 'SVG_STRING' | 'PDF'
+  readonly constraint?: { readonly type: 'SCALE' | 'WIDTH' | 'HEIGHT'; readonly value: number }
+  readonly svgOutlineText?: boolean
+  readonly svgIdAttribute?: boolean
+  readonly contentsOnly?: boolean
+  readonly useAbsoluteBounds?: boolean
+}
+export interface DevResource {
+  readonly name: string
+  readonly url: string
+  readonly nodeId: string
+}
+export interface SearchCriteria {
+  readonly types?: readonly NodeType[]
+  readonly pluginData?: { readonly keys?: readonly string[] }
+  readonly sharedPluginData?: { readonly namespace: string; readonly keys?: readonly string[] }
+}
+
+/** What every node has, pages and the document too. */
+export interface BaseMembers {
+  readonly id: string
+  readonly type: NodeType
+  readonly parent: Node | null
+  readonly removed: boolean
+  name: string
+  remove(): void
+  getPluginData(key: string): string
+  setPluginData(key: string, value: string): void
+  getPluginDataKeys(): string[]
+  getSharedPluginData(namespace: string, key: string): string
+  setSharedPluginData(namespace: string, key: string, value: string): void
+  getSharedPluginDataKeys(namespace: string): string[]
+  setRelaunchData(data: Readonly<Record<string, string>>): void
+  getRelaunchData(): Record<string, string>
+  getDevResourcesAsync(options?: { readonly includeChildren?: boolean }): Promise<DevResource[]>
+  editDevResourceAsync(url: string, value: { readonly name?: string; readonly url?: string }): Promise<void>
+  exportAsync(settings?: ExportSettings): Promise<Uint8Array | string>
+}
+
+export interface ChildrenMembers {
+  /** From back to front. */
+  readonly children: readonly Node[]
+  appendChild(child: Node): void
+  insertChild(index: number, child: Node): void
+  findAll(fits?: (node: Node) => boolean): Node[]
+  findOne(fits: (node: Node) => boolean): Node | null
+  findChildren(fits?: (node: Node) => boolean): Node[]
+  findChild(fits: (node: Node) => boolean): Node | null
+  findAllWithCriteria(criteria: SearchCriteria): Node[]
+}
+
+/** Whatever lies on a page. */
+export interface LayerMembers {
+  visible: boolean
+  locked: boolean
+  x: number
+  y: number
+  readonly width: number
+  readonly height: number
+  rotation: number
+  relativeTransform: Transform
+  readonly absoluteTransform: Transform
+  readonly absoluteBoundingBox: Rect | null
+  readonly boundVariables: Readonly<Record<string, unknown>>
+  readonly explicitVariableModes: Readonly<Record<string, string>>
+  annotations: readonly unknown[]
+  devStatus: { readonly type: string; readonly description?: string } | null
+  resize(width: number, height: number): void
+  resizeWithoutConstraints(width: number, height: number): void
+  rescale(scale: number): void
+  clone(): Node
+  getCSSAsync(): Promise<Record<string, string>>
+  getTopLevelFrame(): Node | null
+  setBoundVariable(field: string, variable: Variable | null): void
+}
+
+/** What has a look and a place in its parent's layout: everything on a page but sections. */
+export interface LookMembers {
+  opacity: number
+  blendMode: string
+  isMask: boolean
+  effects: readonly Effect[]
+  effectStyleId: string
+  fills: OrMixed<readonly Paint[]>
+  fillStyleId: OrMixed<string>
+  strokes: readonly Paint[]
+  strokeStyleId: string
+  strokeWeight: OrMixed<number>
+  strokeAlign: 'CENTER' | 'INSIDE' | 'OUTSIDE'
+  strokeCap: OrMixed<string>
+  strokeJoin: OrMixed<string>
+  strokeMiterLimit: number
+  dashPattern: readonly number[]
+  complexStrokeProperties: { readonly type: string; readonly [field: string]: unknown }
+  variableWidthStrokeProperties: {
+    readonly widthProfile: string
+    readonly variableWidthPoints?: readonly { readonly position: number; readonly width: number }[]
+  } | null
+  constraints: { readonly horizontal: string; readonly vertical: string }
+  layoutAlign: string
+  layoutGrow: number
+  layoutPositioning: 'AUTO' | 'ABSOLUTE'
+  layoutSizingHorizontal: 'FIXED' | 'HUG' | 'FILL'
+  layoutSizingVertical: 'FIXED' | 'HUG' | 'FILL'
+  minWidth: number | null
+  maxWidth: number | null
+  minHeight: number | null
+  maxHeight: number | null
+  gridRowAnchorIndex: number
+  gridColumnAnchorIndex: number
+  readonly reactions: readonly unknown[]
+  setReactionsAsync(reactions: readonly unknown[]): Promise<void>
+  setGridChildPosition(row: number, column: number): void
+}
+
+export interface CornerMembers {
+  cornerRadius: OrMixed<number>
+  cornerSmoothing: number
+  topLeftRadius: number
+  topRightRadius: number
+  bottomLeftRadius: number
+  bottomRightRadius: number
+}
+
+export interface FrameMembers {
+  clipsContent: boolean
+  layoutGrids: readonly LayoutGrid[]
+  gridStyleId: string
+  layoutMode: 'NONE' | 'HORIZONTAL' | 'VERTICAL' | 'GRID'
+  layoutWrap: 'NO_WRAP' | 'WRAP'
+  primaryAxisAlignItems: string
+  counterAxisAlignItems: string
+  itemSpacing: number
+  counterAxisSpacing: number | null
+  itemReverseZIndex: boolean
+  strokesIncludedInLayout: boolean
+  paddingLeft: number
+  paddingRight: number
+  paddingTop: number
+  paddingBottom: number
+  horizontalPadding: OrMixed<number>
+  verticalPadding: OrMixed<number>
+  gridRowCount: number
+  gridColumnCount: number
+  gridRowGap: number
+  gridColumnGap: number
+  gridRowSizes: readonly GridTrack[]
+  gridColumnSizes: readonly GridTrack[]
+  gridAutoTracks: 'NONE' | 'ROWS'
+  readonly detachedInfo:
+    | { readonly type: 'library'; readonly componentKey: string }
+    | { readonly type: 'local'; readonly componentId: string }
+    | null
+  appendChildAt(child: Node, row: number, column: number): void
+  reorderRows(from: number | readonly number[], to: number): void
+  reorderColumns(from: number | readonly number[], to: number): void
+}
+
+/** They exist for a whole text and, by `getRange…` and `setRange…`, for a part of it. */
+export interface TextStyleMembers {
+  fontName: OrMixed<FontName>
+  readonly fontWeight: OrMixed<number>
+  fontSize: OrMixed<number>
+  lineHeight: OrMixed<LineHeight>
+  letterSpacing: OrMixed<LetterSpacing>
+  textCase: OrMixed<string>
+  textDecoration: OrMixed<string>
+  textDecorationStyle: OrMixed<string>
+  textDecorationOffset: OrMixed<unknown>
+  textDecorationThickness: OrMixed<unknown>
+  textDecorationColor: OrMixed<unknown>
+  textDecorationSkipInk: OrMixed<boolean>
+  textWrapStyle: string
+  hyperlink: OrMixed<Hyperlink>
+}
+export type RangeProperty = keyof TextStyleMembers | 'fills' | 'listOptions'
+type RangeGetters = {
+  [Name in RangeProperty as `getRange${Capitalize<Name>}`]: (start: number, end: number) => unknown
+}
+type RangeSetters = {
+  [Name in RangeProperty as `setRange${Capitalize<Name>}`]: (
+    start: number,
+    end: number,
+    value: unknown,
+  ) => void
+}
+export interface TextMembers extends TextStyleMembers, RangeGetters, RangeSetters {
+  characters: string
+  textStyleId: OrMixed<string>
+  textAutoResize: 'NONE' | 'HEIGHT' | 'WIDTH_AND_HEIGHT'
+  textAlignHorizontal: string
+  textAlignVertical: string
+  paragraphIndent: number
+  paragraphSpacing: number
+  insertCharacters(start: number, characters: string): void
+  deleteCharacters(start: number, end: number): void
+  getStyledTextSegments(
+    fields: readonly RangeProperty[],
+    start?: number,
+    end?: number,
+  ): ({ characters: string; start: number; end: number } & Record<string, unknown>)[]
+  getRangeAllFontNames(start: number, end: number): FontName[]
+}
+
+export interface ComponentMembers {
+  readonly key: string
+  readonly remote: boolean
+  description: string
+  readonly componentPropertyDefinitions: Readonly<Record<string, unknown>>
+  createInstance(): NodeOf<'INSTANCE'>
+  addComponentProperty(name: string, type: string, defaultValue: string | boolean): string
+  editComponentProperty(
+    key: string,
+    changes: { readonly name?: string; readonly defaultValue?: string | boolean },
+  ): string
+}
+export interface InstanceMembers {
+  readonly componentProperties: Readonly<Record<string, unknown>>
+  getMainComponentAsync(): Promise<Node | null>
+  setProperties(values: Readonly<Record<string, string | boolean>>): void
+}
+export interface PageMembers {
+  selection: readonly Node[]
+  backgrounds: readonly Paint[]
+  readonly measurements: readonly unknown[]
+  loadAsync(): Promise<void>
+  addMeasurement(
+    start: { readonly node: Node; readonly side: string },
+    end: { readonly node: Node; readonly side: string },
+    options?: { readonly offset?: unknown; readonly freeText?: string },
+  ): unknown
+  editMeasurement(id: string, changes: { readonly offset?: unknown; readonly freeText?: string }): unknown
+}
+export interface ModifierMembers {
+  transformModifiers: readonly TransformModifier[]
+}
+
+interface Shape extends BaseMembers, LayerMembers, LookMembers {}
+interface Frame extends Shape, ChildrenMembers, CornerMembers, FrameMembers {}
+export interface NodeTypes {
+  DOCUMENT: BaseMembers & ChildrenMembers
+  PAGE: BaseMembers & ChildrenMembers & PageMembers
+  SECTION: BaseMembers & LayerMembers & ChildrenMembers
+  SLICE: BaseMembers & LayerMembers
+  FRAME: Frame
+  GROUP: Shape & ChildrenMembers
+  COMPONENT: Frame & ComponentMembers
+  COMPONENT_SET: Frame & ComponentMembers
+  INSTANCE: Frame & InstanceMembers
+  BOOLEAN_OPERATION: Shape & ChildrenMembers
+  TRANSFORM_GROUP: Shape & ChildrenMembers & ModifierMembers
+  RECTANGLE: Shape & CornerMembers
+  ELLIPSE: Shape
+  POLYGON: Shape & CornerMembers
+  STAR: Shape & CornerMembers
+  LINE: Shape
+  VECTOR: Shape & CornerMembers
+  TEXT: Shape & TextMembers
+  TEXT_PATH: Shape & TextMembers
+}
+export type NodeType = keyof NodeTypes
+export type NodeOf<Type extends NodeType> = NodeTypes[Type] & { readonly type: Type }
+export type Node = { [Type in NodeType]: NodeOf<Type> }[NodeType]
+
+export interface Variable {
+  readonly id: string
+  readonly key: string
+  readonly remote: boolean
+  readonly resolvedType: 'BOOLEAN' | 'FLOAT' | 'STRING' | 'COLOR'
+  readonly variableCollectionId: string
+  readonly valuesByMode: Readonly<Record<string, unknown>>
+  name: string
+  description: string
+  setValueForMode(modeId: string, value: unknown): void
+}
+
+export interface Events {
+  run: { command: string; parameters?: Record<string, unknown> }
+  selectionchange: undefined
+  currentpagechange: undefined
+  documentchange: { documentChanges: readonly unknown[] }
+  nodechange: { pageId: string; nodeChanges: readonly unknown[] }
+  drop: Record<string, unknown>
+  close: undefined
+}
+type Listener<Name extends keyof Events> = (event: Events[Name]) => unknown
+
+export interface WindowOptions {
+  readonly width?: number
+  readonly height?: number
+  readonly position?: Vector & { readonly windowSpace?: boolean }
+  readonly title?: string
+  readonly visible?: boolean
+  readonly themeColors?: boolean
+}
+type MessageListener = (message: unknown, props: { origin: string }) => void
+export interface Ui {
+  onmessage: MessageListener | undefined
+  on(name: 'message', listener: MessageListener): void
+  once(name: 'message', listener: MessageListener): void
+  off(name: 'message', listener: MessageListener): void
+  postMessage(message: unknown): void
+  show(): void
+  hide(): void
+  close(): void
+  resize(width: number, height: number): void
+  reposition(x: number, y: number): void
+  getPosition(): { windowSpace: Vector; canvasSpace: Vector }
+}
+export interface ClientStorage {
+  getAsync(key: string): Promise<unknown>
+  setAsync(key: string, value: unknown): Promise<void>
+  deleteAsync(key: string): Promise<void>
+  keysAsync(): Promise<string[]>
+}
+
+export interface NoticeOptions {
+  /** Infinity stays until somebody closes it. */
+  readonly timeout?: number
+  readonly error?: boolean
+  /** An action that answers false leaves the notice up. */
+  readonly button?: { readonly text: string; readonly action: () => unknown }
+  readonly onDequeue?: (reason: 'timeout' | 'dismiss' | 'action_button_click') => void
+}
+export interface CodeBlock {
+  readonly title: string
+  readonly code: string
+  readonly language: string
+}
+type Generate = (event: {
+  node: Node
+  language: string
+}) => readonly CodeBlock[] | Promise<readonly CodeBlock[]>
+type Input = (event: {
+  key: string
+  query: string
+  parameters: Record<string, unknown>
+  result: {
+    setSuggestions(list: readonly (string | { name: string; data?: unknown })[]): void
+    setError(message: string): void
+    setLoadingMessage(message: string): void
+  }
+}) => void
+
+export interface PluginApi {
+  readonly mixed: Mixed
+  readonly root: NodeOf<'DOCUMENT'>
+  readonly currentPage: NodeOf<'PAGE'>
+  readonly viewport: { readonly center: Vector; readonly zoom: number; readonly bounds: Rect }
+  readonly ui: Ui
+  readonly clientStorage: ClientStorage
+  skipInvisibleInstanceChildren: boolean
+
+  on<Name extends keyof Events>(name: Name, listener: Listener<Name>): void
+  once<Name extends keyof Events>(name: Name, listener: Listener<Name>): void
+  off<Name extends keyof Events>(name: Name, listener: Listener<Name>): void
+  closePlugin(message?: string): void
+  showUI(html: string, options?: WindowOptions): void
+  getNodeByIdAsync(id: string): Promise<Node | null>
+  setCurrentPageAsync(page: NodeOf<'PAGE'>): Promise<void>
+
+  createRectangle(): NodeOf<'RECTANGLE'>
+  createEllipse(): NodeOf<'ELLIPSE'>
+  createPolygon(): NodeOf<'POLYGON'>
+  createStar(): NodeOf<'STAR'>
+  createLine(): NodeOf<'LINE'>
+  createVector(): NodeOf<'VECTOR'>
+  createText(): NodeOf<'TEXT'>
+  createFrame(): NodeOf<'FRAME'>
+  createComponent(): NodeOf<'COMPONENT'>
+  createSection(): NodeOf<'SECTION'>
+  createSlice(): NodeOf<'SLICE'>
+  createPage(): NodeOf<'PAGE'>
+  createNodeFromSvg(svg: string): NodeOf<'FRAME'>
+  createComponentFromNode(node: Node): NodeOf<'COMPONENT'>
+  createTextPath(node: Node, segment: number, position: number): NodeOf<'TEXT_PATH'>
+  combineAsVariants(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'COMPONENT_SET'>
+  group(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'GROUP'>
+  transformGroup(
+    nodes: readonly Node[],
+    parent: Node,
+    index: number,
+    modifiers: readonly TransformModifier[],
+  ): NodeOf<'TRANSFORM_GROUP'>
+  union(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'BOOLEAN_OPERATION'>
+  subtract(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'BOOLEAN_OPERATION'>
+  intersect(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'BOOLEAN_OPERATION'>
+  exclude(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'BOOLEAN_OPERATION'>
+
+  createImage(bytes: Uint8Array): { readonly hash: string }
+  getSelectionColors(): { paints: readonly Paint[]; styles: readonly unknown[] } | null
+  listAvailableFontsAsync(): Promise<{ fontName: FontName }[]>
+  loadBrushesAsync(type: 'STRETCH' | 'SCATTER'): Promise<void>
+  notify(message: string, options?: NoticeOptions): { cancel(): void }
+  readonly codegen: { on(name: 'generate', listener: Generate): void }
+  readonly parameters: { on(name: 'input', listener: Input): void }
+}
