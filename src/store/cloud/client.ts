@@ -10,6 +10,8 @@ import { countedBody, readCounting } from './transfers/counting.ts'
 export interface CloudSession {
   server: string
   token: string
+  /** Whoever signed in knows it: so it is known offline too. */
+  userId?: string
 }
 
 export type SessionEnd = 'idle_timeout' | 'expired'

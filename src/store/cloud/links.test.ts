@@ -135,3 +135,11 @@ test('stays in a room that somebody only visits until a while after the last one
   expect(links.live('old')).toBe(null)
   expect(links.record('old')?.key).toBe(RECORD.key)
 })
+
+test('offline, an account joins its own files and nobody else’s', async () => {
+  const links = { plan: { ...RECORD, uid: 'ada' }, theirs: { ...RECORD, uid: 'bob' } }
+  const there = start({ installationId: 'i'.repeat(20), links })
+  await there.links.setSession({ ...SESSION, userId: 'ada' })
+  expect(there.links.userId).toBe('ada')
+  expect([there.links.live('plan') === null, there.links.live('theirs')]).toEqual([false, null])
+})

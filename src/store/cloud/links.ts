@@ -125,6 +125,7 @@ export class CloudLinks {
     this.#leave()
     this.client.use(session)
     if (!session) return { signedIn: false }
+    this.userId = session.userId ?? null
     const isCurrent = () => this.client.session === session
     const state = await this.#load()
     try {
@@ -301,6 +302,8 @@ export class CloudLinks {
     const record = this.record(fileKey)
     const isClosed = this.#blocked.has(fileKey) || this.#locked.has(fileKey)
     if (!record || !this.signedIn || this.#live.has(fileKey) || isClosed) return
+    // work of one account must not reach the room as another's
+    if (record.uid !== undefined && this.userId !== null && record.uid !== this.userId) return
     const { host } = this
     const link: RoomLink = new RoomLink({
       ...host.file(fileKey),

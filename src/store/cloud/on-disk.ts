@@ -11,7 +11,7 @@ import type { LocalStore } from '../root.ts'
 import { newFileKey } from '../workspace/rules.ts'
 import { FileCalls } from './calls/file-calls.ts'
 import { RoomVersions } from './calls/room-versions.ts'
-import type { CloudClientParts } from './client.ts'
+import type { CloudClientParts, CloudSession } from './client.ts'
 import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
 import { Visits } from './copies/visits.ts'
@@ -218,7 +218,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     drafts,
     versions,
     thumbnails,
-    async setSession(session: { server: string; token: string } | null) {
+    async setSession(session: CloudSession | null) {
       const status = await links.setSession(session)
       if (status.signedIn) void images.resume()
       void drafts.sessionChanged()

@@ -25,9 +25,9 @@ export function multiplayerRepository(cloud: CloudOnDisk) {
 
   return {
     async setSession(session: unknown) {
-      const { server, token } = (session ?? {}) as Fields
-      const isSession = typeof server === 'string' && typeof token === 'string'
-      return cloud.setSession(isSession ? { server, token } : null)
+      const { server, token, userId } = (session ?? {}) as Fields
+      if (typeof server !== 'string' || typeof token !== 'string') return cloud.setSession(null)
+      return cloud.setSession({ server, token, ...(typeof userId === 'string' && { userId }) })
     },
     status: async () => ({ signedIn: links.signedIn }),
     fileState: state,
