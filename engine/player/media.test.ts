@@ -1,6 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { startLookInNode } from '../look/fixture.ts'
+import { type Drawn, startLookInNode } from '../look/fixture.ts'
 import { callsOn, guid, on, playing, to } from './fixture.ts'
 
 let kit: CanvasKit
@@ -74,4 +74,61 @@ test('a film opens a caption each time it comes to its moment, and leads on at i
   expect(engine.presentMedia()).toEqual([])
   play.click(10, 10)
   expect(engine.presentMedia()).toMatchObject([{ ended: true }])
+})
+
+test('a film that ended plays again at one click, and one that goes round meets its moments in each round', () => {
+  const film = (id: number, videoPlayback: object): Drawn => ({
+    guid: guid(id),
+    w: 200,
+    h: 100,
+    fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(id) } }],
+    videoPlayback: { autoplay: true, ...videoPlayback },
+    prototypeInteractions: [0, 2.95].map((mediaHitTime) =>
+      on({ interactionType: 'ON_MEDIA_HIT', mediaHitTime }, to(mediaHitTime ? 3 : 4, 'OVERLAY')),
+    ),
+  })
+  const toggle = {
+    connectionType: 'UPDATE_MEDIA_RUNTIME' as const,
+    mediaAction: 'TOGGLE_PLAY_PAUSE' as const,
+  }
+  const play = playing(kit, [
+    {
+      type: 'FRAME',
+      guid: guid(1),
+      w: 200,
+      h: 200,
+      children: [
+        film(10, {}),
+        film(11, { mediaLoop: true }),
+        {
+          guid: guid(12),
+          y: 150,
+          w: 50,
+          h: 50,
+          prototypeInteractions: [on('ON_CLICK', { ...toggle, transitionNodeID: guid(10) })],
+        },
+      ],
+    },
+    { type: 'FRAME', guid: guid(3), x: 800, w: 20, h: 20 },
+    { type: 'FRAME', guid: guid(4), x: 900, w: 20, h: 20 },
+  ])
+  const engine = callsOn(play.it)
+  const report = (id: string, time: number, ended = false) => {
+    play.player.mediaPlayed(id, { time, duration: 3, ended, seekSerial: 0 })
+    const { overlays } = play.state
+    while (play.state.overlays.length) play.key(27)
+    return overlays
+  }
+  play.player.start({})
+  expect(report('1:11', 0.1)).toEqual(['1:4'])
+  expect(report('1:11', 2.9)).toEqual([])
+  expect(report('1:11', 0.1)).toEqual(['1:3', '1:4'])
+  report('1:10', 3, true)
+  expect(engine.presentMedia()[0]).toMatchObject({ playing: false, ended: true })
+  play.click(10, 160)
+  expect(engine.presentMedia()[0]).toMatchObject({
+    playing: true,
+    seek: 0,
+    ended: false,
+  })
 })

@@ -23,6 +23,8 @@ interface Live {
 /** CSS pixels of the bar with a video's controls. */
 export const CONTROLS = 32
 
+const BEFORE_START = -1
+
 /** The videos and animated pictures of the designs on show. The page plays them; here is who should. */
 export class Media {
   readonly #live = new Map<string, Live>()
@@ -161,7 +163,12 @@ export class Media {
     live.last = time
     const end = endOf(layer)
     const isOver = report.ended || (end > 0 && time >= end)
-    if (state.playing) this.#hit(layer, from, time)
+    if (state.playing) {
+      // the browser began a film anew that plays on and on; clocks step back a little too
+      const isNewRound = from !== null && !!playbackOf(layer).mediaLoop && from - time > live.duration / 2
+      if (isNewRound) this.#hit(layer, from, live.duration)
+      this.#hit(layer, isNewRound ? BEFORE_START : from, time)
+    }
     if (isOver && !live.ended) this.#end(layer, state)
     else live.ended = isOver
     return true
@@ -178,8 +185,7 @@ export class Media {
   #end(layer: Layer, state: MediaState) {
     if (playbackOf(layer).mediaLoop) return this.#jump(layer, state, startOf(layer))
     this.#liveOf(layer).ended = true
-    // at the end of its part the video itself would go on
-    if (isTrimmed(layer)) state.playing = false
+    state.playing = false
     for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END')) perform(this.run, layer, actions ?? [])
   }
 
