@@ -79,6 +79,7 @@ export class Fields {
     if (this.#entry?.id === layer.id) return
     const text = this.#textOf(layer)
     this.#entry = { id: layer.id, text, from: 0, to: text.length, composing: false }
+    this.run.keys.release()
     this.run.changed()
   }
 

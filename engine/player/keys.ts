@@ -26,12 +26,17 @@ export class Keys {
 
   constructor(readonly run: Run) {}
 
+  /** Somebody else has the keyboard now, and hears of the releases. */
+  release() {
+    this.#held.clear()
+  }
+
   event(phase: 'down' | 'up', code: number, modifiers: number): boolean {
     for (const [bit, codes] of MODIFIERS)
       if (!(modifiers & bit)) for (const each of codes) this.#held.delete(each)
     // a system that takes a chord away tells of no release
     if (phase === 'up') {
-      if (MODIFIERS.some(([, codes]) => codes.includes(code))) this.#held.clear()
+      if (!code || MODIFIERS.some(([, codes]) => codes.includes(code))) this.release()
       this.#held.delete(code)
       return false
     }

@@ -86,7 +86,7 @@ export class Player implements PlayerView {
   /** From the start again, with all as it was drawn. */
   restart() {
     const { run } = this
-    if (!run) return
+    if (!run || !firstOf(run.page)) return
     const { start } = run.state
     const events = run.events
     this.start({ page: run.page.key, node: start })

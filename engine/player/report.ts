@@ -59,7 +59,7 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
   const { device } = area
   return {
     active: true,
-    screen: state.screen,
+    screen: screen ? state.screen : null,
     start: state.start,
     step: [screens.findIndex(({ key }) => key === state.screen), screens.length],
     scale: run.scale,

@@ -53,6 +53,7 @@ export class Run {
   events: PresentEvent[] = []
   isOver = false
   #population = -1
+  #isEmpty = false
   readonly clock = new Clock()
   readonly writes: Writes
   readonly glides = new Glides(this)
@@ -149,14 +150,17 @@ export class Run {
     this.changed()
   }
 
-  /** Designs that somebody deleted give way to the last ones that are still there. */
+  /**
+   * Designs that somebody deleted give way to the last ones that are still there. With none left nothing shows, until
+   * the deleting is undone or another is drawn.
+   */
   followDocument() {
     const { state } = this
     const { population } = this.it.doc
     if (population !== this.#population) this.#dropStates()
     this.#population = population
     const lives = (id: string) => this.it.doc.node(id)?.page === this.page
-    if (lives(state.screen) && state.overlays.every(({ id }) => lives(id))) return
+    if (!this.#isEmpty && lives(state.screen) && state.overlays.every(({ id }) => lives(id))) return
     state.overlays = state.overlays.filter(({ id }) => lives(id))
     while (!lives(state.screen)) {
       const last = state.history.pop()
@@ -165,9 +169,12 @@ export class Run {
       state.overlays = next.overlays.filter(({ id }) => lives(id))
       if (last || lives(state.screen)) continue
       const [first] = this.screens
-      if (!first) return this.player.stop()
-      state.screen = first.key
+      if (first) state.screen = first.key
+      else if (!this.it.doc.node(this.page.key)) return this.player.stop()
+      else if (this.#isEmpty) return
+      else break
     }
+    this.#isEmpty = !lives(state.screen)
     this.passage.finish()
     this.prepare()
     this.changed()

@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { guid, on, playing, to } from './fixture.ts'
+import { callsOn, guid, on, playing, to } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -68,6 +68,50 @@ describe('going from screen to screen', () => {
     play.wait(16)
     expect(play.state.screen).toBe('1:1')
   })
+
+  test('the last one that is deleted shows again when it comes back', () => {
+    const play = playing(kit, [screen(1, [button(on('ON_CLICK', to(1)))])])
+    play.player.start({})
+    expect(play.frame([30, 30])).toEqual(['#ff0000'])
+    const { doc } = play.it
+    const records = [doc.node('1:1')!, ...doc.node('1:1')!.nodes].map(({ rec }) => rec)
+    for (const { guid } of records.toReversed()) doc.drop(doc.node(guid)!)
+    expect(play.frame([30, 30])).toEqual(['#1e1e1e'])
+    play.key(82)
+    play.click(30, 30)
+    // until the hint is gone
+    play.wait(500)
+    expect(play.state).toMatchObject({ active: true, screen: null })
+    for (const rec of records) doc.put(rec)
+    expect(play.frame([30, 30])).toEqual(['#ff0000'])
+    expect(play.state.screen).toBe('1:1')
+  })
+})
+
+test('a key whose release nobody heard of isn’t held for ever', () => {
+  const key = (code: number) => ({
+    interactionType: 'ON_KEY_DOWN' as const,
+    keyTrigger: { keyCodes: [code], triggerDevice: 'KEYBOARD' as const },
+  })
+  const field = { type: 'TEXT' as const, guid: guid(10), y: 100, w: 100, h: 20 }
+  const play = playing(kit, [
+    screen(1, [{ ...field, prototypeTextInput: { type: 'TEXT' } }], {
+      prototypeInteractions: [on(key(65), to(2))],
+    }),
+    screen(2, [], { prototypeInteractions: [on(key(65), { connectionType: 'BACK' })] }),
+  ])
+  const engine = callsOn(play.it)
+  play.player.start({})
+  // the field hears of the release
+  engine.presentKey('down', 9, 0)
+  expect(play.state.field).not.toBeNull()
+  play.key(27)
+  engine.presentKey('down', 65, 0)
+  expect(play.state.screen).toBe('1:2')
+  // the window lost the keyboard
+  engine.presentKey('up', 0, 0)
+  engine.presentKey('down', 65, 0)
+  expect(play.state.screen).toBe('1:1')
 })
 
 describe('overlays', () => {

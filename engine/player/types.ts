@@ -25,6 +25,7 @@ export interface PresentField {
 /** Lengths are rounded, so that the whole, written as JSON, rests while nothing moves. */
 export interface PresentState {
   active: boolean
+  /** Null when nothing is left to show. */
   screen: string | null
   /** Where the run began. */
   start: string | null
@@ -109,6 +110,7 @@ export interface PresentCalls {
   /** Hands the events out, once; `peek` leaves them for whoever opens links. */
   presentState(options?: { peek?: boolean }): PresentState | null
   presentSetOptions(options: Partial<PresentOptions>): void
+  /** "up" with 0 releases all keys: the page no longer hears of them. */
   presentKey(phase: 'down' | 'up', keyCode: number, modifiers: number): boolean
   /** CSS pixels of the canvas, here and below. */
   presentPointer(type: PointerType, x: number, y: number, buttons: number, modifiers: number): void

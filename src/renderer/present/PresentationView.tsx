@@ -106,9 +106,14 @@ export function PresentationView(props: Props) {
     const element = canvas.current!
     const target: EventTarget = inline ? element : (element.ownerDocument.defaultView ?? window)
     const onKey = (event: Event) => onPresentKey(event as KeyboardEvent, engine, element, actions.current!)
+    const onBlur = () => {
+      if (engine && !engine.destroyed) engine.presentKey('up', 0, 0)
+    }
+    target.addEventListener('blur', onBlur)
     target.addEventListener('keydown', onKey, true)
     target.addEventListener('keyup', onKey, true)
     return () => {
+      target.removeEventListener('blur', onBlur)
       target.removeEventListener('keydown', onKey, true)
       target.removeEventListener('keyup', onKey, true)
     }

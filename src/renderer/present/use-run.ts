@@ -102,8 +102,10 @@ export function useRun(inputs: Inputs) {
   }, [engine, canvas, file, inline, embedded])
 
   const start = url?.node && !node ? url.node : node
+  const isEmpty = !!state?.active && !state.screen
   const restart = useCallback(() => {
-    if (!engine || engine.destroyed) return
+    // it goes on by itself once there is a frame again
+    if (!engine || engine.destroyed || isEmpty) return
     const { key } = run.current
     const keeps = key && readWebOptions().keepState && engine.presentState({ peek: true })?.websiteBehaviours
     if (keeps) saveKeptState(engine, key)
@@ -111,7 +113,7 @@ export function useRun(inputs: Inputs) {
     engine.presentStart({ ...(page && { page }), ...(start && { node: start }) })
     if (keeps) restoreKeptState(engine, key)
     read()
-  }, [engine, page, start, read])
+  }, [engine, page, start, read, isEmpty])
 
   useEffect(() => {
     if (!engine || engine.destroyed || !canvas.current) return
@@ -180,7 +182,14 @@ export function useRun(inputs: Inputs) {
     }
   }, [engine, source, canvas, films, file, page, start, url, inline, hidden, read, attempt])
 
-  return { state, error, read, restart, isOn: () => run.current.on, keyOf: () => run.current.key }
+  return {
+    state,
+    error: error || (isEmpty ? t('This page has no frames to present') : ''),
+    read,
+    restart,
+    isOn: () => run.current.on,
+    keyOf: () => run.current.key,
+  }
 }
 
 const cursorOf = ({ cursor, scrubbing, hotspot }: PresentState) =>

@@ -83,7 +83,8 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
   }
   const restart = () => {
     const own = engine.current
-    if (!own || own.destroyed) return
+    // without a frame it waits for one
+    if (!own || own.destroyed || (state?.active && !state.screen)) return
     own.presentStop()
     own.presentStart({ page, ...(node && { node }) })
   }
