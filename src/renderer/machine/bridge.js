@@ -85,9 +85,12 @@
     return error
   }
 
+  const isPlain = (value) => typeof value === 'string' || typeof value === 'number'
+
   const waiting = new Map()
   const call = (op, ...args) => {
-    const answer = decode(hostCall(op, encode(args)))
+    // reading a property of a node is the most frequent call by far
+    const answer = decode(hostCall(op, args.every(isPlain) ? stringify(args) : encode(args)))
     if ('err' in answer) throw failure(answer)
     if (!('async' in answer)) return answer.ok
     return new Promise((resolve, reject) => waiting.set(answer.async, { resolve, reject }))

@@ -35,12 +35,15 @@ export const encodeValue = (value: unknown): string =>
     return renamed(each, (key) => `$${key}`)
   }) ?? 'null'
 
+const revive = (_key: string, each: unknown): unknown => {
+  if (typeof each !== 'object' || each === null || Array.isArray(each)) return each
+  const { $u8, $mixed, $node } = each as { $u8?: unknown; $mixed?: unknown; $node?: unknown }
+  if (typeof $u8 === 'string') return base64ToBytes($u8.replace(/[^A-Za-z0-9+/=]/g, ''))
+  if ($mixed === 1) return MIXED
+  if (typeof $node === 'string') return $node
+  return renamed(each, (key) => (key.startsWith('$$') ? key.slice(1) : key))
+}
+
+/** Most values hold nothing to revive, and walking them costs more than reading them. */
 export const decodeValue = (json: string): unknown =>
-  JSON.parse(json, (_key, each: unknown) => {
-    if (typeof each !== 'object' || each === null || Array.isArray(each)) return each
-    const { $u8, $mixed, $node } = each as { $u8?: unknown; $mixed?: unknown; $node?: unknown }
-    if (typeof $u8 === 'string') return base64ToBytes($u8.replace(/[^A-Za-z0-9+/=]/g, ''))
-    if ($mixed === 1) return MIXED
-    if (typeof $node === 'string') return $node
-    return renamed(each, (key) => (key.startsWith('$$') ? key.slice(1) : key))
-  })
+  json.includes('"$') ? JSON.parse(json, revive) : JSON.parse(json)

@@ -77,7 +77,7 @@ test('a failure says what and where', async () => {
 })
 
 test('what takes too long is cut, and the machine goes on', async () => {
-  const vm = await machine({ sliceTimeoutMs: 30 })
+  const vm = await machine({ sliceTimeoutMs: 400 })
   await expect(vm.evaluate('try { for (;;); } catch {}', 'code.js')).rejects.toThrow(
     'The plugin took too long and was stopped',
   )

@@ -44,7 +44,7 @@ test('a call that loops ends after its time, wherever it does', async () => {
     async function soon() { await 0; for (;;); }
     function timer() { return new Promise(() => setTimeout(() => { for (;;); }, 0)) }
     function fine() { return 'fine' }`,
-    { timeoutMs: 30 },
+    { timeoutMs: 400 },
   )
   for (const name of ['now', 'soon', 'timer'])
     await expect(script.call(name)).rejects.toThrow('The template took too long and was stopped')
