@@ -79,8 +79,9 @@ it('drops documents that the cloud has, and gets them again', async () => {
   await here.signIn(await ada.login())
   await here.draw(changed, 'Not sent')
   await here.api.files.open(open, { mode: 'edit' })
-  await expect(here.drafts.setCacheLimit(200 * 1024 ** 2)).rejects.toThrow('at least 256 MB')
-  expect(await here.drafts.clearCache()).toMatchObject({ files: 2, pinned: 2 })
+  await expect(here.cloud.setCacheLimit(200 * 1024 ** 2)).rejects.toThrow('at least 256 MB')
+  expect(await here.cloud.clearCache()).toMatchObject({ files: 2, pinned: 2 })
+  expect(await here.cloud.refresh()).toMatchObject({ online: true, checked: true })
   expect([old, open, changed].map((key) => here.store.ws.files.get(key)?.cloud?.remote)).toEqual([
     true,
     undefined,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { encodeMessage, type NodeChange } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
-import { multiplayerRepository } from './calls/repository.ts'
+import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { cloudOnDisk } from './on-disk.ts'
 
 /** For tests against the real service: a computer with a workspace on disk. Its files' journals aren't connected to their rooms. */
@@ -38,6 +38,7 @@ export async function computer(server: string) {
     api,
     net,
     multiplayer: multiplayerRepository(services),
+    cloud: draftsRepository(services),
     async end() {
       await services.close()
       await store.shutdown()

@@ -97,3 +97,17 @@ export function multiplayerRepository(cloud: CloudOnDisk) {
     restAnswer: later,
   }
 }
+
+/** The methods of the family "cloud". */
+export const draftsRepository = ({ drafts }: Pick<CloudOnDisk, 'drafts'>) => ({
+  status: async () => drafts.status,
+  async refresh() {
+    // offline the status says so
+    await drafts.refresh().catch(() => {})
+    void drafts.sync()
+    return drafts.status
+  },
+  cacheInfo: () => drafts.cache.info(),
+  setCacheLimit: (bytes: unknown) => drafts.setCacheLimit(Number(bytes)),
+  clearCache: () => drafts.clearCache(),
+})
