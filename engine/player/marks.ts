@@ -67,7 +67,7 @@ function drawEntry(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
 function drawControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   const shown = run.media.controlled
   if (!shown) return
-  const { layer, state, duration } = shown
+  const { layer, state, playing, duration } = shown
   const { kit } = run.it
   const { x, y } = run.cornerOf(layer)
   const { scale } = run.area
@@ -80,7 +80,7 @@ function drawControls(canvas: Canvas, run: Run, ratio: number, paint: Paint) {
   set(paint, WHITE)
   const [left, right] = [CONTROLS, width - CONTROLS]
   const [first, last] = [10, 22]
-  if (state.playing) {
+  if (playing) {
     canvas.drawRect(kit.LTRBRect(first + 1, first, first + 4, last), paint)
     canvas.drawRect(kit.LTRBRect(last - 4, first, last - 1, last), paint)
   } else drawPath(canvas, kit, paint, [first + 1, first, last, 16, first + 1, last])

@@ -124,7 +124,7 @@ test('a film that ended plays again at one click, and one that goes round meets 
   expect(report('1:11', 2.9)).toEqual([])
   expect(report('1:11', 0.1)).toEqual(['1:3', '1:4'])
   report('1:10', 3, true)
-  expect(engine.presentMedia()[0]).toMatchObject({ playing: false, ended: true })
+  expect(engine.presentMedia()[0]).toMatchObject({ ended: true })
   play.click(10, 160)
   expect(engine.presentMedia()[0]).toMatchObject({
     playing: true,

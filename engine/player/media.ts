@@ -115,7 +115,7 @@ export class Media {
       case 'PAUSE':
         return this.#play(layer, state, false)
       case 'TOGGLE_PLAY_PAUSE':
-        return this.#play(layer, state, !state.playing)
+        return this.#play(layer, state, !this.#isPlaying(layer, state))
       case 'MUTE':
       case 'UNMUTE':
         state.muted = mediaAction === 'MUTE'
@@ -130,6 +130,11 @@ export class Media {
         this.#jump(layer, state, state.time + by)
       }
     }
+  }
+
+  /** One that ran to its end stands still, and goes on after a jump back. */
+  #isPlaying(layer: Layer, { playing }: MediaState): boolean {
+    return playing && !this.#liveOf(layer).ended
   }
 
   #play(layer: Layer, state: MediaState, on: boolean) {
@@ -185,18 +190,21 @@ export class Media {
   #end(layer: Layer, state: MediaState) {
     if (playbackOf(layer).mediaLoop) return this.#jump(layer, state, startOf(layer))
     this.#liveOf(layer).ended = true
-    state.playing = false
+    // at the end of its part the video itself would go on
+    if (isTrimmed(layer)) state.playing = false
     for (const { actions } of interactionsOf(layer, 'ON_MEDIA_END')) perform(this.run, layer, actions ?? [])
   }
 
   // ---------------------------------------------------------------- controls
 
   /** The video whose controls show: the pointer is over it. */
-  get controlled(): { layer: Layer; state: MediaState; duration: number } | null {
+  get controlled(): { layer: Layer; state: MediaState; playing: boolean; duration: number } | null {
     const over = this.run.pointer.over
     for (const { layer, design } of this.#layers) {
       if (!playbackOf(layer).showControls || !(over.has(layer.id) || this.#scrubbed === layer.id)) continue
-      return { layer, state: this.#stateOf(layer, design), duration: this.#liveOf(layer).duration }
+      const state = this.#stateOf(layer, design)
+      const playing = this.#isPlaying(layer, state)
+      return { layer, state, playing, duration: this.#liveOf(layer).duration }
     }
     return null
   }
@@ -209,13 +217,13 @@ export class Media {
   press(at: Vector): boolean {
     const shown = this.controlled
     if (!shown) return false
-    const { layer, state } = shown
+    const { layer, state, playing } = shown
     const { x, y } = this.run.cornerOf(layer)
     const { scale } = this.run.area
     const [width, height] = [layer.laid.size.x * scale, layer.laid.size.y * scale]
     const [left, top] = [at.x - x, at.y - y]
     if (left < 0 || left > width || top < height - CONTROLS || top > height) return false
-    if (left < CONTROLS) this.#play(layer, state, !state.playing)
+    if (left < CONTROLS) this.#play(layer, state, !playing)
     else if (left > width - CONTROLS) state.muted = !state.muted
     else {
       this.#scrubbed = layer.id
