@@ -1,0 +1,95 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { layer, testEngine } from '../../../../../engine/fixture.ts'
+import { NodeHandle } from '../../../machine/codec.ts'
+import { codeRefusal } from './code.ts'
+import { PluginRun, type RunEnvironment, type RunSpec } from './run.ts'
+
+const runs: PluginRun[] = []
+afterEach(() => {
+  for (const run of runs.splice(0)) run.end()
+})
+
+function plugin(code: string, spec: Partial<RunSpec> = {}, more: Partial<RunEnvironment> = {}) {
+  const engine = testEngine()
+  const { pageId } = engine.getSelection()
+  let made = 0
+  const told: string[] = []
+  const logged: unknown[] = []
+  const run: PluginRun = new PluginRun(
+    { name: 'Rows', code, manifest: { api: '1.0.0' }, ...spec },
+    {
+      engine: Object.assign(engine, { destroyed: false }),
+      ops: () => ({
+        'create.node': () => {
+          run.write()
+          const id = `1:${100 + made++}`
+          engine.applyChanges(
+            { type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [layer(id, pageId, `a${made}`)] },
+            'user',
+          )
+          return new NodeHandle(id, 'RECTANGLE')
+        },
+        'node.find': async () => null,
+      }),
+      tell: ({ kind, text }) => told.push(`${kind}: ${text}`),
+      log: (_level, ...values) => logged.push(...values),
+      ...more,
+    },
+  )
+  runs.push(run)
+  const count = () => engine.readNode(pageId, { childIds: true })?.childIds?.length ?? 0
+  return { run, engine, told, logged, count }
+}
+
+test('what a plugin makes over time waits for the person, and is one undo step', async () => {
+  const { run, engine, count, told } = plugin(
+    `vuzir.on('run', async ({ command }) => {
+      vuzir.createRectangle()
+      await vuzir.getNodeByIdAsync('')
+      vuzir.createRectangle()
+      setTimeout(() => { vuzir.createRectangle(); vuzir.closePlugin(command) }, 5)
+    })`,
+    { command: 'go' },
+  )
+  await run.start()
+  await vi.waitFor(() => expect(count()).toBe(2))
+  engine.txnBegin('Drag')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(count()).toBe(2)
+  engine.txnCommit()
+  await run.ended
+  expect([count(), told]).toEqual([3, ['message: go']])
+  engine.undo()
+  expect(count()).toBe(0)
+})
+
+test('a plugin that fails says why, and one that loops is ended', async () => {
+  const broken = plugin('null.x')
+  await broken.run.start()
+  await broken.run.ended
+  expect(broken.told).toEqual([expect.stringMatching(/^failed: TypeError/)])
+  const looping = plugin("vuzir.on('run', () => { for (;;); })", {}, { sliceTimeoutMs: 400 })
+  await looping.run.start()
+  await looping.run.ended
+  expect([looping.told, looping.logged]).toEqual([['too-long: The plugin took too long and was stopped'], []])
+})
+
+test('requests are answered by the plugin, or by its end', async () => {
+  const { run } = plugin(
+    `vuzir.codegen.on('generate', ({ language }) => language === 'css' ? [{ title: 'A', code: 'b', language }] : new Promise(() => {}))`,
+  )
+  await run.start()
+  const node = new NodeHandle('1:1', 'FRAME')
+  expect(await run.generate(node, 'css')).toEqual({ result: [{ title: 'A', code: 'b', language: 'css' }] })
+  const waiting = run.generate(node, 'never')
+  run.stop()
+  expect(await waiting).toEqual({ result: null, error: 'The plugin was closed' })
+  expect(await run.parameterInput('k', '', {})).toEqual({ error: 'The plugin was closed' })
+})
+
+test.each([
+  ['2.0.0', 'x', 'Unknown plugin api version "2.0.0"'],
+  ['1.0.0', '', 'Code string cannot be empty'],
+  ['1.0.0', 'a\nb\nimport("x")', 'SyntaxError: possible import expression rejected around line 3'],
+  ['1.0.0', 'a.import("x"); reimport("y")', null],
+])('%s %j', (api, code, refusal) => expect(codeRefusal(api, code)).toBe(refusal))

@@ -1,0 +1,46 @@
+import { E_BUSY, E_READONLY, type Engine, OK } from '../../../../../engine/index.ts'
+
+export type RunEngine = Pick<Engine, 'destroyed' | 'idle' | 'txnBeginRun' | 'txnCommit'>
+
+/** How often a plugin looks whether the person has finished a drag, in ms. */
+const IDLE_POLL_MS = 30
+
+/**
+ * The changes that a plugin makes in one go. All slices of a run are one undo step, and none lasts longer than the code
+ * that opened it: the person's own edits come between them.
+ */
+export class WriteSlice {
+  private open = false
+  private joins = false
+  private readonly engine: RunEngine
+  private readonly label: string
+  constructor(engine: RunEngine, label: string) {
+    this.engine = engine
+    this.label = label
+  }
+
+  /** Comes before each change of the document. */
+  begin(): void {
+    if (this.open) return
+    const status = this.engine.txnBeginRun(this.label, this.joins)
+    if (status === E_BUSY)
+      throw new Error('The document is busy (an edit is in progress); try again when it ends')
+    if (status === E_READONLY) throw new Error('This file is view-only')
+    if (status !== OK) throw new Error(`The document can't be written now (status ${status})`)
+    this.open = true
+    this.joins = true
+    queueMicrotask(() => this.end())
+  }
+
+  end(): void {
+    if (!this.open) return
+    this.open = false
+    if (!this.engine.destroyed) this.engine.txnCommit()
+  }
+
+  /** Until nobody else is changing anything, or `running` says that nobody waits any more. */
+  async wait(running: () => boolean): Promise<void> {
+    while (running() && !this.engine.destroyed && !this.open && !this.engine.idle())
+      await new Promise((resolve) => setTimeout(resolve, IDLE_POLL_MS))
+  }
+}
