@@ -50,6 +50,8 @@ export class PluginUiStore {
   readonly stoppers = new Map<string, () => void>()
   /** Of loaded documents. */
   readonly frames = new Map<string, { post(message: unknown): void }>()
+  /** Where each plugin's window was left. */
+  readonly positions = new Map<string, Point>()
   private snapshot: PluginUi = { windows: [], running: [] }
   private readonly listeners = new Set<() => void>()
   private readonly pending = new Map<string, ReturnType<typeof setTimeout>>()

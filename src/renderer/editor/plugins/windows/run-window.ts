@@ -1,0 +1,148 @@
+import { encodeValue, type NodeHandle } from '../../../machine/codec.ts'
+import type { WindowOptions } from '../interface/vuzir.d.ts'
+import type { Ops, PluginRun } from '../run/run.ts'
+import { type PageTheme, themeHtml, withCsp } from './document.ts'
+import type { PluginUiStore, Point } from './ui-store.ts'
+
+/** What a run's window needs of the editor around it. Points "in view" are those of the editor's window. */
+export interface WindowSurroundings {
+  ui: PluginUiStore
+  view(): { width: number; height: number }
+  toView(canvas: Point): Point
+  toCanvas(view: Point): Point
+  /** The layer there, or the page. */
+  nodeAt(view: Point): NodeHandle
+  theme(): PageTheme
+  /** What the plugin's manifest lets its page reach. */
+  policy: string
+  /** Gives the page an address of its own; without it, or where it fails, the page is written into its frame. */
+  serve?(html: string): Promise<{ url: string }>
+  closed?(): void
+}
+
+export interface WindowOwner {
+  runId: string
+  pluginId: string
+  name: string
+  docked: boolean
+}
+
+const WIDTH = 300
+const HEIGHT = 200
+export const TITLE_BAR = 40
+/** Between a window and the edge of the editor. */
+const MARGIN = 8
+const FORGOTTEN = 'Did you forget to create a UI by calling showUI?'
+
+const isPoint = (value: unknown): value is Point => {
+  const { x, y } = (value ?? {}) as Partial<Point>
+  return Number.isFinite(x) && Number.isFinite(y)
+}
+const rounded = ({ x, y }: Point): Point => ({ x: Math.round(x), y: Math.round(y) })
+const within = (value: number, most: number) => Math.max(MARGIN, Math.min(value, most - MARGIN))
+
+/** The window that a plugin may open: its operations, and `end` for when the run is over. */
+export function runWindow(
+  run: Pick<PluginRun, 'enter' | 'dispatch' | 'close' | 'stop'>,
+  owner: WindowOwner,
+  around: WindowSurroundings,
+): { ops: Ops; end(): void } {
+  const { runId, pluginId } = owner
+  const { ui } = around
+  let asked = false
+  let loaded = false
+  let queue: unknown[] = []
+
+  const side = (call: string, name: 'width' | 'height', value: unknown, usual: number): number => {
+    if (value == null) return usual
+    if (!Number.isInteger(value) || (value as number) < 0)
+      throw new Error(`in ${call}: Expected "${name}" to be an integer greater than or equal to 0`)
+    const most = around.view()[name] - 2 * MARGIN - (name === 'height' ? TITLE_BAR : 0)
+    return Math.max(0, Math.min(value as number, most))
+  }
+  const sizeFor = (call: string, width: unknown, height: unknown) => ({
+    width: side(call, 'width', width, WIDTH),
+    height: side(call, 'height', height, HEIGHT),
+  })
+
+  function placeFor(position: WindowOptions['position'], width: number, height: number): Point {
+    if (position != null) {
+      if (!isPoint(position))
+        throw new Error('in showUI: Expected "position" to be {x, y} with finite numbers')
+      return rounded(position.windowSpace === true ? position : around.toView(position))
+    }
+    const view = around.view()
+    const whole = height + TITLE_BAR
+    const left = ui.positions.get(pluginId)
+    if (!left) return rounded({ x: (view.width - width) / 2, y: (view.height - whole) / 2 })
+    return { x: within(left.x, view.width - width), y: within(left.y, view.height - whole) }
+  }
+
+  const end = () => {
+    loaded = false
+    queue = []
+    if (!ui.window(runId)) return
+    ui.removeWindow(runId)
+    ui.handlers.delete(runId)
+    around.closed?.()
+  }
+
+  function open(html: string, options: WindowOptions) {
+    if (asked) throw new Error('showUI can only be called once per plugin run')
+    const size = sizeFor('showUI', options.width, options.height)
+    const position = placeFor(options.position, size.width, size.height)
+    asked = true
+    const page = options.themeColors === true ? themeHtml(html, around.theme()) : html
+    const title = typeof options.title === 'string' ? options.title : owner.name
+    ui.putWindow({ ...owner, ...size, position, title, src: null, visible: options.visible !== false })
+    ui.handlers.set(runId, {
+      message: (message, origin) =>
+        void run.enter('__uiMessage', encodeValue({ message, props: { origin } })),
+      drop(data, at) {
+        const { x, y } = around.toCanvas(at)
+        const { items = [], files = [], dropMetadata } = data
+        const node = around.nodeAt(at)
+        void run.dispatch('drop', { node, x, y, absoluteX: x, absoluteY: y, items, files, dropMetadata })
+      },
+      close: () => void run.close(),
+      stop: () => run.stop(),
+      loaded() {
+        loaded = true
+        for (const message of queue.splice(0)) ui.frames.get(runId)?.post(message)
+      },
+    })
+    void fill(page)
+  }
+
+  async function fill(page: string) {
+    const served = await around.serve?.(page).catch(() => null)
+    // it may have been closed meanwhile, which changes nothing then
+    ui.patchWindow(runId, { src: served ? { url: served.url } : { srcdoc: withCsp(page, around.policy) } })
+  }
+
+  const ops: Ops = {
+    'ui.open': (html: string, options?: WindowOptions) => open(String(html), options ?? {}),
+    'ui.postMessage': (message: unknown) => {
+      if (loaded) ui.frames.get(runId)?.post({ pluginMessage: message })
+      else if (ui.window(runId)) queue.push({ pluginMessage: message })
+    },
+    'ui.show': () => ui.patchWindow(runId, { visible: true }),
+    'ui.hide': () => ui.patchWindow(runId, { visible: false }),
+    'ui.close': end,
+    'ui.resize': (width: number, height: number) => ui.patchWindow(runId, sizeFor('resize', width, height)),
+    'ui.reposition': (x: number, y: number) => {
+      if (!ui.window(runId)) throw new Error(`No UI to reposition. ${FORGOTTEN}`)
+      if (!isPoint({ x, y })) throw new Error('in reposition: Expected x and y to be finite numbers')
+      const position = rounded(around.toView({ x, y }))
+      ui.positions.set(pluginId, position)
+      ui.patchWindow(runId, { position })
+    },
+    'ui.getPosition': () => {
+      const window = ui.window(runId)
+      if (!window) throw new Error(`Cannot get the UI position. ${FORGOTTEN}`)
+      const windowSpace = window.position ?? { x: 0, y: 0 }
+      return { windowSpace, canvasSpace: around.toCanvas(windowSpace) }
+    },
+  }
+  return { ops, end }
+}
