@@ -30,6 +30,8 @@ export interface Vm {
 
 export class VmError extends Error {
   readonly vmStack?: string
+  /** The machine itself broke down: nothing runs in it any more. */
+  fatal = false
   constructor(message: string, vmStack?: string) {
     super(message)
     this.name = 'VmError'
@@ -149,7 +151,7 @@ export class PageVm implements Vm {
       if (error instanceof VmError) throw error
       this.broken = true
       this.stopped = true
-      throw new VmError(messageOf(error))
+      throw Object.assign(new VmError(messageOf(error)), { fatal: true })
     } finally {
       this.inside = false
       if (this.disposed) this.free()

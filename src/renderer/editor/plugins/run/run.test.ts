@@ -68,6 +68,9 @@ test('a plugin that fails says why, and one that loops is ended', async () => {
   await broken.run.start()
   await broken.run.ended
   expect(broken.told).toEqual([expect.stringMatching(/^failed: TypeError/)])
+  const breaking = plugin(`vuzir.on('run', () => JSON.parse('['.repeat(1e6)))`)
+  await breaking.run.start()
+  await breaking.run.ended
   const looping = plugin("vuzir.on('run', () => { for (;;); })", {}, { sliceTimeoutMs: 400 })
   await looping.run.start()
   await looping.run.ended

@@ -186,6 +186,7 @@ export class PluginRun {
       queueMicrotask(() => this.end())
     }
     if (message === TOO_LONG || message === STOPPED || message === CLOSED) return false
+    if (error instanceof VmError && error.fatal) queueMicrotask(() => this.end())
     const stack = error instanceof VmError && error.vmStack
     this.env.log('error', stack ? `${message}\n${stack}` : message)
     return true
