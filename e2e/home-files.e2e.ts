@@ -149,7 +149,8 @@ test('the same day by keys alone', async () => {
   await backHome(1)
   await lists(home, 'Untitled')
 
-  await press('ArrowRight', 'F2')
+  await reach('Untitled')
+  await press('Space', 'F2')
   await home.getByRole('textbox', { name: 'Rename' }).waitFor()
   await keyboard.type('Arrows')
   await press('Enter')
