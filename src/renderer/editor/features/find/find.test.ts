@@ -3,7 +3,7 @@ import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { finderOf } from './finder.ts'
 import { remapStyleIds, replaceInLayers, replaceText } from './replace.ts'
-import { type FindRow, readPageForFind } from './rows.ts'
+import { type FindRow, pageParts, readPageForFind } from './rows.ts'
 import { findLayers, findPattern, matchRanges } from './search.ts'
 
 const PLAIN = { matchCase: false, wholeWords: false }
@@ -86,8 +86,14 @@ const text = (characters: string, more = {}) => ({
   textData: { characters, ...more },
 })
 
+const documentOf = (nodes: readonly EngineNodeChange[]) =>
+  ({
+    type: 'NODE_CHANGES',
+    sessionID: 1,
+    nodeChanges: [{ guid: '0:0', phase: 'CREATED', type: 'DOCUMENT' }, ...nodes],
+  }) as never
+
 const DOCUMENT = [
-  { guid: '0:0', phase: 'CREATED', type: 'DOCUMENT' },
   node('0:1', '0:0', '!', { type: 'CANVAS', name: 'Home' }),
   node('0:2', '0:0', '"', { type: 'CANVAS', name: 'Shop' }),
   node('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
@@ -107,9 +113,9 @@ const DOCUMENT = [
     }),
     name: 'Title',
   }),
-] as unknown as EngineNodeChange[]
+]
 
-const open = () => testEditor({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: DOCUMENT } as never)
+const open = () => testEditor(documentOf(DOCUMENT))
 const characters = (ed: Awaited<ReturnType<typeof open>>) =>
   Object.fromEntries(
     ['1:2', 'I1:3;1:2', 'I1:4;1:2', '1:5'].map((id) => [id, ed.engine.readNode(id)?.textData?.characters]),
@@ -148,6 +154,8 @@ test('an open find follows its query, the pages and the document', async () => {
   finder.set({ query: 'this' })
   await results().toEqual([])
   finder.set({ scope: 'all' })
+  // nothing can be replaced in what an earlier search found
+  expect(finder.get()).toEqual({ results: [], done: false })
   await results().toEqual(['1:5'])
   finder.step(1)
   expect([ed.store.page, ed.selection, finder.state?.at]).toEqual(['0:2', ['1:5'], 0])
@@ -157,4 +165,40 @@ test('an open find follows its query, the pages and the document', async () => {
   expect(finder.get().results).toEqual([])
   ed.engine.undo()
   await results().toEqual(['1:5'])
+})
+
+test('a change is found on whatever page it shows, also in instances and new layers', async () => {
+  const elsewhere = node('1:6', '0:2', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } })
+  const ed = await testEditor(documentOf([...DOCUMENT, elsewhere]))
+  const finder = finderOf(ed)
+  const results = () => expect.poll(() => finder.get().results.map(({ id }) => id))
+  finder.open()
+  finder.set({ query: 'sell', scope: 'all' })
+  await results().toEqual([])
+  const label = { textData: { characters: 'Sell' } }
+  ed.engine.setProps(['1:2'], label)
+  await results().toEqual(['1:2', 'I1:3;1:2', 'I1:6;1:2'])
+  ed.engine.setProps(['1:5'], label)
+  await results().toEqual(['1:2', 'I1:3;1:2', '1:5', 'I1:6;1:2'])
+})
+
+test('a container with more than is read at once is read in parts, each layer once and in its place', async () => {
+  const ed = await testEditor(
+    documentOf([
+      node('0:1', '0:0', '!', { type: 'CANVAS', name: 'Home' }),
+      node('1:1', '0:1', '!', { type: 'FRAME', name: 'Before' }),
+      node('1:2', '0:1', '"', { type: 'SECTION', name: 'Designs' }),
+      node('1:3', '0:1', '#', { type: 'FRAME', name: 'After' }),
+      ...Array.from({ length: 3 }, (_, i) => node(`2:${i}`, '1:2', `${i}`, { type: 'FRAME', name: `S${i}` })),
+      ...Array.from({ length: 3 * 700 }, (_, i) =>
+        node(`3:${i}`, `2:${i % 3}`, `${String(i).padStart(5, '0')}`, { type: 'FRAME', name: `L${i}` }),
+      ),
+    ]),
+  )
+  const parts = [...pageParts(ed, '0:1')]
+  const names = parts.flat().map(({ name }) => name)
+  const screen = (at: number) => [`S${at}`, ...Array.from({ length: 700 }, (_, i) => `L${i * 3 + at}`)]
+  expect(names).toEqual(['Before', 'Designs', ...screen(0), ...screen(1), ...screen(2), 'After'])
+  expect(parts.every(({ length }) => length <= 1000)).toBe(true)
+  expect(parts.flat().find(({ name }) => name === 'L4')?.parent).toBe('S1')
 })

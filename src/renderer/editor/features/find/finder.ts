@@ -1,4 +1,4 @@
-import { OK } from '../../../../../engine/index.ts'
+import { type EngineEvent, FieldGroup, OK } from '../../../../../engine/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import type { FindState } from '../../controller/ui-state.ts'
@@ -23,6 +23,13 @@ const PROGRESS_MS = 150
 /** Changes of the document are searched once they pause for so long, in ms. */
 const QUIET_MS = 250
 
+/** A page's layers as they were read. */
+interface PageRows {
+  rows: Promise<FindRow[]>
+  /** Undefined while they are being read. */
+  read?: FindRow[]
+}
+
 const CLOSED: FindState = {
   query: '',
   replaceWith: '',
@@ -41,7 +48,9 @@ export class Finder {
   #search = 0
   #asked = ''
   #last = CLOSED
-  readonly #rows = new Map<string, Promise<FindRow[]>>()
+  readonly #pages = new Map<string, PageRows>()
+  /** Layers that look different since the pages were read; null when they are too many to name. */
+  #changes: Set<string> | null = new Set()
   #stale: ReturnType<typeof setTimeout> | undefined
   readonly #listeners = new Set<() => void>()
   readonly #offs: (() => void)[]
@@ -51,9 +60,7 @@ export class Finder {
       ed.ui.subscribe(() => this.#follow()),
       ed.store.subscribe('page', () => this.#follow()),
       ed.store.subscribe('pages', () => this.#changed()),
-      ed.engine.onAny(({ type }) => {
-        if (type === 'DOCUMENT_CHANGED' || type === 'PEER_CHANGED') this.#changed()
-      }),
+      ed.engine.onAny((event) => this.#hear(event)),
     ]
     this.#follow()
   }
@@ -143,10 +150,10 @@ export class Finder {
     return this.state ? replaceInLayers(this.ed, this.state, this.#found.results) : 0
   }
 
-  /** A page's layers, read once and again after the document changed. */
+  /** A page's layers, read once and again after some of them changed. */
   #rowsOf(page: string): Promise<FindRow[]> {
-    const known = this.#rows.get(page)
-    if (known) return known
+    const known = this.#pages.get(page)
+    if (known) return known.rows
     const read = async () => {
       const pause = sliced()
       const rows: FindRow[] = []
@@ -155,11 +162,36 @@ export class Finder {
         await pause()
         if (this.ed.engine.destroyed) break
       }
+      kept.read = rows
       return rows
     }
-    const rows = read()
-    this.#rows.set(page, rows)
-    return rows
+    const kept: PageRows = { rows: Promise.resolve([]) }
+    this.#pages.set(page, kept)
+    kept.rows = read()
+    return kept.rows
+  }
+
+  #hear(event: EngineEvent): void {
+    if (event.type === 'DOCUMENT_CHANGED' || event.type === 'PEER_CHANGED') return this.#changed()
+    if (this.#pages.size === 0) return
+    if (event.type === 'STRUCTURE_CHANGED') {
+      if (event.parents) for (const id of event.parents) this.#changes?.add(id)
+      else this.#changes = null
+    } else if (event.type === 'NODES_CHANGED') {
+      const { refs, fieldGroupMask } = event
+      // where a layer lies is nothing to search for, and a drag tells of it in every frame
+      refs.forEach((id, i) => void (fieldGroupMask[i]! & ~FieldGroup.GEOMETRY && this.#changes?.add(id)))
+    }
+  }
+
+  /** Forgets the pages on which something changed. */
+  #dropStale(): void {
+    const changes = this.#changes
+    this.#changes = new Set()
+    const there = new Set(this.ed.store.pages.map(({ guid }) => guid))
+    for (const [page, { read }] of this.#pages)
+      if (!there.has(page) || !changes || !read || changes.has(page) || read.some(({ id }) => changes.has(id)))
+        this.#pages.delete(page)
   }
 
   #follow(): void {
@@ -176,7 +208,7 @@ export class Finder {
       : ''
     if (asked === this.#asked) return
     this.#asked = asked
-    if (!asked) this.#rows.clear()
+    if (!asked) this.#pages.clear()
     void this.#run(true)
   }
 
@@ -184,7 +216,7 @@ export class Finder {
     if (!this.#asked) return
     clearTimeout(this.#stale)
     this.#stale = setTimeout(() => {
-      this.#rows.clear()
+      this.#dropStale()
       void this.#run(false)
     }, QUIET_MS)
   }
@@ -195,6 +227,8 @@ export class Finder {
     const { state, ed } = this
     if (!state?.query) return this.#tell(NOTHING)
     const pages = state.scope === 'page' ? [ed.store.page] : ed.store.pages.map(({ guid }) => guid)
+    // what was found for another question is no answer to this one
+    if (fresh) this.#tell({ results: [], done: false })
     const results: FindResult[] = []
     let told = performance.now()
     const pause = sliced()

@@ -31,22 +31,48 @@ const FIELDS = [
   'booleanOperation',
 ] satisfies (keyof NodeRecord)[]
 
-/** So many of the page's own layers are read at a time, with all that lies in them. */
-const PART = 20
+/** So many layers next to each other are read at a time, with all that lies in them ... */
+const BESIDE = 20
+/** ... unless that is more than this: what lies in such a container is read by itself. */
+const MOST = 1000
 
 /** A page's layers in depth-first order, in parts, so that a large page doesn't hold up the hands. */
 export function* pageParts({ engine }: Pick<EditorController, 'engine'>, page: string): Generator<FindRow[]> {
-  const top = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
-  for (let at = 0; at < top.length; at += PART) {
-    const nodes = engine.readNodes(top.slice(at, at + PART), {
-      fields: [...FIELDS],
-      subtree: true,
-      rough: true,
-      glance: true,
-    })
-    const names = new Map(nodes.map(({ guid, name }) => [guid, name ?? '']))
-    yield nodes.map((node) => rowOf(node, page, names))
+  const names = new Map<string, string>()
+  const rows = (nodes: readonly NodeRecord[]) => {
+    for (const { guid, name } of nodes) names.set(guid, name ?? '')
+    return nodes.map((node) => rowOf(node, page, names))
   }
+  function* inside(container: string): Generator<FindRow[]> {
+    const ids = engine.readNodes([container], { fields: [], childIds: true, rough: true })[0]?.childIds ?? []
+    for (let at = 0; at < ids.length; ) {
+      const some = ids.slice(at, at + BESIDE)
+      const nodes = engine.readNodes(some, {
+        fields: [...FIELDS],
+        subtree: true,
+        rough: true,
+        glance: true,
+        limit: MOST,
+      })
+      if (nodes.length < MOST) {
+        yield rows(nodes)
+        at += some.length
+        continue
+      }
+      // the last one that was begun may lack layers
+      const begun = new Set(some)
+      const cut = nodes.findLastIndex(({ guid }) => begun.has(guid))
+      if (cut > 0) {
+        yield rows(nodes.slice(0, cut))
+        at = ids.indexOf(nodes[cut]!.guid, at)
+      } else {
+        yield rows(nodes.slice(0, 1))
+        yield* inside(ids[at]!)
+        at++
+      }
+    }
+  }
+  yield* inside(page)
 }
 
 export const readPageForFind = (ed: Pick<EditorController, 'engine'>, page: string): FindRow[] =>
