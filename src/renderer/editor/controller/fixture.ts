@@ -10,6 +10,7 @@ export async function testEditor(
   document: Parameters<typeof memoryDocumentSource>[0],
 ): Promise<EditorController & { engine: Engine }> {
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run, 0))
+  vi.stubGlobal('cancelAnimationFrame', clearTimeout)
   vi.stubGlobal('window', { addEventListener() {}, removeEventListener() {} })
   const engine = await createEngine(null)
   const source = memoryDocumentSource(document)

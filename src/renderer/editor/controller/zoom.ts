@@ -6,7 +6,7 @@ export function zoomTo(ed: EditorController, zoom: number): void {
   ed.engine.centerOn(x, y, zoom)
 }
 
-/** Smaller than this on the screen, in px, nobody makes a layer out. */
+/** In px: nobody makes out a layer whose longer side is smaller on the screen. */
 const LEAST = 10
 /** Of the view, for a layer that didn't fit into it. */
 const SHARE = 0.8
@@ -19,9 +19,8 @@ export function bringIntoView(ed: EditorController, ref: string): void {
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? canvas
   const { x, y, width, height } = box
   const camera = ed.engine.getCamera()
-  const side = Math.min(width, height) || Math.max(width, height, 1)
   const fits = SHARE * Math.min(view.width / Math.max(width, 1), view.height / Math.max(height, 1))
-  const zoom = Math.min(fits, Math.max(camera.zoom, LEAST / side))
+  const zoom = Math.min(fits, Math.max(camera.zoom, LEAST / Math.max(width, height, 1)))
   const left = canvas.left + camera.x + x * camera.zoom
   const top = canvas.top + camera.y + y * camera.zoom
   const seen =

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { testEditor } from '../../controller/fixture.ts'
 import { setMode } from '../../controller/modes.ts'
-import { brushSections } from '../../panel/strokes/brushes.ts'
-import { EMPTY_DOCUMENT } from '../../samples/empty.ts'
+import { brushEntryOf, brushSections } from '../../panel/strokes/brushes.ts'
+import { EMPTY_DOCUMENT, REFERENCE_DOCUMENT } from '../../samples/empty.ts'
 import { applySampled, attachDrawTools, chooseBrush, drawToolsOf, setPencil } from './draw-tools.ts'
 
 test('settings stay within their ranges, follow sampled strokes, and the Brush has a brush to draw with', async () => {
@@ -41,5 +41,24 @@ test('settings stay within their ranges, follow sampled strokes, and the Brush h
   setMode(ed, 'design')
   ed.engine.pump()
   expect(ed.store.tool).toBe('MOVE')
+  end()
+})
+
+test('an undo that takes the brush away leaves the Brush with another one', async () => {
+  const ed = await testEditor(REFERENCE_DOCUMENT)
+  const end = attachDrawTools(ed)
+  setMode(ed, 'draw')
+  const { created } = ed.engine.runCommand('CREATE_BRUSH', { refs: ['1:1'], type: 'STRETCH' })
+  chooseBrush(ed, brushEntryOf(brushSections(ed), created[0]!)!)
+  ed.setTool('BRUSH')
+  ed.engine.pump()
+  expect(drawToolsOf(ed).get().brush.guid).toBe(created[0])
+  ed.engine.undo()
+  ed.engine.pump()
+  const { brush, settings } = drawToolsOf(ed).get()
+  expect(brush.name).toBe('Ink')
+  expect(ed.engine.readNode(settings.brush.brush!)?.type).toBe('BRUSH')
+  // and the undone one can come back
+  expect(ed.engine.undoState().redoLabel).toBe('Create brush')
   end()
 })

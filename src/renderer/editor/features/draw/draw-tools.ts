@@ -140,6 +140,9 @@ export function applySampled(ed: EditorController, event: Sampled): void {
 export function attachDrawTools(ed: EditorController): () => void {
   let mode = modeOf(ed)
   sendDrawTools(ed)
+  const ensure = () => {
+    if (ed.store.tool === 'BRUSH') ensureBrushInstalled(ed)
+  }
   const ends = [
     ed.ui.subscribe(() => {
       const before = mode
@@ -149,9 +152,9 @@ export function attachDrawTools(ed: EditorController): () => void {
       // there is no Brush in the other modes
       else if (before === 'draw' && ed.store.tool === 'BRUSH') ed.setTool('MOVE')
     }),
-    ed.store.subscribe('tool', () => {
-      if (ed.store.tool === 'BRUSH') ensureBrushInstalled(ed)
-    }),
+    ed.store.subscribe('tool', ensure),
+    ed.engine.on('DOCUMENT_CHANGED', ensure),
+    ed.engine.on('PEER_CHANGED', ensure),
     ed.engine.on('DRAW_TOOL_SAMPLED', (event) => applySampled(ed, event as unknown as Sampled)),
   ]
   return () => ends.forEach((end) => void end())

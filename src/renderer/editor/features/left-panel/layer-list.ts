@@ -191,11 +191,14 @@ export class LayerList {
     const { ed } = this
     if (ed.engine.destroyed) return
     const tree = ed.getTree()
-    if (tree.page === this.tree.page && tree.structure !== this.tree.structure)
-      this.#toReveal ||= this.#wentAway()
+    const moved = tree.page === this.tree.page && tree.structure !== this.tree.structure
+    const away = moved && !this.#toReveal ? this.#wentAway() : []
+    this.#toReveal ||= away.length > 0
     // the containers of what was selected on the canvas open
-    if (this.#toReveal)
-      this.#unfold(openedFor(this.#around(ed.store.selection.refs), ed.ui.get().expanded, this.#lent))
+    if (this.#toReveal) {
+      const around = this.#around(away.length > 0 ? away : ed.store.selection.refs)
+      this.#unfold(openedFor(around, ed.ui.get().expanded, this.#lent))
+    }
     const { expanded } = ed.ui.get()
     const known = this.tree
     this.tree = tree
@@ -218,11 +221,12 @@ export class LayerList {
     this.#tell()
   }
 
-  /** Selected layers had rows, and were then moved into containers that are closed. */
-  #wentAway(): boolean {
-    if (!this.rows.some(({ id }) => this.#selection.has(id))) return false
+  /** The selected layers that had rows, if some of them were moved into closed containers. Others were folded away by hand. */
+  #wentAway(): string[] {
+    const selected = new Set(this.ed.store.selection.refs)
+    const rows = this.rows.filter(({ id }) => selected.has(id)).map(({ id }) => id)
     const { expanded } = this.ed.ui.get()
-    return [...this.#around(this.ed.store.selection.refs)].some((id) => !expanded.has(id))
+    return [...this.#around(rows)].some((id) => !expanded.has(id)) ? rows : []
   }
 
   #around(ids: readonly string[]): Set<string> {
