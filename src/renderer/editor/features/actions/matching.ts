@@ -1,11 +1,9 @@
+import { searchKey } from '../../../../shared/store/browse.ts'
+
 /** How well a text fits what somebody typed. 0 is no fit at all. */
 
-/** Without case and marks, so that "cerceve" finds "Çerçeve" and "IŞIK" finds "ışık". */
-export const folded = (text: string): string =>
-  text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '').replaceAll('ı', 'i')
-
 const wordsOf = (text: string): string[] =>
-  folded(text)
+  searchKey(text)
     .split(/[^\p{L}\p{N}]+/u)
     .filter(Boolean)
 
@@ -80,10 +78,10 @@ const wordStart = (text: string, at: number): boolean =>
 
 /** The letters of the query in their order, more for those that stand together or begin words. */
 export function fuzzyRaw(text: string, query: string): number {
-  const within = text.toLowerCase()
+  const within = searchKey(text)
   let sum = 0
   let before = -1
-  for (const letter of query.toLowerCase()) {
+  for (const letter of searchKey(query)) {
     if (letter === ' ') continue
     const at = within.indexOf(letter, before + 1)
     if (at < 0) return 0

@@ -165,7 +165,14 @@ test('a comment that cannot be saved comes back, and never over another one', as
   expect(toasts).toMatchObject([{ kind: 'error', message: 'No way' }])
   expect(controller.get()).toMatchObject({ draft: { anchor: { x: 8 } }, data: { threads: [{ id: 't1' }] } })
   controller.closeDraft()
-  expect(controller.get().draft).toMatchObject({ anchor: { x: 4 }, written })
+  const lost = { anchor: { x: 4 }, written }
+  expect(controller.get().draft).toMatchObject(lost)
+  // nor is it lost by a look at something else
+  controller.openThread('t1')
+  expect(controller.get()).toMatchObject({ open: 't1', draft: null })
+  controller.startDraft(1, 2)
+  controller.closeDraft()
+  expect(controller.get().draft).toMatchObject(lost)
   const again = controller.post(written)
   settle().done(stateOf([thread(1, 'ann'), thread(2, 'me')]))
   expect(await again).toBe(true)

@@ -28,7 +28,13 @@ test('the field is read as people see it', () => {
   const nested = el('ul', '\n', el('li', 'a', el('ul', el('li', 'b'))))
   expect(read('x', el('br'), nested)).toEqual([
     { t: 'x' },
-    { styles: ['ul'], children: [{ children: [{ t: 'ab' }] }] },
+    { styles: ['ul'], children: [{ children: [{ t: 'a\nb' }] }] },
+  ])
+  // a line that the browser put into a block of its own
+  expect(read('x', el('div', 'y', el('ul', el('li', 'a'), el('li', 'b')), 'c'), el('div', 'd'))).toEqual([
+    { t: 'x\ny' },
+    { styles: ['ul'], children: [{ children: [{ t: 'a' }] }, { children: [{ t: 'b' }] }] },
+    { t: 'c\nd' },
   ])
 })
 
@@ -60,6 +66,8 @@ test('an "@" asks for people', () => {
   expect(['hi @an', '@', 'a@b', 'hi @a b', 'x @a@b'].map(mentionQuery)).toEqual(['an', '', null, null, null])
   const people = ['Joan', 'Lee Ann', 'Ann (UX)', 'Bo'].map((name) => ({ id: name, name, email: null }))
   expect(matchPeople('an', people).map(({ name }) => name)).toEqual(['Ann (UX)', 'Lee Ann', 'Joan'])
+  const turkish = ['İlker', 'Işıl'].map((name) => ({ id: name, name, email: null }))
+  expect(['ilk', 'ışı'].map((query) => matchPeople(query, turkish)[0]?.name)).toEqual(['İlker', 'Işıl'])
   expect(messageParts('Hi @Ann (UX), @Bo', people, ['Ann (UX)'])).toEqual([
     { text: 'Hi ', mention: false },
     { text: '@Ann (UX)', mention: true },

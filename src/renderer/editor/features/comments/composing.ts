@@ -4,6 +4,7 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import { isCommentLink, segmentsText } from '../../../../shared/comments/text.ts'
+import { searchKey } from '../../../../shared/store/browse.ts'
 import { isRich } from './segments.ts'
 import type { Written } from './view.ts'
 
@@ -16,12 +17,12 @@ const SUGGESTIONS = 6
 
 /** Whom a query may mean: names that begin with it, then those with a word that does, then the rest. */
 export function matchPeople(query: string, people: readonly Mentionable[]): Mentionable[] {
-  const wanted = query.toLowerCase()
+  const wanted = searchKey(query)
   const rank = ({ name, email }: Mentionable) => {
-    const text = name.toLowerCase()
+    const text = searchKey(name)
     if (text.startsWith(wanted)) return 0
     if (text.split(/\s+/).some((word) => word.startsWith(wanted))) return 1
-    return text.includes(wanted) || email?.toLowerCase().startsWith(wanted) ? 2 : 3
+    return text.includes(wanted) || (email && searchKey(email).startsWith(wanted)) ? 2 : 3
   }
   return people
     .map((person) => ({ person, at: rank(person) }))

@@ -168,8 +168,15 @@ export class CommentsController {
     return true
   }
 
+  /** What couldn't be saved makes room for something else, and shows again before all others. */
+  #putAside(): void {
+    const { draft } = this.get()
+    if (draft?.written) this.#waiting.unshift(draft)
+  }
+
   /** A comment at that point of the canvas. */
   startDraft(x: number, y: number): void {
+    this.#putAside()
     this.set({ draft: { anchor: this.host.anchorAt(x, y) }, open: null })
   }
 
@@ -216,7 +223,7 @@ export class CommentsController {
 
   /** Null closes it. `reveal` also shows where it stands. */
   openThread(threadId: string | null, reveal = false): void {
-    // what couldn't be saved shows once there is room for it
+    this.#putAside()
     this.set({ open: threadId, draft: (threadId === null && this.#waiting.shift()) || null })
     const thread = this.get().data?.threads.find(({ id }) => id === threadId)
     if (!thread) return

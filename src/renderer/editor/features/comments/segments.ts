@@ -24,7 +24,7 @@ export const MENTION = 'data-mention'
 const STYLE_OF: Record<string, InlineStyle> = {
   ...{ B: 'b', STRONG: 'b', I: 'i', EM: 'i', S: 's', STRIKE: 's', DEL: 's' },
 }
-const BLOCKS = new Set(['DIV', 'P'])
+const BLOCKS = new Set(['DIV', 'P', 'LI'])
 const LISTS: Record<string, 'ol' | 'ul'> = { OL: 'ol', UL: 'ul' }
 
 type Look = Omit<TextSegment, 't'>
@@ -36,24 +36,35 @@ export function readSegments(field: FieldNode): MessageSegment[] {
     all.push(...withoutLastBreaks(run))
     run = []
   }
-  for (const node of Array.from(field.childNodes)) {
-    const kind = LISTS[node.nodeName]
-    if (!kind) {
-      readInline(node, {}, run)
-      continue
+  const readLines = (nodes: FieldNode['childNodes']) => {
+    for (const node of Array.from(nodes)) {
+      const kind = LISTS[node.nodeName]
+      if (kind) {
+        endRun()
+        all.push({ styles: [kind] as ['ol'] | ['ul'], children: readItems(node) })
+      } else if (holdsList(node)) {
+        breakLine(run)
+        readLines(node.childNodes)
+      } else readInline(node, {}, run)
     }
-    endRun()
-    const items = Array.from(node.childNodes).filter(({ nodeName }) => nodeName !== '#text')
-    const children = items.map((item) => {
-      const inside: InlineSegment[] = []
-      for (const each of Array.from(item.childNodes)) readInline(each, {}, inside)
-      return { children: inside }
-    })
-    all.push({ styles: [kind] as ['ol'] | ['ul'], children })
   }
+  readLines(field.childNodes)
   endRun()
   return all
 }
+
+/** The browser puts each line but the first into a block, and a list that is made there with it. */
+const holdsList = ({ nodeName, childNodes }: FieldNode): boolean =>
+  BLOCKS.has(nodeName) && Array.from(childNodes).some((child) => child.nodeName in LISTS || holdsList(child))
+
+const readItems = ({ childNodes }: FieldNode) =>
+  Array.from(childNodes)
+    .filter(({ nodeName }) => nodeName !== '#text')
+    .map((item) => {
+      const children: InlineSegment[] = []
+      for (const each of Array.from(item.childNodes)) readInline(each, {}, children)
+      return { children }
+    })
 
 function withoutLastBreaks(run: readonly InlineSegment[]): readonly InlineSegment[] {
   const last = run.at(-1)
@@ -70,13 +81,18 @@ function readInline(node: FieldNode, look: Look, out: InlineSegment[]): void {
   if (person != null) return void out.push({ t: text, user_id: person })
   const { styles = [], link } = look
   if (nodeName === 'BR') return add(out, { t: '\n', ...(styles.length > 0 && { styles }) })
-  const last = out.at(-1)
-  if (BLOCKS.has(nodeName) && last && !last.t.endsWith('\n')) add(out, { t: '\n' })
+  if (BLOCKS.has(nodeName)) breakLine(out)
   const style = STYLE_OF[nodeName]
   const within = style && !styles.includes(style) ? [...styles, style] : styles
   const target = nodeName === 'A' ? node.getAttribute?.('href') : link
   const inner = { ...(within.length > 0 && { styles: within }), ...(target && { link: target }) }
   for (const child of Array.from(node.childNodes)) readInline(child, inner, out)
+}
+
+/** Blocks begin a line of their own. */
+function breakLine(out: InlineSegment[]): void {
+  const last = out.at(-1)
+  if (last && !last.t.endsWith('\n')) add(out, { t: '\n' })
 }
 
 function add(out: InlineSegment[], segment: TextSegment): void {

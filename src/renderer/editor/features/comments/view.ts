@@ -5,6 +5,7 @@ import type {
   Mentionable,
   NewComment,
 } from '../../../../shared/comments/records.ts'
+import { searchKey } from '../../../../shared/store/browse.ts'
 import { keepRecord, keptRecord } from '../../../kept.ts'
 
 export type CommentSort = 'date' | 'recent' | 'unread'
@@ -60,7 +61,7 @@ export function listedThreads(view: CommentsView, currentPage: string): CommentT
   const { data, showResolved, onlyPage, onlyMine, sort } = view
   if (!data) return []
   const { id, email } = data.me
-  const wanted = view.search.trim().toLowerCase()
+  const wanted = searchKey(view.search.trim())
   const isMine = ({ comments }: CommentThread) =>
     comments.some(
       ({ user, mentions }) =>
@@ -68,8 +69,7 @@ export function listedThreads(view: CommentsView, currentPage: string): CommentT
     )
   const isFound = ({ comments }: CommentThread) =>
     comments.some(
-      ({ message, user }) =>
-        message.toLowerCase().includes(wanted) || user.name.toLowerCase().includes(wanted),
+      ({ message, user }) => searchKey(message).includes(wanted) || searchKey(user.name).includes(wanted),
     )
   const timeOf = ({ comments }: CommentThread) =>
     (sort === 'recent' ? comments.at(-1) : comments[0])?.createdAt ?? 0

@@ -190,7 +190,13 @@ export class Finder {
     this.#changes = new Set()
     const there = new Set(this.ed.store.pages.map(({ guid }) => guid))
     for (const [page, { read }] of this.#pages)
-      if (!there.has(page) || !changes || !read || changes.has(page) || read.some(({ id }) => changes.has(id)))
+      if (
+        !there.has(page) ||
+        !changes ||
+        !read ||
+        changes.has(page) ||
+        read.some(({ id }) => changes.has(id))
+      )
         this.#pages.delete(page)
   }
 
