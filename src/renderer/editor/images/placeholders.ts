@@ -21,10 +21,11 @@ export function completePictures(ed: EditorController): () => void {
   const tried = new Set<string>()
   let made: Placeholder[] = []
   let cancel: (() => void) | null = null
+  let deriving = false
   let ended = false
 
   const later = (ms = 0) => {
-    if (cancel || ended) return
+    if (cancel || deriving || ended) return
     if (ms > 0) {
       const timer = setTimeout(go, ms)
       cancel = () => clearTimeout(timer)
@@ -38,9 +39,11 @@ export function completePictures(ed: EditorController): () => void {
     if (hash === undefined) return write()
     lacking.delete(hash)
     tried.add(hash)
+    deriving = true
     derive(hash)
       .catch(() => null)
       .then((found) => {
+        deriving = false
         if (found) made.push(found)
         later()
       })

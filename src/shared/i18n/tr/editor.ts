@@ -19,6 +19,7 @@ export const editor: Catalogue = {
   'Something went wrong. Try again.': 'Bir şeyler ters gitti. Yeniden dene.',
   'Copied as PNG': 'PNG olarak kopyalandı',
   'Copied as SVG': 'SVG olarak kopyalandı',
+  'Copying code…': 'Kod kopyalanıyor…',
   "Couldn't copy": 'Kopyalanamadı',
   "Couldn't copy as PNG": 'PNG olarak kopyalanamadı',
   "Couldn't copy as SVG": 'SVG olarak kopyalanamadı',

@@ -88,8 +88,11 @@ export async function copyAsText(ed: EditorController): Promise<void> {
   if (words) await copyText(words)
 }
 
-export const copyText = async (text: string) =>
-  tell(await writeText(text), t('Copied to clipboard'), t("Couldn't copy"))
+export async function copyText(text: string): Promise<void> {
+  const action = { label: t('Retry'), onAction: () => void copyText(text) }
+  if (await writeText(text)) showToast({ message: t('Copied to clipboard') })
+  else showToast({ kind: 'error', message: t("Couldn't copy"), action })
+}
 
 const writeText = (text: string): Promise<boolean> =>
   navigator.clipboard.writeText(text).then(

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { codeOf } from './copy-code.ts'
 
-test('code of a frame, with all that shows in it, in each language', () => {
+test('code of a frame, with all that shows in it, in each language', async () => {
   const engine = testEngine(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', name: 'Card */ body { }' }),
@@ -11,12 +11,12 @@ test('code of a frame, with all that shows in it, in each language', () => {
       layer('1:4', '1:1', '"', { name: 'Shown' }),
     ),
   )
-  const all = codeOf(engine, ['1:1'], 'css-all')
+  const all = await codeOf(engine, ['1:1'], 'css-all')
   expect(all.match(/^\/\*.*/gm)).toEqual(['/* Card * / body { } */', '/* Shown */'])
   // who asks for a hidden layer gets it
-  expect(codeOf(engine, ['1:2'], 'css-all')).toMatch(/^\/\* Hidden \*\/\n/)
-  expect(codeOf(engine, ['1:1'], 'css')).toContain('width: 100px;')
-  expect(codeOf(engine, ['1:1'], 'ios')).toContain('.frame(')
-  expect(codeOf(engine, ['1:1'], 'android')).toContain('Modifier')
-  expect(codeOf(engine, ['9:9'], 'css')).toBe('')
+  expect(await codeOf(engine, ['1:2'], 'css-all')).toMatch(/^\/\* Hidden \*\/\n/)
+  expect(await codeOf(engine, ['1:1'], 'css')).toContain('width: 100px;')
+  expect(await codeOf(engine, ['1:1'], 'ios')).toContain('.frame(')
+  expect(await codeOf(engine, ['1:1'], 'android')).toContain('Modifier')
+  expect(await codeOf(engine, ['9:9'], 'css')).toBe('')
 })

@@ -1,7 +1,10 @@
 import { codeSections, sectionsText } from '../../../../shared/dev/code.ts'
 import type { CodeLanguage } from '../../../../shared/dev/inspection.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
+import { sliced } from '../../session/idle.ts'
 import { copyText, mayCopy } from './copy-as.ts'
 
 export type CodeFormat = 'css' | 'css-all' | 'ios' | 'android'
@@ -13,28 +16,50 @@ const LANGUAGES: Readonly<Record<CodeFormat, CodeLanguage>> = {
   android: 'compose',
 }
 
+/** Whoever reads this knows that something happens, in ms. */
+const SILENT_MS = 400
+
 /** The layers' code, one after the other; with `css-all` that of all that shows in them too, each under its name. */
-export function codeOf(engine: ViewerEngine, layers: readonly string[], format: CodeFormat): string {
+export async function codeOf(
+  engine: ViewerEngine,
+  layers: readonly string[],
+  format: CodeFormat,
+  stopped = () => false,
+): Promise<string> {
   const doc = new ViewerDoc(engine)
   const all = format === 'css-all'
-  return (all ? layers.flatMap((layer) => withInner(doc, layer)) : layers)
-    .flatMap((layer) => {
-      const input = doc.inspect(layer)
-      const text = input && sectionsText(codeSections(input, LANGUAGES[format]))
-      if (!text) return []
-      // a name may hold what ends a comment
-      return all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text
-    })
-    .join('\n\n')
-}
-
-function withInner(doc: ViewerDoc, layer: string): string[] {
-  const inner = doc.assetNode(layer)?.children ?? []
-  return [layer, ...inner.filter((id) => doc.assetNode(id)?.visible).flatMap((id) => withInner(doc, id))]
+  const pause = sliced()
+  const found: string[] = []
+  // the next one last
+  const left = [...layers].reverse()
+  for (let layer = left.pop(); layer !== undefined; layer = left.pop()) {
+    await pause()
+    if (stopped()) return ''
+    const input = doc.inspect(layer)
+    const text = input && sectionsText(codeSections(input, LANGUAGES[format]))
+    // a name may hold what ends a comment
+    if (text) found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
+    if (!all) continue
+    const inner = doc.assetNode(layer)?.children ?? []
+    left.push(...inner.filter((id) => doc.assetNode(id)?.visible).reverse())
+  }
+  return found.join('\n\n')
 }
 
 export async function copyAsCode(ed: EditorController, format: CodeFormat): Promise<void> {
   if (!mayCopy(ed)) return
-  const text = codeOf(ed.engine, ed.selection, format)
-  if (text) await copyText(text)
+  let stopped = false
+  const toast = showToast({
+    message: t('Copying code…'),
+    spinner: true,
+    delay: SILENT_MS,
+    duration: 0,
+    action: { label: t('Cancel'), onAction: () => (stopped = true) },
+  })
+  try {
+    const text = await codeOf(ed.engine, ed.selection, format, () => stopped || ed.engine.destroyed)
+    if (text) await copyText(text)
+  } finally {
+    dismissToast(toast)
+  }
 }

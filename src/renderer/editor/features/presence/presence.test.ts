@@ -192,6 +192,19 @@ test('pointers glide, rest, and are drawn only when something moved', async () =
   expect(frames()).toEqual([])
 })
 
+test('pointers that move disturb neither the screens that show people nor whoever follows them', async () => {
+  const { presence, shown, hear } = await join([peer(2, 'Ann'), peer(3, 'Bo')])
+  presence.follow(2)
+  const before = presence.get()
+  expect(shown).toHaveLength(1)
+  hear({ peers: [peer(2, 'Ann', { cursor: { x: 5, y: 5 } }), peer(3, 'Bo', { cursor: { x: 6, y: 6 } })] })
+  expect(presence.get()).toBe(before)
+  const view = { ...VIEW, zoom: 2 }
+  hear({ peers: [peer(2, 'Ann', { view }), peer(3, 'Bo')] })
+  expect(presence.get().peers[1]).toBe(before.peers[1])
+  expect([shown.length, shown[1]]).toEqual([2, ['0:1', view]])
+})
+
 test('an organisation can forbid the chat and the call while they are open', async () => {
   const { presence, sent, hear } = await join()
   presence.setChat('one\ntwo\nthree')

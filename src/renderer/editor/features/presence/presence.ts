@@ -1,5 +1,6 @@
 import type { Peer } from '../../../../../engine/index.ts'
 import type { RoomPeer, RoomPolicy, RoomRole } from '../../../../shared/cloud/room.ts'
+import { sameValue } from '../../../../shared/document/index.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { Store } from '../../controller/store.ts'
 import { AudioCall, type AudioDevices, type AudioState } from './audio-call.ts'
@@ -65,6 +66,7 @@ export interface PresenceScreen {
 }
 
 export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me'>> {
+  /** Without their pointers, which never rest: the canvas alone shows those. A person in whom nothing changed stays the same object. */
   peers: readonly PresencePerson[]
   /** 0 without a connection. */
   me: number
@@ -294,7 +296,6 @@ export class Presence {
     if (!this.audioAllowed) this.audio.leave()
     this.#refresh()
     if (room.shared) this.changed()
-    if (this.get().following) this.followNow()
   }
 
   #refresh(): void {
@@ -307,10 +308,24 @@ export class Presence {
       if (!kept.has(who) && end > now) kept.set(who, { person, until: end })
     }
     this.#kept = kept
-    const peers = [...kept.values()].map(({ person }) => person)
-    this.#cursors.hear(peers, now)
+    const people = [...kept.values()].map(({ person }) => person)
+    this.#cursors.hear(people, now)
+    const peers = this.#withoutPointers(people)
     this.#watch(peopleChanged(this.#watching, peers, now, this.screen.followsSpotlight()), peers)
     this.#connect()
+  }
+
+  #withoutPointers(people: readonly PresencePerson[]): readonly PresencePerson[] {
+    const before = this.get().peers
+    const known = new Map(before.map((person) => [person.who, person]))
+    const peers = people.map((person) => {
+      const { presence } = person
+      return asBefore(known.get(person.who), {
+        ...person,
+        presence: presence && { ...presence, cursor: null },
+      })
+    })
+    return peers.length === before.length && peers.every((person, i) => person === before[i]) ? before : peers
   }
 
   #watch(watching: Watching, peers = this.get().peers): void {
@@ -333,7 +348,7 @@ export class Presence {
     this.#wake()
     this.changed()
     const { following } = this.get()
-    if (following && following.who !== before?.who) this.followNow()
+    if (following && (following.who !== before?.who || looksElsewhere(following, before))) this.followNow()
   }
 
   /** For the next moment at which something happens by itself. */
@@ -371,4 +386,8 @@ export class Presence {
 }
 
 /** The old object where nothing in it changed: screens compare them by identity. */
-const asBefore = <T>(old: T, next: T): T => (JSON.stringify(old) === JSON.stringify(next) ? old : next)
+const asBefore = <T>(old: T | undefined, next: T): T =>
+  old !== undefined && sameValue(old, next) ? old : next
+
+const looksElsewhere = ({ presence: now }: PresencePerson, { presence: then }: PresencePerson) =>
+  now?.page !== then?.page || !sameValue(now?.view, then?.view)

@@ -37,6 +37,7 @@ function output() {
     state: 'running',
     destination: node,
     resume: async () => {},
+    close: async () => {},
     createGain: () => ({ ...node }),
     createBufferSource: () => ({ ...node, start: (...args: number[]) => started.push(args) }),
     decodeAudioData: async (bytes: ArrayBuffer) => {
@@ -110,4 +111,25 @@ test('sound begins again only when it and the picture part', async () => {
   expect(player.masterMs()).toBeNull()
   player.follow(0)
   expect(started).toHaveLength(2)
+})
+
+test('a track is heard again once it is unmuted, and one late sound does not wait for another that never comes', async () => {
+  const { started, open } = output()
+  const bytes = async (id: string) => new Uint8Array(id === 'bad' ? 0 : 4)
+  const library = new AudioLibrary({ bytes, open })
+  const player = new AudioPlayer(library)
+  const both = sounds({ audio: [clip({ mediaHash: 'bad' }), clip()] })
+  player.setModel(both)
+  player.start(0)
+  await library.loadAll(both)
+  player.follow(0)
+  expect(started).toEqual([[2.02, 1, 3]])
+  player.setModel({ ...both, audioTracks: [{ id: 'row', name: '', mute: true, gain: 1 }] })
+  player.follow(2 * S)
+  expect([started.length, player.playedUs()]).toEqual([1, 2 * S])
+  player.setModel({ ...both })
+  expect(started.slice(1)).toEqual([[0.02, 1, 3]])
+
+  library.dispose()
+  expect(library.context()).toBeNull()
 })

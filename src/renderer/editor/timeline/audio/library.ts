@@ -20,6 +20,7 @@ export class AudioLibrary {
   readonly #listeners = new Set<() => void>()
   #output: AudioContext | null = null
   #version = 0
+  #disposed = false
 
   constructor(sources: AudioSources) {
     this.#sources = sources
@@ -27,6 +28,7 @@ export class AudioLibrary {
 
   /** Null where nothing can be heard. */
   context(): AudioContext | null {
+    if (this.#disposed) return null
     try {
       const open = this.#sources.open ?? (() => new AudioContext({ latencyHint: 'interactive' }))
       this.#output ??= open()
@@ -114,6 +116,7 @@ export class AudioLibrary {
   getVersion = (): number => this.#version
 
   dispose(): void {
+    this.#disposed = true
     void this.#output?.close().catch(() => {})
     this.#output = null
   }

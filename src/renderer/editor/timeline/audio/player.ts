@@ -11,9 +11,12 @@ export class AudioPlayer {
   readonly #library: Pick<AudioLibrary, 'context' | 'buffer' | 'loadAll'>
   #sources: AudioBufferSourceNode[] = []
   #model: Sounds | null = null
+  /** The picture plays. */
+  #playing = false
+  /** Something can be heard of it. */
   #running = false
-  /** Some sounds weren't there yet when it started. */
-  #missing = false
+  /** Sounds that weren't there yet when it started. */
+  #missing: string[] = []
   /** The timeline's time, and when on the output's clock it is heard. */
   #startUs = 0
   #startOutput = 0
@@ -27,21 +30,22 @@ export class AudioPlayer {
     const played = this.playedUs()
     this.#model = model
     if (model?.audio.length) void this.#library.loadAll(model)
-    if (this.#running) this.start(played)
+    if (this.#playing) this.start(played)
   }
 
   start(timeUs: number): void {
-    this.stop()
+    this.#silence()
+    this.#playing = true
+    this.#startUs = timeUs
     const model = this.#model
     const output = isAudible(model) ? this.#library.context() : null
     if (!output || !model) return
     // refused until the page was clicked, and playing begins with a click
     void output.resume().catch(() => {})
     this.#running = true
-    this.#startUs = timeUs
     this.#startOutput = output.currentTime + LEAD
     const spans = clipSpans(model, timeUs, model.durationUs)
-    this.#missing = spans.some(({ clip }) => !this.#library.buffer(clip.mediaHash))
+    this.#missing = spans.map(({ clip }) => clip.mediaHash).filter((sound) => !this.#library.buffer(sound))
     this.#sources = scheduleSpans(
       output,
       output.destination,
@@ -54,10 +58,14 @@ export class AudioPlayer {
 
   /** With each time that the picture shows. */
   follow(timeUs: number): void {
-    if (!this.#running) return
-    const complete =
-      this.#missing && this.#model?.audio.every(({ mediaHash }) => this.#library.buffer(mediaHash))
-    if (complete || Math.abs(this.playedUs() - timeUs) > MAX_DRIFT_US) this.start(timeUs)
+    if (!this.#playing) return
+    if (!this.#running) {
+      // whatever is heard next begins where the picture is then
+      this.#startUs = timeUs
+      return
+    }
+    const arrived = this.#missing.some((sound) => this.#library.buffer(sound))
+    if (arrived || Math.abs(this.playedUs() - timeUs) > MAX_DRIFT_US) this.start(timeUs)
   }
 
   playedUs(): number {
@@ -71,6 +79,11 @@ export class AudioPlayer {
   }
 
   stop(): void {
+    this.#playing = false
+    this.#silence()
+  }
+
+  #silence(): void {
     for (const source of this.#sources) {
       try {
         source.stop()
