@@ -98,7 +98,10 @@ export function convertFigMessage(
     report.count(report.droppedFields, `Message.${name}`)
   }
   const repointed = repoint(message.nodeChanges!, ours, properties, report)
-  message.nodeChanges = withoutOrphans(adoptSlotContent(repointed, report), message, options, report)
+  const placed = adoptSlotContent(repointed, report)
+  // a copied look is a node by itself
+  message.nodeChanges =
+    message.type === 'STYLE' ? placed : withoutOrphans(placed, message, options, report)
   report.nodesOut = message.nodeChanges.length
   const hasDerived = message.nodeChanges.some((node) => node.derivedTextData || node.derivedSymbolData)
   if (options.keepDerived && hasDerived) message.derivedDataVersion = VUZIR_DERIVED_DATA_VERSION

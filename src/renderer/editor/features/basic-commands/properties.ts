@@ -4,13 +4,24 @@ import {
   decodePropertiesClipboard,
   encodePropertiesClipboard,
   plainLook,
+  type ReadFlavour,
+  readClipboard,
+  type VuzirPasteReport,
 } from '../../../../shared/clipboard/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { type EngineNodeChange, SHAPE_PROPERTIES, TEXT_PROPERTIES } from '../../../../shared/schema/index.ts'
+import {
+  decodeMessage,
+  type EngineNodeChange,
+  nodeToEngine,
+  SHAPE_PROPERTIES,
+  TEXT_PROPERTIES,
+} from '../../../../shared/schema/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { clipboardOf } from '../../clipboard.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fileKeyOf } from '../../links/follow.ts'
+import { bytesOf } from '../clipboard/payload.ts'
+import { afterVuzirPaste } from '../vuzir-images/bring.ts'
 
 /** How a layer looks, without what it is and where it lies. */
 type Look = Partial<EngineNodeChange> & Pick<EngineNodeChange, 'type'>
@@ -36,15 +47,35 @@ async function writeFormats(formats: Readonly<Record<string, string>>) {
   await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(items))])
 }
 
+interface FoundProperties extends CopiedProperties {
+  /** What they paint with, when they come from the other program */
+  report?: VuzirPasteReport
+}
+
+/** Copied properties in whatever schema they were written; null when there are none. */
+export async function propertiesOnClipboard(read: ReadFlavour): Promise<FoundProperties | null> {
+  const own = decodePropertiesClipboard(read)
+  if (own) return own
+  const payload = readClipboard(read, { properties: true })
+  if (payload?.kind !== 'archive') return null
+  const from: { report?: VuzirPasteReport } = {}
+  const bytes = await bytesOf(payload, (report) => {
+    from.report = report
+  })
+  const message = bytes && decodeMessage(bytes)
+  const node = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
+  return node ? { node: nodeToEngine(node), fileKey: message?.pasteFileKey, ...from } : null
+}
+
 /** Null when the clipboard holds something else, nothing when it can't be read. */
-async function readProperties(): Promise<CopiedProperties | null | undefined> {
+async function readProperties(): Promise<FoundProperties | null | undefined> {
   try {
     // cleaned markup would lose what holds the properties; nothing of it ever becomes part of the page
     const read = navigator.clipboard.read as (options: object) => Promise<ClipboardItem[]>
     for (const item of await read.call(navigator.clipboard, { unsanitized: ['text/html'] })) {
       if (!item.types.includes('text/html')) continue
       const html = await (await item.getType('text/html')).text()
-      const found = decodePropertiesClipboard((type) => (type === 'text/html' ? html : null))
+      const found = await propertiesOnClipboard((type) => (type === 'text/html' ? html : null))
       if (found) return found
     }
     return null
@@ -64,7 +95,7 @@ export async function pasteProperties(ed: EditorController): Promise<void> {
   if (ed.selection.length === 0) return
   const found = await readProperties()
   const look = found === undefined ? copied.get(ed) : found && lookFor(ed, found)
-  if (!look || ed.engine.destroyed) return
+  if (!look || !(await ed.whenFree())) return
   const layers: NodeRecord[] = ed.engine.readNodes(ed.selection, { fields: [] })
   if (layers.length === 0) return
   const refs = layers.map(({ guid }) => guid)
@@ -73,4 +104,5 @@ export async function pasteProperties(ed: EditorController): Promise<void> {
     ed.engine.setProps(refs, pick(look, SHAPE_PROPERTIES))
     if (look.type === 'TEXT' && texts.length > 0) ed.engine.setProps(texts, pick(look, TEXT_PROPERTIES))
   })
+  if (found?.report) void afterVuzirPaste(ed, { ...found.report, detached: 0 }).catch(reportError)
 }

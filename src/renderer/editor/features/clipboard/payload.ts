@@ -18,8 +18,8 @@ import { pasteEncoded } from './land.ts'
 /** Copied rows are a few paints or effects: a larger copy isn't read for them. */
 const MOST_ROW_BYTES = 2 ** 20
 
-/** The layers of a copy, of this application or of one that speaks its format. */
-async function bytesOf(
+/** The message of a copy, of this application or of one that speaks its format. */
+export async function bytesOf(
   payload: ClipboardPayload,
   onVuzir: (report: VuzirPasteReport) => void,
 ): Promise<Uint8Array | null> {
