@@ -2,6 +2,7 @@ import { apply, type Matrix, multiply, type Point } from '../../../shared/geomet
 import type { Subpath } from '../../../shared/look/network-blob.ts'
 import { bounds } from '../../../shared/svg/geometry.ts'
 import { deviceByName, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
+import { type Fade, faded, greysOf, holds, shownBox } from './fading.ts'
 import type { PdfFile } from './file.ts'
 import { skipInlineImage } from './inline-image.ts'
 import {
@@ -15,8 +16,8 @@ import {
   textOf,
 } from './lexer.ts'
 import { type ClipRecord, fmt, type Painted, rgbHex, toPathData } from './markup.ts'
-import { gradientMarkup } from './shading.ts'
-import { type GraphicsState, meanScale, type Paint, toMatrix } from './state.ts'
+import { type Gradient, gradientMarkup, gradientOf } from './shading.ts'
+import { type GraphicsState, initialState, meanScale, type Paint, toMatrix } from './state.ts'
 
 interface OpenSubpath extends Subpath {
   segs: Subpath['segs'][number][]
@@ -31,6 +32,12 @@ const MAX_DEPTH = 16
 
 const CAPS = ['', 'round', 'square']
 const JOINS = ['', 'round', 'bevel']
+
+/** What content would paint, for those who only ask */
+interface Shown {
+  subpaths: readonly Subpath[]
+  gs: GraphicsState
+}
 
 /** Draws what a page's content says: paths, their paints and clips. Text and images are counted. */
 export class Interpreter {
@@ -51,10 +58,15 @@ export class Interpreter {
   #resources: Entries | null = null
   readonly #spaces = new Map<PdfValue | undefined, PdfColorSpace>()
   readonly #decoded = new Map<PdfStream, Uint8Array | null>()
+  readonly #gradients = new Map<string, Gradient>()
+  readonly #tiles = new Map<PdfValue, { base: Matrix; paint: Paint }>()
+  /** Collects what would be painted, in place of the drawing */
+  readonly #asked: Shown[] | null
 
-  constructor(file: PdfFile, page: { w: number; h: number }) {
+  constructor(file: PdfFile, page: { w: number; h: number }, asked: Shown[] | null = null) {
     this.file = file
     this.page = page
+    this.#asked = asked
   }
 
   run(content: Uint8Array, resources: Entries | null, gs: GraphicsState): void {
@@ -220,17 +232,64 @@ export class Interpreter {
     if (dict.has('D')) gs.dash = file.numbers(file.array(dict.get('D'))[0])
     if (dict.has('ca')) gs.fillAlpha = file.num(dict.get('ca'), 1)
     if (dict.has('CA')) gs.strokeAlpha = file.num(dict.get('CA'), 1)
+    if (dict.has('SMask')) gs.fade = this.#fadeOf(file.dict(dict.get('SMask')))
+  }
+
+  #fadeOf(mask: Entries | null): Fade | null {
+    const { file } = this
+    const group = file.get(mask?.get('G'))
+    const turned = mask?.has('TR') && nameOf(file.get(mask.get('TR'))) !== 'Identity'
+    if (!isStream(group) || turned) return null
+    const shown = this.#ask((inner) => inner.#drawForm(group, initialState(this.#gs.ctm)))
+    if (!shown?.fill) return null
+    const kind = nameOf(file.get(mask?.get('S'))) === 'Alpha' ? 'Alpha' : 'Luminosity'
+    return { within: shown.within, greys: greysOf(shown.fill, shown.alpha, kind) }
+  }
+
+  /** The one box that some content paints; null when it paints anything else. */
+  #ask(draw: (inner: Interpreter) => void) {
+    const asked: Shown[] = []
+    const inner = new Interpreter(this.file, this.page, asked)
+    inner.depth = this.depth
+    inner.#resources = this.#resources
+    draw(inner)
+    const [first, ...others] = asked
+    const within = first && others.length === 0 && shownBox(first.subpaths, first.gs.clips)
+    if (!within) return null
+    const { fill, fillAlpha } = inner.#underFade(first.gs, first.subpaths, true, false)
+    const paint = fill && 'gradient' in fill ? inner.#gradients.get(fill.gradient) : fill
+    const alpha = first.gs.clips.reduce(
+      (all, clip) => ('opacity' in clip ? all * clip.opacity : all),
+      fillAlpha,
+    )
+    return { within, fill: paint, alpha }
+  }
+
+  #underFade(gs: GraphicsState, subpaths: readonly Subpath[], fill: boolean, stroke: boolean): GraphicsState {
+    const { fade } = gs
+    if (!fade || !holds(fade.within, subpaths, this.page)) return gs
+    const { greys } = fade
+    if (typeof greys === 'number')
+      return { ...gs, fillAlpha: gs.fillAlpha * greys, strokeAlpha: gs.strokeAlpha * greys }
+    const through = (paint: Paint | null): Paint | null => {
+      const given = paint && 'gradient' in paint ? this.#gradients.get(paint.gradient) : paint
+      const result = given && faded(given, greys)
+      return result ? { gradient: this.#defineGradient(result) } : paint
+    }
+    return { ...gs, fill: fill ? through(gs.fill) : null, stroke: stroke ? through(gs.stroke) : null }
   }
 
   #drawObject(value: PdfValue | undefined): void {
-    const { file } = this
     if (!isStream(value)) return
-    const kind = nameOf(file.get(value.dict.get('Subtype')))
+    const kind = nameOf(this.file.get(value.dict.get('Subtype')))
     if (kind === 'Image') this.skipped.images++
-    if (kind !== 'Form') return
+    if (kind === 'Form') this.#drawForm(value, { ...this.#gs })
+  }
+
+  #drawForm(value: PdfStream, gs: GraphicsState): void {
+    const { file } = this
     const content = this.#contentOf(value)
     if (!content) return
-    const gs = { ...this.#gs }
     const matrix = toMatrix(file.numbers(value.dict.get('Matrix')))
     if (matrix) gs.ctm = multiply(gs.ctm, matrix)
     gs.base = gs.ctm
@@ -345,18 +404,38 @@ export class Interpreter {
   pattern(name: string, resources: Entries | null, gs: GraphicsState): Paint | null {
     const dict = this.file.dict(this.file.dict(resources?.get('Pattern'))?.get(name))
     if (!dict) return null
-    if (this.file.num(dict.get('PatternType')) !== 2) return { rgb: MID_GREY }
     const matrix = toMatrix(this.file.numbers(dict.get('Matrix')))
-    const id = this.gradient(dict.get('Shading'), matrix ? multiply(gs.base, matrix) : gs.base)
+    const m = matrix ? multiply(gs.base, matrix) : gs.base
+    if (this.file.num(dict.get('PatternType')) !== 2)
+      return this.#tile(this.file.get(this.file.dict(resources?.get('Pattern'))?.get(name)), gs.base)
+    const id = this.gradient(dict.get('Shading'), m)
     return id ? { gradient: id } : { rgb: MID_GREY }
   }
 
+  /** Browsers write a gradient that fades as one large tile. What repeats has no paint here. */
+  #tile(tile: PdfValue | undefined, base: Matrix): Paint {
+    if (!isStream(tile) || this.file.num(tile.dict.get('PaintType'), 1) !== 1) return { rgb: MID_GREY }
+    const known = this.#tiles.get(tile)
+    if (known?.base === base) return known.paint
+    const shown = this.#ask((inner) => inner.#drawForm(tile, initialState(base)))
+    let paint: Paint = { rgb: MID_GREY }
+    if (shown?.fill && shown.alpha === 1) {
+      const { fill, within } = shown
+      paint = 'rgb' in fill ? { rgb: fill.rgb, within } : { gradient: this.#defineGradient(fill), within }
+    }
+    this.#tiles.set(tile, { base, paint })
+    return paint
+  }
+
   gradient(shading: PdfValue | undefined, m: Matrix): string | null {
-    const id = `g${this.nextId}`
-    const markup = gradientMarkup(this.file, shading, m, id)
-    if (!markup) return null
-    this.nextId++
-    this.#define(markup)
+    const gradient = gradientOf(this.file, shading, m)
+    return gradient && this.#defineGradient(gradient)
+  }
+
+  #defineGradient(gradient: Gradient): string {
+    const id = `g${this.nextId++}`
+    this.#gradients.set(id, gradient)
+    this.#define(gradientMarkup(gradient, id))
     return id
   }
 
@@ -367,12 +446,19 @@ export class Interpreter {
 
   emit(
     subpaths: readonly Subpath[],
-    gs: GraphicsState,
+    state: GraphicsState,
     fill: boolean,
     stroke: boolean,
     evenOdd: boolean,
   ): void {
     if (!fill && !stroke) return
+    if (this.#asked) {
+      // whoever asks wants to know of one plain area
+      this.#asked.push({ subpaths, gs: state }, ...(stroke ? [{ subpaths, gs: state }] : []))
+      return
+    }
+    const paintText = (paint: Paint | null) => this.#paintText(paint, subpaths)
+    const gs = this.#underFade(state, subpaths, fill, stroke)
     const attributes: string[] = []
     const write = (name: string, value: string | number) => attributes.push(`${name}="${value}"`)
     write('fill', fill ? paintText(gs.fill) : 'none')
@@ -394,9 +480,10 @@ export class Interpreter {
     this.paths++
     this.painted.push({ clips: gs.clips, el })
   }
-}
 
-function paintText(paint: Paint | null): string {
-  if (!paint) return '#000000'
-  return 'gradient' in paint ? `url(#${paint.gradient})` : rgbHex(paint.rgb)
+  #paintText(paint: Paint | null, subpaths: readonly Subpath[]): string {
+    if (!paint) return '#000000'
+    if (paint.within && !holds(paint.within, subpaths, this.page)) return rgbHex(MID_GREY)
+    return 'gradient' in paint ? `url(#${paint.gradient})` : rgbHex(paint.rgb)
+  }
 }

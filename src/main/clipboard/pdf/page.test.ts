@@ -77,6 +77,27 @@ it('turns shadings into gradients', () => {
   expect(offsets(ring)).toEqual(['0.25 #000000', '1 #ffffff'])
 })
 
+it('gives colours under a mask of greys their transparency back', () => {
+  const greys = axial(blend('1 1 1', '0 0 0'))
+  const fades = (mask: string, content = `/Fade gs 1 0 0 rg ${square} f`, more = greys) => {
+    const resources = `/ExtGState << /Fade << /SMask << /S /Luminosity /G 5 0 R >> >> >>
+      /Pattern << /Run 6 0 R /Tile 7 0 R >>`
+    const tile = streamOf(`/Fade gs 0 0 1 rg 0 0 200 100 re f`, '/PatternType 1 /BBox [0 0 200 100]')
+    const group = streamOf(mask, '/Subtype /Form /BBox [0 0 200 100]')
+    return draw(pageOf(content, { resources }, group, more, tile)).svg
+  }
+  const whole = '/Pattern cs /Run scn 0 0 200 100 re f'
+  expect(fades(whole)).toContain(
+    'stop-color="#ff0000"/><stop offset="1" stop-color="#ff0000" stop-opacity="0"/>',
+  )
+  expect(fades(whole, `/Fade gs /Pattern cs /Run scn ${square} f`)).toContain('"#000000" stop-opacity="0"')
+  expect(fades(whole, `/Pattern cs /Tile scn ${square} f`)).toContain('"#0000ff" stop-opacity="0"')
+  expect(fades('.5 g 0 0 200 100 re f')).toContain('fill="#ff0000" fill-opacity="0.5"')
+  // a mask with a shape of its own is passed over
+  expect(body(fades('1 g 0 0 m 9 9 l 0 9 l f'))).toContain('fill="#ff0000"/>')
+  expect(body(fades('1 g 0 0 15 15 re f'))).toContain('fill="#ff0000"/>')
+})
+
 it('reads colours from samples and programs', () => {
   const space = (tint: string) =>
     body(

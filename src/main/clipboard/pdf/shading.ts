@@ -4,7 +4,7 @@ import { resolveColorSpace } from './colors.ts'
 import type { PdfFile } from './file.ts'
 import { makeFunction } from './functions.ts'
 import type { Entries, PdfValue } from './lexer.ts'
-import { matText, rgbHex } from './markup.ts'
+import { fmt, matText, rgbHex } from './markup.ts'
 
 const AXIAL = 2
 const RADIAL = 3
@@ -13,13 +13,25 @@ const STEPS = 16
 /** How far two colours lie apart, at least, where a gradient jumps between them */
 const JUMP = 0.01
 
-/** The definition of a gradient, in user space; null for a shading that none can show. */
-export function gradientMarkup(
-  file: PdfFile,
-  shading: PdfValue | undefined,
-  m: Matrix,
-  id: string,
-): string | null {
+export interface Stop {
+  /** From 0 to 1 */
+  offset: number
+  rgb: Triple
+  /** Opaque without it */
+  alpha?: number
+}
+
+export interface Gradient {
+  radial: boolean
+  /** Both ends of its line, or its centre and radius */
+  coords: readonly [number, number, number, number?]
+  /** From the space of its coordinates to the drawing's */
+  m: Matrix
+  stops: readonly Stop[]
+}
+
+/** A shading as a gradient; null when none can show it. */
+export function gradientOf(file: PdfFile, shading: PdfValue | undefined, m: Matrix): Gradient | null {
   const dict = file.dict(shading)
   const type = file.num(dict?.get('ShadingType'))
   if (!dict || (type !== AXIAL && type !== RADIAL)) return null
@@ -31,27 +43,35 @@ export function gradientMarkup(
   const [r0, r1] = [coords[2] ?? 0, coords[5] ?? 0]
   const inner = type === RADIAL && r1 > 0 ? r0 / r1 : 0
 
-  const stop = (t: number, color: Triple) => {
+  const stop = (t: number, rgb: Triple): Stop => {
     const share = t1 === t0 ? 0 : (t - t0) / (t1 - t0)
-    const offset = Math.min(1, Math.max(0, inner + share * (1 - inner)))
-    return `<stop offset="${Number(offset.toFixed(6))}" stop-color="${rgbHex(color)}"/>`
+    return { offset: Math.min(1, Math.max(0, inner + share * (1 - inner))), rgb }
   }
   const rgbAt = (t: number) => space.toRgb(colorAt([t]))
-  const stops = parametersOf(file, dict, t0, t1).map((t, i, all) => {
+  const stops = parametersOf(file, dict, t0, t1).flatMap((t, i, all) => {
     const color = rgbAt(t)
-    if (i === 0 || i === all.length - 1) return stop(t, color)
+    if (i === 0 || i === all.length - 1) return [stop(t, color)]
     // where two runs meet with different colours, the first needs its own end
     const before = rgbAt(t - (t1 - t0) * 1e-6)
     const jumps = before.some((channel, at) => Math.abs(channel - color[at]) > JUMP)
-    return (jumps ? stop(t, before) : '') + stop(t, color)
+    return jumps ? [stop(t, before), stop(t, color)] : [stop(t, color)]
   })
 
   const [x1 = 0, y1 = 0, x2 = 1, y2 = 0] = coords
-  const rest = `gradientTransform="${matText(m)}">${stops.join('')}`
-  const exact = (value: number) => Number(value.toPrecision(9))
   return type === AXIAL
-    ? `<linearGradient id="${id}" gradientUnits="userSpaceOnUse" x1="${exact(x1)}" y1="${exact(y1)}" x2="${exact(x2)}" y2="${exact(y2)}" ${rest}</linearGradient>`
-    : `<radialGradient id="${id}" gradientUnits="userSpaceOnUse" cx="${exact(coords[3] ?? 0)}" cy="${exact(coords[4] ?? 0)}" r="${exact(r1)}" ${rest}</radialGradient>`
+    ? { radial: false, coords: [x1, y1, x2, y2], m, stops }
+    : { radial: true, coords: [coords[3] ?? 0, coords[4] ?? 0, r1], m, stops }
+}
+
+export function gradientMarkup({ radial, coords, m, stops }: Gradient, id: string): string {
+  const names = radial ? ['cx', 'cy', 'r'] : ['x1', 'y1', 'x2', 'y2']
+  const places = names.map((name, i) => `${name}="${Number((coords[i] ?? 0).toPrecision(9))}"`).join(' ')
+  const parts = stops.map(({ offset, rgb, alpha = 1 }) => {
+    const faint = alpha < 1 ? ` stop-opacity="${fmt(alpha)}"` : ''
+    return `<stop offset="${Number(offset.toFixed(6))}" stop-color="${rgbHex(rgb)}"${faint}/>`
+  })
+  const element = radial ? 'radialGradient' : 'linearGradient'
+  return `<${element} id="${id}" gradientUnits="userSpaceOnUse" ${places} gradientTransform="${matText(m)}">${parts.join('')}</${element}>`
 }
 
 /** Where the run of colours must be read so that straight runs between give it back. */

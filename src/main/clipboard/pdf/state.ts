@@ -1,9 +1,13 @@
 import type { Triple } from '../../../shared/design/color.ts'
 import { IDENTITY, type Matrix } from '../../../shared/geometry/matrix.ts'
 import { GRAY, type PdfColorSpace } from './colors.ts'
+import type { Box, Fade } from './fading.ts'
 import type { Around } from './markup.ts'
 
-export type Paint = { rgb: Triple } | { gradient: string }
+export type Paint = ({ rgb: Triple } | { gradient: string }) & {
+  /** A tile that stands alone: beyond it there would be others */
+  within?: Box
+}
 
 export interface GraphicsState {
   /** From user space to the drawing's */
@@ -24,6 +28,7 @@ export interface GraphicsState {
   dash: readonly number[]
   fillAlpha: number
   strokeAlpha: number
+  fade: Fade | null
   /** Replaced as a whole, never changed in place: saved states share it */
   clips: readonly Around[]
 }
@@ -44,6 +49,7 @@ export const initialState = (flip: Matrix = IDENTITY): GraphicsState => ({
   dash: [],
   fillAlpha: 1,
   strokeAlpha: 1,
+  fade: null,
   clips: [],
 })
 
