@@ -73,6 +73,9 @@ export interface LibraryVersion {
   assets: LibraryAsset[]
 }
 
+/** The detail's code when a publish left out the content of an asset that the library should have, but lost. */
+export const PAYLOAD_MISSING = 'payload_missing'
+
 export interface AssetMove {
   key: string
   fromLibraryFileKey: string

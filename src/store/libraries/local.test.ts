@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { encodeMessage } from '../../shared/schema/index.ts'
-import type { PublishAsset, StoreRepositories } from '../../shared/store/index.ts'
+import { PAYLOAD_MISSING, type PublishAsset, type StoreRepositories } from '../../shared/store/index.ts'
 import { MemoryStore } from '../page/store.ts'
 import { LocalStore } from '../root.ts'
 
@@ -108,4 +108,34 @@ test.each(places)('a library %s is published, used, changed and forgotten', asyn
   await workspace.emptyTrash()
   expect(await libraries.getRecord(library)).toMatchObject({ status: 'deleted' })
   await expect(libraries.getVersion(library)).rejects.toThrow('is not a library')
+})
+
+test('a library whose files were damaged counts on, and takes its lost content back', async () => {
+  const workspaceDir = mkdtempSync(join(tmpdir(), 'libraries-'))
+  const open = () => LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+  let store = await open()
+  ends.push(async () => {
+    await store.shutdown()
+    rmSync(workspaceDir, { recursive: true })
+  })
+  const folder = await store.api({}).workspace.createFolder({ name: 'Systems' })
+  const { fileKey: library } = await store.api({}).workspace.createFile({ name: 'Kit', folderId: folder.id })
+  const publish = (...assets: PublishAsset[]) =>
+    store.api({}).libraries.publish({ libraryFileKey: library, assets })
+  await publish(asset('a', '1'))
+  await publish(asset('a', '2'))
+  await store.shutdown()
+
+  const at = join(workspaceDir, 'libraries', library)
+  writeFileSync(join(at, 'library.json'), '{"libraryFileKey":')
+  writeFileSync(join(at, 'assets', key('a'), `${key('2')}.kiwi`), 'cut')
+  store = await open()
+  const { libraries } = store.api({})
+  expect(await libraries.getRecord(library)).toMatchObject({ status: 'published', latestVersion: 2 })
+  const wants = [{ key: key('a'), versionHash: key('2') }]
+  await expect(libraries.getPayloads(library, wants)).rejects.toMatchObject({ code: 'corrupt' })
+  const { payload: _, ...bare } = asset('a', '2')
+  await expect(publish(bare)).rejects.toMatchObject({ detail: { code: PAYLOAD_MISSING } })
+  expect(await publish(asset('a', '2'))).toMatchObject({ version: 3 })
+  expect((await libraries.getPayloads(library, wants))[0]!.message).toEqual(message)
 })

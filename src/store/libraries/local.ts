@@ -16,6 +16,7 @@ import {
   libraryCounts,
   movedOutOf,
   movesOf,
+  PAYLOAD_MISSING,
   type PublishAsset,
   type PublishPreview,
   type PublishRequest,
@@ -227,7 +228,8 @@ export class LocalLibraries implements LibrariesRepository {
   ): Promise<LibraryAsset> {
     const { shelf, putBlob } = this.parts
     if (!(await shelf.hasPayload(key, asset))) {
-      if (!(asset.payload instanceof Uint8Array)) throw invalid(`asset ${asset.key} needs its payload`)
+      if (!(asset.payload instanceof Uint8Array))
+        throw new StoreError('invalid', `asset ${asset.key} needs its payload`, { code: PAYLOAD_MISSING })
       try {
         decodeMessage(asset.payload)
       } catch {

@@ -1,17 +1,22 @@
-import { access, readdir, rm } from 'node:fs/promises'
+import { access, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import {
   type AssetVersion,
   isLocalLibraryKey,
+  isStoreError,
   type LibraryRecord,
   type LibraryVersion,
+  libraryCounts,
 } from '../../shared/store/index.ts'
 import { atomicWrite, ensureDir, isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { currentMessageBytes, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
 import type { LibraryShelf } from './local.ts'
+
+/** What couldn't be read is kept beside its name, which is free for the same content. */
+const DAMAGED = '.damaged'
 
 /** Libraries in the workspace's folder: `library.json`, `versions/<n>.json`, `assets/<key>/<hash>.kiwi`. */
 export class DiskShelf implements LibraryShelf {
@@ -23,11 +28,41 @@ export class DiskShelf implements LibraryShelf {
   async load(log: Log): Promise<LibraryRecord[]> {
     const records: LibraryRecord[] = []
     for (const key of (await readdir(this.dir)).filter(isLocalLibraryKey)) {
-      const record = await readJsonOrNull<LibraryRecord>(join(this.dir, key, 'library.json'))
-      if (record?.libraryFileKey === key) records.push(record)
-      else log('warn', `library ${key} has no readable library.json`)
+      const kept = await readJsonOrNull<LibraryRecord>(join(this.dir, key, 'library.json'))
+      if (kept?.libraryFileKey === key) {
+        records.push(kept)
+        continue
+      }
+      const record = await this.#rebuilt(key)
+      log(
+        'warn',
+        `library ${key} has no readable library.json${record ? ': made anew from its versions' : ''}`,
+      )
+      if (record) records.push(record)
     }
     return records
+  }
+
+  /** Its versions say nearly all of it. Without a record the next publish would count from 1 and write over them. */
+  async #rebuilt(key: string): Promise<LibraryRecord | null> {
+    const names = await readdir(join(this.dir, key, 'versions')).catch(() => [])
+    const numbers = names.map((name) => Number.parseInt(name, 10)).filter((number) => number >= 1)
+    const read = await Promise.all(numbers.sort((a, b) => a - b).map((each) => this.readVersion(key, each)))
+    const versions = read.filter((each) => each !== null)
+    const last = versions.at(-1)
+    if (!last) return null
+    return {
+      libraryFileKey: key,
+      status: 'published',
+      latestVersion: last.version,
+      firstPublishedAt: versions[0]!.publishedAt,
+      lastPublishedAt: last.publishedAt,
+      counts: libraryCounts(last.assets),
+      movedIn: versions.flatMap(({ changes }) =>
+        changes.moved.filter((each) => each.toLibraryFileKey === key),
+      ),
+      _clk: {},
+    }
   }
 
   async #writeJson(path: string, value: unknown): Promise<void> {
@@ -64,7 +99,14 @@ export class DiskShelf implements LibraryShelf {
 
   async readPayload(library: string, asset: AssetVersion): Promise<Uint8Array | null> {
     if (!(await this.hasPayload(library, asset))) return null
-    return currentMessageBytes(await readSnapshotFile(this.#payload(library, asset)))
+    const path = this.#payload(library, asset)
+    try {
+      return currentMessageBytes(await readSnapshotFile(path))
+    } catch (error) {
+      if (isStoreError(error) && error.code === 'corrupt')
+        await rename(path, `${path}${DAMAGED}`).catch(() => {})
+      throw error
+    }
   }
 
   async writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void> {
@@ -102,9 +144,13 @@ export class DiskShelf implements LibraryShelf {
         for (const { thumbnail } of manifest.assets) if (thumbnail) refs.add(thumbnail.sha1)
       }
       for (const key of await list(library, 'assets')) {
-        for (const name of await list(library, 'assets', key)) {
+        const names = await list(library, 'assets', key)
+        for (const name of names) {
+          // published again since
+          if (name.endsWith(DAMAGED) && names.includes(name.slice(0, -DAMAGED.length))) continue
           const message = await this.readPayload(library, { key, versionHash: name.replace(/\.kiwi$/, '') })
-          for (const id of messageImageHashes(decodeMessage(message!))) refs.add(id)
+          if (!message) throw new Error(`asset ${key} of library ${library} can't be read`)
+          for (const id of messageImageHashes(decodeMessage(message))) refs.add(id)
         }
       }
     }

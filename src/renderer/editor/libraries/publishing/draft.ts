@@ -1,9 +1,10 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import type {
-  AssetDescription,
-  LibraryAsset,
-  LibraryVersion,
-  PublishPreview,
+import {
+  type AssetDescription,
+  isStoreError,
+  type LibraryAsset,
+  type LibraryVersion,
+  type PublishPreview,
 } from '../../../../shared/store/index.ts'
 import { LIMITS } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -30,6 +31,8 @@ export interface PublishDraft {
   /** What another library has taken over. */
   movedOut: { key: string; name: string; kind: string; asset: LibraryAsset | null; toName: string }[]
   previous: LibraryVersion | null
+  /** The latest version's number; 0 for a file that was never published. */
+  base: number
   /** Kept from publishing. */
   hidden: OwnAsset[]
 }
@@ -94,13 +97,19 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
 
 export const withoutPayload = ({ payload: _, status: __, ...asset }: DraftItem): AssetDescription => asset
 
+const nullIfMissing = (error: unknown): null => {
+  if (isStoreError(error) && error.code === 'not-found') return null
+  throw error
+}
+
 export async function draftPublish(ed: EditorController): Promise<PublishDraft> {
   const access = ed.source.libraries
   if (!access) throw unavailable()
   const { items, hidden } = await draftItems(ed)
   const record = await access.record(access.libraryKey)
   const live = record && record.status !== 'deleted' && record.latestVersion > 0
-  const previous = live ? await access.version(access.libraryKey) : null
+  // one that is lost for good must not keep the next from coming
+  const previous = live ? await access.version(access.libraryKey).catch(nullIfMissing) : null
   const preview = await access.previewPublish(items.map(withoutPayload))
   if (ed.engine.destroyed) throw unavailable()
   const created = new Set(preview.created.map(({ key }) => key))
@@ -122,6 +131,7 @@ export async function draftPublish(ed: EditorController): Promise<PublishDraft> 
     hidden,
     preview,
     previous,
+    base: previous?.version ?? (live ? record.latestVersion : 0),
     removed: preview.removed,
     moves: await Promise.all(
       nodes.flatMap((node) => {

@@ -1,5 +1,11 @@
 import { OK } from '../../../../../engine/index.ts'
-import type { AssetMove, LibraryVersion, PublishAsset } from '../../../../shared/store/index.ts'
+import {
+  type AssetMove,
+  isStoreError,
+  type LibraryVersion,
+  PAYLOAD_MISSING,
+  type PublishAsset,
+} from '../../../../shared/store/index.ts'
 import { componentsOf } from '../../components/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { sliced } from '../../session/idle.ts'
@@ -31,7 +37,7 @@ export async function publishLibrary(
 ): Promise<Published> {
   const access = ed.source.libraries
   if (!access) throw unavailable()
-  const { items, previous, removed, moves, movedOut } = draft
+  const { items, previous, base, removed, moves, movedOut } = draft
   const { chosen } = publishPlan(draft, selected)
   const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
   const gone = new Set(removed.map(({ key }) => key))
@@ -67,7 +73,7 @@ export async function publishLibrary(
   await Promise.all(pictures)
   for (const asset of removed) if (!selected.has(asset.key) && !shipped.has(asset.key)) assets.push(asset)
   onProgress(items.length, items.length)
-  const version = await access.publish({
+  const request = {
     description,
     assets,
     moves: moves.flatMap(({ item, from }): AssetMove[] =>
@@ -82,7 +88,16 @@ export async function publishLibrary(
           ]
         : [],
     ),
-    baseVersion: previous?.version ?? 0,
+    baseVersion: base,
+  }
+  const version = await access.publish(request).catch((error) => {
+    if (!lacksPayload(error)) throw error
+    // what the library lost, the file still has
+    const payloads = new Map(items.map(({ key, payload }) => [key, payload]))
+    const whole = assets.map((asset) =>
+      shipped.has(asset.key) ? { ...asset, payload: payloads.get(asset.key) } : asset,
+    )
+    return access.publish({ ...request, assets: whole })
   })
   const libraries = librariesOf(ed)
   libraries.notePublished(version.version)
@@ -96,6 +111,9 @@ export async function publishLibrary(
   void libraries.refresh()
   return { ...version, recorded }
 }
+
+const lacksPayload = (error: unknown) =>
+  isStoreError(error) && (error.detail as { code?: string } | undefined)?.code === PAYLOAD_MISSING
 
 /** Those that go out anew, and those that show one of them: a colour changes every button that has it. */
 function changedLooks(items: readonly DraftItem[], written: ReadonlySet<string>): ReadonlySet<string> {
