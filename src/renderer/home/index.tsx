@@ -6,10 +6,15 @@ import { useEffect, useState } from 'react'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
+import { SettingsHost } from '../settings/SettingsHost.tsx'
+import { openSettings } from '../settings/state.ts'
 import { START } from './browser.ts'
 import { loadWorkspaceData } from './data.ts'
 import { FileBrowser, Waiting } from './FileBrowser.tsx'
 import { errorText } from './messages.ts'
+import { slots } from './slots.ts'
+
+slots.openSettings = openSettings
 
 export default function FilesApp() {
   useThemeRoot()
@@ -51,6 +56,7 @@ function Home() {
       ) : (
         <Waiting />
       )}
+      <SettingsHost />
       <TooltipManager />
       <ToastHost />
     </>

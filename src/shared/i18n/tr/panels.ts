@@ -264,6 +264,18 @@ export const panels: Catalogue = {
   'Something went wrong while talking to Vuzir. Try again.':
     'Vuzir ile iletişimde bir sorun oldu. Yeniden dene.',
   'Bring images from Vuzir': 'Görselleri Vuzir’den getir',
+  'Connect to Vuzir': 'Vuzir’e bağlan',
+  'Connect to Vuzir…': 'Vuzir’e bağlan…',
+  'Vuzir connection': 'Vuzir bağlantısı',
+  'Connected to Vuzir.': 'Vuzir’e bağlı.',
+  'Connected to Vuzir as {name}.': 'Vuzir’e {name} olarak bağlı.',
+  'Couldn’t disconnect from Vuzir': 'Vuzir bağlantısı kesilemedi',
+  'Replace token': 'Belirteci değiştir',
+  Disconnect: 'Bağlantıyı kes',
+  'Not connected. Connect your Vuzir account to bring images along when you paste layers from Vuzir.':
+    'Bağlı değil. Vuzir’den katman yapıştırırken görsellerin de gelmesi için Vuzir hesabını bağla.',
+  'Paste a personal access token that may read file content. Images of layers that you paste from Vuzir are fetched with it.':
+    'Dosya içeriğini okuyabilen bir kişisel erişim belirteci yapıştır. Vuzir’den yapıştırdığın katmanların görselleri onunla getirilir.',
   Done: 'Bitti',
   Connect: 'Bağlan',
   '{done} of {total} images': '{done} / {total} görsel',

@@ -1,12 +1,13 @@
 import type { VuzirPasteReport } from '../../../../shared/clipboard/index.ts'
 import { mapValue } from '../../../../shared/document/index.ts'
-import { t, tp } from '../../../../shared/i18n/index.ts'
+import { tp } from '../../../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage, MODEL, type NodeChange } from '../../../../shared/schema/index.ts'
 import type { VuzirErrorCode, VuzirFailure, VuzirImages } from '../../../../shared/vuzir/calls.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
+import { type VuzirClient, vuzirClient } from '../../../vuzir/client.ts'
+import { type BringOutcome, outcomeText, type PendingImages, vuzirErrorText } from '../../../vuzir/outcome.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { sniffImageMime } from '../../images/import.ts'
-import { type Progress, type VuzirClient, vuzirClient } from './client.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -14,11 +15,6 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-export type BringOutcome = { ok: true; brought: number; missing: number } | VuzirFailure
-export interface PendingImages {
-  count: number
-  run(onProgress?: Progress): Promise<BringOutcome>
-}
 export interface ConnectPrompt {
   client: VuzirClient
   pending: PendingImages
@@ -96,37 +92,6 @@ export async function bringPastedVuzirImages(
 function outcomeToast(outcome: BringOutcome, web: boolean): void {
   if (outcome.ok) showToast({ message: outcomeText(outcome), kind: outcome.missing ? 'default' : 'success' })
   else showToast({ message: vuzirErrorText(outcome.error, web), kind: 'error' })
-}
-
-export const outcomeText = ({ brought, missing }: { brought: number; missing: number }): string =>
-  missing > 0
-    ? tp(missing, '{n} image wasn’t found in the Vuzir file.', '{n} images weren’t found in the Vuzir file.')
-    : tp(brought, 'Brought {n} image from Vuzir', 'Brought {n} images from Vuzir')
-
-export function vuzirErrorText(error: VuzirErrorCode, web: boolean): string {
-  switch (error) {
-    case 'invalid-token':
-    case 'no-token':
-      return t('Vuzir didn’t accept this token. Check that you copied all of it, or generate a new one.')
-    case 'expired':
-      return t('This token has expired. Generate a new one in Vuzir and paste it here.')
-    case 'no-access':
-      return t(
-        'This token can’t read the file you copied from. Make sure you can open that file in Vuzir, and that the token’s File content scope is set to Read-only.',
-      )
-    case 'not-found':
-      return t('Vuzir couldn’t find the file you copied from. You need access to that file in Vuzir.')
-    case 'rate-limited':
-      return t('Vuzir is receiving too many requests right now. Wait a minute and try again.')
-    case 'offline':
-      return web
-        ? t(
-            'Couldn’t reach Vuzir from the browser. Check your connection, or use the desktop app, which can always reach Vuzir.',
-          )
-        : t('Couldn’t reach Vuzir. Check your internet connection and try again.')
-    default:
-      return t('Something went wrong while talking to Vuzir. Try again.')
-  }
 }
 
 /** Keeps the pictures in the file; answers how many. */

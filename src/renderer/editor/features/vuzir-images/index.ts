@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { VuzirImagesHost } from './VuzirConnectDialog.tsx'
+import { VuzirImagesHost } from './VuzirImagesHost.tsx'
 
 export const feature: Feature = { places: { 'over.vuzir-images': VuzirImagesHost } }

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { decodeMessage } from '../../../../shared/schema/index.ts'
 import { currentToast, dismissToast } from '../../../design/index.ts'
+import { webVuzirClient } from '../../../vuzir/client.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { memoryImageStore } from '../../source/image-store.ts'
 import { bringPastedVuzirImages, type ConnectPrompt } from './bring.ts'
-import { webVuzirClient } from './client.ts'
 
 const [found, lost] = ['a'.repeat(40), 'b'.repeat(40)]
 const PNG = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 0, 0, 0, 0])

@@ -1,24 +1,32 @@
 import { useEffect, useRef, useState } from 'react'
-import { failureText } from '../../../../shared/store/index.ts'
-import type { VuzirErrorCode, VuzirUser } from '../../../../shared/vuzir/calls.ts'
-import { Button, Dialog, TextInput, useT } from '../../../design/index.ts'
-import { useEditor, useUi } from '../../controller/hooks.ts'
-import { type BringOutcome, type ConnectPrompt, outcomeText, vuzirErrorText } from './bring.ts'
-import './vuzir-images.css'
-
-export function VuzirImagesHost() {
-  const ed = useEditor()
-  const prompt = useUi((ui) => ui.vuzirConnect)
-  return prompt && <VuzirConnectDialog {...prompt} onClose={() => ed.ui.set({ vuzirConnect: null })} />
-}
+import { failureText } from '../../shared/store/index.ts'
+import type { VuzirErrorCode, VuzirUser } from '../../shared/vuzir/calls.ts'
+import { Button, Dialog, TextInput, useT } from '../design/index.ts'
+import type { VuzirClient } from './client.ts'
+import {
+  type BringOutcome,
+  connectedText,
+  outcomeText,
+  type PendingImages,
+  vuzirErrorText,
+} from './outcome.ts'
+import './connect-dialog.css'
 
 type Phase =
   | { name: 'form'; error?: string }
   | { name: 'checking' }
   | { name: 'fetching'; done: number; total: number }
-  | { name: 'done'; user: VuzirUser | null; outcome: BringOutcome }
+  | { name: 'done'; user: VuzirUser | null; outcome?: BringOutcome }
 
-function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt & { onClose: () => void }) {
+interface VuzirConnectDialogProps {
+  client: VuzirClient
+  /** What waits for the connection */
+  pending?: PendingImages
+  reason?: VuzirErrorCode
+  onClose: () => void
+}
+
+export function VuzirConnectDialog({ client, pending, reason, onClose }: VuzirConnectDialogProps) {
   const t = useT()
   const [token, setToken] = useState('')
   const web = client.kind === 'web'
@@ -46,6 +54,7 @@ function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt 
     if (!open.current || !answer) return
     if (!answer.ok) return setPhase(form(answer.error))
     setToken('')
+    if (!pending) return setPhase({ name: 'done', user: answer.value.user })
     setPhase({ name: 'fetching', done: 0, total: pending.count })
     const outcome = await pending.run(
       (done, total) => open.current && setPhase({ name: 'fetching', done, total }),
@@ -74,11 +83,21 @@ function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt 
       </>
     )
   return (
-    <Dialog open title={t('Bring images from Vuzir')} size="small" onClose={onClose} footer={footer}>
+    <Dialog
+      open
+      title={t(pending ? 'Bring images from Vuzir' : 'Connect to Vuzir')}
+      size="small"
+      onClose={onClose}
+      footer={footer}
+    >
       <div className="vuzir-images">
         {phase.name === 'done' ? (
           <p role="status">
-            {phase.outcome.ok ? outcomeText(phase.outcome) : vuzirErrorText(phase.outcome.error, web)}
+            {!phase.outcome
+              ? connectedText(phase.user)
+              : phase.outcome.ok
+                ? outcomeText(phase.outcome)
+                : vuzirErrorText(phase.outcome.error, web)}
           </p>
         ) : phase.name === 'fetching' ? (
           <p role="status">{t('{done} of {total} images', { done: phase.done, total: phase.total })}</p>
@@ -86,7 +105,9 @@ function VuzirConnectDialog({ client, pending, reason, onClose }: ConnectPrompt 
           <>
             <p>
               {t(
-                'Vuzir’s clipboard has no images. Paste a personal access token that may read file content, and they are fetched from the file you copied from.',
+                pending
+                  ? 'Vuzir’s clipboard has no images. Paste a personal access token that may read file content, and they are fetched from the file you copied from.'
+                  : 'Paste a personal access token that may read file content. Images of layers that you paste from Vuzir are fetched with it.',
               )}
             </p>
             <TextInput

@@ -1,12 +1,12 @@
-import type { VuzirCalls, VuzirImages, VuzirOutcome, VuzirUser } from '../../../../shared/vuzir/calls.ts'
+import type { VuzirCalls, VuzirImages, VuzirOutcome, VuzirUser } from '../../shared/vuzir/calls.ts'
 import {
   fetchVuzirImages,
   looksLikeVuzirToken,
   VUZIR_API,
   type VuzirService,
   vuzirMe,
-} from '../../../../shared/vuzir/rest.ts'
-import { editorBridge } from '../../route/adoption.ts'
+} from '../../shared/vuzir/rest.ts'
+import { desktopAs } from '../files/desktop.ts'
 
 export type Progress = (done: number, total: number) => void
 
@@ -19,16 +19,30 @@ export interface VuzirClient extends VuzirCalls {
   ): Promise<VuzirOutcome<VuzirImages>>
 }
 
+/** Heard when this page connects or disconnects. */
+const changes = new EventTarget()
+export function onVuzirChange(listener: () => void): () => void {
+  changes.addEventListener('change', listener)
+  return () => changes.removeEventListener('change', listener)
+}
+
+function told<T>(answer: T): T {
+  changes.dispatchEvent(new Event('change'))
+  return answer
+}
+
 /** The application keeps the token and makes the requests; without it the page does, for as long as its tab lives. */
 export function vuzirClient(): VuzirClient {
-  const calls = editorBridge()?.vuzir
+  const editor = desktopAs.editor()?.vuzir
+  const calls = editor ?? desktopAs.home()?.vuzir
   if (!calls) return webVuzirClient(sessionStorage)
   return {
     kind: 'desktop',
     status: () => calls.status(),
-    connect: (token) => calls.connect(token),
-    disconnect: () => calls.disconnect(),
-    images: (fileKey, hashes) => calls.images(fileKey, hashes),
+    connect: (token) => calls.connect(token).then(told),
+    disconnect: () => calls.disconnect().then(told),
+    images: async (fileKey, hashes) =>
+      editor ? editor.images(fileKey, hashes) : { ok: false, error: 'failed' },
   }
 }
 
@@ -68,14 +82,14 @@ export function webVuzirClient(
       try {
         storage.setItem(WEB_TOKEN_KEY, JSON.stringify(own))
       } catch {}
-      return { ok: true, value: { connected: true, user: me.value } }
+      return told({ ok: true, value: { connected: true, user: me.value } })
     },
     async disconnect() {
       own = null
       try {
         storage.removeItem(WEB_TOKEN_KEY)
       } catch {}
-      return AWAY
+      return told(AWAY)
     },
     async images(fileKey, hashes, onProgress) {
       const kept = read()

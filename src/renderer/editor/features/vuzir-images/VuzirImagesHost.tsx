@@ -1,0 +1,9 @@
+import { VuzirConnectDialog } from '../../../vuzir/ConnectDialog.tsx'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import './bring.ts'
+
+export function VuzirImagesHost() {
+  const ed = useEditor()
+  const prompt = useUi((ui) => ui.vuzirConnect)
+  return prompt && <VuzirConnectDialog {...prompt} onClose={() => ed.ui.set({ vuzirConnect: null })} />
+}

@@ -1,0 +1,5 @@
+import { VuzirConnection } from './VuzirConnection.tsx'
+
+export function AccountTab() {
+  return <VuzirConnection />
+}

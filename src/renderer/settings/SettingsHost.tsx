@@ -1,0 +1,73 @@
+import { type KeyboardEvent, useRef } from 'react'
+import { IconButton, Portal, Tabs, useFocusScope, useT } from '../design/index.ts'
+import { closeSettings, type SettingsTab, setSettingsTab, useSettingsState } from './state.ts'
+import { SETTINGS_TABS } from './tabs.ts'
+import './settings.css'
+
+/** Once in every page. */
+export function SettingsHost() {
+  const { open, tab } = useSettingsState()
+  return open && <SettingsModal tab={tab} onTab={setSettingsTab} onClose={closeSettings} />
+}
+
+interface SettingsModalProps {
+  tab: SettingsTab
+  onTab: (tab: SettingsTab) => void
+  onClose: () => void
+}
+
+function SettingsModal({ tab, onTab, onClose }: SettingsModalProps) {
+  const t = useT()
+  const panel = useRef<HTMLDivElement>(null)
+  useFocusScope(panel, { trap: true, initialFocus: panel })
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    // a dialog opened from here sends its keys here too, though it stands elsewhere
+    if (event.key !== 'Escape' || event.defaultPrevented || !panel.current?.contains(event.target as Node))
+      return
+    event.stopPropagation()
+    onClose()
+  }
+  const Page = SETTINGS_TABS.find(({ id }) => id === tab)?.page
+  return (
+    <Portal>
+      <div className="ds-scrim" onPointerDown={(event) => event.target === event.currentTarget && onClose()}>
+        <div
+          ref={panel}
+          role="dialog"
+          aria-modal
+          aria-label={t('Settings')}
+          tabIndex={-1}
+          data-settings-modal=""
+          className="settings-modal"
+          onKeyDown={onKeyDown}
+        >
+          <header>
+            <Tabs
+              label={t('Settings')}
+              idBase="settings"
+              value={tab}
+              tabs={SETTINGS_TABS.map(({ id, label }) => ({ value: id, label: t(label) }))}
+              onChange={onTab}
+            />
+            <IconButton
+              icon="24.close.small"
+              label={t('Close')}
+              tooltip={false}
+              data-settings-close=""
+              onClick={onClose}
+            />
+          </header>
+          <div
+            role="tabpanel"
+            id={`settings-panel-${tab}`}
+            aria-labelledby={`settings-tab-${tab}`}
+            data-settings-panel={tab}
+            className="settings-panel"
+          >
+            {Page && <Page />}
+          </div>
+        </div>
+      </div>
+    </Portal>
+  )
+}
