@@ -100,8 +100,7 @@ export function convertFigMessage(
   const repointed = repoint(message.nodeChanges!, ours, properties, report)
   const placed = adoptSlotContent(repointed, report)
   // a copied look is a node by itself
-  message.nodeChanges =
-    message.type === 'STYLE' ? placed : withoutOrphans(placed, message, options, report)
+  message.nodeChanges = message.type === 'STYLE' ? placed : withoutOrphans(placed, message, options, report)
   report.nodesOut = message.nodeChanges.length
   const hasDerived = message.nodeChanges.some((node) => node.derivedTextData || node.derivedSymbolData)
   if (options.keepDerived && hasDerived) message.derivedDataVersion = VUZIR_DERIVED_DATA_VERSION
