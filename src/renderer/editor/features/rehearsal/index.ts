@@ -53,7 +53,8 @@ function attach(ed: EditorController): () => void {
     signal.addEventListener('abort', stop)
   }
   whenShown(() => {
-    const timer = setTimeout(start, AFTER_OPEN_MS)
+    // who only passes by on the way to another tab needs none of it
+    const timer = setTimeout(() => whenShown(start, signal), AFTER_OPEN_MS)
     signal.addEventListener('abort', () => clearTimeout(timer))
   }, signal)
   return () => ended.abort()
