@@ -304,9 +304,12 @@ export interface EngineEvents {
   REQUEST_INLINE_EDIT: Field & { field: string; value: number | string }
   REQUEST_RENAME: Field
   GRID_TRACKS: { frame: string; axis: string; tracks: number[]; edit?: boolean; [box: string]: unknown }
-  ANNOTATION_OPEN: { ref: string; index?: number; [position: string]: unknown }
-  MEASUREMENT_EDIT: { id: string; text?: string; action?: string; [position: string]: unknown }
-  DEV_STATUS: { ref: string; action?: string; [position: string]: unknown }
+  /** A note on a layer was pressed, or a layer with the tool for notes: `index` is -1 then. */
+  ANNOTATION_OPEN: Box & { ref: string; index: number }
+  /** A distance's label was pressed. */
+  MEASUREMENT_EDIT: Box & { id: string; text: string }
+  /** A design's status was pressed, its mark of changes, or the place where it gets one. */
+  DEV_STATUS: Box & { ref: string; action: 'status' | 'changed' | 'mark' }
   PROTOTYPE_CONNECTED: { refs: string[] }
   /** `label`: the link's middle on the canvas. */
   PROTOTYPE_CONNECTION_SELECTED: {

@@ -1,3 +1,4 @@
+import { t, tp } from '../i18n/index.ts'
 import type { EditInfo, PluginData, SectionStatusInfo } from '../schema/index.ts'
 
 /**
@@ -89,21 +90,19 @@ export function withStatus(entries: Entries, status: string | null, since?: numb
   return kept
 }
 
-const UNITS = [
-  ['year', 31_557_600],
-  ['month', 2_629_800],
-  ['week', 604_800],
-  ['day', 86_400],
-  ['hour', 3600],
-  ['minute', 60],
+const AGO = [
+  [31_557_600, 'Edited {n} year ago', 'Edited {n} years ago'],
+  [2_629_800, 'Edited {n} month ago', 'Edited {n} months ago'],
+  [604_800, 'Edited {n} week ago', 'Edited {n} weeks ago'],
+  [86_400, 'Edited {n} day ago', 'Edited {n} days ago'],
+  [3600, 'Edited {n} hour ago', 'Edited {n} hours ago'],
+  [60, 'Edited {n} minute ago', 'Edited {n} minutes ago'],
 ] as const
 
-/** How long ago a layer was edited, in English; `now` in milliseconds. */
+/** How long ago a layer was edited; `now` in milliseconds. */
 export function editedAgo(unixSeconds: number | undefined, now = Date.now()): string | null {
   if (!unixSeconds) return null
   const elapsed = Math.max(0, Math.round(now / 1000 - unixSeconds))
-  const unit = UNITS.find(([, seconds]) => seconds <= elapsed)
-  if (!unit) return 'Edited just now'
-  const count = Math.floor(elapsed / unit[1])
-  return `Edited ${count} ${unit[0]}${count === 1 ? '' : 's'} ago`
+  const unit = AGO.find(([seconds]) => seconds <= elapsed)
+  return unit ? tp(Math.floor(elapsed / unit[0]), unit[1], unit[2]) : t('Edited just now')
 }

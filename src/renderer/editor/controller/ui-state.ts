@@ -5,6 +5,12 @@ interface Point {
   y: number
 }
 
+/** Where something lies on the screen, in the page's pixels. */
+export interface Place extends Point {
+  width: number
+  height: number
+}
+
 /** The menu at the pointer, in the page's pixels. */
 export interface ContextMenuState extends Point {
   /** Under the pointer, topmost first; absent when opened on a row of a list. */
@@ -50,6 +56,8 @@ export interface EditorUiState {
   railTab: string
   leftWidth: number
   rightWidth: number
+  /** In Dev Mode. */
+  devRightWidth?: number
   rightTab: string
   /** No panel, toolbar or overlay at all. */
   uiHidden: boolean
@@ -89,11 +97,15 @@ export interface EditorUiState {
 
   socialView?: string
   socialTimeline?: boolean
-  statusMenu?: unknown
-  annotationEditor?: unknown
-  measurementEditor?: unknown
+  /** The design whose status is being chosen, and what asked. */
+  statusMenu?: ({ ref: string } & Place) | null
+  /** A layer's note by its number, -1 for a new one. */
+  annotationEditor?: ({ ref: string; index: number } & Place) | null
+  measurementEditor?: ({ id: string; text: string } & Place) | null
+  /** Only notes of this category show. */
   annotationCategory?: string | null
-  focus?: unknown
+  /** The design that shows alone. */
+  focus?: string | null
   motion?: { timeUs: number; autoKeyframe: boolean; playing: boolean }
 }
 

@@ -36,7 +36,8 @@ function watched() {
   }
 }
 
-const save = (ed: EditorController, files: readonly ExportedFile[]): Promise<boolean> =>
+/** False when there is nothing to save, or the user thinks better of it; what goes wrong is told. */
+export const saveExported = (ed: EditorController, files: readonly ExportedFile[]): Promise<boolean> =>
   saveFiles(ed, files).catch((error: Error) => {
     tellError(t('Couldn’t save the exported files: {error}', { error: failureText(error) ?? '' }))
     return false
@@ -55,7 +56,7 @@ export async function exportItems(ed: EditorController, items: readonly ExportIt
         : t("Couldn't export {n} files", { n: failed.length }),
     )
   }
-  const saved = await save(ed, files)
+  const saved = await saveExported(ed, files)
   if (saved && failed.length === 0) tellLacking(lacking)
   return saved
 }
@@ -89,5 +90,5 @@ export async function exportFramesToPdf(ed: EditorController): Promise<void> {
   if (watch.signal.aborted) return
   if (!bytes) return void tellError(t("Couldn't export frames to PDF"))
   const name = ed.ui.get().fileName || ed.store.readNode(ed.store.page)?.name || t('Page')
-  if (await save(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }])) tellLacking(lacking)
+  if (await saveExported(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }])) tellLacking(lacking)
 }

@@ -1,5 +1,5 @@
 import { type ComponentType, type ReactNode, useMemo } from 'react'
-import { Rail, RailSpacer, ResizeHandle } from '../../design/index.ts'
+import { Rail, RailSpacer, ResizeHandle, size } from '../../design/index.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import {
@@ -55,8 +55,10 @@ const docked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
 /** A panel's place beside the canvas: its width is the frame's, what it shows is the feature's. */
 function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const ed = useEditor()
-  const key = side === 'left' ? 'leftWidth' : 'rightWidth'
-  const width = useUi((ui) => ui[key])
+  const dev = useUi((ui) => ui.mode === 'dev')
+  // code needs more room than fields
+  const key = side === 'left' ? 'leftWidth' : dev ? 'devRightWidth' : 'rightWidth'
+  const width = useUi((ui) => ui[key]) ?? size['dev-panel']
   const [shown] = usePlaces(slots)
   if (!shown) return null
   return (
@@ -65,6 +67,7 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
       <ResizeHandle
         side={side === 'left' ? 'right' : 'left'}
         value={width}
+        defaultValue={key === 'devRightWidth' ? size['dev-panel'] : size.panel}
         onChange={(next) => ed.ui.set({ [key]: next })}
       />
     </div>

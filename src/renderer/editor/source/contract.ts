@@ -1,3 +1,6 @@
+import type { CodeConnectMapping, NewMapping } from '../../../shared/dev/connect/mapping.ts'
+import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
+import type { DevStatusReport } from '../../../shared/dev/review/mark.ts'
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
 import type {
   AssetVersion,
@@ -144,6 +147,22 @@ export interface ExternalChange {
   bytes: Uint8Array
 }
 
+/** What developers keep beside the file, and what its followers are told of it. */
+export interface DevModeAccess {
+  /** Of any file: an instance's main component may lie in a library. */
+  links(fileKey: string, layers: readonly string[]): Promise<DevResourceRecord[]>
+  addLink(layer: string, link: { name: string; url: string }): Promise<DevResourceRecord>
+  editLink(id: string, patch: { name?: string; url?: string }): Promise<DevResourceRecord>
+  removeLink(id: string): Promise<void>
+  /** How components are written in code, of any file. */
+  mappings(fileKey: string): Promise<CodeConnectMapping[]>
+  setMapping(mapping: NewMapping): Promise<CodeConnectMapping>
+  removeMapping(component: string, label: string): Promise<void>
+  reportStatus(report: DevStatusReport): Promise<void>
+  /** Links or mappings of some file changed. */
+  onChange(listener: (what: 'resources' | 'codeConnect') => void): () => void
+}
+
 /**
  * The editor's one link between an open file and everything outside the page. Members after the first group
  * exist only where a store stands behind the file: callers leave the feature out without them.
@@ -206,5 +225,6 @@ export interface DocumentSource {
   readonly previews?: PreviewOps
   readonly fileOps?: FileOps
   readonly libraries?: LibraryAccess
+  readonly devMode?: DevModeAccess
   close?(): Promise<void>
 }

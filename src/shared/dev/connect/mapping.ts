@@ -21,6 +21,13 @@ export interface CodeConnectMapping {
   updatedAt: number
 }
 
+/** What a person says of a component's code. */
+export type NewMapping = Pick<
+  CodeConnectMapping,
+  'nodeId' | 'label' | 'source' | 'component' | 'instructions'
+> &
+  Partial<Pick<CodeConnectMapping, 'language' | 'imports' | 'nestable'>>
+
 /** Where a layer's mappings are looked up; the most specific component first. */
 export interface CodeConnectTarget {
   fileKey: string

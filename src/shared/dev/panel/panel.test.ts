@@ -9,7 +9,7 @@ import {
   shownCode,
   shownLines,
 } from './code.ts'
-import { layerRows, openedFor, pagesNamed, pressedSelection } from './layers.ts'
+import { pagesNamed, pressedSelection } from './layers.ts'
 import { editedLink, fallbackName, newLink, siteOf } from './links.ts'
 
 test('a long section shows its first lines until it is unfolded', () => {
@@ -60,19 +60,7 @@ test('the menu offers languages, those of plugins, and the units of the language
   expect([2.0000001, 7].map(nativeScaleOf)).toEqual([2, 1])
 })
 
-test('layers show where their parents are open', () => {
-  const nodes = new Map([
-    ['a', { parent: null, children: ['b'] }],
-    ['b', { parent: 'a', children: ['c'] }],
-    ['c', { parent: 'b', children: [] }],
-  ])
-  const opened = openedFor(new Set(), ['c'], (id) => nodes.get(id)?.parent ?? null)
-  const rows = layerRows({ roots: ['a', 'gone'], nodes }, opened, new Set(['b']))
-  expect(rows.map(({ id, depth, open, selected, within }) => [id, depth, open, selected, within])).toEqual([
-    ['a', 0, true, false, false],
-    ['b', 1, true, true, false],
-    ['c', 2, null, false, true],
-  ])
+test('rows are pressed one by one, and pages found by a part of their name', () => {
   expect(pressedSelection(['a', 'b'], 'a', true)).toEqual(['b'])
   expect(pressedSelection(['a'], 'c', true)).toEqual(['a', 'c'])
   expect(pagesNamed([{ name: 'Homepage' }, { name: 'Icons' }], ' HOME ')).toHaveLength(1)

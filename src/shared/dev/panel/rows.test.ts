@@ -73,7 +73,8 @@ test('colours are called by their variables, and tell what those stand for', () 
     },
   ])
   expect(stroke).toMatchObject({
-    title: 'Stroke · 1px inside',
+    title: 'Stroke',
+    about: '1px inside',
     rows: [{ value: 'Linear gradient', copy: '#000 0%, #fff 100%' }],
   })
   expect(colorRows(input({}))).toEqual([])

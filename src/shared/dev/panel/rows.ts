@@ -98,8 +98,15 @@ export function paintRow(
   }
 }
 
-/** Fills and strokes under their titles; none for layers without paints. */
-export function colorRows({ node, variables, styles }: InspectInput): { title: string; rows: ValueRow[] }[] {
+export interface ColorGroup {
+  title: string
+  /** Of strokes: how wide they are, and where. */
+  about?: string
+  rows: ValueRow[]
+}
+
+/** Fills and strokes; none for layers without paints. */
+export function colorRows({ node, variables, styles }: InspectInput): ColorGroup[] {
   const rowsOf = (list: 'fillPaints' | 'strokePaints', style: string | undefined) =>
     (node[list] ?? []).flatMap((paint, i) =>
       paint.visible === false ? [] : paintRow(paint, variables[`${list}[${i}].color`], style),
@@ -107,7 +114,7 @@ export function colorRows({ node, variables, styles }: InspectInput): { title: s
   const stroke = `${px(node.strokeWeight ?? 1)} ${(node.strokeAlign ?? 'INSIDE').toLowerCase()}`
   return [
     { title: isText(node.type) ? 'Text' : 'Fill', rows: rowsOf('fillPaints', styles.fill) },
-    { title: `Stroke · ${stroke}`, rows: rowsOf('strokePaints', styles.stroke) },
+    { title: 'Stroke', about: stroke, rows: rowsOf('strokePaints', styles.stroke) },
   ].filter(({ rows }) => rows.length)
 }
 

@@ -1,5 +1,6 @@
 import {
   memo,
+  type PointerEvent,
   useCallback,
   useEffect,
   useLayoutEffect,
@@ -9,6 +10,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import type { ExitReason } from '../../../../shared/design/interaction.ts'
+import { pressedSelection } from '../../../../shared/dev/panel/layers.ts'
 import { LAYER_ROW_LARGE, LayerRow, size, useT, VirtualList } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { pref } from '../../controller/preferences.ts'
@@ -24,6 +26,8 @@ const LARGE_PAGE = 5000
 interface ListProps {
   list: LayerList
   gestures: LayerGestures
+  /** Rows are only looked at and selected. */
+  still: boolean
   /** Rows show pictures of their layers. */
   thumbs: LayerThumbnails | null
 }
@@ -54,6 +58,7 @@ function Layers({ list }: { list: LayerList }) {
   const { ed } = list
   const holder = useRef<HTMLDivElement>(null)
   const large = useUi((ui) => ui.mode === 'social')
+  const still = useUi((ui) => ui.mode === 'dev')
   const rowHeight = large ? LAYER_ROW_LARGE : size['layer-row']
   const height = useRef(rowHeight)
   height.current = rowHeight
@@ -72,8 +77,10 @@ function Layers({ list }: { list: LayerList }) {
 
   const thumbs = large ? layerThumbnailsOf(ed) : null
   const renderRow = useCallback(
-    (index: number) => <Row id={list.idAt(rows, index)} list={list} gestures={gestures} thumbs={thumbs} />,
-    [list, rows, gestures, thumbs],
+    (index: number) => (
+      <Row id={list.idAt(rows, index)} list={list} gestures={gestures} thumbs={thumbs} still={still} />
+    ),
+    [list, rows, gestures, thumbs, still],
   )
   return (
     <div
@@ -114,7 +121,7 @@ function keepCellsInView(holder: HTMLElement | null) {
   set('--scrolled', view.scrollLeft)
 }
 
-const Row = memo(function Row({ id, list, gestures, thumbs }: ListProps & { id: string }) {
+const Row = memo(function Row({ id, list, gestures, thumbs, still }: ListProps & { id: string }) {
   const t = useT()
   const look = useSyncExternalStore(list.subscribe, () => list.look(id))
   if (!look) return null
@@ -130,14 +137,15 @@ const Row = memo(function Row({ id, list, gestures, thumbs }: ListProps & { id: 
       thumbnail={thumbs ? <LayerThumb thumbs={thumbs} node={id} icon={icon} /> : undefined}
       tabIndex={shown.selected ? 0 : -1}
       onPointerDown={(event) => {
-        if (!shown.renaming) gestures.press(event, id)
+        if (still) pressStill(event, list, id)
+        else if (!shown.renaming) gestures.press(event, id)
       }}
       onPointerEnter={() => {
         if (!gestures.active && pref(ed.ui.get(), 'highlightOnHover')) ed.engine.setHover([id])
       }}
       onDoubleClick={(event) => {
         const at = event.target as Element
-        if (at.closest('[data-layer-thumb]')) {
+        if (still || at.closest('[data-layer-thumb]')) {
           list.select([id])
           ed.engine.command('ZOOM_TO_SELECTION')
         } else if (!at.closest('[data-layer-icon]')) ed.ui.set({ renaming: { kind: 'layer', id } })
@@ -151,12 +159,18 @@ const Row = memo(function Row({ id, list, gestures, thumbs }: ListProps & { id: 
         ed.ui.set({ contextMenu: { x: event.clientX, y: event.clientY, canvas: null } })
       }}
       onToggleExpand={(alt) => toggleExpand(list, id, alt)}
-      onToggleLock={derived ? undefined : (event) => gestures.paint(event, 'lock', id)}
-      onToggleVisible={(event) => gestures.paint(event, 'visible', id)}
+      onToggleLock={still || derived ? undefined : (event) => gestures.paint(event, 'lock', id)}
+      onToggleVisible={still ? undefined : (event) => gestures.paint(event, 'visible', id)}
       onRename={(name, exit) => rename(list, id, name, exit)}
     />
   )
 })
+
+function pressStill(event: PointerEvent, list: LayerList, id: string) {
+  if (event.button !== 0) return
+  const adding = event.shiftKey || event.metaKey || event.ctrlKey
+  list.select(pressedSelection(list.ed.selection, id, adding))
+}
 
 function rename(list: LayerList, id: string, name: string | null, exit: ExitReason) {
   const { ed } = list

@@ -1,0 +1,63 @@
+import { num } from '../../../../shared/dev/numbers.ts'
+import { type Redline, redlines } from '../../../../shared/geometry/redlines.ts'
+import { useCamera, useEditor, useEngineSelection, useTopic } from '../../controller/hooks.ts'
+import { useDocument } from './document.ts'
+import './dev-mode.css'
+
+/** Half the length of the strokes that end a line, in px. */
+const TICK = 3
+const LABEL = 16
+
+/** How far the selection lies from the layer under the pointer. */
+export function Measurements() {
+  const { store } = useEditor()
+  const { refs } = useEngineSelection(store)
+  const hover = useTopic(store, 'hover', ({ hover }) => hover)
+  return hover !== null && refs.length > 0 && !refs.includes(hover) ? (
+    <Lines selection={refs} hovered={hover} />
+  ) : null
+}
+
+function Lines({ selection, hovered }: { selection: readonly string[]; hovered: string }) {
+  const doc = useDocument()
+  const { x, y, zoom } = useCamera(useEditor().store)
+  const [from, to] = [doc.unionBox(selection), doc.pageBox(hovered)]
+  if (!from || !to) return null
+  const onScreen = ({ x1, y1, x2, y2, ...line }: Redline): Redline => ({
+    ...line,
+    x1: x1 * zoom + x,
+    y1: y1 * zoom + y,
+    x2: x2 * zoom + x,
+    y2: y2 * zoom + y,
+  })
+  return (
+    <svg aria-hidden className="dev-measurements">
+      {redlines(from, to).map((line, i) => (
+        <Line key={i} {...onScreen(line)} />
+      ))}
+    </svg>
+  )
+}
+
+function Line({ x1, y1, x2, y2, value, guide }: Redline) {
+  const line = <line x1={x1} y1={y1} x2={x2} y2={y2} data-guide={guide ? '' : undefined} />
+  if (guide) return line
+  const upright = Math.abs(x2 - x1) < Math.abs(y2 - y1)
+  const [dx, dy] = upright ? [TICK, 0] : [0, TICK]
+  const text = num(value)
+  const width = Math.max(20, 7 * text.length + 8)
+  const [middleX, middleY] = [(x1 + x2) / 2, (y1 + y2) / 2]
+  const left = upright ? middleX + 4 : middleX - width / 2
+  const top = upright ? middleY - LABEL / 2 : middleY + 4
+  return (
+    <g>
+      {line}
+      <line x1={x1 - dx} y1={y1 - dy} x2={x1 + dx} y2={y1 + dy} />
+      <line x1={x2 - dx} y1={y2 - dy} x2={x2 + dx} y2={y2 + dy} />
+      <rect x={left} y={top} width={width} height={LABEL} rx={2} />
+      <text x={left + width / 2} y={top + LABEL / 2}>
+        {text}
+      </text>
+    </g>
+  )
+}

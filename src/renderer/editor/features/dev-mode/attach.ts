@@ -1,0 +1,38 @@
+import type { EditorController } from '../../controller/controller.ts'
+import type { Place } from '../../controller/ui-state.ts'
+import { endAll } from '../../ends.ts'
+import { askStatus, closeFocus } from './state.ts'
+
+/** Hands on what the canvas was asked for, and closes Dev Mode's views with it. */
+export function attachDevMode(ed: EditorController): () => void {
+  const { engine, ui } = ed
+  const onPage = ({ x, y, width, height }: Place): Place => {
+    const { left, top } = ed.canvas?.getBoundingClientRect() ?? { left: 0, top: 0 }
+    return { x: left + x, y: top + y, width, height }
+  }
+  let mode = ui.get().mode
+  const offs = [
+    engine.on('ANNOTATION_OPEN', ({ ref, index, ...box }) =>
+      ui.set({ annotationEditor: { ref, index, ...onPage(box) } }),
+    ),
+    engine.on('MEASUREMENT_EDIT', ({ id, text, ...box }) =>
+      ui.set({ measurementEditor: { id, text, ...onPage(box) } }),
+    ),
+    engine.on('DEV_STATUS', ({ ref, action, ...box }) => {
+      if (action === 'changed') ui.set({ compare: { ref } })
+      else askStatus(ed, ref, onPage(box))
+    }),
+    ui.subscribe(() => {
+      const before = mode
+      mode = ui.get().mode
+      if (before === 'dev' && mode !== 'dev')
+        ui.set({ readyOpen: false, playground: null, codeConnect: null })
+    }),
+    // a design that was deleted leaves nothing to look at
+    engine.on('STRUCTURE_CHANGED', () => {
+      const { focus } = ui.get()
+      if (focus && !engine.readNode(focus, { fields: ['type'] })) closeFocus(ed)
+    }),
+  ]
+  return () => endAll(offs)
+}

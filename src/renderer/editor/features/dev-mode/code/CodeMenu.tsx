@@ -1,0 +1,154 @@
+import { useEffect, useRef, useState } from 'react'
+import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
+import {
+  type CodeMenuEntry,
+  codeMenu,
+  codeMenuChoice,
+  cssScaleOf,
+  LANGUAGE_NAME,
+  NATIVE_SCALES,
+  nativeScaleOf,
+  type PluginLanguage,
+  scaleDescription,
+} from '../../../../../shared/dev/panel/code.ts'
+import { UNITS, type UnitSettings } from '../../../../../shared/dev/units.ts'
+import {
+  Button,
+  Checkbox,
+  Dialog,
+  Icon,
+  MenuButton,
+  type MenuEntry,
+  NumericInput,
+  Select,
+  useT,
+} from '../../../../design/index.ts'
+
+export interface CodeSettings {
+  language: CodeLanguage
+  units: UnitSettings
+  plugins: readonly PluginLanguage[]
+  /** Writes the code in place of the language while it is chosen. */
+  plugin: PluginLanguage | null
+  onLanguage: (language: CodeLanguage) => void
+  onUnits: (units: UnitSettings) => void
+  onPlugin?: (plugin: PluginLanguage | null) => void
+}
+
+/** The language that code is shown in, its unit, and how both are changed. */
+export function CodeMenu(settings: CodeSettings) {
+  const t = useT()
+  const { language, units, plugin } = settings
+  const [scaling, setScaling] = useState(false)
+  const name = plugin?.label ?? LANGUAGE_NAME[language]
+  const inWords = (entry: CodeMenuEntry): MenuEntry => {
+    if (entry === '-') return entry
+    if ('header' in entry) return { header: t(entry.header) }
+    const { items, ...item } = entry
+    // names of languages and plugins stay as they are
+    return { ...item, label: t(item.label), ...(items && { items: items.map(inWords) }) }
+  }
+  const choose = (id: string) => {
+    const choice = codeMenuChoice(id, settings)
+    if (choice === 'scale') return setScaling(true)
+    if (!choice) return
+    if ('units' in choice) return settings.onUnits(choice.units)
+    if ('plugin' in choice) return settings.onPlugin?.(choice.plugin)
+    settings.onPlugin?.(null)
+    settings.onLanguage(choice.language)
+  }
+  return (
+    <>
+      <MenuButton
+        className="dev-language"
+        label={t('Code language: {codeLanguage}', { codeLanguage: name })}
+        align="end"
+        entries={() => codeMenu(settings).map(inWords)}
+        onSelect={choose}
+      >
+        {name}
+        {!plugin && <small>{units.unit[language]}</small>}
+        <Icon name="16.chevron.down" />
+      </MenuButton>
+      {scaling && (
+        <UnitScale
+          language={language}
+          units={units}
+          onUnits={settings.onUnits}
+          onClose={() => setScaling(false)}
+        />
+      )}
+    </>
+  )
+}
+
+const PAUSE_MS = 250
+const LANGUAGES = (Object.keys(UNITS) as CodeLanguage[]).map((value) => ({
+  value,
+  label: LANGUAGE_NAME[value],
+}))
+
+interface UnitScaleProps extends Pick<CodeSettings, 'units' | 'onUnits'> {
+  language: CodeLanguage
+  onClose: () => void
+}
+
+function UnitScale({ language: first, units, onUnits, onClose }: UnitScaleProps) {
+  const t = useT()
+  const [language, setLanguage] = useState(first)
+  const [draft, setDraft] = useState(units)
+  const latest = useRef({ draft, units, onUnits })
+  latest.current = { draft, units, onUnits }
+  const send = () => {
+    const { draft, units, onUnits } = latest.current
+    if (draft !== units) onUnits(draft)
+  }
+  useEffect(() => {
+    const timer = setTimeout(send, PAUSE_MS)
+    return () => clearTimeout(timer)
+  }, [draft])
+  // the last change of a dialog that closes at once counts too
+  useEffect(() => send, [])
+  const scale = (value: number) => setDraft({ ...draft, scale: { ...draft.scale, [language]: value } })
+  return (
+    <Dialog
+      title={t('Unit scale')}
+      open
+      onClose={onClose}
+      footer={
+        <Button variant="primary" onClick={onClose}>
+          {t('Done')}
+        </Button>
+      }
+    >
+      <div className="dev-scale">
+        <Select label={t('Code language')} value={language} options={LANGUAGES} onChange={setLanguage} />
+        {language === 'css' ? (
+          <NumericInput
+            label={t('Inspection scale factor')}
+            value={draft.scale.css}
+            min={0.1}
+            max={1000}
+            precision={2}
+            onChange={(value) => scale(cssScaleOf(value))}
+          />
+        ) : (
+          <Select
+            label={t('Scale factor')}
+            value={nativeScaleOf(draft.scale[language])}
+            options={NATIVE_SCALES}
+            onChange={scale}
+          />
+        )}
+        <p className="dev-hint">{t(scaleDescription(language))}</p>
+        {language === 'css' && (
+          <Checkbox
+            label={t('Only apply rem on text')}
+            checked={draft.remOnText}
+            onChange={(remOnText) => setDraft({ ...draft, remOnText })}
+          />
+        )}
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,106 @@
+import { useEffect, useState } from 'react'
+import { sectionsText, sectionText } from '../../../../../shared/dev/code.ts'
+import type { CodeLine, CodeSection } from '../../../../../shared/dev/inspection.ts'
+import { hintText, SECTION_NAMES, shownCode, shownLines } from '../../../../../shared/dev/panel/code.ts'
+import { Button, Icon, IconButton, tooltipProps, useT } from '../../../../design/index.ts'
+import { copyText } from '../../clipboard/copy-as.ts'
+
+function useShift(): boolean {
+  const [held, setHeld] = useState(false)
+  useEffect(() => {
+    const follow = (event: KeyboardEvent) => setHeld(event.shiftKey)
+    const end = () => setHeld(false)
+    addEventListener('keydown', follow, true)
+    addEventListener('keyup', follow, true)
+    addEventListener('blur', end)
+    return () => {
+      removeEventListener('keydown', follow, true)
+      removeEventListener('keyup', follow, true)
+      removeEventListener('blur', end)
+    }
+  }, [])
+  return held
+}
+
+/** A layer's code. With Shift held, each section's button copies all of them. */
+export function CodeSections({ sections }: { sections: readonly CodeSection[] }) {
+  const shift = useShift()
+  const [pointed, setPointed] = useState(false)
+  return (
+    <div className="dev-code" data-all={shift && pointed ? '' : undefined}>
+      {sections.map((section, i) => (
+        <Section
+          // two texts may have runs of one name
+          key={`${i} ${section.name}`}
+          section={section}
+          shift={shift}
+          onPoint={setPointed}
+          onCopy={(all) => void copyText(all ? sectionsText(sections) : sectionText(section))}
+        />
+      ))}
+    </div>
+  )
+}
+
+interface SectionProps {
+  section: CodeSection
+  shift: boolean
+  onPoint: (over: boolean) => void
+  onCopy: (all: boolean) => void
+}
+
+function Section({ section, shift, onPoint, onCopy }: SectionProps) {
+  const t = useT()
+  const [unfolded, setUnfolded] = useState(false)
+  const { name, language } = section
+  const title = SECTION_NAMES.has(name) ? t(name) : name
+  const { lines, hidden } = shownLines(section, unfolded)
+  return (
+    <section aria-label={title}>
+      <header>
+        <h3>{title}</h3>
+        <IconButton
+          icon="24.copy.small"
+          label={shift ? t('Copy all sections') : t('Copy {sectionName}', { sectionName: title })}
+          onPointerEnter={() => onPoint(true)}
+          onPointerLeave={() => onPoint(false)}
+          onClick={(event) => onCopy(event.shiftKey)}
+        />
+      </header>
+      <ol>
+        {lines.map((line, i) => (
+          // lines have no names, and stay where they are
+          <Line key={i} line={line} language={language} />
+        ))}
+      </ol>
+      {hidden > 0 && (
+        <Button variant="ghost" onClick={() => setUnfolded(true)}>
+          {t('Show {count} more', { count: hidden })}
+        </Button>
+      )}
+    </section>
+  )
+}
+
+function Line({ line, language }: { line: CodeLine; language: CodeSection['language'] }) {
+  const t = useT()
+  const { code, indent, hint } = line
+  const { property, value, end } = shownCode(code, language)
+  const about = hint && hintText(hint.id)
+  return (
+    <li>
+      <code style={{ paddingInlineStart: `${indent * 2}ch` }}>
+        {property}
+        <span data-value={property ? '' : undefined}>
+          {value.map(({ text, variable }, i) => (variable ? <var key={i}>{text}</var> : text))}
+        </span>
+        {end}
+        {about && (
+          <span role="img" aria-label={t(about, hint.params)} {...tooltipProps(t(about, hint.params))}>
+            <Icon name="16.info" />
+          </span>
+        )}
+      </code>
+    </li>
+  )
+}

@@ -1,0 +1,50 @@
+import type { ReactNode } from 'react'
+import type { ValueRow } from '../../../../shared/dev/panel/rows.ts'
+import { Icon, Swatch, tooltipProps, useT } from '../../../design/index.ts'
+import { copyText } from '../clipboard/copy-as.ts'
+
+/** Values that a press copies. */
+
+interface CopyProps {
+  text: string
+  /** In place of "Copy". */
+  tip?: string
+  className?: string
+  label?: string
+  children: ReactNode
+}
+
+export function Copy({ text, tip, className, label, children }: CopyProps) {
+  const t = useT()
+  return (
+    <button
+      type="button"
+      className={className}
+      aria-label={label}
+      onClick={() => void copyText(text)}
+      {...tooltipProps(tip ?? t('Copy'))}
+    >
+      {children}
+    </button>
+  )
+}
+
+function Lead({ swatch }: Pick<ValueRow, 'swatch'>) {
+  if (!swatch) return null
+  if (typeof swatch === 'object')
+    return <Swatch size={16} color={swatch.color} opacity={Math.round(swatch.opacity * 100)} />
+  return <Icon name={swatch === 'image' ? '16.image' : '16.ellipse'} />
+}
+
+export function Value({ label, value, detail, copy, swatch }: ValueRow) {
+  return (
+    <Copy text={copy} className="dev-value">
+      <Lead swatch={swatch} />
+      {label && <span className="dev-value-label">{label}</span>}
+      <span className="dev-value-text">
+        {value}
+        {detail && <small>{detail}</small>}
+      </span>
+    </Copy>
+  )
+}

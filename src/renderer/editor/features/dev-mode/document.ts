@@ -1,0 +1,66 @@
+import { useSyncExternalStore } from 'react'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { endAll } from '../../ends.ts'
+import { ViewerDoc } from '../../inspect/viewer-doc.ts'
+import { perFile } from '../../per-file.ts'
+
+/** A burst of changes is read once, so long after its first. */
+const PAUSE_MS = 120
+
+/**
+ * The document as developers read it, one for all screens. It is made anew after changes, so that what was worked out
+ * from it holds until then; selecting, hovering and moving about change nothing.
+ */
+export class DocumentReader {
+  #doc: ViewerDoc | null = null
+  #pause: ReturnType<typeof setTimeout> | undefined
+  readonly #readers = new Set<() => void>()
+  readonly #offs: (() => void)[]
+
+  constructor(private readonly ed: Pick<EditorController, 'engine' | 'store'>) {
+    const { engine, store } = ed
+    const changed = () => this.#changed()
+    this.#offs = [
+      engine.on('DOCUMENT_CHANGED', changed),
+      engine.on('NODES_CHANGED', changed),
+      ...(['structure', 'pages', 'page'] as const).map((topic) => store.subscribe(topic, changed)),
+    ]
+  }
+
+  readonly get = (): ViewerDoc => (this.#doc ??= new ViewerDoc(this.ed.engine))
+
+  readonly subscribe = (reader: () => void): (() => void) => {
+    this.#readers.add(reader)
+    return () => void this.#readers.delete(reader)
+  }
+
+  dispose(): void {
+    clearTimeout(this.#pause)
+    endAll(this.#offs)
+    this.#readers.clear()
+  }
+
+  #changed() {
+    if (this.#readers.size === 0) {
+      this.#doc = null
+      return
+    }
+    this.#pause ??= setTimeout(() => {
+      this.#pause = undefined
+      if (this.ed.engine.destroyed) return
+      this.#doc = null
+      for (const reader of [...this.#readers]) reader()
+    }, PAUSE_MS)
+  }
+}
+
+export const documentReaderOf = perFile(
+  (ed: Pick<EditorController, 'engine' | 'store'>) => new DocumentReader(ed),
+)
+
+/** Another object after each change of the document. */
+export function useDocument(): ViewerDoc {
+  const reader = documentReaderOf(useEditor())
+  return useSyncExternalStore(reader.subscribe, reader.get)
+}

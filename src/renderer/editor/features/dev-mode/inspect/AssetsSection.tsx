@@ -1,0 +1,68 @@
+import { useMemo, useState } from 'react'
+import { formatLabel, STILL_FORMATS } from '../../../../../shared/export/describe.ts'
+import { sniffMime } from '../../../../../shared/export/images.ts'
+import { nextExportSetting, type StillFormat, withFormat } from '../../../../../shared/export/settings.ts'
+import { Icon, IconButton, PanelSection, Select, showToast, useT } from '../../../../design/index.ts'
+import { useAssetThumbnail } from '../../../components/thumbnails.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { exportItems, saveExported } from '../../../export/run.ts'
+import { type Asset, detectAssets } from '../../../inspect/assets.ts'
+import { useDocument } from '../document.ts'
+
+const THUMB = 48
+const ICON_FORMATS: readonly StillFormat[] = ['SVG', ...STILL_FORMATS.filter((format) => format !== 'SVG')]
+
+/** The icons and pictures in a layer, each as a file. */
+export function AssetsSection({ id }: { id: string }) {
+  const t = useT()
+  const doc = useDocument()
+  const assets = useMemo(() => detectAssets(id, (ref) => doc.assetNode(ref)), [doc, id])
+  if (!assets.length) return null
+  return (
+    <PanelSection title={t('Assets')}>
+      {assets.map((asset) => (
+        <AssetRow key={asset.id} asset={asset} />
+      ))}
+    </PanelSection>
+  )
+}
+
+function AssetRow({ asset }: { asset: Asset }) {
+  const t = useT()
+  const ed = useEditor()
+  const image = asset.kind === 'image'
+  const [format, setFormat] = useState<string>(image ? 'SOURCE' : 'SVG')
+  const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
+  useAssetThumbnail(ed, canvas, asset.id, THUMB)
+  const name = asset.name || t('Image')
+  const options = image
+    ? [
+        { value: 'SOURCE', label: t('Source image file') },
+        { value: 'LAYER', label: t('Layer export') },
+      ]
+    : ICON_FORMATS.map((value) => ({ value: value as string, label: formatLabel(value) }))
+
+  const save = async () => {
+    if (image && format === 'SOURCE') {
+      const bytes = await ed.images.bytes(asset.imageHash)
+      if (!bytes) return void showToast({ kind: 'error', message: t("This image isn't in the file") })
+      const kind = sniffMime(bytes)?.split('/')[1] ?? 'png'
+      return void (await saveExported(ed, [{ name: `${name}.${kind === 'jpeg' ? 'jpg' : kind}`, bytes }]))
+    }
+    const setting = withFormat(nextExportSetting([]), format === 'LAYER' ? 'PNG' : (format as StillFormat))
+    await exportItems(ed, [{ ref: asset.id, name, settings: [setting] }])
+  }
+  return (
+    <div className="dev-asset">
+      <span className="dev-asset-thumb">
+        <Icon name={image ? '16.image' : '16.vector'} />
+        <canvas ref={setCanvas} />
+      </span>
+      <span className="dev-asset-name" title={name}>
+        {name}
+      </span>
+      <Select label={t('Format')} value={format} options={options} width="hug" onChange={setFormat} />
+      <IconButton icon="24.download" label={t('Download {name}', { name })} onClick={() => void save()} />
+    </div>
+  )
+}

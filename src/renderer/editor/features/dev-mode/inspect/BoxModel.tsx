@@ -1,0 +1,62 @@
+import { num, px } from '../../../../../shared/dev/numbers.ts'
+import { figure, type BoxModel as Model, sizeCopy } from '../../../../../shared/dev/panel/rows.ts'
+import { useT } from '../../../../design/index.ts'
+import { Copy } from '../copied.tsx'
+
+const SIDES = ['top', 'right', 'bottom', 'left'] as const
+const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left'] as const
+
+/** One number of a ring; 0 is a dash and copies nothing. */
+function Figure({ value, at, tip }: { value: number; at: string; tip: string }) {
+  const { value: shown, copy } = figure(value)
+  return (
+    <span data-at={at}>
+      {copy === null ? (
+        <span aria-hidden>{shown}</span>
+      ) : (
+        <Copy text={copy} tip={tip} label={`${tip}: ${copy}`}>
+          {shown}
+        </Copy>
+      )}
+    </span>
+  )
+}
+
+/** The layer's size between its padding, its border and the edges of what it lies in. */
+export function BoxModel({ model }: { model: Model }) {
+  const t = useT()
+  const { width, height, distances, border, radii, padding } = model
+  return (
+    <div className="dev-box" role="group" aria-label={t('Box model')}>
+      {distances?.map((distance, i) => (
+        <span key={SIDES[i]} data-at={SIDES[i]} className="dev-box-distance">
+          <Copy text={px(distance)} tip={t('Distance')}>
+            {num(distance)}
+          </Copy>
+        </span>
+      ))}
+      <div className="dev-box-border" role="group" aria-label={t('Border')}>
+        <small aria-hidden>border-box</small>
+        {radii.map((radius, i) => (
+          <Figure key={CORNERS[i]} at={CORNERS[i]!} value={radius} tip={t('Radius')} />
+        ))}
+        {SIDES.map((side) => (
+          <Figure key={side} at={side} value={border} tip={t('Border')} />
+        ))}
+        <div
+          className="dev-box-padding"
+          role="group"
+          aria-label={t('Padding')}
+          data-padded={padding.some((side) => side > 0) ? '' : undefined}
+        >
+          {padding.map((side, i) => (
+            <Figure key={SIDES[i]} at={SIDES[i]!} value={side} tip={t('Padding')} />
+          ))}
+          <Copy text={sizeCopy(model)} className="dev-box-size">
+            {num(width)} × {num(height)}
+          </Copy>
+        </div>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,25 @@
+import type { ComponentInfo } from '../../../../../../engine/index.ts'
+import { PanelSection, useT } from '../../../../design/index.ts'
+import { Value } from '../copied.tsx'
+
+/** What an instance is of and what was set on it, or what a component offers. */
+export function ComponentSection({ info }: { info: ComponentInfo | null }) {
+  const t = useT()
+  if (!info || info.kind === 'NONE' || info.kind.endsWith('_SUBLAYER')) return null
+  const { kind, main, variantProperties = {}, properties } = info
+  const instance = kind === 'INSTANCE' || kind === 'NESTED_INSTANCE'
+  return (
+    <PanelSection title={instance ? t('Instance') : t('Component')}>
+      {main && <Value label={t('Main component')} value={main.name} copy={main.name} />}
+      {Object.entries(variantProperties).map(([name, value]) => (
+        <Value key={name} label={name} value={value} copy={`${name}=${value}`} />
+      ))}
+      {properties
+        .filter(({ type }) => type !== 'VARIANT')
+        .map(({ id, name, value, defaultValue }) => {
+          const text = String(value ?? defaultValue ?? '')
+          return <Value key={id} label={name} value={text} copy={text} />
+        })}
+    </PanelSection>
+  )
+}

@@ -1,0 +1,73 @@
+import { useState } from 'react'
+import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
+import { LANGUAGE_NAME, type PluginLanguage } from '../../../../../shared/dev/panel/code.ts'
+import { EmptyState, ScrollArea, Tabs, useT } from '../../../../design/index.ts'
+import { keep, kept } from '../../../../kept.ts'
+import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
+import { storedUnits, storeUnits } from '../../../inspect/units.ts'
+import { RightHeader } from '../../header/RightHeader.tsx'
+import { ZoomMenu } from '../../header/ZoomMenu.tsx'
+import type { CodeSettings } from '../code/CodeMenu.tsx'
+import '../dev-mode.css'
+import { LayerInspect } from './LayerInspect.tsx'
+import { NothingSelected } from './NothingSelected.tsx'
+
+const LANGUAGE_KEY = 'dev-language'
+
+function storedLanguage(): CodeLanguage {
+  const language = kept(LANGUAGE_KEY)
+  return language !== null && Object.hasOwn(LANGUAGE_NAME, language) ? (language as CodeLanguage) : 'css'
+}
+
+const NO_PLUGINS: readonly PluginLanguage[] = []
+
+function useCodeSettings(): CodeSettings {
+  const [language, setLanguage] = useState(storedLanguage)
+  const [units, setUnits] = useState(storedUnits)
+  return {
+    language,
+    units,
+    plugins: NO_PLUGINS,
+    plugin: null,
+    onLanguage(next) {
+      setLanguage(next)
+      keep(LANGUAGE_KEY, next)
+    },
+    onUnits(next) {
+      setUnits(next)
+      storeUnits(next)
+    },
+  }
+}
+
+/** The right panel of Dev Mode: all that a developer needs of the selected layer. */
+export function DevRightPanel() {
+  const t = useT()
+  const settings = useCodeSettings()
+  return (
+    <div className="dev-panel" data-panel="right" role="region" aria-label={t('Inspect panel')}>
+      <RightHeader />
+      <div className="design-tabs">
+        <Tabs
+          label={t('Inspect panel')}
+          value="inspect"
+          tabs={[{ value: 'inspect', label: t('Inspect') }]}
+          onChange={() => {}}
+        />
+        <ZoomMenu />
+      </div>
+      <ScrollArea className="dev-scroll">
+        <Inspected settings={settings} />
+      </ScrollArea>
+    </div>
+  )
+}
+
+function Inspected({ settings }: { settings: CodeSettings }) {
+  const t = useT()
+  const { refs } = useEngineSelection(useEditor().store)
+  const [only] = refs
+  if (only === undefined) return <NothingSelected settings={settings} />
+  if (refs.length > 1) return <EmptyState title={t('{n} layers selected', { n: refs.length })} />
+  return <LayerInspect key={only} id={only} settings={settings} />
+}

@@ -1,0 +1,92 @@
+import { useState } from 'react'
+import { typeLabel } from '../../../../../shared/dev/box.ts'
+import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
+import {
+  exportFileName,
+  formatLabel,
+  formatOf,
+  hasSize,
+  STILL_FORMATS,
+  sizeText,
+} from '../../../../../shared/export/describe.ts'
+import {
+  autoSuffix,
+  nextExportSetting,
+  parseScale,
+  type Setting,
+  withFormat,
+} from '../../../../../shared/export/settings.ts'
+import { Button, IconButton, PanelSection, Select, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { exportItems } from '../../../export/run.ts'
+import { stillsOf } from '../../../panel/export/settings.ts'
+
+const SCALES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
+
+const scaled = (setting: Setting, text: string): Setting => {
+  const constraint = parseScale(text)
+  if (!constraint) return setting
+  const suffix = constraint.type === 'CONTENT_SCALE' ? autoSuffix(constraint.value) : ''
+  return { ...setting, constraint, suffix }
+}
+
+/** Files of the layer as developers want them: the settings in the document stay as they are. */
+export function ExportSection({ input: { node } }: { input: InspectInput }) {
+  const t = useT()
+  const ed = useEditor()
+  const [rows, setRows] = useState<readonly Setting[]>(() => {
+    const own = stillsOf(node as Parameters<typeof stillsOf>[0])
+    return own.length ? own : [nextExportSetting([])]
+  })
+  const [busy, setBusy] = useState(false)
+  const name = node.name || t(typeLabel(node))
+  const run = () => {
+    setBusy(true)
+    void exportItems(ed, [{ ref: node.guid!, name, settings: rows }]).finally(() => setBusy(false))
+  }
+  return (
+    <PanelSection
+      title={t('Export')}
+      actions={
+        <IconButton
+          icon="24.plus.small"
+          label={t('Add export settings')}
+          onClick={() => setRows([...rows, nextExportSetting(rows)])}
+        />
+      }
+    >
+      {rows.map((row, i) => {
+        const size = hasSize(row) ? sizeText(row) : '1x'
+        const change = (next: Setting) => setRows(rows.with(i, next))
+        return (
+          <div key={i} className="dev-export">
+            <Select
+              label={t('Scale')}
+              value={size}
+              disabled={!hasSize(row)}
+              options={[...new Set([...SCALES, size])].map((value) => ({ value, label: value }))}
+              onChange={(text) => change(scaled(row, text))}
+            />
+            <Select
+              label={t('Format')}
+              value={formatOf(row)}
+              options={STILL_FORMATS.map((value) => ({ value, label: formatLabel(value) }))}
+              onChange={(format) => change(withFormat(row, format))}
+            />
+            {rows.length > 1 && (
+              <IconButton
+                icon="24.minus.small"
+                label={t('Remove export settings')}
+                onClick={() => setRows(rows.toSpliced(i, 1))}
+              />
+            )}
+          </div>
+        )
+      })}
+      <Button fullWidth loading={busy} onClick={run}>
+        <span className="export-name">{t('Export {name}', { name })}</span>
+      </Button>
+      <p className="dev-hint">{rows.map((row) => exportFileName(name, row)).join(', ')}</p>
+    </PanelSection>
+  )
+}

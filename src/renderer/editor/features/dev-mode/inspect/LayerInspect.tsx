@@ -1,0 +1,104 @@
+import { useMemo } from 'react'
+import { typeLabel } from '../../../../../shared/dev/box.ts'
+import { devStatusOf, editedAgo, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
+import { isGroup } from '../../../../../shared/document/kinds.ts'
+import { EmptyState, Icon, IconButton, MenuButton, type MenuEntry, useT } from '../../../../design/index.ts'
+import { runEditorCommand } from '../../../commands/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { exportAllowed } from '../../../controller/permissions.ts'
+import { editorLayerIcon, type LayerLook } from '../../../layers/kinds.ts'
+import { fileKeyOf } from '../../../links/follow.ts'
+import { copyText } from '../../clipboard/copy-as.ts'
+import type { CodeSettings } from '../code/CodeMenu.tsx'
+import { Copy } from '../copied.tsx'
+import { useDocument } from '../document.ts'
+import { StatusTag } from '../review/StatusTag.tsx'
+import { askStatus, isMarkable, placeOf } from '../state.ts'
+import { AssetsSection } from './AssetsSection.tsx'
+import { ComponentSection } from './ComponentSection.tsx'
+import { ExportSection } from './ExportSection.tsx'
+import { LayerProperties } from './LayerProperties.tsx'
+import { NotesSection } from './NotesSection.tsx'
+import { ColorsSection, EffectsSection, TypographySection } from './StyleSections.tsx'
+
+export function LayerInspect({ id, settings }: { id: string; settings: CodeSettings }) {
+  const t = useT()
+  const ed = useEditor()
+  const doc = useDocument()
+  const input = useMemo(() => doc.inspect(id), [doc, id])
+  const info = useMemo(() => ed.engine.componentInfo(id), [ed, doc, id])
+  const exports = useUi(() => exportAllowed(ed))
+  if (!input) return <EmptyState title={t("This layer can't be inspected")} />
+  const { node } = input
+  const name = node.name || t(typeLabel(node))
+  const markable = isMarkable(ed, id)
+  const workflow = statusIn(node.pluginData, devStatusOf(node.sectionStatusInfo?.status))
+  const entries = (): MenuEntry[] => {
+    const edited = editedAgo(node.editInfo?.lastEditedAt)
+    return [
+      ...(edited ? [{ header: edited }, '-' as const] : []),
+      { id: 'name', label: t('Copy layer name') },
+      ...(markable ? [{ id: 'compare', label: t('Compare changes'), disabled: !workflow }] : []),
+    ]
+  }
+  return (
+    <>
+      <header className="dev-head">
+        <div className="dev-head-name">
+          <h2 title={name}>
+            <Copy text={name}>{name}</Copy>
+          </h2>
+          {fileKeyOf(ed) !== null && (
+            <IconButton
+              icon="24.link"
+              label={t('Copy link')}
+              onClick={() => void runEditorCommand(ed, 'edit.copy-link')}
+            />
+          )}
+          {markable && (
+            <IconButton
+              icon="24.dev-brackets"
+              label={t('Set status')}
+              onClick={({ currentTarget }) => askStatus(ed, id, placeOf(currentTarget))}
+            />
+          )}
+          <MenuButton
+            label={t('More options')}
+            tooltip
+            align="end"
+            entries={entries}
+            onSelect={(choice) => {
+              if (choice === 'name') void copyText(node.name ?? '')
+              else ed.ui.set({ compare: { ref: id } })
+            }}
+          >
+            <Icon name="24.more" />
+          </MenuButton>
+        </div>
+        <p className="dev-head-kind">
+          <Icon name={editorLayerIcon({ ...node, group: isGroup(node) } as LayerLook)} />
+          {t(typeLabel(node))}
+          {workflow && (
+            <StatusTag
+              workflow={workflow}
+              status={statusOf(node)}
+              onClick={(element) => askStatus(ed, id, placeOf(element))}
+            />
+          )}
+        </p>
+      </header>
+      <NotesSection input={input} />
+      <ComponentSection info={info} />
+      <LayerProperties input={input} settings={settings} />
+      <ColorsSection input={input} />
+      <TypographySection input={input} />
+      <EffectsSection input={input} />
+      {exports && (
+        <>
+          <AssetsSection id={id} />
+          <ExportSection input={input} />
+        </>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,141 @@
+import { useEffect, useMemo, useState } from 'react'
+import { rotationAndMirror } from '../../../../../shared/dev/box.ts'
+import { codeSections } from '../../../../../shared/dev/code.ts'
+import { cssSnippet, listRows } from '../../../../../shared/dev/css.ts'
+import { isVectorClass } from '../../../../../shared/dev/css-layer.ts'
+import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
+import { boxModel } from '../../../../../shared/dev/panel/rows.ts'
+import { cssValueInUnit } from '../../../../../shared/dev/units.ts'
+import type { Setting } from '../../../../../shared/export/settings.ts'
+import { PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
+import { keep, kept } from '../../../../kept.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { exportAllowed } from '../../../controller/permissions.ts'
+import { renderExport } from '../../../export/render.ts'
+import type { ViewerDoc } from '../../../inspect/viewer-doc.ts'
+import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
+import { CodeSections } from '../code/CodeSections.tsx'
+import { Value } from '../copied.tsx'
+import { useDocument } from '../document.ts'
+import { BoxModel } from './BoxModel.tsx'
+
+const VIEW_KEY = 'dev-code-view'
+const GROUPS = [
+  ['layout', 'Layout'],
+  ['position', 'Position'],
+  ['other', 'Other'],
+  ['typography', 'Typography'],
+  ['style', 'Style'],
+] as const
+
+/** A layer's measures, and its code in the chosen language. */
+export function LayerProperties({ input, settings }: { input: InspectInput; settings: CodeSettings }) {
+  const t = useT()
+  const doc = useDocument()
+  const [open, setOpen] = useState(true)
+  const [view, setView] = useState<'code' | 'list'>(() => (kept(VIEW_KEY) === 'list' ? 'list' : 'code'))
+  const id = input.node.guid!
+  const above = doc.parentOf(id)
+  const box = useMemo(
+    () => boxModel(input.node, doc.pageBox(id), above === null ? null : doc.pageBox(above)),
+    [input, doc, id, above],
+  )
+  return (
+    <PanelSection title={t('Layer properties')} collapsible open={open} onOpenChange={setOpen}>
+      <BoxModel model={box} />
+      <div className="dev-bar">
+        {settings.plugin ? (
+          <span />
+        ) : (
+          <SegmentedControl
+            label={t('List or code')}
+            value={view}
+            options={[
+              { value: 'list', label: t('List') },
+              { value: 'code', label: t('Code') },
+            ]}
+            onChange={(next) => {
+              setView(next)
+              keep(VIEW_KEY, next)
+            }}
+          />
+        )}
+        <CodeMenu {...settings} />
+      </div>
+      {view === 'code' ? (
+        <Code input={input} settings={settings} />
+      ) : (
+        <Listed input={input} settings={settings} />
+      )}
+    </PanelSection>
+  )
+}
+
+interface CodeProps {
+  input: InspectInput
+  settings: CodeSettings
+}
+
+function Code({ input, settings: { language, units } }: CodeProps) {
+  const svg = useVectorSvg(input, language === 'css')
+  const sections = useMemo(
+    () => codeSections(svg ? { ...input, svg } : input, language, units),
+    [input, svg, language, units],
+  )
+  return <CodeSections sections={sections} />
+}
+
+function Listed({ input, settings: { units } }: CodeProps) {
+  const t = useT()
+  const snippet = useMemo(() => cssSnippet(input), [input])
+  return GROUPS.map(
+    ([group, title]) =>
+      snippet[group].length > 0 && (
+        <div key={group} className="dev-group" role="group" aria-label={t(title)}>
+          <h3>{t(title)}</h3>
+          {listRows(snippet[group]).map(({ label, value }, i) => {
+            const shown = cssValueInUnit(snippet[group][i]!.property, value, units)
+            return <Value key={`${i} ${label}`} label={label} value={shown} copy={shown} />
+          })}
+        </div>
+      ),
+  )
+}
+
+const SVG: Setting = {
+  imageType: 'SVG',
+  constraint: { type: 'CONTENT_SCALE', value: 1 },
+  contentsOnly: true,
+  svgOutlineText: true,
+}
+
+/** Whether a layer stands turned or mirrored on its page. */
+function isTurned(doc: ViewerDoc, id: string): boolean {
+  for (let at: string | null = id; at !== null; at = doc.parentOf(at)) {
+    const { rotate, mirror } = rotationAndMirror({ transform: doc.node(at)?.transform })
+    if (rotate || mirror) return true
+  }
+  return false
+}
+
+/** A drawing's markup; null for other layers, until it is made, and where nobody may export. */
+function useVectorSvg(input: InspectInput, wanted: boolean): InspectInput['svg'] | null {
+  const ed = useEditor()
+  const doc = useDocument()
+  const allowed = useUi(() => exportAllowed(ed))
+  const [made, setMade] = useState<{ input: InspectInput; svg: InspectInput['svg'] } | null>(null)
+  const draws = wanted && allowed && isVectorClass(input.node)
+  useEffect(() => {
+    if (!draws) return
+    let current = true
+    const id = input.node.guid!
+    void renderExport(ed, [id], SVG).then(({ bytes }) => {
+      if (current && bytes)
+        setMade({ input, svg: { markup: new TextDecoder().decode(bytes), transformed: isTurned(doc, id) } })
+    })
+    return () => {
+      current = false
+    }
+  }, [ed, doc, input, draws])
+  return draws && made?.input === input ? made.svg : null
+}

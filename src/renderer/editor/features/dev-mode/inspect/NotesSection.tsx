@@ -1,0 +1,26 @@
+import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
+import { annotationsOf } from '../../../../../shared/dev/notes.ts'
+import { PanelSection, useT } from '../../../../design/index.ts'
+
+/** What designers noted on the layer. */
+export function NotesSection({ input }: { input: InspectInput }) {
+  const t = useT()
+  const notes = annotationsOf(input.node)
+  if (!notes.length) return null
+  return (
+    <PanelSection title={t('Annotations')}>
+      {notes.map(({ text, properties }, i) => (
+        // notes have no names
+        <div key={i} className="dev-note">
+          {text && <p>{text}</p>}
+          {properties.map(({ label, value }) => (
+            <dl key={label}>
+              <dt>{t(label)}</dt>
+              <dd>{value}</dd>
+            </dl>
+          ))}
+        </div>
+      ))}
+    </PanelSection>
+  )
+}

@@ -1,0 +1,86 @@
+import { useMemo, useState } from 'react'
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { typeLabel } from '../../../../../shared/dev/box.ts'
+import { isDesign, isGroup } from '../../../../../shared/document/kinds.ts'
+import { Button, Icon, PanelSection, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useCurrentPage, useEditor, usePages } from '../../../controller/hooks.ts'
+import { editorLayerIcon, type LayerLook } from '../../../layers/kinds.ts'
+import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
+import { useDocument } from '../document.ts'
+import { VariablesTable } from './VariablesTable.tsx'
+
+/** So many designs are listed at first. */
+const LISTED = 50
+
+/** Of the current page, the front one first. */
+function designsOn({ engine }: EditorController, page: string): NodeRecord[] {
+  const ids = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
+  const fields = ['name', 'type', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackWrap']
+  return engine.readNodes(ids.toReversed(), { fields, rough: true }).filter(isDesign)
+}
+
+/** The page, its designs and the file's variables. */
+export function NothingSelected({ settings }: { settings: CodeSettings }) {
+  const t = useT()
+  const ed = useEditor()
+  const doc = useDocument()
+  const page = useCurrentPage(ed.store)
+  const name = usePages().find(({ guid }) => guid === page)?.name
+  const [table, setTable] = useState(false)
+  const [all, listAll] = useState(false)
+  const designs = useMemo(() => designsOn(ed, page), [ed, page, doc])
+  const variables = useMemo(() => ed.engine.variables(null, { includeRemote: true }).length > 0, [ed, doc])
+  const shown = all ? designs : designs.slice(0, LISTED)
+  return (
+    <>
+      <header className="dev-head">
+        <div className="dev-head-name">
+          <h2>{name || t('Page')}</h2>
+        </div>
+        <p className="dev-head-kind">
+          <Icon name="16.document" />
+          {t('Page')}
+        </p>
+      </header>
+      <PanelSection title={t('Code')} actions={<CodeMenu {...settings} />}>
+        <p className="dev-hint">{t('Select a layer to see its code.')}</p>
+      </PanelSection>
+      {designs.length > 0 && (
+        <PanelSection title={t('Frames')}>
+          <ul className="dev-rows">
+            {shown.map((design) => (
+              <li key={design.guid}>
+                <button
+                  type="button"
+                  onClick={() => {
+                    ed.engine.setSelection([design.guid])
+                    ed.engine.command('ZOOM_TO_SELECTION')
+                  }}
+                >
+                  <Icon name={editorLayerIcon({ ...design, group: isGroup(design) } as LayerLook)} />
+                  <span>{design.name || t(typeLabel(design))}</span>
+                </button>
+              </li>
+            ))}
+          </ul>
+          {designs.length > shown.length && (
+            <Button variant="ghost" onClick={() => listAll(true)}>
+              {t('Show {count} more', { count: designs.length - shown.length })}
+            </Button>
+          )}
+        </PanelSection>
+      )}
+      <PanelSection title={t('Variables')}>
+        {variables ? (
+          <Button fullWidth onClick={() => setTable(true)}>
+            {t('Open variables table')}
+          </Button>
+        ) : (
+          <p className="dev-hint">{t('This file has no variables.')}</p>
+        )}
+      </PanelSection>
+      {table && <VariablesTable onClose={() => setTable(false)} />}
+    </>
+  )
+}

@@ -1,0 +1,72 @@
+import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
+import { colorRows, effectRows, typographyRows } from '../../../../../shared/dev/panel/rows.ts'
+import { typographyOf } from '../../../../../shared/dev/type-info.ts'
+import { isText } from '../../../../../shared/document/kinds.ts'
+import { PanelSection, useT } from '../../../../design/index.ts'
+import { Copy, Value } from '../copied.tsx'
+
+interface StyleProps {
+  input: InspectInput
+}
+
+export function ColorsSection({ input }: StyleProps) {
+  const t = useT()
+  const groups = colorRows(input)
+  if (!groups.length) return null
+  return (
+    <PanelSection title={t('Colors')}>
+      {groups.map(({ title, about, rows }) => (
+        <div key={title} className="dev-group">
+          <h3>
+            {t(title)}
+            {about && ` · ${about}`}
+          </h3>
+          {rows.map((row, i) => (
+            <Value key={i} {...row} />
+          ))}
+        </div>
+      ))}
+    </PanelSection>
+  )
+}
+
+export function TypographySection({ input }: StyleProps) {
+  const t = useT()
+  const { node, styles } = input
+  if (!isText(node.type)) return null
+  const { family, style } = typographyOf(node)
+  const words = node.textData?.characters
+  return (
+    <PanelSection title={t('Typography')}>
+      <p className="dev-type">
+        {styles.text && <strong>{styles.text}</strong>}
+        {family} · {style}
+      </p>
+      {typographyRows(input).map(({ label, ...row }) => (
+        <Value key={label} {...row} label={label && t(label)} />
+      ))}
+      {words && (
+        <div className="dev-group">
+          <h3>{t('Content')}</h3>
+          <Copy text={words} className="dev-content">
+            {words}
+          </Copy>
+        </div>
+      )}
+    </PanelSection>
+  )
+}
+
+export function EffectsSection({ input }: StyleProps) {
+  const t = useT()
+  const rows = effectRows(input.node)
+  if (!rows.length) return null
+  return (
+    <PanelSection title={t('Effects')}>
+      {input.styles.effect && <h3 className="dev-style">{input.styles.effect}</h3>}
+      {rows.map(({ label, ...row }, i) => (
+        <Value key={i} {...row} label={label && t(label)} />
+      ))}
+    </PanelSection>
+  )
+}

@@ -1,0 +1,139 @@
+import { useMemo, useState } from 'react'
+import { pagesNamed } from '../../../../../shared/dev/panel/layers.ts'
+import { readySection } from '../../../../../shared/dev/review/ready.ts'
+import {
+  Button,
+  IconButton,
+  PageRow,
+  PanelSection,
+  ScrollArea,
+  SearchField,
+  useT,
+} from '../../../../design/index.ts'
+import { useCurrentPage, useEditor, useEngineSelection, usePages, useUi } from '../../../controller/hooks.ts'
+import { EditorFileHeader } from '../../left-panel/FileHeader.tsx'
+import { EditorLayers } from '../../left-panel/Layers.tsx'
+import { NavStrip } from '../../left-panel/NavStrip.tsx'
+import { useDocument } from '../document.ts'
+import '../dev-mode.css'
+import { StatusTag } from '../review/StatusTag.tsx'
+import { askStatus, isMarkable, mayMark, openFocus, placeOf } from '../state.ts'
+
+/** Pages, designs by their status, and layers: to look at and to select. */
+export function DevLeftPanel() {
+  const t = useT()
+  const strip = useUi((ui) => ui.navMinimized === true)
+  return (
+    <section className="left-panel" aria-label={t('Layers panel')}>
+      {strip && <NavStrip />}
+      <EditorFileHeader />
+      <Pages />
+      <Statuses />
+      <PanelSection title={t('Layers')} className="dev-layers">
+        <EditorLayers />
+      </PanelSection>
+    </section>
+  )
+}
+
+function Pages() {
+  const t = useT()
+  const { engine, store } = useEditor()
+  const pages = usePages()
+  const current = useCurrentPage(store)
+  const [query, setQuery] = useState<string | null>(null)
+  if (pages.length < 2) return null
+  return (
+    <PanelSection
+      title={t('Pages')}
+      actions={
+        <IconButton
+          icon="24.search.small"
+          label={t('Search pages')}
+          aria-pressed={query !== null}
+          // the press takes the focus out of the field, which closes it
+          onPointerDown={(event) => event.preventDefault()}
+          onClick={() => setQuery(query === null ? '' : null)}
+        />
+      }
+    >
+      {query !== null && (
+        <div className="dev-search">
+          <SearchField
+            autoFocus
+            label={t('Search pages')}
+            value={query}
+            onChange={setQuery}
+            onBlur={() => setQuery(null)}
+          />
+        </div>
+      )}
+      <ScrollArea className="dev-pages">
+        {pagesNamed(pages, query ?? '').map(({ guid, name }) => (
+          <PageRow
+            key={guid}
+            id={guid}
+            name={name}
+            current={guid === current}
+            onPointerDown={(event) => event.preventDefault()}
+            onSelect={() => {
+              if (guid === store.page) return
+              engine.setCurrentPage(guid)
+              engine.command('ZOOM_TO_FIT')
+            }}
+          />
+        ))}
+      </ScrollArea>
+    </PanelSection>
+  )
+}
+
+/** The page's designs with a status. */
+function Statuses() {
+  const t = useT()
+  const ed = useEditor()
+  const doc = useDocument()
+  const page = useCurrentPage(ed.store)
+  const { refs } = useEngineSelection(ed.store)
+  const [open, setOpen] = useState(true)
+  const total = useMemo(
+    () => ed.engine.pages().reduce((sum, { guid }) => sum + doc.statuses(guid).length, 0),
+    [ed, doc],
+  )
+  const section = readySection({
+    marked: doc.statuses(page),
+    total,
+    selected: refs.length === 1 ? refs.map((id) => ({ id, markable: isMarkable(ed, id) })) : [],
+    marks: mayMark(ed),
+  })
+  if (!section) return null
+  const { markable, rows } = section
+  return (
+    <PanelSection title={t('Ready for development')} collapsible open={open} onOpenChange={setOpen}>
+      {mayMark(ed) && (
+        <Button
+          fullWidth
+          icon="24.dev-brackets"
+          disabled={markable === null}
+          onClick={({ currentTarget }) => markable && askStatus(ed, markable, placeOf(currentTarget))}
+        >
+          {t('Mark as ready for dev')}
+        </Button>
+      )}
+      {section.total !== null && (
+        <button type="button" className="dev-design" onClick={() => ed.ui.set({ readyOpen: true })}>
+          <span>{t('Ready for dev')}</span>
+          <small>{section.total}</small>
+        </button>
+      )}
+      <ScrollArea className="dev-pages">
+        {rows.map(({ id, name, workflow, status }) => (
+          <button key={id} type="button" className="dev-design" onClick={() => openFocus(ed, id)}>
+            <span>{name || t('Untitled')}</span>
+            <StatusTag quiet workflow={workflow} status={status} />
+          </button>
+        ))}
+      </ScrollArea>
+    </PanelSection>
+  )
+}

@@ -1,0 +1,93 @@
+import { useState } from 'react'
+import { CATEGORY_COLORS, type NoteCategory, unusedColor } from '../../../../../shared/dev/categories.ts'
+import type { AnnotationCategoryColor } from '../../../../../shared/schema/index.ts'
+import { Button, Dialog, IconButton, Select, TextInput, useT } from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import '../dev-mode.css'
+import { readCategories, writeCategories } from './notes.ts'
+
+const COLOR_NAMES: Readonly<Record<AnnotationCategoryColor, string>> = {
+  GREEN: 'Green',
+  BLUE: 'Blue',
+  PURPLE: 'Purple',
+  PINK: 'Pink',
+  RED: 'Red',
+  ORANGE: 'Orange',
+  YELLOW: 'Yellow',
+  GRAY: 'Gray',
+}
+
+/** The kinds of notes that the file has. */
+export function Categories() {
+  return useUi((ui) => ui.categoriesOpen === true) ? <Editor /> : null
+}
+
+function Editor() {
+  const t = useT()
+  const ed = useEditor()
+  const [list, setList] = useState(() => readCategories(ed))
+  const close = () => ed.ui.set({ categoriesOpen: false })
+  const change = (at: number, fields: Partial<NoteCategory>) =>
+    setList((now) => now.with(at, { ...now[at]!, ...fields, custom: true }))
+  const colors = (Object.keys(CATEGORY_COLORS) as AnnotationCategoryColor[]).map((value) => ({
+    value,
+    label: t(COLOR_NAMES[value]),
+  }))
+  return (
+    <Dialog
+      title={t('Edit categories')}
+      size="medium"
+      open
+      onClose={close}
+      footer={
+        <Button
+          variant="primary"
+          onClick={() => {
+            writeCategories(ed, list)
+            close()
+          }}
+        >
+          {t('Done')}
+        </Button>
+      }
+    >
+      <div className="dev-categories">
+        {list.map(({ id, label, color, custom }, i) => {
+          const name = custom ? label : t(label)
+          return (
+            <div key={id ?? i}>
+              <i style={{ background: CATEGORY_COLORS[color] }} />
+              <Select
+                label={t('Color')}
+                width={120}
+                value={color}
+                options={colors}
+                onChange={(next) => change(i, { color: next })}
+              />
+              <TextInput
+                label={t('Category name')}
+                value={name}
+                onCommit={(text) => text.trim() && text.trim() !== name && change(i, { label: text.trim() })}
+              />
+              <IconButton
+                icon="24.minus.small"
+                label={t('Delete {name}', { name })}
+                onClick={() => setList(list.toSpliced(i, 1))}
+              />
+            </div>
+          )
+        })}
+        <Button
+          variant="ghost"
+          icon="24.plus.small"
+          onClick={() => {
+            const color = unusedColor(list)
+            setList([...list, { id: null, preset: null, label: 'New category', color, custom: true }])
+          }}
+        >
+          {t('Add category')}
+        </Button>
+      </div>
+    </Dialog>
+  )
+}

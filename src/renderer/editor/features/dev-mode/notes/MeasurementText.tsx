@@ -1,0 +1,48 @@
+import { num } from '../../../../../shared/dev/numbers.ts'
+import { Popover, TextInput, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+
+/** Where words are put in place of a measured value. */
+export function MeasurementText() {
+  const t = useT()
+  const ed = useEditor()
+  const asked = useUi((ui) => ui.measurementEditor)
+  if (!asked) return null
+  const { id, text, x, y, width, height } = asked
+  const close = () => {
+    if (ed.ui.get().measurementEditor === asked) ed.ui.set({ measurementEditor: null })
+    ed.focusCanvas()
+  }
+  return (
+    <Popover
+      label={t('Measurement')}
+      placement="bottom"
+      width={220}
+      anchor={new DOMRect(x, y, width, height)}
+      onClose={close}
+    >
+      <div className="dev-measurement">
+        <TextInput
+          key={id}
+          autoFocus
+          label={t('Measurement text')}
+          value={text}
+          onCommit={(typed) => {
+            const plain = typed.trim()
+            const freeText = plain && plain !== measured(ed, id) ? typed : ''
+            ed.engine.command('MEASUREMENT_UPDATE', { id, freeText })
+          }}
+          onExit={close}
+        />
+      </div>
+    </Popover>
+  )
+}
+
+/** The value that stands there by itself. */
+function measured({ engine }: EditorController, id: string): string | null {
+  const all = engine.devInfo().measurements as { id: string; value: number }[]
+  const value = all.find((one) => one.id === id)?.value
+  return value === undefined ? null : num(Math.round(value * 100) / 100)
+}

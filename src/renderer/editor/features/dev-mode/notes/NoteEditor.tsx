@@ -1,0 +1,152 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { CATEGORY_COLORS } from '../../../../../shared/dev/categories.ts'
+import { annotationProperty, type Note, propertiesFor } from '../../../../../shared/dev/notes.ts'
+import {
+  Button,
+  IconButton,
+  MenuButton,
+  type MenuEntry,
+  Popover,
+  TextArea,
+  useT,
+} from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import type { EditorUiState } from '../../../controller/ui-state.ts'
+import '../dev-mode.css'
+import { readCategories, readNotes, writeCategories, writeNote } from './notes.ts'
+
+/** Where a layer's note is written. */
+export function NoteEditor() {
+  const asked = useUi((ui) => ui.annotationEditor)
+  return asked ? <Editor key={`${asked.ref} ${asked.index}`} asked={asked} /> : null
+}
+
+const EMPTY: Note = { markdown: '', properties: [], categoryId: null }
+const EDIT_CATEGORIES = 'edit'
+
+function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor']> }) {
+  const t = useT()
+  const ed = useEditor()
+  const { ref, index, x, y, width, height } = asked
+  const [stored] = useState(() => readNotes(ed, ref)[index] ?? EMPTY)
+  const [note, setNote] = useState(stored)
+  const [categories, setCategories] = useState(() => readCategories(ed))
+  const node = useMemo(() => ed.engine.readNode(ref), [ed, ref])
+  const parent = node?.parentIndex && ed.engine.readNode(node.parentIndex.guid, { fields: ['stackMode'] })
+
+  // whichever way it closes, what was written stays
+  const latest = useRef(note)
+  latest.current = note
+  useEffect(
+    () => () => {
+      if (latest.current !== stored && !ed.engine.destroyed) writeNote(ed, ref, index, latest.current)
+    },
+    [ed, ref, index, stored],
+  )
+  const close = () => {
+    if (ed.ui.get().annotationEditor === asked) ed.ui.set({ annotationEditor: null })
+    ed.focusCanvas()
+  }
+  if (!node) return null
+
+  const category = categories.findIndex(({ id }) => id !== null && id === note.categoryId)
+  const kinds = (): MenuEntry[] => [
+    { id: '', label: t('No category'), checked: category < 0 },
+    ...categories.map(({ label, color, custom }, i) => ({
+      id: String(i),
+      label: custom ? label : t(label),
+      swatch: CATEGORY_COLORS[color],
+      checked: i === category,
+    })),
+    '-',
+    { id: EDIT_CATEGORIES, label: t('Edit categories…') },
+  ]
+  const categorize = (choice: string) => {
+    if (choice === EDIT_CATEGORIES) {
+      ed.ui.set({ categoriesOpen: true })
+      return close()
+    }
+    let list = categories
+    // a kind that was never stored has no id that a note could name
+    if (choice && !list[Number(choice)]?.id) setCategories((list = writeCategories(ed, categories)))
+    setNote({ ...note, categoryId: (choice && list[Number(choice)]?.id) || null })
+  }
+  const pinnable = propertiesFor({ ...node, parentStackMode: parent?.stackMode ?? null })
+  const pinned = new Set(note.properties)
+  const pin = (type: string) => {
+    const next = pinnable.filter((each) => pinned.has(each) !== (each === type))
+    setNote({ ...note, properties: next })
+  }
+  const shown = category < 0 ? null : categories[category]!
+  return (
+    <Popover
+      label={t('Annotation')}
+      placement="right-start"
+      width={280}
+      anchor={new DOMRect(x, y, width, height)}
+      onClose={close}
+      header={
+        <MenuButton className="dev-note-kind" label={t('Category')} entries={kinds} onSelect={categorize}>
+          <i style={{ background: shown ? CATEGORY_COLORS[shown.color] : undefined }} />
+          {shown ? (shown.custom ? shown.label : t(shown.label)) : t('No category')}
+        </MenuButton>
+      }
+      headerActions={
+        index >= 0 && (
+          <IconButton
+            icon="24.trash"
+            label={t('Delete annotation')}
+            onClick={() => {
+              latest.current = stored
+              setNote(stored)
+              writeNote(ed, ref, index, null)
+              close()
+            }}
+          />
+        )
+      }
+    >
+      <div className="dev-note-editor">
+        <TextArea
+          data-autofocus=""
+          label={t('Annotation')}
+          placeholder={t('Add a note for developers')}
+          minRows={3}
+          maxRows={12}
+          value={note.markdown}
+          onChange={(markdown) => setNote((now) => ({ ...now, markdown }))}
+          onExit={(reason) => (reason === 'enter' || reason === 'escape') && close()}
+        />
+        {note.properties.map((type) => {
+          const { label, value } = annotationProperty(type, node)
+          return (
+            <div key={type} className="dev-note-pin">
+              <span>{t(label)}</span>
+              <span>{value}</span>
+              <IconButton
+                icon="24.minus.small"
+                label={t('Unpin {name}', { name: t(label) })}
+                onClick={() => pin(type)}
+              />
+            </div>
+          )
+        })}
+        <MenuButton
+          className="dev-note-add"
+          label={t('Pin a property')}
+          entries={pinnable.map((type) => ({
+            id: type,
+            label: t(annotationProperty(type, node).label),
+            checked: pinned.has(type),
+          }))}
+          onSelect={pin}
+        >
+          {t('Pin a property')}
+        </MenuButton>
+        <Button variant="primary" onClick={close}>
+          {t('Done')}
+        </Button>
+      </div>
+    </Popover>
+  )
+}

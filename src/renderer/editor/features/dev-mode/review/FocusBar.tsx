@@ -1,0 +1,52 @@
+import { focusBar } from '../../../../../shared/dev/review/ready.ts'
+import { Button, IconButton, useT } from '../../../../design/index.ts'
+import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
+import '../dev-mode.css'
+import { askStatus, closeFocus, mayMark, placeOf } from '../state.ts'
+import { markDesigns } from './mark.ts'
+import { designStatus } from './StatusMenu.tsx'
+import { StatusTag } from './StatusTag.tsx'
+
+/** Above the one design that shows. */
+export function FocusBar() {
+  const focus = useUi((ui) => ui.focus)
+  return focus ? <Bar key={focus} design={focus} /> : null
+}
+
+function Bar({ design }: { design: string }) {
+  const t = useT()
+  const ed = useEditor()
+  const [node] = useNodes([design])
+  const { workflow, status } = designStatus(ed, design)
+  const { tag, completes } = focusBar({ workflow, status }, mayMark(ed))
+  return (
+    <div className="dev-focus" role="toolbar" aria-label={t('Focus view')}>
+      <Button
+        variant="ghost"
+        icon="24.chevron.left"
+        onClick={() => {
+          closeFocus(ed)
+          ed.ui.set({ readyOpen: true })
+        }}
+      >
+        {t('See all ready for dev')}
+      </Button>
+      <strong>{node?.name || t('Untitled')}</strong>
+      {tag && (
+        <StatusTag
+          workflow={workflow!}
+          status={status}
+          onClick={(element) => askStatus(ed, design, placeOf(element))}
+        />
+      )}
+      <span className="dev-gap" />
+      <Button onClick={() => closeFocus(ed, { inspectOnPage: true })}>{t('Inspect on page')}</Button>
+      {completes && (
+        <Button variant="primary" onClick={() => markDesigns(ed, [design], 'COMPLETED')}>
+          {t('Mark as completed')}
+        </Button>
+      )}
+      <IconButton icon="24.close" label={t('Close focus view')} onClick={() => closeFocus(ed)} />
+    </div>
+  )
+}

@@ -1,0 +1,128 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import {
+  emptyReadyText,
+  READY_FILTERS,
+  READY_SORTS,
+  type ReadyItem,
+  readyItems,
+  shownReady,
+} from '../../../../../shared/dev/review/ready.ts'
+import { editedAgo } from '../../../../../shared/dev/statuses.ts'
+import { EmptyState, IconButton, ScrollArea, Select, useT } from '../../../../design/index.ts'
+import { useAssetThumbnail } from '../../../components/thumbnails.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import type { ViewerDoc } from '../../../inspect/viewer-doc.ts'
+import { useDocument } from '../document.ts'
+import '../dev-mode.css'
+import { openFocus } from '../state.ts'
+import { StatusTag } from './StatusTag.tsx'
+
+const THUMB = 280
+
+/** All designs of the file that have a status. */
+export function ReadyForDev() {
+  return useUi((ui) => ui.readyOpen === true && ui.mode === 'dev') ? <ReadyView /> : null
+}
+
+const itemsOf = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[] =>
+  readyItems({
+    pages: () => engine.pages(),
+    statuses: (page) => doc.statuses(page),
+    times(ids) {
+      const fields = ['sectionStatusInfo', 'editInfo']
+      const nodes = new Map(engine.readNodes(ids, { fields, rough: true }).map((node) => [node.guid, node]))
+      return ids.map((id) => {
+        const { editInfo, sectionStatusInfo } = nodes.get(id) ?? {}
+        return {
+          editedAt: editInfo?.lastEditedAt ?? 0,
+          statusAt: sectionStatusInfo?.lastUpdateUnixTimestamp ?? 0,
+        }
+      })
+    },
+  })
+
+function ReadyView() {
+  const t = useT()
+  const ed = useEditor()
+  const doc = useDocument()
+  const filter = useUi((ui) => ui.readyFilter ?? 'all')
+  const sort = useUi((ui) => ui.readySort ?? 'recent')
+  const items = useMemo(() => itemsOf(ed, doc), [ed, doc])
+  const shown = useMemo(() => shownReady(items, filter, sort), [items, filter, sort])
+  const view = useRef<HTMLElement>(null)
+  useEffect(() => view.current?.focus({ preventScroll: true }), [])
+  const close = () => {
+    ed.ui.set({ readyOpen: false })
+    ed.focusCanvas()
+  }
+  const translated = (options: readonly { value: string; label: string }[]) =>
+    options.map(({ value, label }) => ({ value, label: t(label) }))
+  return (
+    <section
+      ref={view}
+      tabIndex={-1}
+      className="dev-ready"
+      aria-label={t('Ready for dev')}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return
+        event.stopPropagation()
+        close()
+      }}
+    >
+      <header>
+        <h1>{t('Ready for dev')}</h1>
+        <small>{items.length}</small>
+        <span className="dev-gap" />
+        <Select
+          label={t('Filter')}
+          width="hug"
+          value={filter}
+          options={translated(READY_FILTERS)}
+          onChange={(readyFilter) => ed.ui.set({ readyFilter })}
+        />
+        <Select
+          label={t('Sort')}
+          width="hug"
+          value={sort}
+          options={translated(READY_SORTS)}
+          onChange={(readySort) => ed.ui.set({ readySort })}
+        />
+        <IconButton icon="24.close" label={t('Close')} onClick={close} />
+      </header>
+      {shown.length ? (
+        <ScrollArea>
+          <div className="dev-cards">
+            {shown.map((item) => (
+              <Card key={item.id} item={item} />
+            ))}
+          </div>
+        </ScrollArea>
+      ) : (
+        <EmptyState size="page" icon="24.dev-brackets" title={emptyReadyText(filter, t)} />
+      )}
+    </section>
+  )
+}
+
+function Card({ item }: { item: ReadyItem }) {
+  const t = useT()
+  const ed = useEditor()
+  const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
+  useAssetThumbnail(ed, canvas, item.id, THUMB)
+  const { id, name, pageName, workflow, status, editedAt, statusAt } = item
+  const edited = editedAgo(editedAt || statusAt)
+  return (
+    <button type="button" className="dev-card" onClick={() => openFocus(ed, id)}>
+      <span className="dev-card-picture">
+        <canvas ref={setCanvas} />
+      </span>
+      <strong>{name || t('Untitled')}</strong>
+      <span>
+        <StatusTag quiet workflow={workflow} status={status} />
+        {pageName}
+      </span>
+      {edited && <small>{edited}</small>}
+    </button>
+  )
+}

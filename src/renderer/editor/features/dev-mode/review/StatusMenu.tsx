@@ -1,0 +1,56 @@
+import { statusMenu, statusOfRow } from '../../../../../shared/dev/review/ready.ts'
+import { devStatusOf, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
+import { ContextMenu, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { modeOf, setMode } from '../../../controller/modes.ts'
+import type { EditorUiState } from '../../../controller/ui-state.ts'
+import { mayMark, openFocus } from '../state.ts'
+import { setWorkflow } from './mark.ts'
+
+/** Below what opened it. */
+const GAP = 4
+
+export function designStatus({ engine }: EditorController, id: string) {
+  const node = engine.readNode(id, { fields: ['pluginData', 'sectionStatusInfo', 'editInfo'] })
+  if (!node) return { workflow: null, status: null }
+  const workflow = statusIn(node.pluginData, devStatusOf(node.sectionStatusInfo?.status))
+  return { workflow, status: statusOf(node) }
+}
+
+/** Where a design's status is chosen. */
+export function StatusMenu() {
+  const asked = useUi((ui) => ui.statusMenu)
+  return asked ? <Menu key={asked.ref} asked={asked} /> : null
+}
+
+function Menu({ asked }: { asked: NonNullable<EditorUiState['statusMenu']> }) {
+  const t = useT()
+  const ed = useEditor()
+  const { ref, x, y, height } = asked
+  const entries = statusMenu({
+    ...designStatus(ed, ref),
+    devMode: modeOf(ed) === 'dev',
+    maySet: mayMark(ed),
+  }).map((entry) => (entry === '-' ? entry : { ...entry, label: t(entry.label) }))
+  const choose = (id: string) => {
+    ed.ui.set({ statusMenu: null })
+    const workflow = statusOfRow(id)
+    if (workflow !== undefined) return setWorkflow(ed, [ref], workflow)
+    if (id === 'focus') return openFocus(ed, ref)
+    if (id === 'compare') return ed.ui.set({ compare: { ref } })
+    setMode(ed, 'dev')
+    ed.engine.setSelection([ref])
+  }
+  return (
+    <ContextMenu
+      label={t('Status')}
+      at={{ x, y: y + height + GAP }}
+      entries={entries}
+      onSelect={choose}
+      onClose={() => {
+        if (ed.ui.get().statusMenu === asked) ed.ui.set({ statusMenu: null })
+      }}
+    />
+  )
+}

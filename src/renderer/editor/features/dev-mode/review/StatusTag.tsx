@@ -1,0 +1,30 @@
+import type { CSSProperties } from 'react'
+import { type ShownDevStatus, statusShown } from '../../../../../shared/dev/statuses.ts'
+import { useT } from '../../../../design/index.ts'
+
+interface StatusTagProps {
+  workflow: string
+  status: ShownDevStatus | null
+  /** In lists: a dot and the word. */
+  quiet?: boolean
+  onClick?: (element: Element) => void
+}
+
+/** A design's status, and whether it was changed since. */
+export function StatusTag({ workflow, status, quiet, onClick }: StatusTagProps) {
+  const t = useT()
+  const { label, color, changed } = statusShown(workflow, status)
+  const style = { '--status': color } as CSSProperties
+  return (
+    <span className="dev-status" data-quiet={quiet ? '' : undefined} data-status={workflow} style={style}>
+      {onClick ? (
+        <button type="button" onClick={({ currentTarget }) => onClick(currentTarget)}>
+          {t(label)}
+        </button>
+      ) : (
+        <span>{t(label)}</span>
+      )}
+      {changed && <em>{t('Changed')}</em>}
+    </span>
+  )
+}
