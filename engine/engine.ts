@@ -304,8 +304,8 @@ export interface EngineEvents {
   REQUEST_INLINE_EDIT: Field & { field: string; value: number | string }
   REQUEST_RENAME: Field
   GRID_TRACKS: { frame: string; axis: string; tracks: number[]; edit?: boolean; [box: string]: unknown }
-  /** A note on a layer was pressed, or a layer with the tool for notes: `index` is -1 then. */
-  ANNOTATION_OPEN: Box & { ref: string; index: number }
+  /** A note on a layer was pressed, or a layer with the tool for notes: `index` is -1 then. `dot`: it has no card. */
+  ANNOTATION_OPEN: Box & { ref: string; index: number; dot: boolean }
   /** A distance's label was pressed. */
   MEASUREMENT_EDIT: Box & { id: string; text: string }
   /** A design's status was pressed, its mark of changes, or the place where it gets one. */

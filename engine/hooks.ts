@@ -212,8 +212,8 @@ export interface Command {
   args: TObject | string
   /** Names the undo step; absent for commands that write nothing. */
   label?: string
-  /** Writes only what Dev Mode may change in files that are merely viewed. */
-  dev?: boolean
+  /** Writes only what Dev Mode may change in files that are merely viewed; some do so now and then. */
+  dev?: boolean | ((instance: EngineInstance) => boolean)
   /** Works on copies of library assets too. */
   copies?: boolean
   /** By the selection's types and the indexes alone: menus ask for all commands at every redraw. */

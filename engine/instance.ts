@@ -34,6 +34,7 @@ import type {
   PlayerView,
 } from './kernel.ts'
 import type { Box, GUID, Layer, Vector } from './layer.ts'
+import { DEV_FIELDS } from './steps/dev-fields.ts'
 import { PlainChange } from './steps/plain.ts'
 import { splitMessage } from './steps/split.ts'
 import { type Commit, Steps, type StepsHost } from './steps/steps.ts'
@@ -83,6 +84,7 @@ const PAINTED_OPTIONS = [
 /** A document with more nodes opens with the boxes it was stored with; layout follows in slices. */
 const MOST_AT_ONCE = 4000
 const NOTHING: readonly string[] = []
+const NO_FIELDS: ReadonlySet<string> = new Set()
 
 /** A command or write that was refused with a reason. */
 export class Refused extends Error {
@@ -154,6 +156,8 @@ export class EngineInstance implements StepsHost {
   guide: GUID | null = null
   /** The interaction whose details are open, or its one link that was chosen on the canvas, where Delete means it. */
   link: InteractionRef | LinkRef | null = null
+  /** The distance for developers that was last pressed, by its id. Delete means it. */
+  measurement: string | null = null
   /** The point shown for turning the selection, on the page. */
   turningPoint: Vector | null = null
   glide: CameraMove | null = null
@@ -193,11 +197,21 @@ export class EngineInstance implements StepsHost {
     if (!this.#kit) throw new Error('this engine runs without CanvasKit')
     return this.#kit
   }
+  /** The design in focus, while its page shows. */
+  get focused(): DocNode | null {
+    const design = this.focus ? this.doc.node(this.focus) : null
+    return design?.page && design.page === this.shownPage ? design : null
+  }
   get headless() {
     return this.canvas === null
   }
-  get readOnly() {
-    return this.viewer !== null
+  /** The person only looks at the file; an agent may be working on it all the same. */
+  get readOnly(): boolean {
+    return this.viewer !== null && this.#actor === null
+  }
+  /** Whether the person may write what Dev Mode writes: notes, distances, statuses. */
+  get mayNote(): boolean {
+    return this.viewer?.devEdits ?? true
   }
   get busy(): boolean {
     return this.steps.open !== null || (this.mode?.busy ?? false)
@@ -250,7 +264,7 @@ export class EngineInstance implements StepsHost {
     const kept = this.#outermost(refs)
     if (this.#actor) this.#actor.refs = kept
     else if (this.#page) {
-      if (!sameRefs(kept, this.shownSelection)) this.turningPoint = this.link = null
+      if (!sameRefs(kept, this.shownSelection)) this.turningPoint = this.link = this.measurement = null
       if (kept.length) this.guide = null
       this.#selections.set(this.#page, kept)
     }
@@ -306,6 +320,11 @@ export class EngineInstance implements StepsHost {
   }
 
   // ---------------------------------------------------------------- writing
+
+  /** What undo and redo would do now. Whoever only looks takes back notes and the like alone. */
+  undoState(): UndoState {
+    return this.steps.undoState(!this.readOnly ? null : this.mayNote ? DEV_FIELDS : NO_FIELDS)
+  }
 
   write<T>(label: string, fn: (write: Write) => T): T {
     return this.steps.run(label, fn)
@@ -624,7 +643,7 @@ export class EngineInstance implements StepsHost {
       told.refs = refs
       this.raise({ type: 'SELECTION_CHANGED', pageId: this.#page ?? '', refs: [...refs] })
     }
-    const undo = this.steps.undoState()
+    const undo = this.undoState()
     const old = told.undo
     if (
       undo.canUndo !== old.canUndo ||

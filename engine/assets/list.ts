@@ -103,7 +103,7 @@ function newKey(): string {
 export function ensureKeys(it: EngineInstance, ids?: readonly string[]) {
   const asked = ids ? ids.flatMap((id) => it.doc.node(id) ?? []) : ownAssets(it.doc)
   const lacking = asked.filter((node) => kindOfAsset(node) && !node.rec.key)
-  const mayWrite = !it.readOnly || it.viewer?.devEdits
+  const mayWrite = !it.readOnly || it.mayNote
   if (lacking.length && mayWrite && it.steps.open !== 'gesture')
     it.writeSystem((write) => {
       for (const node of lacking) write.set(node, { key: newKey() })

@@ -16,9 +16,9 @@ import {
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import { freeView } from '../input/camera.ts'
+import { layersUnder } from '../input/pick.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { sceneOf } from '../scene/scenes.ts'
 import { textStats } from '../text/texts.ts'
 import { FACETS, writeSlots } from './facets.ts'
 import { glanceAt, lastRecord, nodeRecord } from './records.ts'
@@ -220,12 +220,7 @@ export const readCalls = {
   },
 
   hitTest(it, x, y) {
-    const page = it.shownPage
-    if (!page) return []
-    const point = it.toPage(x, y)
-    return sceneOf(it, page)
-      .hits(point.x, point.y, 2 / it.camera.zoom)
-      .map((layer) => layer.id)
+    return layersUnder(it, it.toPage(x, y), 2 / it.camera.zoom).map((layer) => layer.id)
   },
   screenToWorld: (it, x, y) => it.toPage(x, y),
   getCamera: (it) => ({ ...it.camera }),
@@ -235,7 +230,7 @@ export const readCalls = {
   },
 
   idle: (it) => !it.busy,
-  undoState: (it) => it.steps.undoState(),
+  undoState: (it) => it.undoState(),
   newGuid(it) {
     const { sessionID, localID } = it.doc.newGuid()
     return `${sessionID}:${localID}`

@@ -4,15 +4,16 @@ import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
 import type { Calls } from './table.ts'
 
 export const stepCalls = {
-  txnBegin: (it, label) => (it.readOnly && !it.viewer?.devEdits ? E_READONLY : it.steps.txnBegin(label)),
+  txnBegin: (it, label) => (it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBegin(label)),
   txnBeginRun: (it, label, join) =>
-    it.readOnly && !it.viewer?.devEdits ? E_READONLY : it.steps.txnBeginRun(label, join),
+    it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBeginRun(label, join),
   txnBeginAmend: (it, label) => (it.readOnly ? E_READONLY : it.steps.txnBeginAmend(label)),
   txnCommit: (it) => it.steps.txnCommit(),
   txnCancel: (it) => it.steps.txnCancel(),
 
+  // they work on while the person looks at the file
   actorBegin(it, actor, options) {
-    if (it.readOnly) return E_READONLY
+    if (!it.mayNote) return E_READONLY
     const status = it.steps.actorBegin(actor, options)
     if (status !== OK) return status
     const refs = options.refs ?? []
@@ -28,7 +29,7 @@ export const stepCalls = {
   },
   actorInfo: (it, actor) => it.steps.actorInfo(actor),
   actorUndo(it, actor, redo) {
-    if (it.readOnly) return E_READONLY
+    if (!it.mayNote) return E_READONLY
     return it.steps.undo(actor, redo) ? OK : E_INVALID
   },
   actorForget: (it, actor) => it.steps.actorForget(actor),

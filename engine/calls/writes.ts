@@ -18,19 +18,10 @@ import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { inOrder } from '../scene/scenes.ts'
+import { DEV_FIELDS } from '../steps/dev-fields.ts'
 import { eachShape } from '../steps/passing.ts'
 import type { Write } from '../steps/write.ts'
 import type { Calls } from './table.ts'
-
-/** What Dev Mode may write while a file is only viewed. */
-const DEV_FIELDS = new Set([
-  'pluginData',
-  'pluginRelaunchData',
-  'sectionStatusInfo',
-  'annotations',
-  'annotationCategories',
-  'annotationMeasurements',
-])
 
 export const writeCalls = {
   setProps: (it, refs, fields, options) => setAll(it, [{ refs, fields }], options),
@@ -169,9 +160,9 @@ function setAll(
     throw error
   }
   if (!layers.length) return E_NOT_FOUND
-  if (it.viewer) {
+  if (it.readOnly) {
     const allowed = writes.every(({ fields }) => Object.keys(fields).every((field) => DEV_FIELDS.has(field)))
-    if (!it.viewer.devEdits || !allowed) return E_READONLY
+    if (!it.mayNote || !allowed) return E_READONLY
   }
   if (layers.some(isLibraryCopy)) return E_READONLY
   if (it.steps.open === 'gesture') return E_BUSY

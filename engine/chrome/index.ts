@@ -16,9 +16,10 @@ import { drawLinks, hoverLinks, pressLinks } from './links.ts'
 import { drawMeasurements, pressMeasurement } from './measurements.ts'
 import type { CanvasPen } from './pen.ts'
 import { drawPeople } from './people.ts'
+import { rounded } from './rounded.ts'
 import { drawSafeAreas } from './safe-areas.ts'
 import { drawScrollbars, scrollbarsNextFrame } from './scrollbars.ts'
-import { drawTitles } from './titles.ts'
+import { drawTitles, pressStatus } from './titles.ts'
 
 const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
 /** As far as one can grab it beside the text. */
@@ -41,6 +42,7 @@ export function installChrome(hooks: Hooks) {
   for (const [name, order, draw] of layers)
     hooks.chrome.push({ name, order, draw: draw as ChromeLayer['draw'] })
   hooks.chrome.push(
+    { name: 'statuses', order: 45, draw() {}, press: pressStatus },
     {
       name: 'links',
       order: 65,
@@ -199,14 +201,11 @@ function drawBadge(pen: CanvasPen, box: SelectionBox, color: string) {
   pen.text(text, badge.x + sizeBadge.padX, Math.round(badge.y) + 13, 'sizeBadgeText')
 }
 
-export function rounded(value: number): string {
-  return String(Math.round(value * 100) / 100)
-}
-
 /** With Alt held the layer under the pointer shows how far the selection lies from it. */
 function measured(it: EngineInstance): Layer | null {
-  const { hover, input, shownSelection } = it
-  if (!input?.last?.alt || input.gesture || !shownSelection.length || !hover) return null
+  const { hover, input, shownSelection, viewer } = it
+  // whoever inspects sees them without Alt: the page draws them
+  if (viewer?.inspect || !input?.last?.alt || input.gesture || !shownSelection.length || !hover) return null
   return shownSelection.includes(hover) ? null : it.doc.layer(hover)
 }
 

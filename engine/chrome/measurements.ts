@@ -1,11 +1,14 @@
-import { guidKey } from '../../src/shared/schema/index.ts'
-import { layerBox } from '../doc/layers.ts'
+import { type AnnotationMeasurement, guidKey } from '../../src/shared/schema/index.ts'
+import { layerAt } from '../components/inner.ts'
+import { layerBox, pageOf } from '../doc/layers.ts'
+import { MeasurementDrag } from '../input/gestures/measurement.ts'
+import { isInFocus } from '../input/pick.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { ChromePen, PointerInput } from '../kernel.ts'
-import type { Box, Vector } from '../layer.ts'
+import type { ChromePen, PointerInput, Press } from '../kernel.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
 import { annotationView } from './annotations.ts'
-import { rounded } from './index.ts'
 import type { CanvasPen } from './pen.ts'
+import { rounded } from './rounded.ts'
 
 /** A distance that people pinned to a page. */
 export interface Measured {
@@ -18,6 +21,14 @@ export interface Measured {
   to: Vector
   /** Leads from the line's end to a layer that it passes by. */
   lead: [Vector, Vector] | null
+  /** The box of the layer that it begins at. */
+  of: Box
+  upright: boolean
+}
+
+function endOf(it: EngineInstance, { toNode, toNodeStablePath }: AnnotationMeasurement): Layer | null {
+  const node = it.doc.node(toNode)
+  return node && toNodeStablePath?.guids?.length ? layerAt(node, toNodeStablePath.guids) : node
 }
 
 export function measurements(it: EngineInstance): Measured[] {
@@ -25,8 +36,9 @@ export function measurements(it: EngineInstance): Measured[] {
   const found: Measured[] = []
   for (const one of page?.rec.annotationMeasurements ?? []) {
     const from = it.doc.node(one.fromNode)
-    const to = it.doc.node(one.toNode)
-    if (!one.id || !from || !to || from.page !== page || to.page !== page) continue
+    const to = endOf(it, one)
+    if (!one.id || !from || !to || from.page !== page || pageOf(to) !== page) continue
+    if (!isInFocus(it, from) || !isInFocus(it, to)) continue
     const [a, b] = [layerBox(from), layerBox(to)]
     const side = one.fromNodeSide ?? 'TOP'
     const down = side === 'TOP' || side === 'BOTTOM'
@@ -50,47 +62,66 @@ export function measurements(it: EngineInstance): Measured[] {
       from: point(start, at),
       to: point(end, at),
       lead: near === at ? null : [point(end, at), point(end, near)],
+      of: a,
+      upright: down,
     })
   }
   return found
 }
 
-function labelBox(pen: ChromePen, { from, to, value, text }: Measured): Box & { label: string } {
-  const label = text || rounded(value)
+const labelOf = ({ text, value }: Measured) => text || rounded(value)
+
+function labelBox(pen: ChromePen, from: Vector, to: Vector, label: string): Box {
   const a = pen.instance.toScreen(from.x, from.y)
   const b = pen.instance.toScreen(to.x, to.y)
   const width = pen.measure(label) + 8
-  return { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 8, width, height: 16, label }
+  return { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 8, width, height: 16 }
+}
+
+/** A line with strokes at its ends and what it says. */
+export function drawDistance(pen: CanvasPen, from: Vector, to: Vector, label: string, marked = false) {
+  const it = pen.instance
+  const a = it.toScreen(from.x, from.y)
+  const b = it.toScreen(to.x, to.y)
+  const [dx, dy] = a.x === b.x ? [3, 0] : [0, 3]
+  pen.line(a.x, a.y, b.x, b.y, 'measure', marked ? 2 : 1)
+  for (const end of [a, b]) pen.line(end.x - dx, end.y - dy, end.x + dx, end.y + dy, 'measure')
+  const box = labelBox(pen, from, to, label)
+  pen.rect(box, 'measure', marked ? 'measureText' : null, 3)
+  pen.text(label, box.x + 4, Math.round(box.y) + 12, 'measureText')
 }
 
 export function drawMeasurements(pen: CanvasPen) {
   const it = pen.instance
   if (!annotationView(it).shown) return
   for (const one of measurements(it)) {
-    const a = it.toScreen(one.from.x, one.from.y)
-    const b = it.toScreen(one.to.x, one.to.y)
-    pen.line(a.x, a.y, b.x, b.y, 'measure')
     if (one.lead)
       pen.dashes(
         it.toScreen(one.lead[0].x, one.lead[0].y),
         it.toScreen(one.lead[1].x, one.lead[1].y),
         'measure',
       )
-    const { label, ...box } = labelBox(pen, one)
-    pen.rect(box, 'measure', null, 3)
-    pen.text(label, box.x + 4, Math.round(box.y) + 12, 'measureText')
+    drawDistance(pen, one.from, one.to, labelOf(one), one.id === it.measurement)
   }
 }
 
-/** A double press on a distance asks the page for its text. */
-export function pressMeasurement({ x, y, clicks }: PointerInput, it: EngineInstance): boolean {
+/** A click on a label asks the page for its text; a drag puts the line elsewhere along its side. */
+export function pressMeasurement({ x, y }: PointerInput, it: EngineInstance): Press | boolean {
   const pen = it.canvas?.pen
   if (!pen || !annotationView(it).shown) return false
   for (const one of measurements(it).reverse()) {
-    const { label, ...box } = labelBox(pen, one)
+    const label = labelOf(one)
+    const box = labelBox(pen, one.from, one.to, label)
     if (x < box.x || y < box.y || x > box.x + box.width || y > box.y + box.height) continue
-    if (clicks >= 2) it.raise({ type: 'MEASUREMENT_EDIT', id: one.id, text: label, ...box })
-    return true
+    if (!it.mayNote) return true
+    return {
+      drag: () => (it.steps.open ? null : new MeasurementDrag(it, one)),
+      click() {
+        it.measurement = one.id
+        it.raise({ type: 'MEASUREMENT_EDIT', id: one.id, text: label, ...box })
+        it.redraw()
+      },
+    }
   }
   return false
 }

@@ -16,6 +16,7 @@ import type { Stamps } from './stamps.ts'
 const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
 /** More than the names that a large screen can show. */
 const MOST_TEXTS = 10_000
+const STRONG = { fontName: { family: 'Inter', style: 'Medium', postscript: '' } }
 const slots = new Map<string, number>(CHROME_COLORS.map((name, i) => [name, i]))
 
 export interface PlacedText {
@@ -35,7 +36,7 @@ export class CanvasPen implements ChromePen {
   room: PixelRoom | null = null
   readonly #fill: Paint
   readonly #line: Paint
-  /** By size and text. */
+  /** By size, below 0 for strong letters, and text. */
   readonly #texts = new Map<number, Map<string, TextLayout>>()
 
   constructor(readonly instance: EngineInstance) {
@@ -155,8 +156,8 @@ export class CanvasPen implements ChromePen {
   }
 
   /** (x, y) is the start of the baseline. */
-  text(text: string, x: number, y: number, color: string, size = 11) {
-    const layout = this.#layout(text, size)
+  text(text: string, x: number, y: number, color: string, size = 11, strong = false) {
+    const layout = this.#layout(text, size, strong)
     const faces = typefacesOf(this.kit)
     const paint = this.fill(color)
     const baseline = layout.lines[0]?.baseline ?? size
@@ -197,8 +198,8 @@ export class CanvasPen implements ChromePen {
     if (short) this.text(short, x, y, color, size)
   }
 
-  measure(text: string, size = 11): number {
-    return this.#layout(text, size).width
+  measure(text: string, size = 11, strong = false): number {
+    return this.#layout(text, size, strong).width
   }
 
   /** Shortened with "…" to a width; empty when nothing useful fits. */
@@ -243,14 +244,15 @@ export class CanvasPen implements ChromePen {
     return low ? `${text.slice(0, low).trimEnd()}…` : ''
   }
 
-  #layout(text: string, size: number): TextLayout {
-    let texts = this.#texts.get(size)
-    if (!texts) this.#texts.set(size, (texts = new Map()))
+  #layout(text: string, size: number, strong = false): TextLayout {
+    const kind = strong ? -size : size
+    let texts = this.#texts.get(kind)
+    if (!texts) this.#texts.set(kind, (texts = new Map()))
     let layout = texts.get(text)
     if (!layout) {
       // not all at once: the next frame needs most of them
       if (texts.size >= MOST_TEXTS) texts.delete(texts.keys().next().value!)
-      layout = setText(specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size }))
+      layout = setText(specOf(text.replace(/[\n\u2028]/g, ' '), { fontSize: size, ...(strong && STRONG) }))
       texts.set(text, layout)
     }
     return layout

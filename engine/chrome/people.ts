@@ -1,3 +1,5 @@
+import { pageOf } from '../doc/layers.ts'
+import { isInFocus } from '../input/pick.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** Other people's selections, pointers and what they say. */
@@ -6,7 +8,7 @@ export function drawPeople(pen: CanvasPen) {
   for (const peer of it.peers) {
     for (const ref of peer.selection) {
       const layer = it.doc.layer(ref)
-      if (layer && layer.node.page === it.shownPage)
+      if (layer && pageOf(layer) === it.shownPage && isInFocus(it, layer))
         pen.outline(it.doc.pageMatrix(layer), layer.laid.size, peer.color, 1)
     }
     if (!peer.cursor) continue

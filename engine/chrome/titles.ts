@@ -1,13 +1,15 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
-import { isInstance, isMain } from '../../src/shared/document/kinds.ts'
+import { isInstance, isMain, takesStatus } from '../../src/shared/document/kinds.ts'
 import { layerBox } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer } from '../layer.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import type { CanvasPen, PlacedText } from './pen.ts'
+import { drawMark, type PlacedMark, placeMark, statusMark } from './status-marks.ts'
 
 /** Narrower layers show no name. */
 const LEAST = 16
@@ -28,7 +30,7 @@ interface Title {
 /** Names over top-level frames and on sections, back to front; those that may reach into a part of the canvas. */
 function titles(it: EngineInstance, part: Box = it.seen): Title[] {
   const page = it.shownPage
-  if (!page || it.focus) return []
+  if (!page || it.focused) return []
   const found: Title[] = []
   const { zoom } = it.camera
   const { width, height } = it.viewport
@@ -89,6 +91,61 @@ const ON_DARK = {
   component: 'frameTitleComponentOnDark',
 }
 
+/** The button that gives the selected design its first status: above the right end of its upper edge. */
+const BUTTON = 20
+/** Narrower designs have no room for it beside their names. */
+const LEAST_FOR_BUTTON = 80
+
+function markButton(it: EngineInstance, { layer, box, section }: Title): Box | null {
+  const refs = it.shownSelection
+  if (section || refs.length !== 1 || refs[0] !== layer.key || it.tool !== 'MOVE' || it.input?.gesture)
+    return null
+  if (!it.mayNote || box.width < LEAST_FOR_BUTTON || !takesStatus(layer.type) || statusMark(layer.rec))
+    return null
+  return { x: box.x + box.width - BUTTON, y: box.y + box.height - BUTTON, width: BUTTON, height: BUTTON }
+}
+
+function drawButton(pen: CanvasPen, box: Box, color: string) {
+  const middle = box.y + BUTTON / 2
+  for (const side of [-1, 1]) {
+    const x = box.x + BUTTON / 2 + side * 3
+    pen.line(x, middle - 4, x + side * 4, middle, color, 1.25)
+    pen.line(x, middle + 4, x + side * 4, middle, color, 1.25)
+  }
+}
+
+/** What stands behind a design's name, and what of the name's room it leaves. */
+function markOf(pen: CanvasPen, { layer, box, section }: Title): { placed: PlacedMark; room: number } | null {
+  const mark = statusMark(layer.rec)
+  if (!mark) return null
+  const { sectionPill, titleSize } = canvasChromeMetrics
+  const [size, pad] = section ? [sectionPill.fontSize, sectionPill.padX] : [titleSize, 0]
+  const within = { ...box, x: box.x + pad, width: box.width - 2 * pad }
+  const placed = placeMark(pen, mark, pen.measure(layer.get('name'), size), within)
+  return { placed, room: placed.status.x - within.x - 6 }
+}
+
+/** A press on a design's status, on its mark of changes, or on the button for a first one. */
+export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press | null {
+  const pen = it.canvas?.pen as CanvasPen | undefined
+  if (!pen || it.tool !== 'MOVE') return null
+  const isIn = (box: Box | null | undefined) =>
+    !!box && x >= box.x && y >= box.y && x <= box.x + box.width && y <= box.y + box.height
+  for (const title of titles(it, { x, y, width: 0, height: 0 }).reverse()) {
+    const ref = title.layer.key
+    const press = (action: 'status' | 'changed' | 'mark', box: Box): Press => ({
+      drag: () => null,
+      click: () => it.raise({ type: 'DEV_STATUS', ref, action, ...box }),
+    })
+    const placed = markOf(pen, title)?.placed
+    if (placed && isIn(placed.status)) return press('status', placed.status)
+    if (placed?.changed && isIn(placed.changed)) return press('changed', placed.changed)
+    const button = markButton(it, title)
+    if (button && isIn(button)) return press('mark', button)
+  }
+  return null
+}
+
 export function drawTitles(pen: CanvasPen) {
   const it = pen.instance
   const selected = selectedIn(it.shownSelection)
@@ -96,11 +153,18 @@ export function drawTitles(pen: CanvasPen) {
   const { seen } = it
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
   const fresh: NewName[] = []
-  for (const { layer, box, section } of titles(it)) {
+  for (const title of titles(it)) {
+    const { layer, box, section } = title
+    const mark = markOf(pen, title)
     if (section) {
-      const text = pen.fitted(layer.get('name'), box.width - 2 * sectionPill.padX, sectionPill.fontSize)
+      const room = mark?.room ?? box.width - 2 * sectionPill.padX
+      const text = pen.fitted(layer.get('name'), room, sectionPill.fontSize)
       if (!text) continue
-      const width = pen.measure(text, sectionPill.fontSize) + 2 * sectionPill.padX
+      const last = mark?.placed.changed ?? mark?.placed.status
+      const end = last
+        ? last.x + last.width - box.x
+        : pen.measure(text, sectionPill.fontSize) + sectionPill.padX
+      const width = end + sectionPill.padX
       pen.rect({ ...box, width }, selected.has(layer.key) ? 'selection' : 'sizeBadgeText', null, 5)
       pen.text(
         text,
@@ -109,6 +173,7 @@ export function drawTitles(pen: CanvasPen) {
         selected.has(layer.key) ? 'sizeBadgeText' : '#1e1e1e',
         sectionPill.fontSize,
       )
+      if (mark) drawMark(pen, mark.placed, box.y + 16)
       continue
     }
     const text = layer.get('name')
@@ -119,7 +184,11 @@ export function drawTitles(pen: CanvasPen) {
     const marked = selected.has(layer.key) || it.hover === layer.key
     const color = component ? colors.component : marked ? colors.selected : colors.other
     const place = { text, x: box.x, y: box.y + box.height + 2 - titleBaseline }
-    if (!pen.labelAgain(place, box.width, color, titleSize)) fresh.push({ place, width: box.width, color })
+    const button = markButton(it, title)
+    const width = mark?.room ?? box.width - (button ? BUTTON + 4 : 0)
+    if (mark) drawMark(pen, mark.placed, place.y)
+    if (button) drawButton(pen, button, color)
+    if (!pen.labelAgain(place, width, color, titleSize)) fresh.push({ place, width, color })
   }
   if (fresh.length) drawNew(pen, fresh)
 }

@@ -1,4 +1,4 @@
-import { E_INVALID } from '../engine.ts'
+import { E_INVALID, E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
 import { type EngineInstance, Failed } from '../instance.ts'
 import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
@@ -8,7 +8,9 @@ function takeBack(it: EngineInstance, redo: boolean) {
   // during a gesture or a preview it means "not this one"
   if (it.steps.preview) return it.steps.preview()
   if (it.steps.open === 'gesture') return void it.input?.cancel()
-  if (it.readOnly || it.steps.open) throw new Failed(E_INVALID)
+  if (it.steps.open) throw new Failed(E_INVALID)
+  const { canUndo, canRedo } = it.undoState()
+  if (it.readOnly && !(redo ? canRedo : canUndo)) throw new Failed(E_READONLY)
   const { mode } = it
   if (!(mode instanceof TextEdit ? mode.undo(redo) : it.steps.undo(0, redo))) throw new Failed(E_INVALID)
   // a new text without its letters is nothing that anybody could see: beside its caret, both come and go at once
@@ -21,12 +23,12 @@ export const historyCommands: Record<string, Command> = {
     undefined,
     {},
     (it) => takeBack(it, false),
-    (it) => it.steps.undoState().canUndo,
+    (it) => it.undoState().canUndo,
   ),
   REDO: command(
     undefined,
     {},
     (it) => takeBack(it, true),
-    (it) => it.steps.undoState().canRedo,
+    (it) => it.undoState().canRedo,
   ),
 }

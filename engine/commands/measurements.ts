@@ -1,7 +1,9 @@
-import { type AnnotationMeasurement, guidKey } from '../../src/shared/schema/index.ts'
+import { type AnnotationMeasurement, type GUID, guidKey, parseGuid } from '../../src/shared/schema/index.ts'
+import { pageOf as pageAround } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
+import type { Layer } from '../layer.ts'
 import { flag, type Given, number, oneOf, optional, text } from './args.ts'
 import { command } from './command.ts'
 
@@ -22,10 +24,17 @@ const KNOWN = { id: text(), page: PLACE.page }
 
 const idOf = ({ id }: AnnotationMeasurement) => (id ? guidKey(id) : '')
 
-function measured(it: EngineInstance, ref: string, page: DocNode): DocNode {
-  const node = it.doc.node(ref)
-  if (!node || node.page !== page || node === page) it.refuse({ code: 'not-found' })
-  return node!
+/** Where a measurement ends; layers inside an instance are found by their way through it. */
+function measured(it: EngineInstance, ref: string, page: DocNode): Layer {
+  const layer = it.doc.layer(ref)
+  if (!layer || pageAround(layer) !== page || layer === page) it.refuse({ code: 'not-found' })
+  return layer!
+}
+
+const endAt = (layer: Layer): Pick<AnnotationMeasurement, 'toNode' | 'toNodeStablePath'> => {
+  if (!layer.holder) return { toNode: layer.node.guid }
+  const [top, ...path] = layer.id.slice(1).split(';').map(parseGuid)
+  return { toNode: top, toNodeStablePath: { guids: path } }
 }
 
 function pageOf(it: EngineInstance, id: string | undefined): DocNode {
@@ -47,16 +56,32 @@ function options({ inner, outer, freeText }: Given<typeof PLACE>): Partial<Annot
   const fields: Partial<AnnotationMeasurement> = {}
   if (inner !== undefined || outer !== undefined) {
     // some say 0 for the one that they don't mean
-    const outside = inner === undefined || !!outer
-    fields.innerOffsetRelative = outside ? undefined : inner
-    fields.outerOffsetFixed = outside ? outer : undefined
+    fields.innerOffsetRelative = outer ? undefined : (inner ?? 0.5)
+    fields.outerOffsetFixed = outer || undefined
   }
   if (freeText !== undefined) fields.freeText = freeText || undefined
   return fields
 }
 
+/** Lines of layers that are gone go with the next write: until then undo brings both back. */
 function write(it: EngineInstance, page: DocNode, list: AnnotationMeasurement[]) {
-  it.steps.write!.set(page, { annotationMeasurements: list.length ? list : undefined })
+  const isThere = (id: GUID | undefined) => it.doc.node(id)?.page === page
+  const kept = list.filter(({ fromNode, toNode }) => isThere(fromNode) && isThere(toNode))
+  it.steps.write!.set(page, { annotationMeasurements: kept.length ? kept : undefined })
+}
+
+/** The distance that was last pressed on the canvas; false when there is none. */
+export function removeMarked(it: EngineInstance): boolean {
+  const page = it.shownPage
+  const list = page?.rec.annotationMeasurements
+  if (!it.measurement || !list?.some((one) => idOf(one) === it.measurement)) return false
+  write(
+    it,
+    page!,
+    list.filter((one) => idOf(one) !== it.measurement),
+  )
+  it.measurement = null
+  return true
 }
 
 /** Dev Mode may measure in files that are merely viewed. */
@@ -68,10 +93,11 @@ export const measurementCommands: Record<string, Command> = {
       const page = pageOf(it, args.page)
       const from = measured(it, args.from, page)
       const to = measured(it, args.to, page)
+      if (from.holder) it.refuse({ code: 'inside-instance' })
       const { side, toSameSide = false } = args
       if (from === to && toSameSide) it.refuse({ code: 'wrong-arguments', name: 'to' })
       const id = it.doc.newGuid()
-      const made = { id, fromNode: from.guid, toNode: to.guid, fromNodeSide: side, toSameSide }
+      const made = { id, fromNode: from.node.guid, ...endAt(to), fromNodeSide: side, toSameSide }
       write(it, page, [...(page.rec.annotationMeasurements ?? []), { ...made, ...options(args) }])
       return [guidKey(id)]
     }),

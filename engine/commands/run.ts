@@ -84,7 +84,7 @@ export function commandState(it: EngineInstance, name: CommandName): number {
 }
 
 const mayWrite = (it: EngineInstance, { dev }: Command) =>
-  !it.readOnly || (dev === true && it.viewer?.devEdits === true)
+  !it.readOnly || (it.mayNote && (typeof dev === 'function' ? dev(it) : dev === true))
 
 /** `refs`, or a single `ref`, or the selection. */
 export function refsOf(it: EngineInstance, args: Record<string, unknown>): readonly string[] {

@@ -23,6 +23,7 @@ import { layerCommand } from './command.ts'
 import { SECTION_FILL } from './defaults.ts'
 import { freeName } from './free-name.ts'
 import { changeLink } from './links.ts'
+import { removeMarked } from './measurements.ts'
 import { removeGuide } from './view.ts'
 
 /** Wraps layers in a new container at the place of the front-most one; nothing moves on the page. */
@@ -109,6 +110,7 @@ function remove(it: EngineInstance, args: { refs?: unknown; ref?: unknown }, ref
   const write = it.steps.write!
   // whoever names layers, or none, means no guide and no tracks that a person has chosen meanwhile
   if (args.refs === undefined && args.ref === undefined) {
+    if (removeMarked(it)) return
     if (!refs.length && it.guide) {
       removeGuide(it, guidKey(it.guide))
       return
@@ -195,7 +197,8 @@ function movedSince(it: EngineInstance, nodes: readonly DocNode[]): Vector | nul
 export const structureCommands: Record<string, Command> = {
   DELETE: {
     ...layerCommand('Delete', {}, remove),
-    enabled: (it, refs) => refs.length > 0 || !!it.guide,
+    dev: ({ measurement }) => measurement !== null,
+    enabled: (it, refs) => refs.length > 0 || !!it.guide || it.measurement !== null,
   },
   DUPLICATE: layerCommand('Duplicate', {}, duplicate),
   GROUP: layerCommand('Group', {}, (it, _args, refs) => {

@@ -26,7 +26,7 @@ function go(it: EngineInstance, to: { x: number; y: number; zoom: number }, anim
 export function contentBox(it: EngineInstance): Box | null {
   const page = it.page
   if (!page) return null
-  const focus = it.doc.node(it.focus)
+  const focus = it.focused
   if (focus) return layerBox(focus)
   const { layers, end, boxes } = sceneOf(it, page)
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity]

@@ -16,6 +16,8 @@ export const Trait = {
   REFERS: 16,
   /** A paint with a picture, somewhere inside. */
   PICTURE: 32,
+  /** Notes for developers. */
+  NOTED: 64,
 } as const
 
 const BY_FIELD: Partial<Record<string, number>> = {
@@ -27,6 +29,7 @@ const BY_FIELD: Partial<Record<string, number>> = {
   sourceLibraryKey: Trait.SHELVED,
   layerKey: Trait.SHELVED,
   overriddenVariableId: Trait.SHELVED,
+  annotations: Trait.NOTED,
 }
 
 export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND_BLUR' || type === 'GLASS'

@@ -26,6 +26,7 @@ import { endResize, freeView } from './camera.ts'
 import { DRAWN, Drawing } from './gestures/draw.ts'
 import { GuideDrag, guideAt } from './gestures/guide.ts'
 import { Marquee } from './gestures/marquee.ts'
+import { drawEdge, edgeAt, Measuring } from './gestures/measure.ts'
 import { Moving } from './gestures/move.ts'
 import { Panning } from './gestures/pan.ts'
 import { Rounding } from './gestures/radius.ts'
@@ -178,6 +179,8 @@ export class CanvasInput implements Hands {
       return null
     }
     if (tool === 'COMMENT' || tool === 'IMAGE') return null
+    if (tool === 'ANNOTATION') return this.#noting(p)
+    if (tool === 'MEASUREMENT') return this.#measuring(p)
     const busy = it.steps.open !== null
     const modeOf = hooks.tools[tool]
     if (modeOf && !it.readOnly && !busy) {
@@ -203,9 +206,36 @@ export class CanvasInput implements Hands {
     return this.#pressUnder(p, page, hooks.chrome)
   }
 
+  /** The layer under the pointer gets a note; the page writes it. */
+  #noting(p: PointerInput): Press {
+    const { it } = this
+    return {
+      at: p,
+      drag: () => null,
+      click: () => {
+        const layer = it.mayNote && pick(it, p.page)?.chain.at(-1)
+        if (!layer) return
+        const { x, y, width, height } = layerBox(layer)
+        const { zoom } = it.camera
+        const box = { ...it.toScreen(x, y), width: width * zoom, height: height * zoom }
+        it.raise({ type: 'ANNOTATION_OPEN', ref: layer.id, index: -1, dot: false, ...box })
+        if (!it.view.keepToolSelected) it.setTool('MOVE')
+      },
+    }
+  }
+
+  #measuring(p: PointerInput): Press {
+    const { it } = this
+    const from = it.mayNote && it.steps.open === null && edgeAt(it, p)
+    if (!from) return { at: p, drag: () => null }
+    const measuring = new Measuring(it, p, from)
+    return { at: p, drag: () => measuring, click: () => measuring.click() }
+  }
+
   /** What a press means to some of the chrome, and to all that lies under it. */
   #pressUnder(p: PointerInput, page: DocNode, chrome: typeof hooks.chrome): Press {
     const { it } = this
+    it.measurement = null
     for (const [i, layer] of chrome.entries()) {
       const taken = layer.press?.(p, it)
       if (taken === true) return { at: p, drag: () => null }
@@ -288,7 +318,7 @@ export class CanvasInput implements Hands {
       at: p,
       drag: () => {
         if (!p.shift) it.select([])
-        return new Marquee(it, p, ground ?? page)
+        return new Marquee(it, p, ground ?? it.focused ?? page)
       },
       click: () => {
         if (ground) {
@@ -402,6 +432,9 @@ export class CanvasInput implements Hands {
 
   #hover(p: PointerInput) {
     const { it } = this
+    // it lights the side under the pointer up
+    if (it.tool === 'MEASUREMENT') it.redraw()
+    if (it.tool === 'ANNOTATION') return it.setHover(pick(it, p.page)?.chain.at(-1)?.id ?? null)
     if (it.tool !== 'MOVE' && it.tool !== 'SCALE') return it.setHover(null)
     const title = titleAt(it, p.x, p.y)
     if (title) return it.setHover(title.id)
@@ -613,6 +646,8 @@ export class CanvasInput implements Hands {
 
   draw(pen: ChromePen) {
     this.#gesture?.draw?.(pen)
+    const edge = this.it.tool === 'MEASUREMENT' && !this.#gesture && this.#last && edgeAt(this.it, this.#last)
+    if (edge) drawEdge(pen, edge)
   }
 }
 
@@ -633,6 +668,8 @@ const TOOL_CURSORS: Partial<Record<string, string>> = {
   TEXT_PATH: 'TEXT_PATH',
   EYEDROPPER: 'EYEDROPPER',
   COMMENT: 'COMMENT',
+  ANNOTATION: 'COMMENT',
+  MEASUREMENT: 'CROSSHAIR',
 }
 
 export function modifierFlags(modifiers: number) {

@@ -20,10 +20,19 @@ export interface Picked {
   chain: readonly Layer[]
 }
 
+/** Whether a layer shows: with a design in focus, only what lies in that. */
+export const isInFocus = ({ focused }: EngineInstance, layer: Layer): boolean =>
+  !focused || chain(layer).includes(focused)
+
+/** What lies at a point of the page and shows, topmost first. */
+export function layersUnder(it: EngineInstance, at: Vector, reach: number): Layer[] {
+  const { shownPage } = it
+  const found = shownPage ? sceneOf(it, shownPage).hits(at.x, at.y, reach) : []
+  return it.focused ? found.filter((layer) => isInFocus(it, layer)) : found
+}
+
 export function pick(it: EngineInstance, at: Vector): Picked | null {
-  const page = it.shownPage
-  if (!page) return null
-  for (const layer of sceneOf(it, page).hits(at.x, at.y, REACH / it.camera.zoom)) {
+  for (const layer of layersUnder(it, at, REACH / it.camera.zoom)) {
     const way = chain(layer)
       .reverse()
       .filter((up) => isLayer(up.node.type))
@@ -101,16 +110,15 @@ export function dropTarget(
   slots = false,
   pass?: (layer: Layer) => boolean,
 ): Layer | null {
-  const page = it.shownPage
-  if (!page) return null
-  for (const layer of sceneOf(it, page).hits(at.x, at.y, 0)) {
+  for (const layer of layersUnder(it, at, 0)) {
     if (layer.holder ? !slots || !layer.get('isSlot') : !holdsLayers(layer.node.type)) continue
     if (isSizedByContent(shownKind(layer)) || pass?.(layer)) continue
     const way = chain(layer)
     if (way.some((up) => moving.has(up.id) || up.get('locked') || isCopy(up))) continue
     return layer
   }
-  return page
+  // past the edge of the design in focus it is still that one that people draw in
+  return it.focused ?? it.shownPage
 }
 
 /** Layers of a library are changed there; what an instance shows of one is its own. */

@@ -85,7 +85,7 @@ export class PagePainter {
     const scene = sceneOf(it, page)
     const look = this.#look(scene, region, matrix)
     const { scale } = look
-    const focus = it.doc.node(it.focus)
+    const focus = it.focused
     const plain = this.#plain
     if (focus) {
       canvas.save()
@@ -142,7 +142,7 @@ export class PagePainter {
 
   /** Top layers from a place of the paint order on as mere boxes in their colours, until they are painted. */
   sketch(canvas: Canvas, page: DocNode, region: Box, matrix: Matrix, from: number, room: PixelRoom | null) {
-    if (this.it.focus) return
+    if (this.it.focused) return
     const scene = sceneOf(this.it, page)
     const lines = this.it.view.outlines
     canvas.save()

@@ -107,6 +107,14 @@ export class KeptEdits {
     this.bytes = editBytes(whole) + rowBytes(rows)
   }
 
+  /** Whether it wrote nothing but these fields. */
+  isOnly(fields: ReadonlySet<string>): boolean {
+    if (this.whole.size) return false
+    const { rows } = this
+    for (let at = 0; at < rows.length; at += ROW) if (!fields.has(rows[at + FIELD] as string)) return false
+    return true
+  }
+
   /** The old or the new value in the row that begins at `row`. */
   valueAt(row: number, side: typeof BEFORE | typeof AFTER): unknown {
     const { rows, numbers } = this

@@ -430,9 +430,14 @@ export class Steps {
     return { edits, ...messageOf(doc, trace, edits) }
   }
 
-  undoState(): UndoState {
-    const undo = this.#undo.get(0)?.at(-1)
-    const redo = this.#redo.get(0)?.at(-1)
+  /** What undo and redo would do; with `fields` only if they write nothing else. */
+  undoState(fields: ReadonlySet<string> | null = null): UndoState {
+    const newest = (steps: Step[] | undefined) => {
+      const step = steps?.at(-1)
+      return step && (!fields || step.edits.isOnly(fields)) ? step : null
+    }
+    const undo = newest(this.#undo.get(0))
+    const redo = newest(this.#redo.get(0))
     return { canUndo: !!undo, canRedo: !!redo, undoLabel: undo?.label ?? '', redoLabel: redo?.label ?? '' }
   }
 

@@ -6,6 +6,7 @@ import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
 import { isFileKey } from '../shared/store/index.ts'
 import { convertPdf } from './clipboard/convert.ts'
 import { readVectorClipboard } from './clipboard/vector.ts'
+import { linkTitle } from './link-title/link-title.ts'
 import type { MenuItem, Role, View } from './platform/types.ts'
 import type { Shell } from './shell.ts'
 import { flushed } from './tabs/flush.ts'
@@ -101,6 +102,8 @@ export function registerIpc(shell: Shell) {
   notice('shell:openExternal', CONTENT, (_from, { url }) => {
     if (typeof url === 'string') shell.platform.system.openExternal(url)
   })
+
+  request('link:title', ['editor'], (_from, { url }) => linkTitle(url))
 
   request('nav:openFile', CONTENT, ({ view, info, ctl }, arg): OpenedTab => {
     const { fileKey } = arg

@@ -210,6 +210,8 @@ export interface VectorClipboardResult {
 export interface EditorBridge extends ContentBridge {
   readonly role: 'editor'
   clipboard: { readVector(): Promise<VectorClipboardResult | null> }
+  /** What a page of the web calls itself; null where it can't be told. */
+  linkTitle(url: string): Promise<{ title: string | null }>
   fonts: EditorFontCalls
   vuzir: EditorVuzirCalls
   tab: {

@@ -4,6 +4,8 @@ import { Emitter } from '../shared/store/emitter.ts'
 import { isFileKey, type StoreInfo, type StoreRepositories, type StoreTopic } from '../shared/store/index.ts'
 import { LocalBlobs } from './blobs.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
+import { devModeOnDisk } from './dev-mode/disk.ts'
+import type { DevModeService } from './dev-mode/service.ts'
 import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
 import { readDeviceOrdinal, writeDeviceOrdinal } from './disk/device.ts'
 import { lockWorkspace, type WorkspaceLock } from './disk/lock.ts'
@@ -77,6 +79,7 @@ export class LocalStore implements ServedStore {
   readonly ws: WorkspaceModel
   readonly documents: Documents
   readonly blobs: LocalBlobs
+  readonly devMode: DevModeService
   readonly operations: FileOperationsOnDisk
   /** What services inside this process work through. */
   readonly hosts: ServiceHosts
@@ -97,6 +100,8 @@ export class LocalStore implements ServedStore {
     this.blobs = parts.blobs
     this.log = parts.log
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
+    this.devMode = devModeOnDisk(parts.dirs, parts.ws)
+    this.devMode.events.on((d) => this.serviceEvents.emit({ topic: 'devmode', d }))
     this.operations = new FileOperationsOnDisk({ ...parts, refuseWhenClosed: () => this.#refuseWhenClosed() })
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
     this.sessionKnown = new Promise((resolve) => {
@@ -217,6 +222,7 @@ export class LocalStore implements ServedStore {
       workspace: workspaceRepository(this.ws, this.operations, run),
       blobs: this.blobs,
       libraries: routedLibraries(this.#parts.libraries, this.ws),
+      devMode: this.devMode.api(),
       store: {
         info: async () => this.info(),
         flushAll: () => this.flushAll(),

@@ -157,6 +157,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
   return {
     ...shared,
     clipboard: { readVector: () => line.request('clipboard:read-vector') },
+    linkTitle: (url: string) => line.request('link:title', { url: text(url) }),
     fonts: editorFontMembers(line),
     vuzir: {
       ...shared.vuzir,

@@ -6,7 +6,7 @@ import type { LibraryEvent } from './libraries.ts'
 import { RETRY_SAFE, type RepositoryName, STORE_METHODS, type StoreRole } from './methods.ts'
 import type { StoreHello, StoreResponse, StoreTopic } from './protocol.ts'
 import type { WorkspaceEvent } from './records.ts'
-import type { BlobsRepository, StoreRepositories } from './repositories.ts'
+import type { BlobsRepository, DevModeEvent, StoreRepositories } from './repositories.ts'
 import type { StoreTransport } from './transport.ts'
 
 export interface StoreClientOptions {
@@ -23,13 +23,17 @@ export interface StoreClientOptions {
 const PATIENCE_MS = 60_000
 
 type Watch<E, Name extends string = 'watch'> = { [N in Name]: (listener: (event: E) => void) => () => void }
-type Watched = Exclude<RepositoryName, 'files' | 'workspace' | 'blobs' | 'libraries' | 'multiplayer'>
+type Watched = Exclude<
+  RepositoryName,
+  'files' | 'workspace' | 'blobs' | 'libraries' | 'devMode' | 'multiplayer'
+>
 
 /** A client's repositories: every method of the store's table, and the listeners it answers by itself. */
 type ClientRepositories = {
   files: ClientFiles['api']
   workspace: StoreRepositories['workspace'] & Watch<WorkspaceEvent>
   libraries: StoreRepositories['libraries'] & Watch<LibraryEvent>
+  devMode: StoreRepositories['devMode'] & Watch<DevModeEvent>
   blobs: BlobsRepository & Watch<{ arrived: string[] }> & { url(sha1: string): string }
   multiplayer: StoreRepositories['multiplayer'] & Watch<unknown, 'watch' | 'watchSession' | 'watchUploads'>
 } & {

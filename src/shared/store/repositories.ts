@@ -1,3 +1,6 @@
+import type { CodeConnectMapping, NewMapping } from '../dev/connect/mapping.ts'
+import type { DevResourceRecord } from '../dev/resource.ts'
+import type { DevStatusReport } from '../dev/review/mark.ts'
 import type {
   Acknowledgement,
   ChangeBatch,
@@ -150,6 +153,37 @@ export interface LibrariesRepository {
   diff(libraryFileKey: string, have: AssetVersion[]): Promise<LibraryDiff>
 }
 
+/** What developers keep beside a file. */
+export interface DevModeRepository {
+  /** Of these layers, or of all. */
+  devResources(fileKey: string, nodeIds?: readonly string[] | null): Promise<DevResourceRecord[]>
+  addDevResource(
+    fileKey: string,
+    input: { nodeId: string; name?: string; url: string },
+  ): Promise<DevResourceRecord>
+  editDevResource(
+    fileKey: string,
+    id: string,
+    patch: { name?: string; url?: string },
+  ): Promise<DevResourceRecord>
+  removeDevResource(fileKey: string, id: string): Promise<void>
+  codeConnect(fileKey: string): Promise<CodeConnectMapping[]>
+  /** In place of the one that the component had for that label. */
+  setCodeConnect(fileKey: string, mapping: NewMapping): Promise<CodeConnectMapping>
+  removeCodeConnect(fileKey: string, nodeId: string, label: string): Promise<void>
+  /** Tells the file's followers; nobody follows a file that isn't shared. */
+  reportStatus(fileKey: string, report: DevStatusReport): Promise<void>
+  viewed(fileKey: string): Promise<void>
+  setStatusNotifications(fileKey: string, notify: boolean): Promise<void>
+  prototypeMembers(fileKey: string): Promise<unknown[]>
+  invitePrototype(fileKey: string, email: string): Promise<void>
+  removePrototype(fileKey: string, email: string): Promise<void>
+}
+export interface DevModeEvent {
+  fileKey: string
+  what: 'resources' | 'codeConnect'
+}
+
 export interface StoreInfo {
   wid: string
   generation: number
@@ -176,6 +210,7 @@ interface BuiltRepositories {
   blobs: BlobsRepository
   store: ProcessRepository
   libraries: LibrariesRepository
+  devMode: DevModeRepository
 }
 
 /** Every repository as its caller sees it. A new service adds its interface to `BuiltRepositories`. */

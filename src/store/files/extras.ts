@@ -4,6 +4,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { type FileUi, StoreError } from '../../shared/store/index.ts'
 import type { DiskUsage } from '../details.ts'
 import { atomicWrite, isMissing, readJsonOrNull, renameHeld, writeJsonAtomic } from '../disk/atomic.ts'
+import { BESIDE_DOCUMENT } from '../disk/beside.ts'
 import { scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
 import { checkThumbnail } from '../png.ts'
@@ -107,9 +108,10 @@ export class FileExtras {
         const { nextLocal } = state.sessions
         await writeJsonAtomic(this.store.parts.dirs.tmp, join(actor.dir, 'sessions.json'), { nextLocal })
       }
-      const kept = ['meta.json', 'thumbnail.png', 'sessions.json']
+      const kept = ['meta.json', 'thumbnail.png', 'sessions.json', ...BESIDE_DOCUMENT]
       for (const name of await readdir(actor.dir)) {
-        if (!kept.includes(name)) await rm(join(actor.dir, name), { recursive: true, force: true })
+        if (!kept.some((each) => name.startsWith(each)))
+          await rm(join(actor.dir, name), { recursive: true, force: true })
       }
     })
     this.store.forget(actor)

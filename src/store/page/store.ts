@@ -14,6 +14,7 @@ import {
 import { type Clock, HlcClock, systemClock } from '../clock.ts'
 import { highestCounter } from '../counters.ts'
 import { fileDetailsOf } from '../details.ts'
+import { DevModeService } from '../dev-mode/service.ts'
 import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
 import { LocalLibraries } from '../libraries/local.ts'
 import { routedLibraries } from '../libraries/router.ts'
@@ -76,6 +77,7 @@ const LONGEST_COPY_NAME = 300
 
 /** The whole store inside one page, over a key-value storage: the same protocol, no other process. */
 export class MemoryStore implements ServedStore {
+  readonly devMode: DevModeService
   readonly serviceEvents = new Emitter<{ topic: StoreTopic; d: unknown }>()
   /** The key of each file whose thumbnail changed. */
   readonly thumbnails = new Emitter<string>()
@@ -109,6 +111,26 @@ export class MemoryStore implements ServedStore {
       addVersion: (fileKey, version) => this.documents.addVersion(fileKey, version),
     })
     this.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
+    const beside = (record: 'resources' | 'mappings') => ({
+      load: async (fileKey: string) => storage.get(KEYS.devMode(fileKey, record)),
+      async save(fileKey: string, text: string) {
+        storage.set(KEYS.devMode(fileKey, record), text)
+        await settled(storage)
+      },
+      async setAside(fileKey: string) {
+        const key = KEYS.devMode(fileKey, record)
+        storage.set(`${key}.damaged`, storage.get(key) ?? '')
+      },
+    })
+    this.devMode = new DevModeService({
+      resources: beside('resources'),
+      mappings: beside('mappings'),
+      fileOf: (fileKey) => ws.files.get(fileKey) ?? null,
+      userId: () => '',
+      now: Date.now,
+      newId: () => crypto.randomUUID(),
+    })
+    this.devMode.events.on((d) => this.serviceEvents.emit({ topic: 'devmode', d }))
     this.#unwatch = storage.watch((key, value) => followOtherPage(this, key, value))
   }
 
@@ -166,6 +188,7 @@ export class MemoryStore implements ServedStore {
       workspace: workspaceRepository(this.ws, this, (task) => this.keep(task)),
       blobs: this.blobs,
       libraries: routedLibraries(this.libraries, this.ws),
+      devMode: this.devMode.api(),
     })
   }
 
@@ -334,7 +357,8 @@ export class MemoryStore implements ServedStore {
     for (const fileKey of files) {
       await this.libraries.forget(fileKey)
       await this.files.remove(fileKey)
-      for (const key of [KEYS.thumbnail(fileKey), KEYS.kept(fileKey), KEYS.meta(fileKey)]) {
+      const beside = (['resources', 'mappings'] as const).map((record) => KEYS.devMode(fileKey, record))
+      for (const key of [...beside, KEYS.thumbnail(fileKey), KEYS.kept(fileKey), KEYS.meta(fileKey)]) {
         this.storage.remove(key)
       }
       await this.ws.queue.run(() => this.ws.forgetFile(fileKey))

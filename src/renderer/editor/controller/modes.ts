@@ -56,7 +56,8 @@ export function syncEngine(ed: EditorController): void {
   if (engine.destroyed) return
   const { mode, annotationCategory, motion = MOTION_START } = ed.ui.get()
   const dev = mode === 'dev'
-  engine.setViewerMode(dev || Boolean(answers.viewOnly?.(ed)), { devEdits: true, inspect: true })
+  const viewOnly = isViewOnly(ed)
+  engine.setViewerMode(dev || viewOnly, { devEdits: !viewOnly, inspect: dev })
   engine.setAnnotationView(answers.annotationsShown?.(ed) ?? dev, dev)
   engine.setAnnotationFilter(annotationCategory ?? null)
   const on = answers.motionLayerOn?.(ed) ?? mode === 'motion'

@@ -5,7 +5,8 @@ import type {
   StoreClient,
   WorkspaceEvent,
 } from '../../../shared/store/index.ts'
-import type { FileOps, LibraryAccess, MetaSnapshot, PreviewOps } from './contract.ts'
+import type { DevModeAccess, FileOps, LibraryAccess, MetaSnapshot, PreviewOps } from './contract.ts'
+import { devModeAccess } from './dev-mode.ts'
 import { libraryAccess } from './libraries.ts'
 import { Listeners } from './listeners.ts'
 
@@ -21,6 +22,7 @@ export class FilePlace {
   readonly fileOps: FileOps
   readonly previews: PreviewOps
   readonly libraries: LibraryAccess
+  readonly devMode: DevModeAccess
 
   #meta: FileMeta
   #trashed = false
@@ -45,6 +47,7 @@ export class FilePlace {
     this.fileOps = this.#operations()
     this.previews = this.#previewOperations()
     this.libraries = libraryAccess(store, this)
+    this.devMode = devModeAccess(store, this.fileKey)
     this.#endWatch = store.workspace.watch((event) => this.#follow(event))
     void this.#readOrgFolder()
   }

@@ -1,7 +1,7 @@
 import type { EditorController } from '../../controller/controller.ts'
 import type { Place } from '../../controller/ui-state.ts'
 import { endAll } from '../../ends.ts'
-import { askStatus, closeFocus } from './state.ts'
+import { askStatus, closeFocus, mayMark } from './state.ts'
 
 /** Hands on what the canvas was asked for, and closes Dev Mode's views with it. */
 export function attachDevMode(ed: EditorController): () => void {
@@ -12,9 +12,11 @@ export function attachDevMode(ed: EditorController): () => void {
   }
   let mode = ui.get().mode
   const offs = [
-    engine.on('ANNOTATION_OPEN', ({ ref, index, ...box }) =>
-      ui.set({ annotationEditor: { ref, index, ...onPage(box) } }),
-    ),
+    engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
+      // the engine has selected its layer, whose card opens
+      if (dot && ui.get().mode === 'dev') return
+      if (mayMark(ed)) ui.set({ annotationEditor: { ref, index, ...onPage(box) } })
+    }),
     engine.on('MEASUREMENT_EDIT', ({ id, text, ...box }) =>
       ui.set({ measurementEditor: { id, text, ...onPage(box) } }),
     ),
@@ -27,6 +29,10 @@ export function attachDevMode(ed: EditorController): () => void {
       mode = ui.get().mode
       if (before === 'dev' && mode !== 'dev')
         ui.set({ readyOpen: false, playground: null, codeConnect: null })
+    }),
+    // what lies over the canvas at a place of the document goes with it
+    engine.on('CAMERA_CHANGED', () => {
+      if (ui.get().measurementEditor) ui.set({ measurementEditor: null })
     }),
     // a design that was deleted leaves nothing to look at
     engine.on('STRUCTURE_CHANGED', () => {

@@ -1,7 +1,9 @@
+import { TOOLS } from '../../../../shared/design/tools.ts'
 import type { EditorCommand } from '../../commands/index.ts'
 import { statusTargets } from '../../commands/status-targets.ts'
+import { ENGINE_TOOL } from '../../commands/tool-ids.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { answerForModes } from '../../controller/modes.ts'
+import { answerForModes, syncEngine } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
 import { attachDevMode } from './attach.ts'
 import { DevRightPanel } from './inspect/DevRightPanel.tsx'
@@ -11,21 +13,63 @@ import { CanvasNotes } from './notes/CanvasNotes.tsx'
 import { FocusBar } from './review/FocusBar.tsx'
 import { markDesigns, statusOfTargets } from './review/mark.ts'
 import { ReadyForDev } from './review/ReadyView.tsx'
-import { StatusMenu } from './review/StatusMenu.tsx'
+import { designStatus, StatusMenu } from './review/StatusMenu.tsx'
 import { closeFocus, mayMark } from './state.ts'
 
-answerForModes({ closeFocus })
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** Notes and distances show on the canvas; in Dev Mode unless somebody says otherwise. */
+    notesShown?: boolean
+  }
+}
+
+const notesShown = (ed: EditorController) => {
+  const { notesShown, mode } = ed.ui.get()
+  return notesShown ?? mode === 'dev'
+}
+answerForModes({ closeFocus, annotationsShown: notesShown })
+
+/** Whoever is about to write one wants to see it. */
+const noteTool = (id: 'annotation' | 'measurement'): EditorCommand => ({
+  id: `tool.${id}`,
+  label: TOOLS[id].label,
+  enabled: mayMark,
+  run(ed) {
+    if (!notesShown(ed)) showNotes(ed, true)
+    ed.setTool(ENGINE_TOOL[id])
+    ed.focusCanvas()
+  },
+})
+
+function showNotes(ed: EditorController, shown: boolean) {
+  ed.ui.set({ notesShown: shown })
+  syncEngine(ed)
+}
 
 const marks = (ed: EditorController) => mayMark(ed) && statusTargets(ed).length > 0
 const isReady = (ed: EditorController) => statusOfTargets(ed, statusTargets(ed)) === 'BUILD'
 
-const statusCommands: readonly EditorCommand[] = [
+const commands: readonly EditorCommand[] = [
+  noteTool('annotation'),
+  noteTool('measurement'),
+  {
+    id: 'view.annotations',
+    label: 'Annotations',
+    checked: notesShown,
+    run: (ed) => showNotes(ed, !notesShown(ed)),
+  },
   {
     id: 'object.mark-ready-for-dev',
     label: 'Mark as ready for dev',
     enabled: marks,
     checked: (ed) => marks(ed) && isReady(ed),
     run: (ed) => markDesigns(ed, statusTargets(ed), isReady(ed) ? null : 'BUILD'),
+  },
+  {
+    id: 'object.remove-dev-status',
+    label: 'Remove status',
+    enabled: (ed) => marks(ed) && statusTargets(ed).some((id) => designStatus(ed, id).workflow),
+    run: (ed) => markDesigns(ed, statusTargets(ed), null),
   },
 ]
 
@@ -40,6 +84,6 @@ export const feature: Feature = {
     'over.dev-status': StatusMenu,
     'over.annotations': CanvasNotes,
   },
-  commands: statusCommands,
+  commands,
   attach: attachDevMode,
 }

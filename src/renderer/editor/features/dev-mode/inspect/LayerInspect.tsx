@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { typeLabel } from '../../../../../shared/dev/box.ts'
 import { devStatusOf, editedAgo, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
 import { isGroup } from '../../../../../shared/document/kinds.ts'
@@ -13,11 +13,12 @@ import type { CodeSettings } from '../code/CodeMenu.tsx'
 import { Copy } from '../copied.tsx'
 import { useDocument } from '../document.ts'
 import { StatusTag } from '../review/StatusTag.tsx'
-import { askStatus, isMarkable, placeOf } from '../state.ts'
+import { askStatus, isMarkable, mayMark, placeOf } from '../state.ts'
 import { AssetsSection } from './AssetsSection.tsx'
 import { ComponentSection } from './ComponentSection.tsx'
 import { ExportSection } from './ExportSection.tsx'
 import { LayerProperties } from './LayerProperties.tsx'
+import { LinksSection } from './LinksSection.tsx'
 import { NotesSection } from './NotesSection.tsx'
 import { ColorsSection, EffectsSection, TypographySection } from './StyleSections.tsx'
 
@@ -27,6 +28,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
   const doc = useDocument()
   const input = useMemo(() => doc.inspect(id), [doc, id])
   const info = useMemo(() => ed.engine.componentInfo(id), [ed, doc, id])
+  const [adding, setAdding] = useState(false)
   const exports = useUi(() => exportAllowed(ed))
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />
   const { node } = input
@@ -39,6 +41,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
       ...(edited ? [{ header: edited }, '-' as const] : []),
       { id: 'name', label: t('Copy layer name') },
       ...(markable ? [{ id: 'compare', label: t('Compare changes'), disabled: !workflow }] : []),
+      ...(ed.source.devMode && mayMark(ed) ? [{ id: 'link', label: t('Add a dev resource link') }] : []),
     ]
   }
   return (
@@ -69,6 +72,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
             entries={entries}
             onSelect={(choice) => {
               if (choice === 'name') void copyText(node.name ?? '')
+              else if (choice === 'link') setAdding(true)
               else ed.ui.set({ compare: { ref: id } })
             }}
           >
@@ -89,6 +93,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
       </header>
       <NotesSection input={input} />
       <ComponentSection info={info} />
+      <LinksSection id={id} info={info} adding={adding} onAdding={setAdding} />
       <LayerProperties input={input} settings={settings} />
       <ColorsSection input={input} />
       <TypographySection input={input} />

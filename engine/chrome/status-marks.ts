@@ -1,0 +1,69 @@
+import { devStatusOf, statusIn, statusOf, statusShown } from '../../src/shared/dev/statuses.ts'
+import { t } from '../../src/shared/i18n/index.ts'
+import type { NodeChange } from '../../src/shared/schema/index.ts'
+import type { Box } from '../layer.ts'
+import type { CanvasPen } from './pen.ts'
+
+/** What stands behind a design's name: its status, and whether it was changed since. */
+export interface StatusMark {
+  label: string
+  color: string
+  changed: boolean
+}
+
+const marks = new WeakMap<Readonly<NodeChange>, StatusMark | null>()
+
+export function statusMark(rec: Readonly<NodeChange>): StatusMark | null {
+  if (!rec.sectionStatusInfo && !rec.pluginData) return null
+  let mark = marks.get(rec)
+  if (mark === undefined) {
+    const status = statusIn(rec.pluginData, devStatusOf(rec.sectionStatusInfo?.status))
+    mark = status ? statusShown(status, statusOf(rec)) : null
+    marks.set(rec, mark)
+  }
+  return mark
+}
+
+const DOT = 8
+const CHANGED = 12
+const GAP = 6
+
+export interface PlacedMark {
+  mark: StatusMark
+  /** The dot, with the label where there is room for it. */
+  status: Box
+  labelled: boolean
+  changed: Box | null
+}
+
+/** Places a mark after a name of this width, over `room`: the label goes first where both don't fit, then the name is cut. */
+export function placeMark(
+  pen: Pick<CanvasPen, 'measure'>,
+  mark: StatusMark,
+  name: number,
+  { x, y, width, height }: Box,
+): PlacedMark {
+  const end = mark.changed ? GAP + CHANGED : 0
+  const label = DOT + 4 + pen.measure(t(mark.label))
+  const labelled = name + GAP + label + end <= width
+  const own = labelled ? label : DOT
+  const start = x + Math.max(0, Math.min(name, width - GAP - own - end)) + GAP
+  return {
+    mark,
+    labelled,
+    status: { x: start, y, width: own, height },
+    changed: mark.changed
+      ? { x: start + own + GAP, y: y + (height - CHANGED) / 2, width: CHANGED, height: CHANGED }
+      : null,
+  }
+}
+
+export function drawMark(pen: CanvasPen, { mark, status, labelled, changed }: PlacedMark, baseline: number) {
+  const middle = status.y + status.height / 2
+  pen.rect({ x: status.x, y: middle - DOT / 2, width: DOT, height: DOT }, mark.color, null, 2)
+  if (labelled) pen.text(t(mark.label), status.x + DOT + 4, baseline, mark.color)
+  if (!changed) return
+  pen.rect(changed, '#ffa629', null, 3)
+  pen.line(changed.x + 6, changed.y + 3, changed.x + 6, changed.y + 7, '#ffffff', 1.5)
+  pen.dot(changed.x + 6, changed.y + 9.5, 0.9, '#ffffff')
+}

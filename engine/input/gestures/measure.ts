@@ -1,0 +1,129 @@
+import type { AnnotationMeasurementNodeSide as Side } from '../../../src/shared/schema/index.ts'
+import { drawDistance } from '../../chrome/measurements.ts'
+import type { CanvasPen } from '../../chrome/pen.ts'
+import { rounded } from '../../chrome/rounded.ts'
+import { runCommand } from '../../commands/run.ts'
+import { chain, layerBox } from '../../doc/layers.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
+import type { Box, Layer, Vector } from '../../layer.ts'
+import { layersUnder } from '../pick.ts'
+
+/** A side catches within so many CSS pixels. */
+const REACH = 8
+const OPPOSITE: Readonly<Record<Side, Side>> = { TOP: 'BOTTOM', BOTTOM: 'TOP', LEFT: 'RIGHT', RIGHT: 'LEFT' }
+
+export interface Edge {
+  layer: Layer
+  side: Side
+}
+
+export const isUpright = (side: Side) => side === 'TOP' || side === 'BOTTOM'
+
+/** Where a side lies: on the y axis for the upper and lower ones. */
+export function placeOf({ x, y, width, height }: Box, side: Side): number {
+  if (side === 'TOP') return y
+  if (side === 'BOTTOM') return y + height
+  return side === 'LEFT' ? x : x + width
+}
+
+/** The nearest side at the pointer, of the layers there or around them; `like`: only those parallel to that one. */
+export function edgeAt(it: EngineInstance, { page: at }: PointerInput, like?: Side): Edge | null {
+  const reach = REACH / it.camera.zoom
+  const layers = new Set(layersUnder(it, at, reach).flatMap(chain))
+  let found: Edge | null = null
+  let nearest = reach
+  for (const layer of layers) {
+    if (layer.node.type === 'CANVAS' || layer.node.type === 'DOCUMENT' || (!like && layer.holder)) continue
+    const box = layerBox(layer)
+    for (const side of Object.keys(OPPOSITE) as Side[]) {
+      if (like && isUpright(side) !== isUpright(like)) continue
+      const [along, from, length] = isUpright(side) ? [at.x, box.x, box.width] : [at.y, box.y, box.height]
+      if (along < from - reach || along > from + length + reach) continue
+      const distance = Math.abs((isUpright(side) ? at.y : at.x) - placeOf(box, side))
+      // of layers that share an edge the inner one is meant
+      if (distance >= nearest) continue
+      nearest = distance
+      found = { layer, side }
+    }
+  }
+  return found
+}
+
+/** Draws a distance from one side to another, or with a mere click through the layer. */
+export class Measuring implements Gesture {
+  readonly cursor = { kind: 'CROSSHAIR' }
+  #to: Edge | null = null
+  #at: Vector
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly press: PointerInput,
+    readonly from: Edge,
+  ) {
+    this.#at = press.page
+  }
+
+  move(p: PointerInput) {
+    this.#at = p.page
+    const to = edgeAt(this.it, p, this.from.side)
+    const same = to?.layer === this.from.layer && to.side === this.from.side
+    this.#to = same ? null : to
+    this.it.redraw()
+  }
+
+  release() {
+    if (this.#to) this.#add(this.#to)
+  }
+
+  click() {
+    const { layer, side } = this.from
+    this.#add({ layer, side: OPPOSITE[side] })
+  }
+
+  #add({ layer, side }: Edge) {
+    const { it, from } = this
+    runCommand(it, 'MEASUREMENT_ADD', {
+      from: from.layer.id,
+      side: from.side,
+      to: layer.id,
+      toSameSide: side === from.side,
+      inner: this.#share,
+    })
+    if (!it.view.keepToolSelected) it.setTool('MOVE')
+  }
+
+  /** Where along the side the press was. */
+  get #share(): number {
+    const { x, y, width, height } = layerBox(this.from.layer)
+    const { page } = this.press
+    const share = isUpright(this.from.side) ? (page.x - x) / (width || 1) : (page.y - y) / (height || 1)
+    return Math.round(Math.min(1, Math.max(0, share)) * 100) / 100
+  }
+
+  draw(pen: ChromePen) {
+    const { from, press } = this
+    drawEdge(pen, from)
+    if (this.#to) drawEdge(pen, this.#to)
+    const upright = isUpright(from.side)
+    const start = placeOf(layerBox(from.layer), from.side)
+    const end = this.#to
+      ? placeOf(layerBox(this.#to.layer), this.#to.side)
+      : upright
+        ? this.#at.y
+        : this.#at.x
+    const point = (main: number) => (upright ? { x: press.page.x, y: main } : { x: main, y: press.page.y })
+    drawDistance(pen as CanvasPen, point(start), point(end), rounded(Math.abs(end - start)))
+  }
+}
+
+/** Lights a side up. */
+export function drawEdge(pen: ChromePen, { layer, side }: Edge) {
+  const { x, y, width, height } = layerBox(layer)
+  const place = placeOf({ x, y, width, height }, side)
+  const { instance: it } = pen
+  const [a, b] = isUpright(side)
+    ? [it.toScreen(x, place), it.toScreen(x + width, place)]
+    : [it.toScreen(place, y), it.toScreen(place, y + height)]
+  pen.line(a.x, a.y, b.x, b.y, 'measure', 2)
+}

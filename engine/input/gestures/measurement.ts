@@ -1,0 +1,46 @@
+import { runCommand } from '../../commands/run.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Gesture, PointerInput } from '../../kernel.ts'
+import type { Box } from '../../layer.ts'
+
+/** A distance's line, and the box of the layer that it begins at. */
+interface Line {
+  id: string
+  of: Box
+  upright: boolean
+}
+
+/** Puts a distance's line elsewhere: over its layer at a share of the side, beside it so far outside. */
+export class MeasurementDrag implements Gesture {
+  readonly label = 'Change measurement'
+  readonly cursor = { kind: 'GRABBING' }
+
+  constructor(
+    readonly it: EngineInstance,
+    readonly line: Line,
+  ) {
+    it.steps.begin('step', this.label)
+  }
+
+  move({ page }: PointerInput) {
+    const { of, upright, id } = this.line
+    const [at, start, length] = upright ? [page.x, of.x, of.width] : [page.y, of.y, of.height]
+    const share = length ? (at - start) / length : 0.5
+    const round = (value: number) => Math.round(value * 100) / 100
+    const place =
+      share < 0
+        ? { outer: round(at - start) }
+        : share > 1
+          ? { outer: round(at - start - length) }
+          : { inner: round(share) }
+    runCommand(this.it, 'MEASUREMENT_UPDATE', { id, ...place })
+  }
+
+  release() {
+    this.it.steps.commit()
+  }
+
+  cancel() {
+    this.it.steps.cancel()
+  }
+}

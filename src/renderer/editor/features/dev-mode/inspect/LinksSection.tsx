@@ -1,0 +1,265 @@
+import { useEffect, useState } from 'react'
+import type { ComponentInfo } from '../../../../../../engine/index.ts'
+import {
+  editedLink,
+  fallbackName,
+  linkOf,
+  newLink,
+  SITE_GLYPHS,
+  siteOf,
+} from '../../../../../shared/dev/panel/links.ts'
+import type { DevResourceRecord } from '../../../../../shared/dev/resource.ts'
+import { failureText } from '../../../../../shared/store/index.ts'
+import {
+  Button,
+  Icon,
+  IconButton,
+  MenuButton,
+  PanelSection,
+  showToast,
+  TextInput,
+  tooltipProps,
+  useT,
+} from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { targetOf } from '../../../inspect/connect.ts'
+import { followLink } from '../../../links/follow.ts'
+import { editorBridge } from '../../../route/adoption.ts'
+import type { DevModeAccess } from '../../../source/contract.ts'
+import { mayMark } from '../state.ts'
+
+interface Links {
+  own: readonly DevResourceRecord[]
+  /** Of the instance's main component. */
+  inherited: readonly DevResourceRecord[]
+}
+const NONE: Links = { own: [], inherited: [] }
+
+const tell = (error: unknown) =>
+  showToast({ kind: 'error', message: failureText(error as Error) ?? String(error) })
+
+const titleOf = async (url: string) => {
+  const found = await editorBridge()
+    ?.linkTitle(url)
+    .catch(() => null)
+  return found?.title || fallbackName(url)
+}
+
+interface LinksProps {
+  id: string
+  info: ComponentInfo | null
+  adding: boolean
+  onAdding: (adding: boolean) => void
+}
+
+/** Code, tickets and stories that belong to a layer. */
+export function LinksSection(props: LinksProps) {
+  const { devMode } = useEditor().source
+  return devMode ? <Section {...props} access={devMode} /> : null
+}
+
+/** The links, or why they can't be had; null until that is known. */
+function useLinks(access: DevModeAccess, id: string, info: ComponentInfo | null) {
+  const { engine, source } = useEditor()
+  const [links, setLinks] = useState<Links | null>(null)
+  const [failed, setFailed] = useState<{ code?: string } | null>(null)
+  const [round, setRound] = useState(0)
+  const again = () => setRound((now) => now + 1)
+  useEffect(() => access.onChange((what) => what === 'resources' && again()), [access])
+  const key = source.fileKey ?? null
+  const isInstance = info?.kind === 'INSTANCE' || info?.kind === 'NESTED_INSTANCE'
+  const main = isInstance ? targetOf(engine, id, info, key) : null
+  const mainId = main?.nodeIds[0]
+  useEffect(() => {
+    let current = true
+    const read = async () => ({
+      own: key ? await access.links(key, [id]) : [],
+      inherited: main && mainId ? await access.links(main.fileKey, [mainId]).catch(() => []) : [],
+    })
+    read().then(
+      (found) => {
+        if (!current) return
+        setLinks(found)
+        setFailed(null)
+      },
+      (error) => current && setFailed(error),
+    )
+    return () => {
+      current = false
+    }
+  }, [access, key, id, main?.fileKey, mainId, round])
+  return {
+    links: links ?? NONE,
+    failed,
+    again,
+    setOwn: (own: Links['own']) => setLinks({ ...(links ?? NONE), own }),
+  }
+}
+
+function Section({ id, info, adding, onAdding, access }: LinksProps & { access: DevModeAccess }) {
+  const t = useT()
+  const ed = useEditor()
+  const { links, failed, again, setOwn } = useLinks(access, id, info)
+  const [editing, setEditing] = useState<string | null>(null)
+  const { own, inherited } = links
+  // nobody keeps links here
+  if (failed?.code === 'unavailable') return null
+  const edits = mayMark(ed) && !failed
+  const empty = own.length + inherited.length === 0 && !adding
+  if (empty && !edits && !failed) return null
+
+  const add = async (url: string) => {
+    onAdding(false)
+    await access
+      .addLink(id, { name: await titleOf(url), url })
+      .then((added) => setOwn([...own.filter((each) => each.id !== added.id), added]))
+      .catch(tell)
+  }
+  const remove = (link: DevResourceRecord) =>
+    access.removeLink(link.id).then(() => setOwn(own.filter((each) => each !== link)), tell)
+  const change = async (link: DevResourceRecord, patch: { name?: string; url?: string } | null) => {
+    setEditing(null)
+    if (!patch) return
+    await access
+      .editLink(link.id, patch)
+      .then((edited) => setOwn(own.map((each) => (each === link ? edited : each))))
+      .catch(tell)
+  }
+  const open = ({ url }: DevResourceRecord) => {
+    // others stored it: it is checked again before it's opened
+    const safe = linkOf(url)
+    if (safe) followLink(ed, { kind: 'url', url: safe })
+  }
+  return (
+    <PanelSection
+      title={t('Dev resources')}
+      empty={empty && !failed}
+      actions={
+        edits && (
+          <IconButton
+            icon="24.plus.small"
+            label={t('Add a dev resource link')}
+            onClick={() => onAdding(true)}
+          />
+        )
+      }
+    >
+      {failed && (
+        <div className="dev-failed" role="alert">
+          <p>{t("The links couldn't be loaded.")}</p>
+          <Button onClick={again}>{t('Retry')}</Button>
+        </div>
+      )}
+      {own.map((link) =>
+        editing === link.id ? (
+          <Edited key={link.id} link={link} onDone={(patch) => void change(link, patch)} />
+        ) : (
+          <Row key={link.id} link={link} onOpen={() => open(link)}>
+            {edits && (
+              <MenuButton
+                label={t('More options')}
+                align="end"
+                entries={[
+                  { id: 'edit', label: t('Edit') },
+                  { id: 'delete', label: t('Delete link') },
+                ]}
+                onSelect={(choice) => (choice === 'edit' ? setEditing(link.id) : void remove(link))}
+              >
+                <Icon name="16.more" />
+              </MenuButton>
+            )}
+          </Row>
+        ),
+      )}
+      {inherited.map((link) => (
+        <Row key={link.id} link={link} onOpen={() => open(link)}>
+          <small>{t('Main component')}</small>
+        </Row>
+      ))}
+      {adding && <NewLink own={own} onAdd={(url) => void add(url)} onClose={() => onAdding(false)} />}
+    </PanelSection>
+  )
+}
+
+interface RowProps {
+  link: DevResourceRecord
+  onOpen: () => void
+  children: React.ReactNode
+}
+
+function Row({ link: { name, url }, onOpen, children }: RowProps) {
+  const site = siteOf(url)
+  const glyph = SITE_GLYPHS[site]
+  return (
+    <div className="dev-link">
+      <button type="button" onClick={onOpen} {...tooltipProps(url)}>
+        {glyph ? <abbr aria-hidden>{glyph}</abbr> : <Icon name={site === 'vuzir' ? '24.vuzir' : '24.link'} />}
+        <span>{name || url}</span>
+      </button>
+      {children}
+    </div>
+  )
+}
+
+interface NewLinkProps {
+  own: readonly DevResourceRecord[]
+  onAdd: (url: string) => void
+  onClose: () => void
+}
+
+/** What is no link stays in the field, with the reason. */
+function NewLink({ own, onAdd, onClose }: NewLinkProps) {
+  const t = useT()
+  const [refused, setRefused] = useState<{ text: string; reason: string; times: number } | null>(null)
+  return (
+    <div className="dev-new-link">
+      <TextInput
+        key={refused?.times}
+        autoFocus
+        label={t('Dev resource link')}
+        placeholder={t('Paste a link')}
+        value={refused?.text ?? ''}
+        invalid={refused !== null}
+        onCommit={(text) => {
+          if (!text.trim()) return onClose()
+          const found = newLink(text, own)
+          if ('url' in found) onAdd(found.url)
+          else setRefused((now) => ({ text, reason: found.refused, times: (now?.times ?? 0) + 1 }))
+        }}
+        onExit={(reason) => reason === 'escape' && onClose()}
+      />
+      {refused && <p role="alert">{t(refused.reason)}</p>}
+    </div>
+  )
+}
+
+interface EditedProps {
+  link: DevResourceRecord
+  onDone: (patch: { name?: string; url?: string } | null) => void
+}
+
+function Edited({ link, onDone }: EditedProps) {
+  const t = useT()
+  const [name, setName] = useState(link.name)
+  const [url, setUrl] = useState(link.url)
+  const save = () => {
+    const edited = editedLink(link, { name, link: url })
+    if ('refused' in edited) showToast({ kind: 'error', message: t(edited.refused) })
+    else onDone(edited.patch)
+  }
+  return (
+    <div
+      className="dev-new-link"
+      onKeyDownCapture={(event) => {
+        if (event.key !== 'Enter' && event.key !== 'Escape') return
+        event.preventDefault()
+        event.stopPropagation()
+        if (event.key === 'Enter') save()
+        else onDone(null)
+      }}
+    >
+      <TextInput autoFocus label={t('Name')} value={name} onChange={setName} />
+      <TextInput label={t('Link')} value={url} onChange={setUrl} />
+    </div>
+  )
+}
