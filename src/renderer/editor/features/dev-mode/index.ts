@@ -13,8 +13,9 @@ import { CanvasNotes } from './notes/CanvasNotes.tsx'
 import { FocusBar } from './review/FocusBar.tsx'
 import { markDesigns, statusOfTargets } from './review/mark.ts'
 import { ReadyForDev } from './review/ReadyView.tsx'
-import { designStatus, StatusMenu } from './review/StatusMenu.tsx'
+import { designStatus } from './review/StatusMenu.tsx'
 import { closeFocus, mayMark } from './state.ts'
+import { ComponentWindows, ReviewWindows } from './windows.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -81,8 +82,9 @@ export const feature: Feature = {
     'canvas.dev-measurements': Measurements,
     'view.focus-bar': FocusBar,
     'view.ready-for-dev': ReadyForDev,
-    'over.dev-status': StatusMenu,
+    'over.dev-status': ReviewWindows,
     'over.annotations': CanvasNotes,
+    'over.code-connect': ComponentWindows,
   },
   commands,
   attach: attachDevMode,

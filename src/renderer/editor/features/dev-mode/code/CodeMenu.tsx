@@ -23,6 +23,7 @@ import {
   Select,
   useT,
 } from '../../../../design/index.ts'
+import './code.css'
 
 export interface CodeSettings {
   language: CodeLanguage

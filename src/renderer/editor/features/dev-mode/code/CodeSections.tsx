@@ -4,6 +4,7 @@ import type { CodeLine, CodeSection } from '../../../../../shared/dev/inspection
 import { hintText, SECTION_NAMES, shownCode, shownLines } from '../../../../../shared/dev/panel/code.ts'
 import { Button, Icon, IconButton, tooltipProps, useT } from '../../../../design/index.ts'
 import { copyText } from '../../clipboard/copy-as.ts'
+import './code.css'
 
 function useShift(): boolean {
   const [held, setHeld] = useState(false)

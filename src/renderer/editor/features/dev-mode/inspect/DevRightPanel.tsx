@@ -11,6 +11,7 @@ import type { CodeSettings } from '../code/CodeMenu.tsx'
 import '../dev-mode.css'
 import { LayerInspect } from './LayerInspect.tsx'
 import { NothingSelected } from './NothingSelected.tsx'
+import './inspect.css'
 
 const LANGUAGE_KEY = 'dev-language'
 

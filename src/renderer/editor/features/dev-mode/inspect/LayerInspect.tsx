@@ -10,6 +10,7 @@ import { editorLayerIcon, type LayerLook } from '../../../layers/kinds.ts'
 import { fileKeyOf } from '../../../links/follow.ts'
 import { copyText } from '../../clipboard/copy-as.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
+import { ConnectSection } from '../connect/ConnectSection.tsx'
 import { Copy } from '../copied.tsx'
 import { useDocument } from '../document.ts'
 import { StatusTag } from '../review/StatusTag.tsx'
@@ -91,6 +92,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
           )}
         </p>
       </header>
+      <ConnectSection id={id} info={info} />
       <NotesSection input={input} />
       <ComponentSection info={info} />
       <LinksSection id={id} info={info} adding={adding} onAdding={setAdding} />

@@ -5,6 +5,7 @@ import { Button, Dialog, IconButton, Select, TextInput, useT } from '../../../..
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
 import { readCategories, writeCategories } from './notes.ts'
+import './notes.css'
 
 const COLOR_NAMES: Readonly<Record<AnnotationCategoryColor, string>> = {
   GREEN: 'Green',

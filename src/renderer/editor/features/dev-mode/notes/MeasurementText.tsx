@@ -2,6 +2,7 @@ import { num } from '../../../../../shared/dev/numbers.ts'
 import { Popover, TextInput, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
+import './notes.css'
 
 /** Where words are put in place of a measured value. */
 export function MeasurementText() {

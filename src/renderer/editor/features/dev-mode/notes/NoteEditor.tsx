@@ -14,6 +14,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
 import '../dev-mode.css'
 import { readCategories, readNotes, writeCategories, writeNote } from './notes.ts'
+import './notes.css'
 
 /** Where a layer's note is written. */
 export function NoteEditor() {

@@ -6,6 +6,7 @@ import { askStatus, closeFocus, mayMark, placeOf } from '../state.ts'
 import { markDesigns } from './mark.ts'
 import { designStatus } from './StatusMenu.tsx'
 import { StatusTag } from './StatusTag.tsx'
+import './review.css'
 
 /** Above the one design that shows. */
 export function FocusBar() {

@@ -17,6 +17,7 @@ import { useDocument } from '../document.ts'
 import '../dev-mode.css'
 import { openFocus } from '../state.ts'
 import { StatusTag } from './StatusTag.tsx'
+import './review.css'
 
 const THUMB = 280
 

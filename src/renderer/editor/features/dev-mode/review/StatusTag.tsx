@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react'
 import { type ShownDevStatus, statusShown } from '../../../../../shared/dev/statuses.ts'
 import { useT } from '../../../../design/index.ts'
+import '../dev-mode.css'
 
 interface StatusTagProps {
   workflow: string

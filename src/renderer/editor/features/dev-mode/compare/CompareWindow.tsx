@@ -1,0 +1,241 @@
+import { type CSSProperties, useEffect, useMemo, useState } from 'react'
+import { typeLabel } from '../../../../../shared/dev/box.ts'
+import { codeDiff, comparedText } from '../../../../../shared/dev/changes/code.ts'
+import { diffDesign, type LayerChange } from '../../../../../shared/dev/changes/design.ts'
+import { cssText } from '../../../../../shared/dev/code.ts'
+import { changedHint } from '../../../../../shared/dev/review/ready.ts'
+import { devStatusFor } from '../../../../../shared/dev/statuses.ts'
+import {
+  Badge,
+  Button,
+  Dialog,
+  EmptyState,
+  ScrollArea,
+  Spinner,
+  TextInput,
+  useT,
+} from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { layersOf, openSide, pictureOf, type Side, versionSide } from '../../../sides/side.ts'
+import '../dev-mode.css'
+import { markDesigns } from '../review/mark.ts'
+import { designStatus } from '../review/StatusMenu.tsx'
+import { mayMark } from '../state.ts'
+import { markedVersion } from './marked-version.ts'
+import './compare.css'
+
+/** What became of a design since it was marked. */
+export function CompareWindow() {
+  const compared = useUi((ui) => ui.compare)
+  return compared ? <Window key={compared.ref} design={compared.ref} /> : null
+}
+
+interface Sides {
+  before: Side
+  after: Side
+  changes: LayerChange[]
+}
+
+async function compare(ed: EditorController, design: string): Promise<Sides | null> {
+  const version = await markedVersion(ed, design)
+  if (!version) return null
+  const before = await versionSide(ed, version)
+  const after = openSide(ed)
+  const blob = (side: Side) => (index: number) => side.engine.blob(index) ?? undefined
+  const changes = diffDesign(design, layersOf(before, design), layersOf(after, design), {
+    before: blob(before),
+    after: blob(after),
+  })
+  return { before, after, changes }
+}
+
+/** Undefined while it's being read; null where there is nothing to compare with. */
+function useSides(design: string): Sides | null | undefined {
+  const ed = useEditor()
+  const [sides, setSides] = useState<Sides | null>()
+  useEffect(() => {
+    let open = true
+    let end = () => {}
+    compare(ed, design).then(
+      (found) => {
+        if (!open) return found?.before.end()
+        end = () => found?.before.end()
+        setSides(found)
+      },
+      (error) => {
+        console.error('editor: no comparison', error)
+        if (open) setSides(null)
+      },
+    )
+    return () => {
+      open = false
+      end()
+    }
+  }, [ed, design])
+  return sides
+}
+
+function Window({ design }: { design: string }) {
+  const t = useT()
+  const ed = useEditor()
+  const sides = useSides(design)
+  const [chosen, choose] = useState(0)
+  const close = () => ed.ui.set({ compare: null })
+  const change = sides?.changes[chosen]
+  return (
+    <Dialog title={t('Compare changes')} size="large" open onClose={close} className="dev-compare">
+      <ReviewBar design={design} onDone={close} />
+      {sides === undefined ? (
+        <div className="dev-compare-empty">
+          <Spinner />
+        </div>
+      ) : !sides ? (
+        <EmptyState
+          title={t('There is nothing to compare with')}
+          body={t('No version of the file was kept when this design got its status.')}
+        />
+      ) : !change ? (
+        <EmptyState title={t('Nothing has changed since this design got its status')} />
+      ) : (
+        <div className="dev-compare-body">
+          <ScrollArea role="listbox" aria-label={t('Changed layers')}>
+            {sides.changes.map(({ id, name, type, kind, depth }, i) => (
+              <button
+                key={id}
+                type="button"
+                role="option"
+                aria-selected={i === chosen}
+                data-kind={kind}
+                style={{ '--depth': depth } as CSSProperties}
+                onClick={() => choose(i)}
+              >
+                <span>{name || t(typeLabel({ type: type as 'FRAME' }))}</span>
+                <small>{t(kind)}</small>
+              </button>
+            ))}
+          </ScrollArea>
+          <Changed key={change.id} change={change} sides={sides} />
+        </div>
+      )}
+    </Dialog>
+  )
+}
+
+/** Says that the design was changed, and ends that state. */
+function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
+  const t = useT()
+  const ed = useEditor()
+  const [reason, setReason] = useState('')
+  const [{ workflow, status }] = useState(() => designStatus(ed, design))
+  const hint = changedHint(workflow, t)
+  if (!hint || status !== 'CHANGED') return null
+  const done = () => {
+    const description = reason.trim()
+    const dev = devStatusFor(workflow)
+    markDesigns(ed, [design], dev === 'NONE' ? null : dev, {
+      workflow,
+      changesDone: true,
+      ...(description && { description }),
+    })
+    onDone()
+  }
+  return (
+    <div className="dev-review">
+      <Badge tone="warning">{t('Changed')}</Badge>
+      <p>{hint}</p>
+      {mayMark(ed) && (
+        <>
+          <TextInput
+            label={t('Reason')}
+            placeholder={t('Add a reason (optional)')}
+            value={reason}
+            onChange={setReason}
+          />
+          <Button variant="primary" onClick={done}>
+            {t('Done with changes')}
+          </Button>
+        </>
+      )}
+    </div>
+  )
+}
+
+function Changed({ change, sides: { before, after } }: { change: LayerChange; sides: Sides }) {
+  const t = useT()
+  const { id, changes } = change
+  const code = useMemo(() => {
+    const css = ({ doc }: Side) => {
+      const input = doc.inspect(id)
+      return input ? cssText(input) : ''
+    }
+    return codeDiff(css(before), css(after))
+  }, [id, before, after])
+  const columns = [
+    { title: t('Previous'), side: before, text: comparedText(code.before, '-') },
+    { title: t('Current'), side: after, text: comparedText(code.after, '+') },
+  ]
+  return (
+    <ScrollArea className="dev-changed">
+      <div className="dev-sides">
+        {columns.map(({ title, side }) => (
+          <figure key={title}>
+            <figcaption>{title}</figcaption>
+            <Picture side={side} layer={id} />
+          </figure>
+        ))}
+      </div>
+      {changes.length > 0 && (
+        <table>
+          <tbody>
+            {changes.map(({ field, label, before, after, layer }) => (
+              <tr key={`${layer?.id} ${field}`}>
+                <th scope="row">
+                  {layer && `${layer.name} · `}
+                  {t(label)}
+                </th>
+                <td>
+                  <del>{t(before)}</del>
+                </td>
+                <td>
+                  <ins>{t(after)}</ins>
+                </td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      )}
+      <div className="dev-sides">
+        {columns.map(({ title, text }) => (
+          <pre key={title} aria-label={title}>
+            {text.split('\n').map((line, i) => (
+              <span key={i} data-sign={line[0]?.trim() || undefined}>
+                {`${line}\n`}
+              </span>
+            ))}
+          </pre>
+        ))}
+      </div>
+    </ScrollArea>
+  )
+}
+
+function Picture({ side, layer }: { side: Side; layer: string }) {
+  const t = useT()
+  const [address, setAddress] = useState<string | null>()
+  useEffect(() => {
+    let made: string | null = null
+    let wanted = true
+    void pictureOf(side, layer).then((bytes) => {
+      if (!wanted) return
+      made = bytes && URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'image/png' }))
+      setAddress(made)
+    })
+    return () => {
+      wanted = false
+      if (made) URL.revokeObjectURL(made)
+    }
+  }, [side, layer])
+  if (address) return <img src={address} alt="" draggable={false} />
+  return <span>{address === null && t('Not there')}</span>
+}

@@ -1,0 +1,253 @@
+import { useCallback, useEffect, useState } from 'react'
+import { type CodeConnectMapping, languageOfLabel } from '../../../../../shared/dev/connect/mapping.ts'
+import { pascal } from '../../../../../shared/dev/connect/snapshot.ts'
+import { failureText } from '../../../../../shared/store/index.ts'
+import {
+  Button,
+  Dialog,
+  EmptyState,
+  IconButton,
+  ScrollArea,
+  SearchField,
+  Select,
+  showToast,
+  TextArea,
+  TextInput,
+  useT,
+} from '../../../../design/index.ts'
+import { componentsOf } from '../../../components/component-index.ts'
+import { Thumb } from '../../../components/thumbs.tsx'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import type { DevModeAccess } from '../../../source/contract.ts'
+import '../dev-mode.css'
+import './connect.css'
+
+const LABELS = [
+  'React',
+  'SwiftUI',
+  'Compose',
+  'Vue',
+  'HTML',
+  'Angular',
+  'Web Components',
+  'Storybook',
+] as const
+const OTHER = 'Other'
+
+/** Where components get the names that they have in code. */
+export function ConnectWindow() {
+  const focus = useUi((ui) => ui.codeConnect?.focus)
+  const { devMode } = useEditor().source
+  return focus && devMode ? <Window key={focus.join()} focus={focus} access={devMode} /> : null
+}
+
+interface Draft {
+  label: string
+  /** Typed, where the label is none of the list. */
+  custom: string
+  source: string
+  component: string
+  instructions: string
+}
+const emptyDraft = (component: string): Draft => ({
+  label: 'React',
+  custom: '',
+  source: '',
+  component,
+  instructions: '',
+})
+
+const tell = (error: unknown) =>
+  showToast({ kind: 'error', message: failureText(error as Error) ?? String(error) })
+
+function Window({ focus, access }: { focus: readonly string[]; access: DevModeAccess }) {
+  const t = useT()
+  const ed = useEditor()
+  const fileKey = ed.source.fileKey!
+  const [query, setQuery] = useState('')
+  const [chosen, choose] = useState(focus[0] ?? null)
+  const [mappings, setMappings] = useState<readonly CodeConnectMapping[]>([])
+  const read = useCallback(() => access.mappings(fileKey).then(setMappings, tell), [access, fileKey])
+  useEffect(() => void read(), [read])
+  const wanted = query.trim().toLocaleLowerCase()
+  const components = componentsOf(ed)
+    .assets()
+    .filter(({ name }) => name.toLocaleLowerCase().includes(wanted))
+  const asset = components.find(({ id }) => id === chosen)
+  const close = () => ed.ui.set({ codeConnect: null })
+  return (
+    <Dialog title={t('Connect components')} size="large" open onClose={close} className="dev-connect">
+      <nav aria-label={t('Components')}>
+        <SearchField label={t('Search components')} value={query} onChange={setQuery} />
+        <ScrollArea>
+          {components.map((each) => {
+            const { id, name } = each
+            const count = mappings.filter(({ nodeId }) => nodeId === id).length
+            return (
+              <button
+                key={id}
+                type="button"
+                aria-current={id === chosen || undefined}
+                onClick={() => choose(id)}
+              >
+                <Thumb asset={each} size={32} />
+                <span>{name}</span>
+                {count > 0 && <small>{count}</small>}
+              </button>
+            )
+          })}
+        </ScrollArea>
+      </nav>
+      {asset ? (
+        <Connections
+          key={asset.id}
+          component={asset}
+          mappings={mappings.filter(({ nodeId }) => nodeId === asset.id)}
+          access={access}
+          onChanged={read}
+        />
+      ) : (
+        <EmptyState title={t('Choose a component')} />
+      )}
+    </Dialog>
+  )
+}
+
+interface ConnectionsProps {
+  component: { id: string; name: string }
+  mappings: readonly CodeConnectMapping[]
+  access: DevModeAccess
+  onChanged: () => Promise<unknown>
+}
+
+function Connections({ component, mappings, access, onChanged }: ConnectionsProps) {
+  const t = useT()
+  const [draft, setDraft] = useState<Draft | null>(() =>
+    mappings.length ? null : emptyDraft(pascal(component.name)),
+  )
+  const save = async () => {
+    if (!draft) return
+    const label = (draft.label === OTHER ? draft.custom : draft.label).trim()
+    if (!label) return void showToast({ kind: 'error', message: t('Choose a label') })
+    if (mappings.some((each) => each.label === label && each.origin === 'cli'))
+      return void showToast({
+        kind: 'error',
+        message: t('This component has a mapping for that label from the CLI. Edit it in code.'),
+      })
+    try {
+      await access.setMapping({
+        nodeId: component.id,
+        label,
+        language: languageOfLabel(label),
+        source: draft.source.trim() || null,
+        component: draft.component.trim() || null,
+        imports: [],
+        nestable: true,
+        instructions: draft.instructions,
+      })
+      setDraft(null)
+      await onChanged()
+    } catch (error) {
+      tell(error)
+    }
+  }
+  const edit = ({ label, source, component: name, instructions }: CodeConnectMapping) => {
+    const listed = (LABELS as readonly string[]).includes(label)
+    setDraft({
+      label: listed ? label : OTHER,
+      custom: listed ? '' : label,
+      source: source ?? '',
+      component: name ?? '',
+      instructions,
+    })
+  }
+  const change = (fields: Partial<Draft>) => setDraft((now) => now && { ...now, ...fields })
+  return (
+    <ScrollArea className="dev-connections">
+      <h3>{component.name}</h3>
+      {mappings.map((mapping) => (
+        <div key={mapping.label} className="dev-connection">
+          <strong>{mapping.label}</strong>
+          <span>{[mapping.component, mapping.source].filter(Boolean).join(' · ') || '—'}</span>
+          {mapping.origin === 'cli' ? (
+            <small>{t('From the CLI')}</small>
+          ) : (
+            <>
+              <Button variant="ghost" onClick={() => edit(mapping)}>
+                {t('Edit')}
+              </Button>
+              <IconButton
+                icon="24.trash"
+                label={t('Delete {name}', { name: mapping.label })}
+                onClick={() => void access.removeMapping(component.id, mapping.label).then(onChanged, tell)}
+              />
+            </>
+          )}
+        </div>
+      ))}
+      {draft ? (
+        <form
+          onSubmit={(event) => {
+            event.preventDefault()
+            void save()
+          }}
+        >
+          <Select
+            label={t('Framework')}
+            value={draft.label}
+            options={[
+              ...LABELS.map((value) => ({ value: value as string, label: value })),
+              { value: OTHER, label: t('Other') },
+            ]}
+            onChange={(label) => change({ label })}
+          />
+          {draft.label === OTHER && (
+            <TextInput
+              autoFocus
+              label={t('Label')}
+              placeholder={t('Label')}
+              value={draft.custom}
+              onChange={(custom) => change({ custom })}
+            />
+          )}
+          <label>
+            {t('Component name in code')}
+            <TextInput
+              label={t('Component name in code')}
+              value={draft.component}
+              onChange={(component) => change({ component })}
+            />
+          </label>
+          <label>
+            {t('Import path or link')}
+            <TextInput
+              label={t('Import path or link')}
+              placeholder="./Button"
+              value={draft.source}
+              onChange={(source) => change({ source })}
+            />
+          </label>
+          <label>
+            {t('Instructions for developers and agents')}
+            <TextArea
+              label={t('Instructions for developers and agents')}
+              minRows={3}
+              value={draft.instructions}
+              onChange={(instructions) => change({ instructions })}
+            />
+          </label>
+          <div className="dev-actions">
+            <Button variant="primary" type="submit">
+              {t('Save')}
+            </Button>
+            {mappings.length > 0 && <Button onClick={() => setDraft(null)}>{t('Cancel')}</Button>}
+          </div>
+        </form>
+      ) : (
+        <Button icon="24.plus.small" onClick={() => setDraft(emptyDraft(pascal(component.name)))}>
+          {t('Add a connection')}
+        </Button>
+      )}
+    </ScrollArea>
+  )
+}

@@ -1,0 +1,72 @@
+import { useEffect, useRef, useState } from 'react'
+import { Button, Dialog, EmptyState, ScrollArea, Spinner, useT } from '../../../../design/index.ts'
+import { EditorContext } from '../../../controller/controller.ts'
+import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
+import { InstanceProperties } from '../../../panel/components/InstanceProperties.tsx'
+import '../dev-mode.css'
+import { buildScratch, type Scratch } from './scratch.ts'
+import './playground.css'
+
+/** Where a component's properties are tried out. */
+export function Playground() {
+  const layer = useUi((ui) => ui.playground)
+  return layer ? <Window key={layer} layer={layer} /> : null
+}
+
+function Window({ layer }: { layer: string }) {
+  const t = useT()
+  const ed = useEditor()
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const [round, setRound] = useState(0)
+  const [scratch, setScratch] = useState<Scratch | null>()
+  useEffect(() => {
+    let open = true
+    let made: Scratch | null = null
+    void buildScratch(ed, layer, canvas.current!).then((built) => {
+      if (!open) return built?.end()
+      made = built
+      setScratch(built)
+    })
+    return () => {
+      open = false
+      made?.end()
+      setScratch(undefined)
+    }
+  }, [ed, layer, round])
+  const close = () => ed.ui.set({ playground: null })
+  return (
+    <Dialog
+      title={t('Component playground')}
+      size="large"
+      open
+      onClose={close}
+      className="dev-playground"
+      footer={<Button onClick={() => setRound(round + 1)}>{t('Reset')}</Button>}
+    >
+      <div className="dev-playground-canvas">
+        <canvas key={round} ref={canvas} id={`playground-${round}`} />
+        {scratch === undefined && <Spinner />}
+      </div>
+      {scratch === null && <EmptyState title={t("This component can't be tried out")} />}
+      {scratch && (
+        <EditorContext value={scratch.ed}>
+          <ScrollArea data-panel="right">
+            <Properties instance={scratch.instance} />
+          </ScrollArea>
+        </EditorContext>
+      )}
+    </Dialog>
+  )
+}
+
+function Properties({ instance }: { instance: string }) {
+  const t = useT()
+  const [node] = useNodes([instance])
+  if (!node) return null
+  return (
+    <section aria-label={t('Properties')}>
+      <h3>{node.name}</h3>
+      <InstanceProperties node={node} />
+    </section>
+  )
+}

@@ -1,0 +1,73 @@
+import { createEngine } from '../../../../../../engine/index.ts'
+import { EditorController } from '../../../controller/controller.ts'
+import { EngineStore } from '../../../controller/engine-store.ts'
+import { fonts } from '../../../fonts/index.ts'
+import { CanvasController } from '../../../input/index.ts'
+import { EMPTY_DOCUMENT } from '../../../samples/empty.ts'
+import { memoryDocumentSource } from '../../../source/memory-source.ts'
+
+/** An instance in a document of its own, which nobody keeps. */
+export interface Scratch {
+  ed: EditorController
+  instance: string
+  end(): void
+}
+
+/** What to copy so that all of a component's variants come along. */
+function copied(ed: EditorController, layer: string): string | null {
+  const info = ed.engine.componentInfo(layer)
+  if (!info || info.kind === 'NONE' || info.kind.endsWith('_SUBLAYER')) return null
+  return info.kind === 'VARIANT' ? (info.main?.set ?? layer) : layer
+}
+
+/** Null when the layer is no component, or can't be copied. */
+export async function buildScratch(
+  from: EditorController,
+  layer: string,
+  canvas: HTMLCanvasElement,
+): Promise<Scratch | null> {
+  const root = copied(from, layer)
+  const bytes = root && from.engine.encodeSelectionKiwi({ refs: [root] })
+  if (!bytes) return null
+  const { images } = from.source
+  const source = memoryDocumentSource(EMPTY_DOCUMENT, { ...(images && { images }) })
+  const engine = await createEngine(canvas, { fonts, sessionID: 1 })
+  const ends = [() => engine.destroy()]
+  const end = () => {
+    for (const stop of ends.splice(0).reverse()) stop()
+  }
+  try {
+    engine.load(EMPTY_DOCUMENT)
+    engine.setFileKey('quorix-playground')
+    const store = new EngineStore(engine)
+    ends.push(() => store.dispose())
+    const ed = new EditorController(engine, store, source, { uiHidden: true })
+    ends.push(() => ed.dispose(), ed.images.attach(), new CanvasController(canvas, engine).attach())
+    ed.images.releaseUploads()
+    const instance = putInstance(ed, bytes, from.engine.readNode(layer, { fields: ['name'] })?.name)
+    if (!instance) throw new Error('nothing came of the copy')
+    engine.setSelection([])
+    // what it was made from stands beside it; the canvas is there to look at
+    engine.setFocus(instance)
+    engine.setTool('HAND')
+    engine.command('ZOOM_TO_FIT')
+    return { ed, instance, end }
+  } catch (error) {
+    console.warn('editor: no playground', error)
+    end()
+    return null
+  }
+}
+
+function putInstance(ed: EditorController, bytes: Uint8Array, name: string | undefined): string | null {
+  const { engine } = ed
+  if (engine.pasteKiwi(bytes, { inPlace: true }) <= 0) return null
+  const [pasted] = engine.getSelection().refs
+  const info = pasted ? engine.componentInfo(pasted) : null
+  if (!pasted || info?.kind === 'INSTANCE') return pasted ?? null
+  const variants = engine.readNode(pasted, { fields: [], childIds: true })?.childIds ?? []
+  const named = engine.readNodes(variants, { fields: ['name'] }).find((each) => each.name === name)
+  const main = info?.kind === 'COMPONENT_SET' && named ? named.guid : pasted
+  const { created } = engine.runCommand('INSERT_INSTANCE', { main, x: 0, y: 0 })
+  return created[0] ?? null
+}

@@ -1,0 +1,18 @@
+import { CompareWindow } from './compare/CompareWindow.tsx'
+import { ConnectWindow } from './connect/ConnectWindow.tsx'
+import { Playground } from './playground/Playground.tsx'
+import { StatusMenu } from './review/StatusMenu.tsx'
+
+export const ReviewWindows = () => (
+  <>
+    <StatusMenu />
+    <CompareWindow />
+  </>
+)
+
+export const ComponentWindows = () => (
+  <>
+    <ConnectWindow />
+    <Playground />
+  </>
+)

@@ -1,0 +1,61 @@
+import { createEngine, type Engine } from '../../../../engine/index.ts'
+import type { LayerRecord } from '../../../shared/dev/changes/design.ts'
+import type { Setting } from '../../../shared/export/settings.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { fonts } from '../fonts/index.ts'
+import { ViewerDoc } from '../inspect/viewer-doc.ts'
+
+/** One of two documents that are looked at beside each other: the open one, or a version of it. */
+export interface Side {
+  engine: Engine
+  doc: ViewerDoc
+  image: (hash: string) => Promise<Uint8Array | null>
+  end(): void
+}
+
+/** The document as it is now. */
+export const openSide = (ed: EditorController): Side => ({
+  engine: ed.engine,
+  doc: new ViewerDoc(ed.engine),
+  image: (hash) => ed.images.bytes(hash),
+  end() {},
+})
+
+/** A version of the open file, in an engine without a canvas. */
+export async function versionSide(ed: EditorController, version: string): Promise<Side> {
+  const { source } = ed
+  if (!source.openVersion) throw new Error('this file keeps no versions')
+  const document = await source.openVersion(version)
+  const engine = await createEngine(null, { fonts })
+  try {
+    const image = (hash: string) => ed.images.bytes(hash)
+    engine.setImageSource(image)
+    if (engine.load(document) !== 0) throw new Error('the version could not be read')
+    return { engine, doc: new ViewerDoc(engine), image, end: () => engine.destroy() }
+  } catch (error) {
+    engine.destroy()
+    throw error
+  }
+}
+
+/** A layer with all that lies in it, instances' layers too. */
+export const layersOf = ({ engine }: Side, root: string): LayerRecord[] =>
+  engine.readNodes([root], { subtree: true })
+
+const LONGEST = 1200
+const MOST = 2
+
+/** A layer's picture as PNG; null where it can't be drawn. */
+export async function pictureOf({ engine, image }: Side, layer: string): Promise<Uint8Array | null> {
+  const size = engine.destroyed ? null : engine.readNode(layer, { fields: ['size'] })?.size
+  if (!size) return null
+  const scale = Math.min(MOST, LONGEST / Math.max(1, size.x, size.y))
+  const setting: Setting = {
+    imageType: 'PNG',
+    constraint: { type: 'CONTENT_SCALE', value: scale },
+    contentsOnly: true,
+  }
+  const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
+  const { bytes } = await renderEngineExport(engine, image, [layer], setting)
+  return bytes ?? null
+}
