@@ -1,5 +1,6 @@
 import { isFlow, isText } from '../../document/kinds.ts'
 import type { Box } from '../../geometry/matrix.ts'
+import { t } from '../../i18n/index.ts'
 import { isGradient } from '../../look/gradient.ts'
 import type { EngineNodeChange, EnginePaint } from '../../schema/index.ts'
 import { cornersOf } from '../box.ts'
@@ -86,7 +87,7 @@ export function paintRow(
       swatch: { color: hex, opacity },
     }
   }
-  const kind = KINDS[type] ?? type
+  const kind = t(KINDS[type] ?? type)
   const stops = isGradient(paint)
     ? (paint.stops ?? []).map((stop) => `${cssColor(stop.color)} ${percent(stop.position * 100)}`).join(', ')
     : ''
@@ -128,7 +129,7 @@ export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
     copy: value,
     ...more,
   })
-  const height = type.lineHeightPx === null ? 'Auto' : px(type.lineHeightPx)
+  const height = type.lineHeightPx === null ? t('Auto') : px(type.lineHeightPx)
   const share = (value: number | null) => (value === null ? {} : { detail: percent(value) })
   return [
     row('Font', type.family, 'FONT_FAMILY'),
@@ -141,7 +142,7 @@ export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
     row('Letter spacing', px(type.letterSpacingPx), 'LETTER_SPACING', share(type.letterSpacingPercent)),
     ...(type.align === 'LEFT'
       ? []
-      : [row('Align', capital(type.align), undefined, { copy: type.align.toLowerCase() })]),
+      : [row('Align', t(capital(type.align)), undefined, { copy: type.align.toLowerCase() })]),
   ]
 }
 
