@@ -36,7 +36,15 @@ const flow: Fields = {
 }
 
 /** Ids of its layers on the page. */
-export const DESIGN = { screen: '7:1', card: '7:2', title: '7:3', price: '7:4', icon: '7:5', button: '7:20', use: '7:7' }
+export const DESIGN = {
+  screen: '7:1',
+  card: '7:2',
+  title: '7:3',
+  price: '7:4',
+  icon: '7:5',
+  button: '7:20',
+  use: '7:7',
+}
 
 export const devDesign = (page: string): EngineMessage => ({
   type: 'NODE_CHANGES',

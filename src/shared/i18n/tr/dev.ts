@@ -208,6 +208,7 @@ export const dev: Catalogue = {
   'Grid row span': 'Izgara satır yayılımı',
   'Grid column span': 'Izgara sütun yayılımı',
   "This file isn't on this computer": 'Bu dosya bu bilgisayarda değil',
-  'Share this file to invite people to its prototype': 'Prototipine insanları davet etmek için bu dosyayı paylaş',
+  'Share this file to invite people to its prototype':
+    'Prototipine insanları davet etmek için bu dosyayı paylaş',
   "This file isn't shared": 'Bu dosya paylaşılmıyor',
 }
