@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { sortedDictionary } from './dictionaries.mjs'
 import { root } from './setup.mjs'
 
 /** Where builds go; a second place lets several builds of one tree run side by side. */
@@ -120,12 +121,15 @@ async function buildShell() {
     publicPath: '/_shell',
     logLevel: 'warning',
   })
+  const dictionary = (name) => join(root, `node_modules/dictionary-${name}`)
+  const shell = (name) => join(out, 'shell', name)
   for (const language of ['en', 'tr'])
-    for (const part of ['aff', 'dic'])
-      copyFileSync(
-        join(root, `node_modules/dictionary-${language}/index.${part}`),
-        join(out, `shell/${language}.${part}`),
-      )
+    copyFileSync(dictionary(`${language}/index.aff`), shell(`${language}.aff`))
+  copyFileSync(dictionary('en/index.dic'), shell('en.words'))
+  const turkish = dictionary('tr/index.dic')
+  const sorted = shell('tr.words')
+  if (!existsSync(sorted) || statSync(sorted).mtimeMs < statSync(turkish).mtimeMs)
+    writeFileSync(sorted, sortedDictionary(readFileSync(turkish, 'utf8')))
 }
 
 async function buildPages() {

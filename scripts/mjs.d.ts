@@ -3,6 +3,9 @@ declare module '*/build.mjs' {
   export const out: string
   export function buildAll(): Promise<void>
 }
+declare module '*/dictionaries.mjs' {
+  export function sortedDictionary(text: string): string
+}
 declare module '*/serve.mjs' {
   export function serve(folder: string, port?: number): Promise<{ address: string; stop(): Promise<void> }>
 }

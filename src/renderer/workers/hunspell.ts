@@ -4,7 +4,7 @@ import startModule, { type HunspellModule } from 'hunspell-asm/dist/esm/lib/brow
 export interface Dictionary {
   knows(word: string): boolean
   /** What was probably meant, the best first. */
-  suggest(word: string): string[]
+  suggest(word: string): string[] | Promise<string[]>
 }
 
 export type DictionaryLoader = (

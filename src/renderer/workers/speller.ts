@@ -82,7 +82,8 @@ export class Speller {
     const found = accented(written).filter((each) => turkish.knows(each))
     for (const language of this.#order()) {
       if (found.length > 0 && language !== this.#leading) break
-      found.push(...(await this.#dictionary(language)).suggest(written))
+      const dictionary = await this.#dictionary(language)
+      found.push(...(await dictionary.suggest(written)))
     }
     return [...new Set(found)].slice(0, MOST_SUGGESTIONS)
   }
@@ -93,7 +94,11 @@ export class Speller {
 
   #dictionary(language: Language): Promise<Dictionary> {
     let dictionary = this.#dictionaries.get(language)
-    if (!dictionary) this.#dictionaries.set(language, (dictionary = this.load(language)))
+    if (!dictionary) {
+      this.#dictionaries.set(language, (dictionary = this.load(language)))
+      // whoever asks next tries again
+      dictionary.catch(() => this.#dictionaries.delete(language))
+    }
     return dictionary
   }
 

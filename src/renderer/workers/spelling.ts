@@ -1,7 +1,8 @@
-/** Checks spelling beside the page's own thread: a dictionary takes half a second to read. */
-import { startHunspell } from './hunspell.ts'
+/** Checks spelling beside the page's own thread. */
+import { type Dictionary, startHunspell } from './hunspell.ts'
 import { type Language, Speller } from './speller.ts'
 import { startFacts } from './start.ts'
+import { wordList } from './word-list.ts'
 
 export type SpellingRequest = [id: number, words: readonly unknown[] | string]
 export type SpellingReply = [id: number, answer: boolean[] | string[]]
@@ -25,9 +26,17 @@ const file = async (name: string) => {
 
 const hunspell = startHunspell()
 
-async function load(language: Language) {
-  const [affixes, words] = await Promise.all([file(`${language}.aff`), file(`${language}.dic`)])
-  return (await hunspell)(affixes, words, ADDED[language].split(/\s+/))
+async function load(language: Language): Promise<Dictionary> {
+  const [affixes, words] = await Promise.all([file(`${language}.aff`), file(`${language}.words`)])
+  const added = ADDED[language].split(/\s+/)
+  const whole = async () => (await hunspell)(affixes, words, added)
+  if (language !== 'tr') return whole()
+  // the large one is read for whoever wants to know how a word is written, not for all who write
+  let read: Promise<Dictionary> | undefined
+  return {
+    ...wordList(affixes, words, added),
+    suggest: async (word) => (await (read ??= whole())).suggest(word),
+  }
 }
 
 const speller = new Speller((startFacts() as { first: Language }).first, load)

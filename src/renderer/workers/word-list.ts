@@ -1,0 +1,73 @@
+/** Texts of the file of endings: "SFX 14 0 lar ." is an ending that words marked with 14 take. */
+const ENDING = /^SFX (\d+) 0 (\S+) \.$/gm
+const [LINE_END, MARKS] = ['\n', '/'].map((sign) => sign.charCodeAt(0)) as [number, number]
+
+/**
+ * Looks words up in a dictionary that stays as it is: 370,000 Turkish words take longer to read than anybody waits for
+ * a check. Its lines stand in the order of their words' bytes, and no ending changes the word before it.
+ */
+export function wordList(affixes: Uint8Array, words: Uint8Array, added: readonly string[]) {
+  const decoder = new TextDecoder()
+  const marksOf = new Map<string, string[]>()
+  for (const [, mark = '', ending = ''] of decoder.decode(affixes).matchAll(ENDING))
+    marksOf.set(ending, [...(marksOf.get(ending) ?? []), mark])
+  const own = new Set(added)
+
+  /** Where the line at or before a byte begins. */
+  const lineAt = (at: number) => words.lastIndexOf(LINE_END, at - 1) + 1
+
+  /** Below 0 if the line's word comes before this one, above it if it comes after. */
+  const compare = (line: number, word: Uint8Array): number => {
+    for (let i = 0; ; i++) {
+      const sign = words[line + i] ?? LINE_END
+      const ended = sign === LINE_END || sign === MARKS
+      if (i === word.length) return ended ? 0 : 1
+      if (ended) return -1
+      if (sign !== word[i]) return sign - word[i]!
+    }
+  }
+
+  /** The marks of each line with this word. */
+  const linesOf = (word: Uint8Array): string[][] => {
+    let [low, high] = [0, words.length]
+    while (low < high) {
+      const line = lineAt((low + high) >> 1)
+      if (compare(line, word) >= 0) high = line
+      else low = endOf(line) + 1
+    }
+    const found: string[][] = []
+    for (let line = low; line < words.length && compare(line, word) === 0; line = endOf(line) + 1) {
+      const marks = decoder.decode(words.subarray(line + word.length + 1, endOf(line)))
+      found.push(marks ? marks.split(',') : [])
+    }
+    return found
+  }
+  const endOf = (line: number) => {
+    const end = words.indexOf(LINE_END, line)
+    return end < 0 ? words.length : end
+  }
+
+  const has = (word: string): boolean => {
+    if (own.has(word)) return true
+    const bytes = new TextEncoder().encode(word)
+    if (linesOf(bytes).length > 0) return true
+    for (let at = word.length - 1; at > 0; at--) {
+      const marks = marksOf.get(word.slice(at))
+      if (!marks) continue
+      const begun = new TextEncoder().encode(word.slice(0, at))
+      if (linesOf(begun).some((line) => line.some((mark) => marks.includes(mark)))) return true
+    }
+    return false
+  }
+
+  return {
+    /** A word may begin a sentence or stand in a headline. */
+    knows(word: string): boolean {
+      if (has(word)) return true
+      const lower = word.toLocaleLowerCase('tr')
+      const begun = lower.slice(0, 1).toLocaleUpperCase('tr') + lower.slice(1)
+      if (word === begun) return has(lower)
+      return word === word.toLocaleUpperCase('tr') && (has(lower) || has(begun))
+    },
+  }
+}
