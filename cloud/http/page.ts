@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { type VuzirColor, vuzirColor } from '../../src/shared/design/theme-colors.ts'
+import { escapeHtml } from '../../src/shared/html.ts'
 import { registerCatalogue, setLocale, t } from '../../src/shared/i18n/index.ts'
 import { turkish } from './turkish.ts'
 
@@ -13,13 +14,6 @@ export class Html {
   }
 }
 
-const ESCAPES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
 const asHtml = (value: unknown): string =>
   value instanceof Html
     ? value.text
@@ -27,7 +21,7 @@ const asHtml = (value: unknown): string =>
       ? value.map(asHtml).join('')
       : value === null || value === undefined || value === false
         ? ''
-        : String(value).replace(/[&<>"']/g, (sign) => ESCAPES[sign])
+        : escapeHtml(String(value))
 
 /** HTML with values in it: they are text, unless `html` made them. */
 export const html = (parts: TemplateStringsArray, ...values: unknown[]): Html =>

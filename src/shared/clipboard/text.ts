@@ -4,12 +4,6 @@ import { bytesToBase64 } from '../schema/index.ts'
 
 export const toBase64 = (text: string): string => bytesToBase64(new TextEncoder().encode(text))
 
-export const escapeHtml = (text: string): string =>
-  text.replace(
-    /[&<>"']/g,
-    (character) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' })[character]!,
-  )
-
 interface Written {
   textData?: { characters?: string }
   phase?: string

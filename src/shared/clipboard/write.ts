@@ -1,4 +1,5 @@
 import { deflateRawStored, figContainer, inflateRawStored } from '../container/index.ts'
+import { escapeHtml } from '../html.ts'
 import { withoutOurTriggers, withoutSectionLayout } from '../interchange/export-nodes.ts'
 import {
   bytesToBase64,
@@ -12,7 +13,7 @@ import {
   nodeToKiwi,
   SCHEMA_BINARY,
 } from '../schema/index.ts'
-import { escapeHtml, toBase64, wordsOf } from './text.ts'
+import { toBase64, wordsOf } from './text.ts'
 
 /** One copy as the system's clipboard keeps it: texts by their kind. */
 export type ClipboardFormats = Record<string, string>

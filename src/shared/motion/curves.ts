@@ -1,4 +1,4 @@
-import { bezierOf, type Easing, type EasingName, normalizedToPhysicalSpring } from './easing.ts'
+import { bezierOf, type Easing, type EasingName, normalizedToPhysicalSpring, USUAL_BOUNCE } from './easing.ts'
 
 /** How easings run: progress in, eased progress out. Curves and springs may pass 1 on the way. */
 
@@ -17,7 +17,7 @@ export const SPRING_PRESETS: Readonly<Partial<Record<EasingName, Readonly<Spring
 
 /** An easing as a spring; null for those that are none. */
 export function springOf({ type, easingFunctionSpring: custom }: Easing): Readonly<Spring> | null {
-  if (type === 'CUSTOM_SPRING') return normalizedToPhysicalSpring(custom?.bounce ?? 0.25)
+  if (type === 'CUSTOM_SPRING') return normalizedToPhysicalSpring(custom?.bounce ?? USUAL_BOUNCE)
   return SPRING_PRESETS[type] ?? null
 }
 

@@ -31,6 +31,9 @@ export const EASING_LABELS = Object.fromEntries(KINDS.map(([type, label]) => [ty
   Record<EasingName, string>
 >
 
+/** Of a custom spring that doesn't say how far it overshoots. */
+export const USUAL_BOUNCE = 0.25
+
 export const DEFAULT_KEYFRAME_EASING: Easing = Object.freeze({
   type: 'CUSTOM_CUBIC_BEZIER',
   easingFunctionCubicBezier: Object.freeze({ x1: 0.5, y1: 0, x2: 0.5, y2: 1 }),
@@ -91,7 +94,7 @@ export function easingToData(easing: Easing): EasingData {
     return { easingType, easingValue: { bezierEasing: { p1x: x1, p1y: y1, p2x: x2, p2y: y2 } } }
   }
   if (easing.type !== 'CUSTOM_SPRING') return { easingType }
-  const spring = normalizedToPhysicalSpring(easing.easingFunctionSpring?.bounce ?? 0.25)
+  const spring = normalizedToPhysicalSpring(easing.easingFunctionSpring?.bounce ?? USUAL_BOUNCE)
   return { easingType, easingValue: { springEasing: { ...spring, springType: 'NORMALIZED' } } }
 }
 

@@ -1,13 +1,12 @@
 import { type PointerEvent, useRef } from 'react'
 import { bounceAtHandle, springHandle } from '../../../shared/motion/curves.ts'
-import { DEFAULT_KEYFRAME_EASING, type Easing } from '../../../shared/motion/easing.ts'
+import { DEFAULT_KEYFRAME_EASING, type Easing, USUAL_BOUNCE } from '../../../shared/motion/easing.ts'
 import { useT } from '../../design/index.ts'
 import { curvePath, GRAPH_PX, progressAt, UNIT, valueAt, xOf, yOf } from './curve.ts'
 import './easing.css'
 
 const KNOB = 5
 const SQUARE = 6
-const USUAL_BOUNCE = 0.25
 
 interface Props {
   easing: Easing

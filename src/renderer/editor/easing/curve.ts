@@ -17,7 +17,8 @@ const CORNER = (GRAPH_PX - UNIT) / 2
 const LEAST = -0.5
 const MOST = 1.5
 const SAMPLES = 80
-const USUAL_BOUNCE = 0.3
+/** Of a new spring that takes the place of another kind of easing. */
+const FIRST_BOUNCE = 0.3
 
 export const xOf = (progress: number): number => CORNER + progress * UNIT
 export const yOf = (value: number): number => GRAPH_PX - CORNER - value * UNIT
@@ -61,6 +62,6 @@ export function easingOfType(type: EasingName, current: Easing): Easing {
   if (type !== 'CUSTOM_SPRING') return { type }
   if (current.type === type && current.easingFunctionSpring) return current
   const preset = SPRING_PRESETS[current.type]
-  const bounce = preset ? round(physicalSpringToNormalized(preset)) : USUAL_BOUNCE
+  const bounce = preset ? round(physicalSpringToNormalized(preset)) : FIRST_BOUNCE
   return { type, easingFunctionSpring: { bounce } }
 }

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { escapeHtml } from '../../../../shared/html.ts'
 import { type IconName, IS_MAC, TextInput, ToggleIconButton, useT } from '../../../design/index.ts'
 import { htmlToMarkdown, inline, markdownToHtml, safeLink } from './markdown.ts'
 import { type Mark, marksAt } from './marks.ts'
@@ -34,11 +35,6 @@ const TOOLS: readonly { mark: Mark; icon: IconName; label: string }[] = [
 const MARK_KEYS: Readonly<Record<string, Mark>> = { b: 'bold', i: 'italic', k: 'link' }
 
 const run = (command: string, value?: string) => document.execCommand(command, false, value)
-const escaped = (text: string) => {
-  const holder = document.createElement('i')
-  holder.textContent = text
-  return holder.innerHTML
-}
 
 function toggle(mark: Mark, on: boolean) {
   switch (mark) {
@@ -54,7 +50,7 @@ function toggle(mark: Mark, on: boolean) {
     case 'link':
       return run('unlink')
     case 'code':
-      return run('insertHTML', `<code>${escaped(String(document.getSelection()))}</code>`)
+      return run('insertHTML', `<code>${escapeHtml(String(document.getSelection()))}</code>`)
     default:
       return false
   }
@@ -143,7 +139,7 @@ export function RichTextField({ value, label, placeholder, flushRef, onCommit }:
     content.current?.focus()
     selection.removeAllRanges()
     selection.addRange(linking)
-    if (linking.collapsed) run('insertHTML', `<a href="${escaped(target)}">${escaped(text.trim())}</a>`)
+    if (linking.collapsed) run('insertHTML', `<a href="${escapeHtml(target)}">${escapeHtml(text.trim())}</a>`)
     else run('createLink', target)
   }
   return (

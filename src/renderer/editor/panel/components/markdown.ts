@@ -1,3 +1,4 @@
+import { escapeHtml } from '../../../../shared/html.ts'
 import { normalizeLink } from '../../../../shared/links.ts'
 
 /**
@@ -5,9 +6,6 @@ import { normalizeLink } from '../../../../shared/links.ts'
  * words and links. A backslash takes a sign's meaning away. Whatever comes in from outside passes through here, so
  * no markup but the dialect's own reaches a page.
  */
-
-const CODES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
-const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (sign) => CODES[sign] ?? sign)
 
 /** The address a link may lead to; a shared component's description can't run anything. */
 export function safeLink(target: string): string | null {
