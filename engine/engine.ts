@@ -524,7 +524,7 @@ export interface StepCalls {
   runMotionCommandCreating(
     name: CommandName,
     args: Record<string, unknown>,
-  ): { status: Status; created: string[] }
+  ): { status: Status; created: string[]; error?: string }
   undo(): boolean
   redo(): boolean
 }

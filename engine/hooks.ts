@@ -214,6 +214,8 @@ export interface Command {
   label?: string
   /** Writes only what Dev Mode may change in files that are merely viewed; some do so now and then. */
   dev?: boolean | ((instance: EngineInstance) => boolean)
+  /** Goes by where layers show at a time of the timeline; others find them as the document has them. */
+  shown?: boolean
   /** Works on copies of library assets too. */
   copies?: boolean
   /** By the selection's types and the indexes alone: menus ask for all commands at every redraw. */

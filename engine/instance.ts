@@ -351,6 +351,7 @@ export class EngineInstance implements StepsHost {
   settle() {
     const { doc } = this
     const view = this.#gestureView()
+    const changed = doc.recent.size > 0
     // a part may touch further layers while it hears of the changes
     for (let round = 0; round < 4 && doc.recent.size; round++) {
       const recent = doc.recent
@@ -358,6 +359,7 @@ export class EngineInstance implements StepsHost {
       hooks.changed(doc, recent, view)
     }
     hooks.catchUp(doc, view)
+    doc.pose?.follow(changed)
     if (doc.marked.size) hooks.layout(doc, doc.marked.take())
     else if (!doc.stale.colors.size) return
     if (followSources(doc)) this.settle()
@@ -369,6 +371,16 @@ export class EngineInstance implements StepsHost {
     if (this.steps.open !== 'gesture' || !viewport.width) return null
     const [width, height] = [viewport.width / camera.zoom, viewport.height / camera.zoom]
     return { page: this.shownPage, boxes: [{ ...this.toPage(0, 0), width, height }] }
+  }
+
+  /** Runs with all layers as the document has them, whatever time of a timeline they show. */
+  atRest<T>(fn: () => T): T {
+    return this.doc.pose ? this.doc.pose.atRest(fn) : fn()
+  }
+
+  /** Runs writes that go by what people see at such a time. */
+  asShown<T>(fn: () => T): T {
+    return this.doc.pose ? this.doc.pose.asShown(fn) : fn()
   }
 
   /** Frees what instances have shown, with its pictures. */
@@ -475,6 +487,7 @@ export class EngineInstance implements StepsHost {
   /** After a whole document came in. */
   loaded(page: string | null) {
     this.steps.forget()
+    this.doc.pose?.forget()
     this.mode = null
     this.#selections.clear()
     this.#laidPages.clear()
@@ -582,6 +595,7 @@ export class EngineInstance implements StepsHost {
     return apply(invert(layer.node.type === 'CANVAS' ? IDENTITY : this.doc.pageMatrix(layer)), page.x, page.y)
   }
 
+  #toldMotion = 0
   #toldCamera: Camera = this.camera
 
   /** Everything that happened since the last call, in the order in which pages must hear it. */
@@ -606,6 +620,10 @@ export class EngineInstance implements StepsHost {
     const { groups, parents, gone } = changes
     if (changes.variables) this.raise({ type: 'VARIABLES_CHANGED' })
     if (changes.styles) this.raise({ type: 'STYLES_CHANGED' })
+    if (this.#toldMotion !== this.doc.motion) {
+      this.#toldMotion = this.doc.motion
+      this.raise({ type: 'MOTION_CHANGED' })
+    }
     if (changes.components.size)
       this.raise({ type: 'COMPONENTS_CHANGED', refs: [...changes.components].map((node) => node.key) })
     if (gone.size) this.#dropGone()

@@ -1,7 +1,8 @@
 import type { Box } from '../src/shared/geometry/matrix.ts'
-import type { GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
+import type { Color, GUID, Matrix, NodeChange, NodeType, Vector } from '../src/shared/schema/index.ts'
 import type { BoxFields } from './doc/box-fields.ts'
 import type { DocNode } from './doc/node.ts'
+import type { Write } from './steps/write.ts'
 
 export type { Box, GUID, Matrix, NodeChange, NodeType, Vector }
 
@@ -35,6 +36,56 @@ export interface Laid {
   readonly transform: Matrix
 }
 
+/** A letter, a word or a line of a text that moves by itself. */
+export interface ElementPose {
+  /** Its characters. */
+  from: number
+  to: number
+  /** Where it rests, in the layer's space. */
+  box: Box
+  /** In the layer's space, from where it rests. */
+  matrix: Matrix
+  opacity: number
+  /** In place of the fills' own, by their places. */
+  colors: readonly (Color | null)[] | null
+  /** It ends at where it rests. */
+  clips: boolean
+}
+
+/** What a time of the timeline makes of a layer. */
+export interface Posed {
+  /** Laid over everything else that the layer shows. */
+  readonly fields: Partial<Fields> | null
+  /** Where layout puts it. */
+  rest: Matrix
+  /** Its size at rest, while motion gives it another: its children were recorded in that. */
+  readonly space: Vector | null
+  /** Null for layers that move as one. */
+  readonly elements: readonly ElementPose[] | null
+  /** Where it shows when layout puts it there. */
+  placed(rest: Matrix, size: Vector): Matrix
+}
+
+/** A design that shows at a time, for those who write layers in it. */
+export interface Posing {
+  /** Whether layers show at that time now: while commands write, they are as the document has them. */
+  readonly shows: boolean
+  /** The design that does. */
+  readonly design: DocNode | null
+  /** Brings layers to that time once they changed, or off it for those who write by the document itself. */
+  follow(changed: boolean): void
+  /** Runs with all layers as the document has them. */
+  atRest<T>(fn: () => T): T
+  /** Runs writes that go by what people see, as their hands do. */
+  asShown<T>(fn: () => T): T
+  /** A call's own write: at rest, unless it goes by what people see. */
+  inCall<T>(fn: () => T): T
+  /** Another document came in. */
+  forget(): void
+  /** What is left of a hand's write once keyframes have taken their part; null when it isn't about motion. */
+  divert(write: Write, layer: DocNode, fields: Partial<NodeChange>): Partial<NodeChange> | null
+}
+
 /**
  * One layer as it is shown. Everything that needs a look, a size or a child reads through this, so that
  * layers inside instances need no second code. A stored node is its own simplest layer.
@@ -60,6 +111,8 @@ export interface Layer {
    * over the stored one.
    */
   readonly whole?: Readonly<Partial<NodeChange>> | null
+  /** While its design shows at a time of its timeline and something moves the layer. */
+  readonly posed?: Posed | null
   /** What layout has read of `whole`. */
   boxed?: BoxFields | null
   readonly laid: Laid

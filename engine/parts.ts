@@ -22,6 +22,7 @@ import { installComponents } from './components/install.ts'
 import { hooks } from './hooks.ts'
 import { installLayout } from './layout/install.ts'
 import { installLook } from './look/index.ts'
+import { installMotion } from './motion/install.ts'
 import { installOut } from './out/index.ts'
 import { presentCalls } from './player/calls.ts'
 import { installText } from './text/install.ts'
@@ -57,6 +58,8 @@ installLook(hooks)
 installOut(hooks)
 installVector(hooks)
 installText(hooks)
+// over what those do with a layer's fields and places
+installMotion(hooks)
 // last: it puts everything drawn over the page in order
 installChrome(hooks)
 

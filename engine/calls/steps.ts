@@ -1,7 +1,14 @@
+import type { CommandName } from '../commands/names.ts'
+import { refusalEnglish } from '../commands/refusals.ts'
 import { commandState, runCommand } from '../commands/run.ts'
 import { E_INVALID, E_READONLY, OK } from '../engine.ts'
+import type { EngineInstance } from '../instance.ts'
 import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
 import type { Calls } from './table.ts'
+
+/** Motion's commands are about the layers that they name, not about the selection. */
+const runMotion = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
+  runCommand(it, name, { ...args, refs: [] })
 
 export const stepCalls = {
   txnBegin: (it, label) => (it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBegin(label)),
@@ -48,10 +55,10 @@ export const stepCalls = {
   runCommand,
   commandState,
   runDrawCommand: (it, name, args) => runCommand(it, name, args).status,
-  runMotionCommand: (it, name, args) => runCommand(it, name, args).status,
+  runMotionCommand: (it, name, args) => runMotion(it, name, args).status,
   runMotionCommandCreating(it, name, args) {
-    const { status, created } = runCommand(it, name, args)
-    return { status, created }
+    const { status, created, error } = runMotion(it, name, args)
+    return { status, created, ...(error && { error: refusalEnglish(error) }) }
   },
   undo: (it) => runCommand(it, 'UNDO').status === OK,
   redo: (it) => runCommand(it, 'REDO').status === OK,

@@ -172,13 +172,14 @@ function setAll(
   }
   let written = false
   let refused: Status = OK
-  it.steps.run('Edit', (write) => {
+  const write = (into: Write) => {
     for (let i = 0; i < layers.length; i++) {
-      const answer = write.setShown(layers[i]!, given[i]!, options)
+      const answer = into.setShown(layers[i]!, given[i]!, options)
       if (answer === OK) written = true
       else refused = answer
     }
-  })
+  }
+  it.asShown(() => it.steps.run('Edit', write))
   return written ? OK : refused
 }
 

@@ -29,6 +29,10 @@ const SENTENCES: Readonly<Record<string, string>> = {
   'no-overlap': "The shapes don't overlap",
   'branching-path': 'This needs a path without branches',
   'too-deep': "Layers can't be nested more than {n} levels deep",
+  'no-timeline': 'Only layers inside a frame on the page can be animated',
+  'is-timeline': 'The frame is the timeline: its layers are animated, not itself',
+  'not-animatable': "This can't be animated here",
+  'has-audio': "A timeline with sound can't play backwards",
   'too-large': 'This is too large',
 }
 

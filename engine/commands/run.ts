@@ -52,8 +52,9 @@ export function runCommand(
   const before = it.shownSelection.join()
   for (const layer of layers) it.layOutAround(layer)
   const run = () => command.run(it, args, refs) ?? []
+  const write = () => it.steps.run(command.label!, run)
   try {
-    const created = writes ? it.steps.run(command.label!, run) : run()
+    const created = !writes ? run() : command.shown ? it.asShown(write) : write()
     // letters would still go to a text while the panel is about its copy or group
     if (writes && mode?.typing && it.mode === mode && it.shownSelection.join() !== before) it.leaveMode()
     return { status: OK, created: [...created] }

@@ -5,7 +5,7 @@ import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { BoxFields } from '../doc/box-fields.ts'
 import { type DocNode, defaultOf } from '../doc/node.ts'
 import { scaledFields } from '../doc/scaled.ts'
-import type { Fields, Laid, Layer, Vector } from '../layer.ts'
+import type { Fields, Laid, Layer, Posed, Vector } from '../layer.ts'
 import { type DerivedLayer, layOutInside } from '../layout/run.ts'
 import { spaceOf } from '../layout/store.ts'
 import { scopeWith } from '../variables/scope.ts'
@@ -13,6 +13,10 @@ import { Place } from '../variables/shown.ts'
 import { type Content, type Expansion, expand } from './content.ts'
 import { keptOf } from './kept.ts'
 import type { Merged } from './merge.ts'
+
+/** How late an instance plays what moves in its component, in microseconds. */
+export const offsetOf = ({ timelineAssignments }: Readonly<Partial<NodeChange>>): number =>
+  Number(timelineAssignments?.entries?.[0]?.value?.offsetUs ?? 0n)
 
 const NO_LAYERS: readonly Layer[] = []
 let revisions = 0
@@ -77,6 +81,9 @@ export class Sub implements DerivedLayer {
   laid: Laid
   boxed: BoxFields | null = null
   #over: Partial<NodeChange> | null = null
+  /** While a design around its instance plays and something moves it. */
+  posed: Posed | null = null
+  #posedOver: { of: object; shown: Partial<NodeChange> } | null = null
   #children: readonly Layer[] | null = null
   #expansion: Expansion | null = null
 
@@ -112,6 +119,7 @@ export class Sub implements DerivedLayer {
     return scope === place.scope && place.owner === this.content ? place : new Place(scope, this.content)
   }
   get space(): Vector {
+    if (this.posed?.space) return this.posed.space
     const { doc, scale } = this.lent?.content ?? this.content
     const { x, y } = spaceOf(doc, this.lent?.node ?? this.source)
     return scale === 1 ? { x, y } : { x: x * scale, y: y * scale }
@@ -139,6 +147,15 @@ export class Sub implements DerivedLayer {
 
   /** The record as it is shown, without defaults. */
   get shown(): Partial<NodeChange> {
+    const { resting, posed } = this
+    if (!posed?.fields) return resting
+    if (this.#posedOver?.of !== posed.fields)
+      this.#posedOver = { of: posed.fields, shown: { ...resting, ...(posed.fields as Partial<NodeChange>) } }
+    return this.#posedOver.shown
+  }
+
+  /** Without what a time makes of it. */
+  get resting(): Partial<NodeChange> {
     if (!this.#over) {
       const { content } = this
       if (!this.parent) this.#over = content.shown
@@ -176,7 +193,10 @@ export class Sub implements DerivedLayer {
 
   /** The layers of a nested instance, at the size it has here. */
   get inner(): Body | null {
-    return this.expansion.content?.body(this.laid.size) ?? null
+    const { phase } = this.content
+    const { content } = this.expansion
+    const shown = phase && content ? content.inPhase(`${phase} ${offsetOf(this.merged.rec)}`) : content
+    return shown?.body(this.laid.size) ?? null
   }
 
   /** The node whose layers fill this slot, when the stored instance keeps them: they are ordinary ones. */
@@ -200,8 +220,8 @@ export class Sub implements DerivedLayer {
     return node?.rec.isSlotContent ? node : null
   }
 
-  takeLaid(laid: Laid) {
-    this.laid = laid
+  takeLaid({ size, transform }: Laid) {
+    this.laid = { size, transform: this.posed?.placed(transform, size) ?? transform }
     this.rev = ++revisions
   }
 

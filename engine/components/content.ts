@@ -157,6 +157,28 @@ export class Content implements PropertyOwner {
     return this.over.size!
   }
 
+  /** Set for what instances show while a design around them plays: how late they are, outermost first. */
+  phase = ''
+  readonly #phases = new Map<string, Content>()
+
+  /** The same at a time of its own. Instances that are equally late share it. */
+  inPhase(phase: string): Content {
+    if (!phase) return this
+    let content = this.#phases.get(phase)
+    if (!content) {
+      const { doc, main, levels, assigned, place, scale, around, outer, key } = this
+      content = new Content(doc, main, levels, assigned, place, scale, around, outer, key)
+      content.phase = phase
+      this.#phases.set(phase, content)
+    }
+    return content
+  }
+
+  endPhases() {
+    for (const content of this.#phases.values()) content.end()
+    this.#phases.clear()
+  }
+
   body(size: Vector): Body {
     // most instances have the size of the one before
     let body = this.#last
@@ -204,6 +226,7 @@ export class Content implements PropertyOwner {
 
   end() {
     this.dead = true
+    this.endPhases()
     if (this.main.contents.get(this.key) === this) this.main.contents.delete(this.key)
     for (const body of [...this.#bodies.values(), this.#spare]) body?.end()
     this.#bodies.clear()

@@ -2,7 +2,7 @@ import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/ind
 import type { BoxFields } from '../doc/box-fields.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Fields, Laid, Layer } from '../layer.ts'
+import type { Fields, Laid, Layer, Posed } from '../layer.ts'
 import { type Body, Sub } from './body.ts'
 import { bodyOfInstance } from './instances.ts'
 
@@ -64,6 +64,9 @@ export class InnerLayer implements Layer {
   }
   get whole(): Partial<NodeChange> {
     return this.sub.shown
+  }
+  get posed(): Posed | null {
+    return this.sub.posed
   }
   get<K extends keyof Fields>(field: K): Fields[K] {
     return this.sub.get(field)

@@ -58,7 +58,7 @@ export function expansionOf(node: DocNode): Expansion {
 }
 
 export const bodyOfInstance = (node: DocNode): Body | null =>
-  expansionOf(node).content?.body(node.laid.size) ?? null
+  expansionOf(node).content?.inPhase(node.phase).body(node.laid.size) ?? null
 
 const GONE_BY = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
 
@@ -79,6 +79,16 @@ export function standsAlone(node: DocNode): boolean {
 const asRecord = new WeakMap<object, Partial<NodeChange>>()
 
 export function overlay(node: DocNode): Partial<Fields> | null {
+  const rest = atRest(node)
+  const moved = node.posed?.fields
+  if (!moved) return rest
+  const both = { ...rest, ...moved }
+  asRecord.set(both, { ...(rest && (asRecord.get(rest) ?? rest)), ...moved })
+  return both
+}
+
+/** The same without what motion makes of the layer at a time. */
+export function atRest(node: DocNode): Partial<Fields> | null {
   if (standsAlone(node)) return null
   const { rec, doc } = node
   if (rec.type === 'INSTANCE') {

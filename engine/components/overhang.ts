@@ -27,7 +27,8 @@ class Overhangs {
 
   of(instance: DocNode): Box | null {
     const main = expansionOf(instance).content?.main.node
-    if (!main || !this.#sticksOut(main)) return null
+    // what plays may leave its box
+    if (!main || (!instance.phase && !this.#sticksOut(main))) return null
     const root = bodyOfInstance(instance)?.root
     if (!root) return null
     // what fills its slots changes without the others

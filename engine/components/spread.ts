@@ -1,5 +1,5 @@
 import { sameValue } from '../../src/shared/document/index.ts'
-import { isComponentSet } from '../../src/shared/document/kinds.ts'
+import { isComponentSet, isMotion } from '../../src/shared/document/kinds.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { explicitModes, readCollection } from '../../src/shared/variables/records.ts'
@@ -238,7 +238,8 @@ export function changed(doc: Doc, changes: Notes, view: GestureView | null) {
   doc.latest.spread = spread
   let rearranged = false
   changes.forEach((notes, node) => {
-    if (staysAlone(node, notes)) return
+    // instances play what moves in their component, but show the same layers
+    if (staysAlone(node, notes) || isMotion(node.type)) return
     const { created, removed, before } = notes
     const moved = created || removed || 'parentIndex' in before
     // keys are matched by names and places inside components: other layers have no say in that

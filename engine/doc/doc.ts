@@ -1,9 +1,9 @@
 import { BlobPool, putIn, valueIn } from '../../src/shared/document/index.ts'
-import { isListed, isShownPage } from '../../src/shared/document/kinds.ts'
+import { isListed, isMotion, isShownPage } from '../../src/shared/document/kinds.ts'
 import { multiply, sameMatrix } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { GUID, Laid, Layer, Matrix, NodeChange, Vector } from '../layer.ts'
+import type { GUID, Laid, Layer, Matrix, NodeChange, Posing, Vector } from '../layer.ts'
 import { groupsIn, Meaning, meaningOf } from './groups.ts'
 import { chain, inComponent } from './layers.ts'
 import { type Marked, Marks, NO_MARKS } from './marks.ts'
@@ -64,6 +64,12 @@ export class Doc {
   readonly fits = new Map<DocNode, Vector>()
   /** Top layers of large pages in which all boxes are still those of the records. */
   readonly owed = new Set<DocNode>()
+  /** The design that shows at a time of its timeline (`motion/pose.ts`), and what hands write there. */
+  pose: Posing | null = null
+  /** Rises with everything that says what layers do over time. */
+  motion = 0
+  /** Layers are brought to another time: nothing of them changed that pages have to hear of. */
+  posing = false
   /** Part of a larger document: what is missing here may be there. */
   partial = false
   /** Nodes that others refer to and that aren't here; false once pages were told of them. */
@@ -251,6 +257,11 @@ export class Doc {
 
   /** `moved`: only its place changed, not what it looks like. */
   touch(node: DocNode, groups: number, moved = false) {
+    // what a layer does over time is no part of how it stands, and no panel's layer
+    if (isMotion(node.type)) {
+      node.seen++
+      return
+    }
     node.forgetLook(groups)
     this.marked.add(node, groups)
     this.#tell(node, groups, moved)
@@ -574,11 +585,12 @@ export class Doc {
   }
 
   #attach(node: DocNode) {
-    this.stale.listed.add(node)
+    const listed = !isMotion(node.type)
+    if (listed) this.stale.listed.add(node)
     const home = this.trace && this.node(node.parentGuid)
     if (home) this.layOutOwed(home)
     const parent = this.#hang(node)
-    if (parent) this.#listChanged(parent)
+    if (parent && listed) this.#listChanged(parent)
     if (this.#batch) {
       if (parent) this.#batch.lists.add(parent)
       this.#batch.nodes.add(node)
@@ -596,8 +608,10 @@ export class Doc {
       return
     }
     node.parent = null
-    this.stale.listed.add(node)
-    this.#listChanged(parent)
+    if (!isMotion(node.type)) {
+      this.stale.listed.add(node)
+      this.#listChanged(parent)
+    }
     if (this.#batch) {
       this.#batch.lists.add(parent)
       return
@@ -636,6 +650,11 @@ export class Doc {
 
   #setPage(node: DocNode, page: DocNode | null) {
     if (node.page === page) return
+    if (isMotion(node.type)) {
+      node.page = page
+      for (const child of node.motion) this.#setPage(child, page)
+      return
+    }
     if (node.page) {
       this.changes.gone.add(node)
       this.stale.pages.add(node.page)
@@ -649,7 +668,7 @@ export class Doc {
   }
 
   #tell(node: DocNode, groups: number, moved: boolean, onlyColors = false) {
-    this.told.add(node, groups)
+    if (!this.posing) this.told.add(node, groups)
     node.seen++
     if (node.page) {
       if (onlyColors) this.stale.colors.add(node)

@@ -2,7 +2,7 @@ import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
 import { DEFAULTS as STORED } from '../../src/shared/schema/index.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import type { Fields, GUID, Laid, Layer, Matrix, NodeChange, NodeType, Vector } from '../layer.ts'
+import type { Fields, GUID, Laid, Layer, Matrix, NodeChange, NodeType, Posed, Vector } from '../layer.ts'
 import type { BoxFields } from './box-fields.ts'
 import type { Doc } from './doc.ts'
 import { Meaning } from './groups.ts'
@@ -77,6 +77,10 @@ export class DocNode implements Layer, Laid {
   alone: Readonly<NodeChange> | null = null
   /** What the view lays over the record; undefined until somebody asks, and after each change of either. */
   over: Partial<Fields> | null | undefined = undefined
+  /** While its design shows at a time of its timeline and something moves it. */
+  posed: Posed | null = null
+  /** Of an instance in such a design: which of its component's pictures it shows. */
+  phase = ''
   #key: string | null = null
   #rec: Readonly<NodeChange> | null
   /** Read from the record once: records have many forms, and finding a field in each takes its time. */
@@ -126,7 +130,10 @@ export class DocNode implements Layer, Laid {
       if (rec.name !== old.name && endsInDigit(rec.name)) this.doc.numbered.add(this)
     }
     if (meaning & Meaning.SIZE) this.#size = rec.size ?? NO_SIZE
-    if (meaning & Meaning.TRANSFORM) this.#transform = rec.transform ?? IDENTITY
+    if (meaning & Meaning.TRANSFORM) {
+      const own = rec.transform ?? IDENTITY
+      this.#transform = this.posed ? this.posed.placed(own, this.size) : own
+    }
     this.ver++
     this.seen++
     const groups = meaning & Meaning.GROUPS
@@ -135,7 +142,7 @@ export class DocNode implements Layer, Laid {
 
   /** It shows something else in these field groups now, whether its record changed or what lies over it. */
   forgetLook(groups: number) {
-    this.over = this.alone && this.alone === this.#rec ? null : undefined
+    this.over = !this.posed && this.alone && this.alone === this.#rec ? null : undefined
     if (!(groups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) return
     this.plain = undefined
     this.gist = 0

@@ -29,6 +29,7 @@ const openSpaces = (doc: Doc): Map<DocNode, Vector> | undefined => {
 /** The size that the recorded boxes of a container's children belong to. */
 export function spaceOf(doc: Doc, container: Layer): Vector {
   return (
+    (container as Partial<DocNode>).posed?.space ??
     openSpaces(doc)?.get(container as DocNode) ??
     (container as Partial<DerivedLayer>).space ??
     container.get('size')

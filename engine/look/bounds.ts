@@ -130,7 +130,10 @@ function textInk(layer: Layer, w: number, h: number): Edges {
   // what doesn't fit runs over away from the side that the text keeps to; from the middle, half each way
   const align = layer.get('textAlignVertical')
   const top = (h - height) * (align === 'BOTTOM' ? 1 : align === 'CENTER' ? 0.5 : 0)
-  return { x0: -pad, y0: top - pad, x1: w + pad, y1: top + height + pad }
+  let box: Box = { x: 0, y: top, width: w, height }
+  for (const { matrix, box: own } of layer.posed?.elements ?? [])
+    box = union(box, boundsOf(matrix, own.x, own.y, own.width, own.height))
+  return { x0: box.x - pad, y0: box.y - pad, x1: box.x + box.width + pad, y1: box.y + box.height + pad }
 }
 
 /**

@@ -4,7 +4,7 @@ import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
 import type { Sides } from '../geom/box.ts'
 import type { Look } from '../hooks.ts'
-import type { Box, Layer } from '../layer.ts'
+import type { Box, ElementPose, Layer } from '../layer.ts'
 import { heldAmong, paintOrder } from '../layout/order.ts'
 import { blends, nativeBlend } from './blend.ts'
 import { drawnBounds } from './bounds.ts'
@@ -22,13 +22,13 @@ import { ink } from './ink.ts'
 import { kit, Scratch } from './kit.ts'
 import { paintMasked } from './masks.ts'
 import { type Outline, outline } from './outline.ts'
-import { hidesGround, isOpaque, isShown, setPaint } from './paints.ts'
+import { hidesGround, isOpaque, isShown, nativeMatrix, setPaint } from './paints.ts'
 import { postEffects } from './post.ts'
 import { paintRepeats } from './repeats.ts'
 import { castsOutline, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
 import { clipOutline, clipPath, drawStroke, fillOutline, fillPath } from './shape.ts'
 import { KeptStroke, liesOutside, sideWeights, strokePieces, strokeSplit } from './stroke.ts'
-import { drawLetters, textParts } from './text.ts'
+import { drawElement, drawLetters, textParts } from './text.ts'
 import { wholeLook } from './whole.ts'
 
 /** Paints a layer with all below it; the canvas stands in the layer's own space. */
@@ -62,6 +62,8 @@ export const rectOf = (b: Box): number[] => [b.x, b.y, b.x + b.width, b.y + b.he
 
 const HAIRLINE = 0.75
 const NOTHING: readonly Paint[] = []
+const colored = (paints: readonly Paint[], colors: readonly (Paint['color'] | null)[]): readonly Paint[] =>
+  paints.map((paint, i) => (colors[i] ? { ...paint, color: colors[i]! } : paint))
 /** The visible ones; mostly all are, and then no new list is made. */
 const shown = (paints: readonly Paint[]): readonly Paint[] =>
   paints.every(isShown) ? paints : paints.filter(isShown)
@@ -252,6 +254,7 @@ class LayerPainter {
 
   private paintFills(): void {
     const { canvas, layer, shape } = this
+    if (this.text && layer.posed?.elements) return this.paintElements(layer.posed.elements)
     if (this.text) {
       drawLetters(canvas, layer, (paints, draw) => this.withPaints(shown(paints), draw))
       return
@@ -268,8 +271,37 @@ class LayerPainter {
     this.withPaints(this.fills, (paint) => fillOutline(canvas, shape, layer, paint, inset))
   }
 
+  /** Letters, words or lines, each where it is on its way. */
+  private paintElements(elements: readonly ElementPose[]): void {
+    const { canvas, layer, alpha } = this
+    const fills = layer.get('fillPaints')
+    for (const element of elements) {
+      const { matrix, opacity, colors, clips, box } = element
+      if (!(opacity > 0)) continue
+      this.alpha = alpha * Math.min(1, opacity)
+      canvas.save()
+      if (clips) canvas.clipRect(rectOf(box), kit().ClipOp.Intersect, true)
+      canvas.concat(nativeMatrix(matrix))
+      drawElement(canvas, layer, element, elements, (paints, draw) => {
+        const own = colors && paints === fills ? colored(paints, colors) : paints
+        this.withPaints(shown(own), draw)
+      })
+      if (this.strokes.length) {
+        canvas.clipRect(rectOf(box), kit().ClipOp.Intersect, true)
+        this.strokeAll()
+      }
+      canvas.restore()
+    }
+    this.alpha = alpha
+  }
+
   private paintStrokes(): void {
-    if (this.strokes.length === 0) return
+    // those of moving letters go with them
+    if (this.strokes.length === 0 || this.layer.posed?.elements) return
+    this.strokeAll()
+  }
+
+  private strokeAll(): void {
     const pieces = strokePieces(this.layer, this.strokesUnder)
     if (pieces.length === 0) return
     this.withPaints(this.strokes, (paint) => {

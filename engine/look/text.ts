@@ -3,7 +3,7 @@ import { EMPTY_PATH, joinPaths, type PathData, Pen } from '../../src/shared/look
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { united } from '../geom/ops.ts'
-import type { Layer } from '../layer.ts'
+import type { ElementPose, Layer } from '../layer.ts'
 import { withEvenInk } from '../text/ink.ts'
 import { bentPoint } from '../text/on-path.ts'
 import { glyphOutline, textLayoutOf, textStarted, typefacesOf } from '../text/texts.ts'
@@ -66,6 +66,53 @@ export function drawLetters(
   for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
     if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   }
+}
+
+const parted = new WeakMap<TextLayout, Map<string, readonly GlyphRun[]>>()
+
+/** The letters of a part of a text; what is drawn beside them goes with the part next to it. */
+function runsOf(
+  layout: TextLayout,
+  { from, to }: ElementPose,
+  all: readonly ElementPose[],
+): readonly GlyphRun[] {
+  let known = parted.get(layout)
+  if (!known) parted.set(layout, (known = new Map()))
+  const key = `${from} ${to}`
+  let runs = known.get(key)
+  if (!runs) {
+    runs = layout.runs.flatMap((run) => {
+      if (run.added) {
+        const next = all.find((part) => part.to > run.from) ?? all.at(-1)
+        return next?.from === from ? run : []
+      }
+      if (run.from >= to || run.to <= from) return []
+      const glyphs = [...run.clusters.keys()].filter((i) => run.clusters[i] >= from && run.clusters[i] < to)
+      return glyphs.length === run.ids.length ? run : glyphs.length ? onlyGlyphs(run, glyphs) : []
+    })
+    known.set(key, runs)
+  }
+  return runs
+}
+
+/** The same for one part of the text, where it rests; lines under it end at its box. */
+export function drawElement(
+  canvas: Canvas,
+  layer: Layer,
+  element: ElementPose,
+  all: readonly ElementPose[],
+  withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
+): void {
+  if (!textStarted()) return
+  const layout = textLayoutOf(layer)
+  drawRuns(canvas, layer, runsOf(layout, element, all), withPaints)
+  if (!layout.decorations.length) return
+  const { x, y, width, height } = element.box
+  canvas.save()
+  canvas.clipRect([x, y, x + width, y + height], kit().ClipOp.Intersect, true)
+  for (const { style, path, decoration } of stylePaths(layer))
+    if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
+  canvas.restore()
 }
 
 export function drawRuns(

@@ -81,13 +81,13 @@ function instanceTime(node: DocNode): TimelineLayer['instance'] | null {
   }
 }
 
-function shownMain({ doc, rec }: DocNode): DocNode | null {
+export function shownMain({ doc, rec }: DocNode): DocNode | null {
   const id = isInstance(rec) ? (rec.overriddenSymbolID ?? rec.symbolData?.symbolID) : undefined
   return id ? mainOf(doc, guidKey(id)) : null
 }
 
 /** Whether anything in a component moves, also in the instances that it holds. */
-function isAnimated(main: DocNode, seen: Set<DocNode>): boolean {
+export function isAnimated(main: DocNode, seen: Set<DocNode>): boolean {
   if (seen.has(main)) return false
   seen.add(main)
   const moves = (node: DocNode): boolean => {

@@ -121,11 +121,18 @@ export class Steps {
     doc.note(trace)
     const { selection, pageKey } = this.host
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore: [...selection], joins, run }
+    // some go by the document itself from here on
+    if (doc.pose?.shows) this.host.settle()
     return write
   }
 
   /** Runs `fn` inside what is open, or as a write of its own. What it throws takes back what it wrote. */
   run<T>(label: string, fn: (write: Write) => T, kind: OpenKind = 'call'): T {
+    const { pose } = this.host.doc
+    return pose ? pose.inCall(() => this.#run(label, fn, kind)) : this.#run(label, fn, kind)
+  }
+
+  #run<T>(label: string, fn: (write: Write) => T, kind: OpenKind): T {
     if (this.#open) return this.#inside(this.#open.write, fn)
     const write = this.begin(kind, label)
     let result: T
@@ -179,7 +186,8 @@ export class Steps {
     }
     let commit: Commit | null
     try {
-      commit = this.#finish(open)
+      const { pose } = this.host.doc
+      commit = pose ? pose.atRest(() => this.#finish(open)) : this.#finish(open)
     } catch (error) {
       this.cancel()
       throw error
@@ -385,7 +393,8 @@ export class Steps {
       doc.note(trace)
       let undone: ReturnType<Steps['revertStep']>
       try {
-        undone = this.revertStep(step, trace)
+        const revert = () => this.revertStep(step, trace)
+        undone = doc.pose ? doc.pose.atRest(revert) : revert()
       } catch (error) {
         takeBack(doc, trace)
         from.push(step)

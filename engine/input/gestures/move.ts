@@ -54,6 +54,8 @@ export class Moving implements Gesture {
   /** Rows, columns and grids that the layers stand in. */
   readonly #flows = new Set<Layer>()
   readonly #parents: ReadonlySet<Layer>
+  /** They show at a time of their design's timeline: they keep their parent and their place in it, and are copied at rest. */
+  readonly #posed: boolean
 
   constructor(
     readonly it: EngineInstance,
@@ -85,6 +87,8 @@ export class Moving implements Gesture {
     this.#sources = layers
     this.#framed = layers.every((layer) => isFrame(layer.node))
     this.#parents = new Set(homes.keys())
+    const design = it.doc.pose?.design
+    this.#posed = layers.some((layer) => layer !== design && chain(layer).some((up) => up === design))
     for (const { parent, positioning } of this.#moved)
       if (positioning !== 'ABSOLUTE' && isFlow(parent.get('stackMode'))) this.#flows.add(parent)
     this.#box = box ?? { x: 0, y: 0, width: 0, height: 0 }
@@ -100,7 +104,7 @@ export class Moving implements Gesture {
   move(p: PointerInput) {
     const { it } = this
     if (!this.#moved.length) return
-    this.#setCopying(p.alt)
+    this.#setCopying(p.alt && !this.#posed)
     let dx = p.page.x - this.press.page.x
     let dy = p.page.y - this.press.page.y
     const straight = p.shift ? (Math.abs(dx) > Math.abs(dy) ? 'x' : 'y') : null
@@ -119,7 +123,7 @@ export class Moving implements Gesture {
     if (this.#copies) for (const source of this.#sources) ids.add(source.id)
     this.#into = null
     // Space keeps the parent
-    const target = it.input?.space || this.#board ? null : this.#target(p, ids)
+    const target = it.input?.space || this.#board || this.#posed ? null : this.#target(p, ids)
     this.#slot = null
     this.#snap.aim(this.#into ?? target)
     const held = new Set<DocNode>()
@@ -130,7 +134,7 @@ export class Moving implements Gesture {
       const index = home === parent ? (this.#places?.[i] ?? start.index) : Number.POSITIVE_INFINITY
       const node = this.#nodeFor(i, home, index)
       if (node.parent !== home) this.#write.move(node, home, index)
-      const flows = isFlow(home.get('stackMode')) && start.positioning !== 'ABSOLUTE'
+      const flows = !this.#posed && isFlow(home.get('stackMode')) && start.positioning !== 'ABSOLUTE'
       // at home the flow keeps its place; anywhere else it gets one when it is dropped
       const stays = flows && home === parent && !this.#copies
       // it comes to the front until the end: both times it is written, and so painted anew

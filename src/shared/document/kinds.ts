@@ -100,6 +100,8 @@ export const hasCorners = (kind: Kind): boolean => isRectangle(kind.type) || isD
 // ---------------------------------------------------------------- records
 
 const MOTION: ReadonlySet<Type> = new Set(['KEYFRAME', 'KEYFRAME_TRACK', 'ANIMATION_PRESET_INSTANCE'])
+/** A keyframe, a track of them or an animation: it belongs to a layer and is none itself. */
+export const isMotion = (type: Type): boolean => MOTION.has(type)
 /** Motion's nodes, and what has no type yet, stand in no child list. */
 export const isListed = (type: Type): boolean => !!type && type !== 'NONE' && !MOTION.has(type)
 

@@ -354,4 +354,10 @@ export const commands: Catalogue = {
   'This needs a path without branches': 'Bunun için dallanmayan bir yol gerekiyor',
   "Layers can't be nested more than {n} levels deep": 'Katmanlar {n} düzeyden daha derine yerleştirilemez',
   'This is too large': 'Bu çok büyük',
+  'Only layers inside a frame on the page can be animated':
+    'Yalnızca sayfadaki bir çerçevenin içindeki katmanlar canlandırılabilir',
+  'The frame is the timeline: its layers are animated, not itself':
+    'Çerçeve zaman çizelgesidir: kendisi değil, katmanları canlandırılır',
+  "This can't be animated here": 'Bu burada canlandırılamaz',
+  "A timeline with sound can't play backwards": 'Sesi olan bir zaman çizelgesi geriye doğru oynatılamaz',
 }

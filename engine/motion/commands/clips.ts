@@ -1,0 +1,259 @@
+import { clipTrackFields } from '../../../src/shared/motion/clip-records.ts'
+import { type Easing, easingFromData, easingToData } from '../../../src/shared/motion/easing.ts'
+import type { EasingRef } from '../../../src/shared/motion/input.ts'
+import { PRESET_EASING, presetDef } from '../../../src/shared/motion/presets.ts'
+import { sizedAs } from '../../../src/shared/motion/root.ts'
+import type { MotionTrack, TextStagger } from '../../../src/shared/motion/tweens.ts'
+import {
+  type GUID,
+  guidKey,
+  type NodeChange,
+  type StyleIdForAnimation,
+} from '../../../src/shared/schema/index.ts'
+import { aliasData } from '../../../src/shared/variables/values.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Write } from '../../steps/write.ts'
+import { createMotion, dropMotion, easingFields, setMotion } from '../keys.ts'
+import {
+  animatedLayers,
+  easingOf,
+  fieldOf,
+  type Given,
+  idsIn,
+  isRecord,
+  listOf,
+  motionCommand,
+  motionNodes,
+  timeOf,
+  valueOf,
+  wrong,
+} from './given.ts'
+
+type Fields = Record<string, unknown>
+
+/** Groups and vectors are as large as what they hold: nothing gives them another size. */
+function outputFor(layer: DocNode, given: unknown): { tracks: MotionTrack[]; stagger: TextStagger | null } {
+  const { tracks, textStagger } = isRecord(given) ? given : {}
+  const sized = sizedAs(layer)
+  const kept = listOf(tracks)
+    .filter(isRecord)
+    .flatMap((track): MotionTrack[] => {
+      const field = fieldOf(track.field)
+      const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
+      if (track.enabled === false || (sized && isSize)) return []
+      const keyframes = listOf(track.keyframes)
+        .filter(isRecord)
+        .flatMap((key) => {
+          // one number may stand for both directions
+          const value = isFloat(key.value) ? key.value : valueOf(field, key.value)
+          return value ? { timeUs: Number(key.timeUs), value, easing: key.easing as Easing | undefined } : []
+        })
+      return [{ field, operation: track.operation as MotionTrack['operation'], keyframes }]
+    })
+  return { tracks: kept, stagger: isRecord(textStagger) ? (textStagger as unknown as TextStagger) : null }
+}
+const isFloat = (value: unknown): value is { type: 'FLOAT'; value: number } =>
+  isRecord(value) && value.type === 'FLOAT' && Number.isFinite(value.value)
+
+/** The preset's output, in place of what a clip had. */
+function writeOutput(write: Write, clip: DocNode, output: unknown, durationUs: number, easing: Easing) {
+  const { tracks, stagger } = outputFor(clip.parent!, output)
+  writeTracks(write, clip, tracks, durationUs, easing)
+  const delay = stagger && (1 - Math.min(100, Math.max(0, stagger.overlap)) / 100) * (durationUs / 1000)
+  setMotion(write, clip, {
+    textElementDelayBehaviour: stagger && {
+      enabled: true,
+      grouping: stagger.grouping,
+      order: stagger.order,
+      delayMs: delay,
+      ...(stagger.clipContent && { clipContent: true }),
+    },
+  })
+}
+
+function writeTracks(
+  write: Write,
+  clip: DocNode,
+  tracks: readonly MotionTrack[],
+  durationUs: number,
+  easing: Easing,
+) {
+  for (const old of [...clip.motion]) dropMotion(write, old)
+  for (const track of tracks) {
+    const fields = clipTrackFields(track, durationUs, easing)
+    const node = createMotion(write, clip, { ...fields.track, type: 'KEYFRAME_TRACK' })
+    for (const key of fields.keyframes)
+      createMotion(write, node, { ...key, type: 'KEYFRAME', name: 'Keyframe' })
+  }
+}
+
+const presetFields = (preset: unknown, name: unknown): Fields => ({
+  backingAnimationPresetId: { assetRef: { key: String(preset) } },
+  name: typeof name === 'string' ? name : (presetDef(String(preset))?.name ?? String(preset)),
+})
+
+/** Makes the clip that a preset's run describes. */
+function addClip(
+  it: EngineInstance,
+  write: Write,
+  layer: DocNode,
+  run: Given,
+  startUs: number,
+  binding: GUID | null = null,
+): DocNode {
+  const durationUs = timeOf(it, run.durationUs, 'durationUs', 1)
+  const easing: EasingRef = easingOf(it, run.easing) ?? PRESET_EASING
+  const clip = createMotion(write, layer, {
+    ...presetFields(run.preset, run.name),
+    type: 'ANIMATION_PRESET_INSTANCE',
+    componentPropAssignments: listOf(run.props),
+    timelineOffset: BigInt(startUs),
+    timelineDuration: BigInt(durationUs),
+    ...easingFields({}, easing),
+    ...(binding && { animationStyleBindingId: binding }),
+  })
+  writeOutput(write, clip, run.output, durationUs, literal(easing))
+  return clip
+}
+const literal = (easing: EasingRef): Easing => ('type' in easing ? easing : PRESET_EASING)
+
+const clipsOf = (layer: DocNode) => layer.motion.filter(({ type }) => type === 'ANIMATION_PRESET_INSTANCE')
+const bindingOf = ({ rec }: DocNode) => rec.animationStyleBindingId && guidKey(rec.animationStyleBindingId)
+
+/** A binding that made no clip any more is none. */
+function dropEmptyBindings(write: Write, layers: Iterable<DocNode>) {
+  for (const layer of new Set(layers)) {
+    const bindings = layer.rec.styleIdsForAnimation
+    if (!bindings?.length) continue
+    const used = new Set(clipsOf(layer).map(bindingOf))
+    const kept = bindings.filter(({ id }) => id && used.has(guidKey(id)))
+    if (kept.length < bindings.length)
+      setMotion(write, layer, { styleIdsForAnimation: kept.length ? kept : undefined })
+  }
+}
+
+const timing = (id: unknown) => (typeof id === 'string' ? aliasData('TIMING', id) : undefined)
+
+export const clipCommands = {
+  MOTION_ADD_ANIMATION: motionCommand(
+    'Add animation',
+    '{nodes, preset, name, props, startUs, durationUs, easing, output}',
+    (it, args, write) => {
+      const startUs = timeOf(it, args.startUs, 'startUs')
+      return animatedLayers(it, idsIn(args.nodes)).map(
+        (layer) => addClip(it, write, layer, args, startUs).key,
+      )
+    },
+  ),
+  MOTION_SET_ANIMATION: motionCommand(
+    'Edit animation',
+    '{id, preset?, name?, props?, output?, startUs?, durationUs?, easing?, disabled?, variables?, style?: null}',
+    (it, args, write) => {
+      const [clip] = motionNodes(it, [String(args.id)], 'ANIMATION_PRESET_INSTANCE')
+      const { preset, name, props, output, startUs, durationUs, easing, disabled, variables } = args
+      const given = easingOf(it, easing)
+      const fields: Fields = {
+        ...(preset !== undefined && presetFields(preset, name)),
+        ...(preset === undefined && typeof name === 'string' && { name }),
+        ...(props !== undefined && { componentPropAssignments: listOf(props) }),
+        // what is typed counts from now on, not the variable
+        ...(startUs !== undefined && {
+          timelineOffset: BigInt(timeOf(it, startUs, 'startUs')),
+          timelineOffsetVar: undefined,
+        }),
+        ...(durationUs !== undefined && {
+          timelineDuration: BigInt(timeOf(it, durationUs, 'durationUs', 1)),
+          timelineDurationVar: undefined,
+        }),
+        ...(given && easingFields(clip!.rec, given)),
+        ...(disabled !== undefined && { visible: disabled ? false : undefined }),
+        ...(args.style === null && { animationStyleBindingId: undefined }),
+      }
+      setMotion(write, clip!, fields)
+      if (isRecord(variables)) bind(it, write, clip!, variables)
+      if (output !== undefined) {
+        const { rec } = clip!
+        const own = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
+        writeOutput(write, clip!, output, Number(rec.timelineDuration ?? 500_000n), own)
+      }
+      if (args.style === null) dropEmptyBindings(write, [clip!.parent!])
+    },
+  ),
+  MOTION_SET_PRESET_TRACKS: motionCommand('Edit animation', '{id, tracks}', (it, { id, tracks }, write) => {
+    const [clip] = motionNodes(it, [String(id)], 'ANIMATION_PRESET_INSTANCE')
+    const { rec } = clip!
+    const easing = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
+    const output = outputFor(clip!.parent!, { tracks })
+    writeTracks(write, clip!, output.tracks, Number(rec.timelineDuration ?? 500_000n), easing)
+  }),
+  MOTION_REMOVE_ANIMATIONS: motionCommand('Remove animation', '{ids}', (it, { ids }, write) => {
+    const clips = motionNodes(it, idsIn(ids), 'ANIMATION_PRESET_INSTANCE')
+    const layers = clips.flatMap(({ parent }) => parent ?? [])
+    for (const clip of clips) dropMotion(write, clip)
+    dropEmptyBindings(write, layers)
+  }),
+  MOTION_APPLY_STYLE: motionCommand(
+    'Apply animation style',
+    '{nodes, style, startUs, presets: [{preset, name, props, offsetUs, durationUs, easing, output}], binding?}',
+    (it, { nodes, style, startUs, presets, binding }, write) => {
+      const runs = listOf(presets).filter(isRecord)
+      if (!runs.length || typeof style !== 'string') wrong(it, 'style and its presets')
+      const start = timeOf(it, startUs, 'startUs')
+      return animatedLayers(it, idsIn(nodes)).flatMap((layer) => {
+        const bindings = layer.rec.styleIdsForAnimation ?? []
+        const old = typeof binding === 'string' && bindings.find(({ id }) => id && guidKey(id) === binding)
+        const id = (old && old.id) || it.doc.newGuid()
+        if (old) for (const clip of clipsOf(layer)) if (bindingOf(clip) === binding) dropMotion(write, clip)
+        const fresh: StyleIdForAnimation = {
+          id,
+          animationStyleId: styleId(it, style),
+          timelineOffset: BigInt(start),
+        }
+        const list = old ? bindings.map((one) => (one === old ? fresh : one)) : [...bindings, fresh]
+        setMotion(write, layer, { styleIdsForAnimation: list })
+        return runs.map((run) => {
+          const at = start + timeOf(it, run.offsetUs ?? 0, 'offsetUs')
+          return addClip(it, write, layer, run, at, id).key
+        })
+      })
+    },
+  ),
+  MOTION_SET_TEXT_STAGGER: motionCommand(
+    'Text stagger',
+    '{node, enabled, grouping?, order?, delayMs?}: fields that are left out stay',
+    (it, { node, enabled, grouping, order, delayMs }, write) => {
+      const [layer] = animatedLayers(it, [String(node)])
+      if (layer!.type !== 'TEXT') it.refuse({ code: 'not-animatable' })
+      setMotion(write, layer!, {
+        textElementDelayBehaviour: {
+          ...layer!.rec.textElementDelayBehaviour,
+          enabled: enabled !== false,
+          ...(grouping != null && { grouping }),
+          ...(order != null && { order }),
+          ...(typeof delayMs === 'number' && { delayMs: Math.max(0, delayMs) }),
+        },
+      })
+    },
+  ),
+}
+
+/** A style of this file is a node, the built-in ones have names. */
+function styleId(it: EngineInstance, style: string): StyleIdForAnimation['animationStyleId'] {
+  const node = it.doc.node(style)
+  return node ? { guid: node.guid } : { assetRef: { key: style } }
+}
+
+function bind(it: EngineInstance, write: Write, clip: DocNode, variables: Given) {
+  const { delay, duration, easing } = variables
+  const fields: Fields = {
+    ...(delay !== undefined && { timelineOffsetVar: timing(delay) }),
+    ...(duration !== undefined && { timelineDurationVar: timing(duration) }),
+  }
+  if (easing !== undefined) {
+    const bound = easing === null ? null : easingOf(it, { variable: String(easing) })
+    const own = easingFromData((clip.rec as NodeChange).easingData ?? easingToData(PRESET_EASING))
+    Object.assign(fields, easingFields(clip.rec, bound ?? own))
+  }
+  setMotion(write, clip, fields)
+}

@@ -1,0 +1,98 @@
+import type { KeyframeField, KeyframeValue } from '../../../src/shared/motion/fields.ts'
+import {
+  type EasingRef,
+  easingRefFrom,
+  type FindVariable,
+  fieldFrom,
+  MotionInputError,
+  valueFrom,
+} from '../../../src/shared/motion/input.ts'
+import { isLibraryCopy } from '../../doc/layers.ts'
+import type { DocNode } from '../../doc/node.ts'
+import type { Command } from '../../hooks.ts'
+import type { EngineInstance } from '../../instance.ts'
+import type { Write } from '../../steps/write.ts'
+import { shelfOf } from '../../variables/shelf.ts'
+import { timelineRoot } from '../model.ts'
+
+/** What callers give motion's commands, as these take it. */
+
+export type Given = Readonly<Record<string, unknown>>
+type Run = (it: EngineInstance, args: Given, write: Write) => readonly string[] | void
+
+/** Motion's commands are about what they name, and leave where layers lie alone. */
+export function motionCommand(label: string, args: string, run: Run): Command {
+  return {
+    label,
+    args,
+    copies: true,
+    shown: true,
+    run(it, given) {
+      try {
+        return run(it, given, it.steps.write!)
+      } catch (error) {
+        if (!(error instanceof MotionInputError)) throw error
+        it.refuse({ code: 'wrong-arguments', name: error.message })
+      }
+    },
+  }
+}
+
+export const isRecord = (value: unknown): value is Given => typeof value === 'object' && value !== null
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+export const idsIn = (value: unknown) => listOf(value).filter((one): one is string => typeof one === 'string')
+
+export function wrong(it: EngineInstance, name: string): never {
+  it.refuse({ code: 'wrong-arguments', name })
+}
+
+/** Whole microseconds, held within a range. */
+export function timeOf(it: EngineInstance, value: unknown, name: string, least = 0): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) wrong(it, `${name} isn't a time in microseconds`)
+  return Math.max(least, Math.round(value))
+}
+
+const find =
+  (it: EngineInstance): FindVariable =>
+  (id) =>
+    shelfOf(it.doc).variable(id) ?? null
+
+export const fieldOf = (value: unknown): KeyframeField => fieldFrom(value)
+export const valueOf = (field: KeyframeField, value: unknown): KeyframeValue | undefined =>
+  value == null ? undefined : valueFrom(field, value, 'value')
+export const easingOf = (it: EngineInstance, value: unknown): EasingRef | undefined =>
+  value == null ? undefined : easingRefFrom(find(it), value)
+
+/** The layers that something can be animated on; refused when none can. */
+export function animatedLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
+  const layers = it.layers(refs)
+  if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
+  const free = layers.filter(({ holder }) => !holder).map(({ node }) => node)
+  if (!free.length) it.refuse({ code: 'inside-instance' })
+  const own = free.filter((node) => !isLibraryCopy(node))
+  if (!own.length) it.refuse({ code: 'read-only' })
+  const designs = own.map((node) => timelineRoot(node))
+  const taken = own.filter((node, i) => designs[i] && designs[i] !== node)
+  if (!taken.length) it.refuse({ code: designs.some(Boolean) ? 'is-timeline' : 'no-timeline' })
+  return taken
+}
+
+/** Nodes of motion by their ids; unknown ones are passed over, unless all are. */
+export function motionNodes(it: EngineInstance, ids: readonly string[], type: string): DocNode[] {
+  const found = ids.flatMap((id) => {
+    const node = it.doc.node(id)
+    return node?.type === type && !isLibraryCopy(node) ? node : []
+  })
+  if (!found.length)
+    it.refuse({ code: 'not-found', name: type === 'KEYFRAME' ? 'The keyframe' : 'The animation' })
+  return found
+}
+
+/** The design that a timeline's command names, by itself or by a layer in it. */
+export function designOf(it: EngineInstance, value: unknown): DocNode {
+  const layer = typeof value === 'string' ? it.doc.node(value) : null
+  const design = layer && timelineRoot(layer)
+  if (!design) it.refuse({ code: 'no-timeline' })
+  if (isLibraryCopy(design)) it.refuse({ code: 'read-only' })
+  return design
+}

@@ -1,0 +1,130 @@
+import { multiply } from '../../src/shared/geometry/matrix.ts'
+import type { KeyframeField } from '../../src/shared/motion/fields.ts'
+import { fieldKey } from '../../src/shared/motion/fields.ts'
+import { type FieldAt, type LayerMotion, layerAt, movesAt } from '../../src/shared/motion/layer-at.ts'
+import { elementRanks } from '../../src/shared/motion/stagger.ts'
+import { movesMatrix } from '../../src/shared/motion/transform.ts'
+import type { Color, TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
+import type { Box, ElementPose, Layer, Matrix } from '../layer.ts'
+import { type TextElement, textElements } from '../text/elements.ts'
+import { textStarted } from '../text/texts.ts'
+import type { LayerPlan } from './plan.ts'
+
+/** Letters, words or lines of a text that move one after the other. */
+
+/** What each element does by itself; all else is the whole layer's. */
+const MOVES = /^(TRANSLATION|ROTATION|SCALE|MOTION_SHEAR|OPACITY)/
+const isEach = (field: KeyframeField) =>
+  field.type === 'PROPERTY' ? MOVES.test(field.name) : field.collection === 'fills'
+
+/** What moves the whole layer. */
+export function wholeOf({ tracks, clips, stagger, staggered }: LayerPlan): LayerMotion {
+  if (!stagger && !staggered.length) return { tracks, clips }
+  const rest = staggered.flatMap(({ fields }) => fields.filter(({ field }) => !isEach(field)))
+  return {
+    tracks: stagger ? tracks.filter(({ field }) => !isEach(field)) : tracks,
+    clips: [...clips, ...rest],
+  }
+}
+
+interface Row {
+  elements: readonly TextElement[]
+  /** How many delays each waits. */
+  ranks: readonly number[]
+}
+
+function rowOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Row {
+  const elements = textElements(layer, grouping ?? 'CHARACTER')
+  return { elements, ranks: elementRanks(elements.length, order) }
+}
+
+/** Null for texts that move as one. */
+export function elementsAt(layer: Layer, plan: LayerPlan, timeUs: number): ElementPose[] | null {
+  const { stagger, staggered, tracks, anchor } = plan
+  if ((!stagger && !staggered.length) || !textStarted()) return null
+  const rows = staggered.map((clip) => ({ ...clip, row: rowOf(layer, clip.behaviour) }))
+  const own = stagger && rowOf(layer, stagger)
+  // the finest parts are drawn, and take from coarser ones what those do
+  const finest = [own, ...rows.map(({ row }) => row)].reduce((a, b) =>
+    (b?.elements.length ?? 0) > (a?.elements.length ?? 0) ? b : a,
+  )!
+  const { size } = layer.laid
+  const origin = { x: anchor.x * size.x, y: anchor.y * size.y }
+  return finest.elements.map((element) => {
+    let matrix: Matrix | null = null
+    let opacity = 1
+    let colors: (Color | null)[] | null = null
+    let clips = false
+    const add = (
+      behaviour: TextElementDelayBehaviour,
+      part: TextElement,
+      motion: LayerMotion,
+      at: number,
+    ) => {
+      const values = layerAt(motion, at, (field) => restOf(layer, field))
+      const around = pivotOf(behaviour, part.box, origin)
+      const moved = movesMatrix(movesAt(values), around)
+      matrix = matrix ? multiply(matrix, moved) : moved
+      opacity *= numberOf(values.get('OPACITY')) ?? 1
+      colors = colorsOf(layer, values) ?? colors
+      clips ||= behaviour.clipContent === true
+    }
+    if (own) {
+      const i = partAt(own, element)
+      const motion = { tracks: tracks.filter(({ field }) => isEach(field)), clips: [] }
+      add(stagger!, own.elements[i]!, motion, timeUs - own.ranks[i]! * (stagger!.delayMs ?? 0) * 1000)
+    }
+    for (const { row, behaviour, delay, fields } of rows) {
+      const i = partAt(row, element)
+      const most = row.ranks.reduce((a, b) => Math.max(a, b), 0)
+      const playing = fields
+        .filter(({ field }) => isEach(field))
+        .map(({ field, clip: each }) => {
+          // the series fills the clip exactly
+          const durationUs = each.durationUs / (1 + delay * most)
+          return {
+            field,
+            clip: { ...each, durationUs, startUs: each.startUs + row.ranks[i]! * delay * durationUs },
+          }
+        })
+      add(behaviour, row.elements[i]!, { tracks: [], clips: playing }, timeUs)
+    }
+    return { ...element, matrix: matrix!, opacity, colors, clips }
+  })
+}
+
+function partAt({ elements }: Row, { from }: TextElement): number {
+  return Math.max(
+    0,
+    elements.findIndex((part) => from >= part.from && from < part.to),
+  )
+}
+
+function pivotOf(
+  { transformOriginMode, transformOrigin }: TextElementDelayBehaviour,
+  { x, y, width, height }: Box,
+  layer: { x: number; y: number },
+) {
+  if (transformOriginMode === 'LAYER') return layer
+  const { x: across, y: down } = transformOrigin ?? { x: 0.5, y: 0.5 }
+  return { x: x + width * across, y: y + height * down }
+}
+
+const numberOf = (at: FieldAt | undefined) => (at?.value.type === 'FLOAT' ? at.value.value : null)
+
+/** The whole layer's opacity counts besides, so an element by itself is all there. */
+function restOf(layer: Layer, field: KeyframeField) {
+  if (field.type === 'PROPERTY') return { type: 'FLOAT', value: 1 } as const
+  const paint = layer.get('fillPaints')[field.index]
+  if (!paint) return null
+  if (field.opacity) return { type: 'FLOAT', value: paint.opacity ?? 1 } as const
+  return paint.color ? ({ type: 'COLOR', value: paint.color } as const) : null
+}
+
+function colorsOf(layer: Layer, values: ReadonlyMap<string, FieldAt>): (Color | null)[] | null {
+  const colors = layer.get('fillPaints').map((_, index) => {
+    const found = values.get(fieldKey({ type: 'INDEXED_ITEM', collection: 'fills', index }))
+    return found?.value.type === 'COLOR' ? found.value.value : null
+  })
+  return colors.some(Boolean) ? colors : null
+}

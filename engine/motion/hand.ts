@@ -1,0 +1,188 @@
+import { sameValue } from '../../src/shared/document/index.ts'
+import { apply, IDENTITY, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { clipsAt, withoutClips } from '../../src/shared/motion/clips.ts'
+import { fieldKey, type KeyframeField, type KeyframeValue } from '../../src/shared/motion/fields.ts'
+import { sizedAs } from '../../src/shared/motion/root.ts'
+import { pairOf } from '../../src/shared/motion/tracks.ts'
+import { type Moves, movesMatrix, UNMOVED } from '../../src/shared/motion/transform.ts'
+import { atRest } from '../components/instances.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Matrix, NodeChange } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+import { putKey, restingValue, trackNode } from './keys.ts'
+import { timelineRoot } from './model.ts'
+import type { LayerPlan } from './plan.ts'
+import { planOf } from './plan.ts'
+import type { Pose } from './pose.ts'
+import type { PosedLayer } from './state.ts'
+import { animatableIn, fieldsWith, type Rec, valueIn } from './values.ts'
+
+/**
+ * What somebody changes by hand on a layer that shows at a time: a keyframe where the field has some, or gets one by
+ * itself; else the design, with what animations add to it taken out. So the layer always shows what was set.
+ */
+export function divert(
+  { design, timeUs, view }: Pose,
+  write: Write,
+  layer: DocNode,
+  given: Partial<NodeChange>,
+): Partial<NodeChange> | null {
+  if (layer === design || timelineRoot(layer) !== design) return null
+  const posed = layer.posed as PosedLayer | null
+  if (!posed && !view.autoKeyframe) return null
+  const hand = new Hand(write, layer, posed, planOf(layer), timeUs, view.autoKeyframe)
+  const fields = hand.fields(given)
+  return given.transform ? hand.place(fields, given.transform) : fields
+}
+
+const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
+const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
+const vector = (x: number, y: number): KeyframeValue => ({ type: 'VECTOR', value: { x, y } })
+
+class Hand {
+  constructor(
+    readonly write: Write,
+    readonly layer: DocNode,
+    readonly posed: PosedLayer | null,
+    readonly plan: LayerPlan | null,
+    readonly timeUs: number,
+    readonly auto: boolean,
+  ) {}
+
+  /** What single fields become; the place comes later. */
+  fields(given: Partial<NodeChange>): Partial<NodeChange> {
+    const { layer, posed } = this
+    const over = atRest(layer)
+    const rest: Rec = over ? { ...layer.rec, ...over } : layer.rec
+    const shown: Rec = posed?.fields ? { ...rest, ...(posed.fields as Rec) } : rest
+    let next: Rec = { ...rest, ...given }
+    const wanted: Rec = { ...shown, ...given }
+    let touched = false
+    const sized = sizedAs(layer)
+    for (const field of animatableIn(given, wanted)) {
+      if (sized && field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')) continue
+      const value = valueIn(wanted, field)
+      const now = valueIn(shown, field)
+      const own = valueIn(rest, field)
+      if (!value || !own) continue
+      const put = (stored: KeyframeValue) => {
+        touched = true
+        next = { ...next, ...fieldsWith(next, field, stored) }
+      }
+      if (sameValue(value, now)) {
+        // it came along with what was changed: the design keeps its own
+        if (!sameValue(now, own)) put(own)
+      } else if (this.key(field, () => this.#without(field, value))) put(own)
+      else if (this.plan?.clips.length) {
+        const stored = this.#without(field, value)
+        if (!sameValue(stored, value)) put(stored)
+      }
+    }
+    if (!touched) return given
+    const left: Record<string, unknown> = {}
+    for (const name in given) {
+      const value = next[name as keyof NodeChange]
+      if (!sameValue(value, rest[name as keyof NodeChange])) left[name] = value
+    }
+    return left as Partial<NodeChange>
+  }
+
+  /** The value that shows as this one once animations have had their part. */
+  #without(field: KeyframeField, value: KeyframeValue): KeyframeValue {
+    const key = fieldKey(field)
+    const clips = this.plan?.clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip) ?? []
+    return clips.length ? withoutClips(value, clipsAt(clips, this.timeUs)) : value
+  }
+
+  /** Writes a keyframe at the playhead; false where the field has none and gets none by itself. */
+  key(field: KeyframeField, value: () => KeyframeValue): boolean {
+    const { write, layer, timeUs } = this
+    if (!trackNode(layer, field)) {
+      if (!this.auto) return false
+      const own = restingValue(layer, field)
+      if (!own) return false
+      if (timeUs > 0) putKey(write, layer, field, { timeUs: 0, value: own })
+    }
+    return putKey(write, layer, field, { timeUs, value: value() }) !== null
+  }
+
+  /** `wanted` is where the layer is to show, in its parent. */
+  place(fields: Partial<NodeChange>, wanted: Matrix): Partial<NodeChange> {
+    const { layer, posed } = this
+    const { transform: _, ...others } = fields
+    const rest = posed?.rest ?? layer.transform
+    const { x: width, y: height } = fields.size ?? layer.size
+    const anchor = this.plan?.anchor ?? { x: 0.5, y: 0.5 }
+    const origin = { x: anchor.x * width, y: anchor.y * height }
+    const now: Moves = { ...(posed?.moves ?? UNMOVED) }
+    const before = multiply(
+      rest,
+      movesMatrix(now, { x: anchor.x * layer.size.x, y: anchor.y * layer.size.y }),
+    )
+    if (isFlat(rest) || same(before, wanted))
+      return same(before, wanted) ? others : { ...fields, transform: wanted }
+    const own = multiply(invert(rest), wanted)
+    const moves = { ...now }
+
+    const turned = !sameLinear(before, wanted)
+    if (turned && this.#isKeyed('ROTATION')) {
+      const rotation = this.#turnOf(own, now)
+      moves.rotation = rotation
+      this.key(property('ROTATION'), () => this.#without(property('ROTATION'), float(rotation)))
+    }
+    const at = apply(own, origin.x, origin.y)
+    const [x, y] = [at.x - origin.x, at.y - origin.y]
+    if (Math.hypot(x - now.x, y - now.y) > 1e-4) [moves.x, moves.y] = this.#movePosition(x, y, now)
+    const matrix = movesMatrix(moves, origin)
+    // nothing shows of a layer without size: it goes as far as the hand did
+    const transform = isFlat(matrix)
+      ? multiply(wanted, multiply(invert(before), rest))
+      : multiply(wanted, invert(matrix))
+    return same(transform, rest) ? others : { ...others, transform }
+  }
+
+  #isKeyed = (name: string) => this.auto || trackNode(this.layer, property(name)) !== null
+
+  /** The turn in degrees that makes up the linear part, nearest to the one before. */
+  #turnOf(own: Matrix, now: Moves): number {
+    const shape = movesMatrix({ ...now, x: 0, y: 0, rotation: 0 }, { x: 0, y: 0 })
+    const turn = isFlat(shape) ? own : multiply({ ...own, m02: 0, m12: 0 }, invert(shape))
+    const degrees = (-Math.atan2(turn.m10, turn.m00) * 180) / Math.PI
+    return degrees + 360 * Math.round((now.rotation - degrees) / 360)
+  }
+
+  /** Answers how far keyframes move the layer now. */
+  #movePosition(x: number, y: number, now: Moves): readonly [number, number] {
+    const [both, across, down] = ['TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y'].map(property)
+    const { layer } = this
+    const apart = trackNode(layer, across!) || trackNode(layer, down!)
+    if (!apart && !this.#isKeyed('TRANSLATION_XY')) return [now.x, now.y]
+    const part = (field: KeyframeField) => this.#added(field)
+    const [ofBoth, ofX, ofY] = [part(both!), part(across!), part(down!)]
+    if (!apart) {
+      const keyed = this.key(both!, () => this.#without(both!, vector(x - ofX[0], y - ofY[0])))
+      return keyed ? [x, y] : [now.x, now.y]
+    }
+    const along = (field: KeyframeField, to: number, from: number, other: number) =>
+      Math.abs(to - from) > 1e-4 && this.key(field, () => this.#without(field, float(to - other))) ? to : from
+    return [along(across!, x, now.x, ofBoth[0]), along(down!, y, now.y, ofBoth[1])]
+  }
+
+  /** What animations of one field add to the place now. */
+  #added(field: KeyframeField): readonly [number, number] {
+    const { plan } = this
+    const key = fieldKey(field)
+    const clips = plan?.clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip) ?? []
+    if (!clips.length) return [0, 0]
+    const { offset, set } = clipsAt(clips, this.timeUs)
+    const [x, y] = (set && pairOf(set)) ?? [0, 0]
+    return [x + (offset[0] ?? 0), y + (offset[1] ?? offset[0] ?? 0)]
+  }
+}
+
+const isFlat = ({ m00, m01, m10, m11 }: Matrix) => Math.abs(m00 * m11 - m01 * m10) < 1e-9
+const near = (a: number, b: number, within: number) => Math.abs(a - b) <= within
+const sameLinear = (a: Matrix, b: Matrix) =>
+  near(a.m00, b.m00, 1e-5) && near(a.m01, b.m01, 1e-5) && near(a.m10, b.m10, 1e-5) && near(a.m11, b.m11, 1e-5)
+const same = (a: Matrix = IDENTITY, b: Matrix = IDENTITY) =>
+  sameLinear(a, b) && near(a.m02, b.m02, 1e-4) && near(a.m12, b.m12, 1e-4)

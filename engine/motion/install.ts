@@ -1,0 +1,166 @@
+import { isMotion } from '../../src/shared/document/kinds.ts'
+import { fieldKey } from '../../src/shared/motion/fields.ts'
+import { guidKey } from '../../src/shared/schema/index.ts'
+import type { Calls } from '../calls/table.ts'
+import type { DocNode } from '../doc/node.ts'
+import { OK } from '../engine.ts'
+import type { Hooks, Notes } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { NodeChange } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+import { clipCommands } from './commands/clips.ts'
+import { keyCommands } from './commands/keys.ts'
+import { timelineCommands } from './commands/timeline.ts'
+import { dropMotion } from './keys.ts'
+import { timelineModel } from './model.ts'
+import { tracksOf } from './plan.ts'
+import { type MotionView, Pose } from './pose.ts'
+
+/** Fields of layers that say something about motion. */
+const ABOUT: readonly (keyof NodeChange)[] = [
+  'name',
+  'parentIndex',
+  'timelineDefinitions',
+  'timelineAssignments',
+  'audioFills',
+  'audioTracks',
+  'styleIdsForAnimation',
+  'textElementDelayBehaviour',
+  'motionTransformOrigin',
+  'variableModeBySetMap',
+  'symbolData',
+  'overriddenSymbolID',
+]
+const VALUES = new Set(['VARIABLE', 'VARIABLE_SET', 'VARIABLE_OVERRIDE'])
+
+function isAboutMotion(changes: Notes): boolean {
+  let found = false
+  changes.forEach(({ created, removed, before }, { type }) => {
+    found ||=
+      isMotion(type) || VALUES.has(type) || !!created || !!removed || ABOUT.some((field) => field in before)
+  })
+  return found
+}
+
+/** Keys may pass over others in a drag; where one is let go on another, that one goes. */
+function settleKeys(write: Write, written: Notes) {
+  const moved = new Set<DocNode>()
+  written.forEach(({ created, removed, before }, node) => {
+    if (node.type === 'KEYFRAME' && !removed && (created || 'keyframeTimeUs' in before)) moved.add(node)
+  })
+  for (const key of moved)
+    for (const other of [...(key.parent?.motion ?? [])])
+      if (other !== key && !moved.has(other) && other.rec.keyframeTimeUs === key.rec.keyframeTimeUs)
+        dropMotion(write, other)
+}
+
+export const poseOf = (it: EngineInstance): Pose => {
+  it.doc.pose ??= new Pose(it)
+  return it.doc.pose as Pose
+}
+
+function designFor(it: EngineInstance, id: string | null): DocNode | null {
+  const pose = it.doc.pose as Pose | null
+  let layer = it.doc.layer(id ?? pose?.view.root ?? it.selection[0] ?? '')
+  while (layer?.holder) layer = layer.holder
+  return (layer as DocNode | null) ?? pose?.design ?? null
+}
+
+/** Read by every panel after every change, and the same until something about motion changes. */
+const models = new WeakMap<DocNode, { version: number; model: ReturnType<typeof timelineModel> }>()
+
+const motionCalls = {
+  setMotion: (it, state) => poseOf(it).set(state as Partial<MotionView>),
+  motionTimeline(it, id) {
+    const layer = designFor(it, id)
+    if (!layer) return null
+    it.settle()
+    const version = it.doc.motion
+    const known = models.get(layer)
+    if (known?.version === version) return known.model as Record<string, unknown> | null
+    const model = timelineModel(layer)
+    models.set(layer, { version, model })
+    return model as unknown as Record<string, unknown> | null
+  },
+  motionFieldStates(it, refs) {
+    const pose = it.doc.pose as Pose | null
+    const timeUs = pose?.view.timeUs ?? 0
+    const states: Record<string, Record<string, unknown>> = {}
+    for (const ref of refs) {
+      const node = it.doc.node(ref)
+      if (!node?.motion.length) continue
+      const own: Record<string, unknown> = {}
+      for (const { field, keyframes } of tracksOf(node)) {
+        const key = keyframes.find((one) => one.timeUs === timeUs)
+        own[fieldKey(field)] = key
+          ? { state: 'keyframe', keyframe: { id: key.id, value: key.value } }
+          : { state: 'track' }
+      }
+      states[ref] = own
+    }
+    return states
+  },
+} satisfies Calls
+
+/** What leaves the engine without a time shows the design itself, and so does what other parts store of it. */
+const AT_REST = [
+  'renderThumbnailPixels',
+  'renderNodeThumbnailPixels',
+  'exportNodes',
+  'encodeDocumentKiwi',
+  'encodePageKiwi',
+  'deriveNext',
+  'encodeSelectionKiwi',
+  'paste',
+  'pasteKiwi',
+] as const
+
+/** Puts motion into the kernel's hooks, over what texts, layout and components do there. */
+export function installMotion(hooks: Hooks) {
+  const { changed, moved, writeShown, copied } = hooks
+  hooks.changed = (doc, changes, view) => {
+    if (isAboutMotion(changes)) doc.motion++
+    changed(doc, changes, view)
+  }
+  hooks.moved = (write, written) => {
+    settleKeys(write, written)
+    moved(write, written)
+  }
+  hooks.writeShown = (write, layer, fields, keepChildren) => {
+    const { pose } = write.doc
+    const left = pose?.shows && !layer.holder ? pose.divert(write, layer as DocNode, fields) : null
+    if (!left) return writeShown(write, layer, fields, keepChildren)
+    for (const _ in left) return writeShown(write, layer, left, keepChildren)
+    return OK
+  }
+  // two layers with one binding would both lose it with either's
+  hooks.copied = (write, copies, otherFile) => {
+    copied(write, copies, otherFile)
+    for (const layer of copies.keys()) renewBindings(write, layer)
+  }
+  for (const name of AT_REST) {
+    const call = hooks.calls[name] as ((it: EngineInstance, ...args: unknown[]) => unknown) | undefined
+    if (call) Object.assign(hooks.calls, { [name]: atRest(call) })
+  }
+  Object.assign(hooks.calls, motionCalls)
+  Object.assign(hooks.commands, keyCommands, clipCommands, timelineCommands)
+}
+
+const atRest =
+  (call: (it: EngineInstance, ...args: unknown[]) => unknown) =>
+  (it: EngineInstance, ...args: unknown[]) =>
+    it.atRest(() => call(it, ...args))
+
+function renewBindings({ doc }: Write, layer: DocNode) {
+  const bindings = layer.rec.styleIdsForAnimation
+  if (!bindings?.length) return
+  const fresh = new Map(bindings.flatMap(({ id }) => (id ? [[guidKey(id), doc.newGuid()]] : [])))
+  doc.assign(layer, {
+    styleIdsForAnimation: bindings.map((one) => ({ ...one, id: one.id && fresh.get(guidKey(one.id)) })),
+  })
+  for (const clip of layer.motion) {
+    const { animationStyleBindingId: id } = clip.rec
+    const next = id && fresh.get(guidKey(id))
+    if (next) doc.assign(clip, { animationStyleBindingId: next })
+  }
+}

@@ -1,0 +1,127 @@
+import { type Easing, easingToData } from '../../src/shared/motion/easing.ts'
+import { fieldKey, type KeyframeField, type KeyframeValue, specOf } from '../../src/shared/motion/fields.ts'
+import type { EasingRef } from '../../src/shared/motion/input.ts'
+import { dataOf, fieldOf, locationOf, type TimelineTrack } from '../../src/shared/motion/records.ts'
+import { type Pair, trackValue } from '../../src/shared/motion/tracks.ts'
+import { aliasData } from '../../src/shared/variables/values.ts'
+import { atRest } from '../components/instances.ts'
+import type { DocNode } from '../doc/node.ts'
+import { checkedFields } from '../doc/walk.ts'
+import type { NodeChange } from '../layer.ts'
+import { placeKeys } from '../steps/keys.ts'
+import type { Write } from '../steps/write.ts'
+import { tracksOf } from './plan.ts'
+import { valueIn } from './values.ts'
+
+/** Writes tracks and their keyframes. */
+
+type Fields = Record<string, unknown>
+
+/** Makes a node of motion: no layer's place or size has to do with it. */
+export function createMotion({ doc }: Write, parent: DocNode, fields: Fields): DocNode {
+  const [position] = placeKeys(doc, parent.motion, Number.POSITIVE_INFINITY, 1)
+  return doc.put({
+    ...(checkedFields(fields) as NodeChange),
+    guid: doc.newGuid(),
+    parentIndex: { guid: parent.guid, position: position! },
+  })
+}
+
+export function setMotion({ doc }: Write, node: DocNode, fields: Fields) {
+  doc.assign(node, checkedFields(fields) as Partial<NodeChange>)
+}
+
+export function dropMotion(write: Write, node: DocNode) {
+  for (const child of [...node.motion]) dropMotion(write, child)
+  write.doc.drop(node)
+}
+
+export const trackNodes = (layer: DocNode): DocNode[] =>
+  layer.motion.filter(({ type, rec }) => type === 'KEYFRAME_TRACK' && !rec.guidPath)
+
+export function trackNode(layer: DocNode, field: KeyframeField): DocNode | null {
+  const key = fieldKey(field)
+  const isOf = (track: DocNode) => {
+    const own = fieldOf(track.rec.keyframeBindingLocation)
+    return own !== null && fieldKey(own) === key
+  }
+  return trackNodes(layer).find(isOf) ?? null
+}
+
+const NEUTRAL: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
+
+/** What the layer has for a field when nothing moves it. */
+export function restingValue(layer: DocNode, field: KeyframeField): KeyframeValue | null {
+  const spec = specOf(field)
+  const still = spec && NEUTRAL[spec.kind]
+  if (still !== undefined)
+    return spec!.value === 'VECTOR'
+      ? { type: 'VECTOR', value: { x: still, y: still } }
+      : { type: 'FLOAT', value: still }
+  const over = atRest(layer)
+  return valueIn(over ? { ...layer.rec, ...over } : layer.rec, field)
+}
+
+export const trackOfField = (layer: DocNode, field: KeyframeField): TimelineTrack | undefined =>
+  tracksOf(layer).find((track) => fieldKey(track.field) === fieldKey(field))
+
+/** A literal ends a binding. */
+export function easingFields(rec: Readonly<Partial<NodeChange>>, easing: EasingRef): Fields {
+  const others =
+    rec.parameterConsumptionMap?.entries?.filter((one) => one.variableField !== 'EASING_DATA') ?? []
+  const bound = 'variable' in easing
+  const entries = bound
+    ? [...others, { variableField: 'EASING_DATA', variableData: aliasData('EASING', easing.variable) }]
+    : others
+  return {
+    parameterConsumptionMap: entries.length ? { entries } : undefined,
+    ...(!bound && { easingData: easingToData(easing as Easing) }),
+  }
+}
+
+export interface KeyFields {
+  timeUs: number
+  value?: KeyframeValue
+  easing?: EasingRef
+  pathHandles?: { in?: Pair; out?: Pair }
+}
+
+/**
+ * Gives a layer a keyframe at a time, and a track when it lacks one; one that is there already is written anew. Without
+ * a value nothing moves. Null where the layer has nothing of the kind.
+ */
+export function putKey(
+  write: Write,
+  layer: DocNode,
+  field: KeyframeField,
+  { timeUs, value: given, easing, pathHandles }: KeyFields,
+): DocNode | null {
+  const known = trackOfField(layer, field)
+  const value =
+    given ?? (known && trackValue(known.keyframes, timeUs, known.loop)) ?? restingValue(layer, field)
+  if (!value) return null
+  const track =
+    trackNode(layer, field) ??
+    createMotion(write, layer, {
+      type: 'KEYFRAME_TRACK',
+      name: fieldKey(field),
+      keyframeBindingLocation: locationOf(field),
+    })
+  const there = track.motion.find(({ rec }) => Number(rec.keyframeTimeUs ?? 0n) === timeUs)
+  const fields: Fields = {
+    keyframeValue: dataOf(field, value),
+    ...(easing && easingFields(there?.rec ?? {}, easing)),
+    ...(pathHandles && { motionPathBezierHandles: handleFields(pathHandles) }),
+  }
+  if (there) {
+    setMotion(write, there, fields)
+    return there
+  }
+  const time = { type: 'KEYFRAME', name: 'Keyframe', keyframeTimeUs: BigInt(Math.round(timeUs)) }
+  return createMotion(write, track, { ...fields, ...time })
+}
+
+export function handleFields({ in: into = [0, 0], out = [0, 0] }: { in?: Pair | null; out?: Pair | null }) {
+  const [a, b] = [into ?? [0, 0], out ?? [0, 0]]
+  return a[0] || a[1] || b[0] || b[1] ? { p1x: a[0], p1y: a[1], p2x: b[0], p2y: b[1] } : undefined
+}

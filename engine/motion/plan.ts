@@ -1,0 +1,97 @@
+import { fieldClipOf } from '../../src/shared/motion/clip-records.ts'
+import type { FieldClip } from '../../src/shared/motion/clips.ts'
+import { isEasing } from '../../src/shared/motion/easing.ts'
+import type { KeyframeField } from '../../src/shared/motion/fields.ts'
+import type { LayerMotion } from '../../src/shared/motion/layer-at.ts'
+import { type AnimationClip, clipOf } from '../../src/shared/motion/model.ts'
+import { type TimelineTrack, trackOf } from '../../src/shared/motion/records.ts'
+import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { Vector } from '../layer.ts'
+import { scopeAt } from '../variables/scope.ts'
+
+/** What moves of one layer, ready to be asked for a time. */
+export interface LayerPlan extends LayerMotion {
+  /** The point that it turns and grows around, in shares of its size. */
+  anchor: Vector
+  /** Its letters, words or lines begin one after the other. */
+  stagger: TextElementDelayBehaviour | null
+  /** The same for what single clips do. */
+  staggered: readonly StaggeredClip[]
+}
+/** A clip that plays for each letter, word or line by itself. */
+export interface StaggeredClip {
+  behaviour: TextElementDelayBehaviour
+  /** How much of the clip's length lies between one element's start and the next, when all play for the whole of it. */
+  delay: number
+  fields: readonly { field: KeyframeField; clip: FieldClip }[]
+}
+
+const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
+const of = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
+
+/** A layer's own tracks, with the easings that variables give them now. */
+export function tracksOf(node: DocNode): TimelineTrack[] {
+  return of(node, 'KEYFRAME_TRACK').flatMap((record) => {
+    const track = trackOf(record.rec, records(record.motion))
+    if (!track) return []
+    const keyframes = track.keyframes.map((key) =>
+      key.easingVariable ? { ...key, easing: easingOf(node, key.easingVariable) ?? key.easing } : key,
+    )
+    return { ...track, keyframes }
+  })
+}
+
+const valueOf = (node: DocNode, variable: string | undefined) =>
+  variable == null ? null : scopeAt(node, node.doc).value(variable)
+
+function easingOf(node: DocNode, variable: string | undefined) {
+  const value = valueOf(node, variable)
+  return isEasing(value) ? value : null
+}
+
+/** An animation of a layer, with the times and the easing that variables give it now. */
+export function clipFrom(node: DocNode, record: DocNode): AnimationClip {
+  const clip = clipOf(record.rec, node.rec.styleIdsForAnimation)
+  const { variables } = clip
+  if (!variables) return clip
+  const time = (variable: string | undefined, least: number) => {
+    const ms = valueOf(node, variable)
+    return typeof ms === 'number' ? Math.max(least, Math.round(ms * 1000)) : null
+  }
+  return {
+    ...clip,
+    startUs: time(variables.delay, 0) ?? clip.startUs,
+    durationUs: time(variables.duration, 1) ?? clip.durationUs,
+    easing: easingOf(node, variables.easing) ?? clip.easing,
+  }
+}
+
+/** Null for a layer that nothing moves. */
+export function planOf(node: DocNode): LayerPlan | null {
+  if (!node.motion.length) return null
+  const tracks = tracksOf(node)
+  const clips: { field: KeyframeField; clip: FieldClip }[] = []
+  const staggered: StaggeredClip[] = []
+  for (const record of of(node, 'ANIMATION_PRESET_INSTANCE')) {
+    const clip = clipFrom(node, record)
+    if (clip.disabled) continue
+    const fields = record.motion.flatMap((track) => fieldClipOf(clip, track.rec, records(track.motion)) ?? [])
+    const behaviour = record.rec.textElementDelayBehaviour
+    if (!behaviour?.enabled || node.type !== 'TEXT') clips.push(...fields)
+    else {
+      const builtMs = Math.max(1, (fields[0]?.clip.builtUs ?? clip.durationUs) / 1000)
+      staggered.push({ behaviour, delay: (behaviour.delayMs ?? 0) / builtMs, fields })
+    }
+  }
+  if (!tracks.length && !clips.length && !staggered.length) return null
+  const { x, y } = node.rec.motionTransformOrigin ?? {}
+  const own = node.rec.textElementDelayBehaviour
+  return {
+    tracks,
+    clips,
+    anchor: { x: (x?.value ?? 50) / 100, y: (y?.value ?? 50) / 100 },
+    stagger: own?.enabled && node.type === 'TEXT' ? own : null,
+    staggered,
+  }
+}

@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+
+const SECOND = 1_000_000
+const frame = (...more: ReturnType<typeof layer>[]) =>
+  documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 } }), ...more)
+const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+
+function scene() {
+  const engine = testEngine(
+    frame(
+      layer('1:2', '1:1', '!', {
+        transform: at(50, 40),
+        fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }],
+      }),
+    ),
+  )
+  const show = (timeUs: number, autoKeyframe = false) => {
+    engine.setMotion({ on: true, root: '1:1', timeUs, autoKeyframe })
+    engine.events()
+  }
+  const key = (field: unknown, timeUs: number, value?: unknown, easing = 'LINEAR') =>
+    engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: ['1:2'], field, timeUs, value, easing })
+  const look = () => engine.readNode('1:2')!
+  return { engine, show, key, look, stored: () => engine.it.doc.node('1:2')!.rec }
+}
+
+test('layers show at the playhead, and the document stays as it is', () => {
+  const { engine, show, key, look, stored } = scene()
+  const before = { ...stored() }
+  key('OPACITY', 0, 0)
+  key('OPACITY', SECOND, 1)
+  key('TRANSLATION_XY', 0, { x: 0, y: 0 })
+  key('TRANSLATION_XY', SECOND, { x: 100, y: 20 })
+  key({ type: 'INDEXED_ITEM', collection: 'fills', index: 0 }, 0, { r: 0, g: 0, b: 1, a: 1 })
+  key({ type: 'INDEXED_ITEM', collection: 'fills', index: 0 }, SECOND, { r: 0, g: 1, b: 1, a: 1 })
+  show(SECOND / 2)
+  expect(look()).toMatchObject({ opacity: 0.5, transform: at(100, 50) })
+  expect(look().fillPaints![0]!.color).toMatchObject({ r: 0, g: 0.5, b: 1 })
+  show(SECOND)
+  expect(look()).toMatchObject({ opacity: 1, transform: at(150, 60) })
+  engine.setMotion({ on: false })
+  expect(look()).toMatchObject({ transform: at(50, 40) })
+  expect(look().opacity ?? 1).toBe(1)
+  expect({ ...stored(), editInfo: undefined }).toEqual({ ...before, editInfo: undefined })
+})
+
+test('what is changed by hand becomes a keyframe where there are some, else it is the design that changes', () => {
+  const { engine, show, key, look, stored } = scene()
+  key('TRANSLATION_XY', 0, { x: 0, y: 0 })
+  key('TRANSLATION_XY', SECOND, { x: 100, y: 0 })
+  show(SECOND)
+  engine.setProps(['1:2'], { transform: at(300, 40), cornerRadius: 8 })
+  expect(look()).toMatchObject({ transform: at(300, 40), cornerRadius: 8 })
+  expect(stored()).toMatchObject({ transform: at(50, 40), cornerRadius: 8 })
+  show(0)
+  expect(look()).toMatchObject({ transform: at(50, 40) })
+
+  show(SECOND, true)
+  engine.setProps(['1:2'], { opacity: 0.4 })
+  expect(look().opacity).toBeCloseTo(0.4)
+  show(0)
+  expect(look().opacity).toBe(1)
+  engine.undo()
+  show(SECOND)
+  expect(look().opacity ?? 1).toBe(1)
+  engine.undo()
+  expect(look()).toMatchObject({ transform: at(150, 40) })
+})
+
+test('commands go by the design itself, whatever time shows', () => {
+  const { engine, show, key, look, stored } = scene()
+  key('TRANSLATION_XY', 0, { x: 0, y: 0 })
+  key('TRANSLATION_XY', SECOND, { x: 100, y: 0 })
+  key('ROTATION', SECOND, 45)
+  show(SECOND)
+  const before = look().transform
+  engine.setSelection(['1:2'])
+  expect(engine.command('GROUP', {})).toBe(0)
+  expect(engine.it.doc.pageMatrix(engine.it.doc.node('1:2')!)).toEqual(before)
+  engine.setMotion({ on: false })
+  expect(engine.it.doc.pageMatrix(engine.it.doc.node('1:2')!)).toEqual(at(50, 40))
+  engine.undo()
+  expect(stored()).toMatchObject({ transform: at(50, 40), parentIndex: { guid: { localID: 1 } } })
+})
+
+test('an entrance hides the layer until it begins, and moving the clip writes one record', () => {
+  const { engine, show, look } = scene()
+  const output = {
+    tracks: [
+      {
+        field: { type: 'PROPERTY', name: 'OPACITY' },
+        operation: 'SCALE',
+        keyframes: [
+          { timeUs: 0, value: { type: 'FLOAT', value: 0 } },
+          { timeUs: SECOND, value: { type: 'FLOAT', value: 1 } },
+        ],
+      },
+    ],
+  }
+  const { created, status } = engine.runMotionCommandCreating('MOTION_ADD_ANIMATION', {
+    ...{ nodes: ['1:2'], preset: 'opacity', name: 'Opacity', props: [], startUs: SECOND, durationUs: SECOND },
+    easing: { type: 'LINEAR' },
+    output,
+  })
+  expect([status, created.length]).toEqual([0, 1])
+  show(SECOND / 2)
+  expect(look().opacity).toBe(0)
+  show(1.5 * SECOND)
+  expect(look().opacity).toBe(0.5)
+  engine.events()
+  engine.runMotionCommand('MOTION_SET_ANIMATION', { id: created[0], startUs: 0 })
+  expect(look().opacity).toBe(1)
+  const [change] = engine.events().filter(({ type }) => type === 'DOCUMENT_CHANGED') as { refs: string[] }[]
+  expect(change!.refs).toContain(created[0])
+})
+
+test('a gap that moves spreads the row, and instances play their component as late as they say', () => {
+  const engine = testEngine(
+    frame(
+      layer('2:1', '0:1', '"', { type: 'SYMBOL', size: { x: 50, y: 50 } }),
+      layer('2:2', '2:1', '!', { size: { x: 10, y: 10 } }),
+      layer('1:2', '1:1', '!', {
+        ...{ type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 10, size: { x: 300, y: 50 } },
+        stackPrimarySizing: 'FIXED',
+      }),
+      layer('1:3', '1:2', '!', { type: 'INSTANCE', symbolData: { symbolID: '2:1' }, size: { x: 50, y: 50 } }),
+      layer('1:4', '1:2', '"', { type: 'INSTANCE', symbolData: { symbolID: '2:1' }, size: { x: 50, y: 50 } }),
+      layer('3:1', '0:1', '#', { type: 'INSTANCE', symbolData: { symbolID: '2:1' }, size: { x: 50, y: 50 } }),
+    ),
+  )
+  const run = (name: Parameters<typeof engine.runMotionCommand>[0], args: Record<string, unknown>) =>
+    expect(engine.runMotionCommand(name, args)).toBe(0)
+  for (const [timeUs, value] of [
+    [0, 0],
+    [SECOND, 100],
+  ]) {
+    run('MOTION_ADD_KEYFRAME', { nodes: ['2:2'], field: 'TRANSLATION_X', timeUs, value, easing: 'LINEAR' })
+    run('MOTION_ADD_KEYFRAME', { nodes: ['1:2'], field: 'STACK_SPACING', timeUs, value, easing: 'LINEAR' })
+  }
+  run('MOTION_SET_INSTANCE_OFFSET', { node: '1:4', offsetUs: SECOND / 2 })
+  engine.setMotion({ on: true, root: '1:1', timeUs: SECOND / 2, autoKeyframe: false })
+  const x = (id: string) => engine.readNode(id)!.transform!.m02
+  expect([x('1:3'), x('1:4')]).toEqual([0, 100])
+  expect([x('I1:3;2:2'), x('I1:4;2:2'), x('I3:1;2:2'), x('2:2')]).toEqual([50, 0, 0, 0])
+  engine.setMotion({ on: false })
+  expect([x('1:4'), x('I1:3;2:2')]).toEqual([60, 0])
+})

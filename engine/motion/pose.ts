@@ -1,0 +1,200 @@
+import { shownTime } from '../../src/shared/motion/play.ts'
+import { atRest } from '../components/instances.ts'
+import { groupsOf } from '../doc/groups.ts'
+import type { DocNode } from '../doc/node.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { NodeChange, Posing } from '../layer.ts'
+import type { Write } from '../steps/write.ts'
+import { divert } from './hand.ts'
+import { PosedInstances } from './inside.ts'
+import { timelineRoot } from './model.ts'
+import { type LayerPlan, planOf } from './plan.ts'
+import { PosedLayer } from './state.ts'
+import { liveTimeline } from './timeline.ts'
+import type { Rec } from './values.ts'
+
+export interface MotionView {
+  on: boolean
+  /** A design; null: the selection's, and without one the last shown. */
+  root: string | null
+  timeUs: number
+  autoKeyframe: boolean
+}
+
+/** Writes that go by the document itself, from their beginning to their end. */
+const PLAIN = new Set(['actor', 'system', 'play'])
+
+/**
+ * Shows one design at a time of its timeline. Nothing of that is in records: values lie over the layers, and are taken
+ * off for everybody who writes by what the document says.
+ */
+export class Pose implements Posing {
+  view: MotionView = { on: false, root: null, timeUs: 0, autoKeyframe: false }
+  design: DocNode | null = null
+  #last: DocNode | null = null
+  #plans = new Map<DocNode, LayerPlan>()
+  readonly #instances: PosedInstances
+  #version = -1
+  #stale = false
+  #resting = 0
+  #byHand = false
+
+  constructor(readonly it: EngineInstance) {
+    this.#instances = new PosedInstances(it.doc)
+  }
+
+  /** Layers that something moves. */
+  get layers(): number {
+    return this.design ? this.#plans.size : 0
+  }
+  get shows(): boolean {
+    return this.design !== null
+  }
+  /** The playhead, where layers show it. */
+  get timeUs(): number {
+    return this.design ? shownTime(this.view.timeUs, liveTimeline(this.design)) : 0
+  }
+
+  set(view: Partial<MotionView>) {
+    const time = Number(view.timeUs)
+    this.view = {
+      on: view.on === true,
+      root: typeof view.root === 'string' ? view.root : null,
+      timeUs: Number.isFinite(time) ? Math.max(0, time) : 0,
+      autoKeyframe: view.autoKeyframe === true,
+    }
+    this.#stale = true
+    this.it.redraw()
+  }
+
+  /** Runs with all layers as the document has them. */
+  atRest<T>(fn: () => T): T {
+    this.#resting++
+    try {
+      if (this.design) this.it.settle()
+      return fn()
+    } finally {
+      if (--this.#resting === 0 && this.view.on) this.it.settle()
+    }
+  }
+
+  asShown<T>(fn: () => T): T {
+    const before = this.#byHand
+    this.#byHand = true
+    try {
+      return fn()
+    } finally {
+      this.#byHand = before
+    }
+  }
+
+  inCall<T>(fn: () => T): T {
+    return this.#byHand ? fn() : this.atRest(fn)
+  }
+
+  get #wanted(): DocNode | null {
+    const { it, view } = this
+    if (!view.on || this.#resting || it.mode || PLAIN.has(it.steps.open ?? '')) return null
+    const { doc, shownPage } = it
+    const chosen = view.root ?? it.shownSelection[0]
+    const layer = chosen === undefined ? null : doc.layer(chosen)
+    let top = layer
+    while (top?.holder) top = top.holder
+    const design = top ? timelineRoot(top as DocNode) : null
+    if (design) this.#last = design
+    return this.#last?.page && this.#last.page === shownPage ? this.#last : null
+  }
+
+  /** Brings the layers to the playhead, or off it; `changed`: they may rest otherwise than before. */
+  follow(changed: boolean) {
+    const design = this.#wanted
+    const { doc } = this.it
+    if (design !== this.design) {
+      this.#takeOff()
+      this.design = design
+      this.#version = -1
+    }
+    if (!design) return
+    if (this.#version !== doc.motion) this.#plan(design)
+    else if (!changed && !this.#stale) return
+    this.#stale = false
+    doc.posing = true
+    try {
+      const { timeUs } = this
+      for (const [node, plan] of this.#plans) this.#put(node, plan, timeUs)
+      this.#instances.show(timeUs)
+    } finally {
+      doc.posing = false
+    }
+    this.it.redraw()
+  }
+
+  #plan(design: DocNode) {
+    const old = this.#plans
+    this.#plans = new Map()
+    this.#version = design.doc.motion
+    const instances: DocNode[] = []
+    const visit = (node: DocNode) => {
+      const plan = planOf(node)
+      if (plan) this.#plans.set(node, plan)
+      if (node.type === 'INSTANCE') instances.push(node)
+      node.nodes.forEach(visit)
+    }
+    design.nodes.forEach(visit)
+    for (const node of old.keys()) if (!this.#plans.has(node)) this.#free(node)
+    this.#instances.take(instances)
+  }
+
+  #put(node: DocNode, plan: LayerPlan, timeUs: number) {
+    const { doc } = node
+    const known = node.posed as PosedLayer | null
+    const posed = known?.plan === plan ? known : new PosedLayer(plan, known?.rest ?? node.transform)
+    if (known && posed !== known) {
+      posed.fields = known.fields
+      posed.moves = known.moves
+    }
+    node.posed = posed
+    const over = atRest(node)
+    const rec: Rec = over ? { ...node.rec, ...over } : node.rec
+    const { fields } = posed.show(node, rec, timeUs)
+    if (fields) doc.touch(node, groupsOf(fields, { ...rec, ...posed.fields }))
+    doc.place(node, { transform: posed.placed(posed.rest, node.size) })
+  }
+
+  #free(node: DocNode) {
+    const posed = node.posed as PosedLayer | null
+    if (!posed) return
+    node.posed = null
+    if (posed.fields || posed.elements) {
+      const fields = (posed.fields ?? { fillPaints: undefined }) as Partial<NodeChange>
+      node.doc.touch(node, groupsOf(fields, node.rec))
+    }
+    node.doc.place(node, { transform: posed.rest })
+  }
+
+  #takeOff() {
+    if (!this.design) return
+    const { doc } = this.it
+    doc.posing = true
+    try {
+      for (const node of this.#plans.keys()) this.#free(node)
+      this.#instances.free()
+    } finally {
+      doc.posing = false
+    }
+    this.#plans.clear()
+    this.design = null
+    this.it.redraw()
+  }
+
+  forget() {
+    this.#plans.clear()
+    this.#instances.forget()
+    this.design = this.#last = null
+    this.#version = -1
+  }
+
+  divert(write: Write, layer: DocNode, fields: Partial<NodeChange>): Partial<NodeChange> | null {
+    return this.design ? divert(this, write, layer, fields) : null
+  }
+}

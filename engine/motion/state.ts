@@ -1,0 +1,68 @@
+import { sameValue } from '../../src/shared/document/index.ts'
+import { multiply } from '../../src/shared/geometry/matrix.ts'
+import { layerAt, movesAt } from '../../src/shared/motion/layer-at.ts'
+import { type Moves, movesMatrix, UNMOVED } from '../../src/shared/motion/transform.ts'
+import { hooks } from '../hooks.ts'
+import type { ElementPose, Fields, Layer, Matrix, NodeChange, Posed, Vector } from '../layer.ts'
+import { elementsAt, wholeOf } from './elements.ts'
+import type { LayerPlan } from './plan.ts'
+import { fieldsWith, type Rec, valueIn } from './values.ts'
+
+/** What a time makes of one layer, and how that differs from the time before. */
+export class PosedLayer implements Posed {
+  fields: Partial<Fields> | null = null
+  moves: Moves | null = null
+  space: Vector | null = null
+  elements: readonly ElementPose[] | null = null
+
+  constructor(
+    readonly plan: LayerPlan,
+    public rest: Matrix,
+  ) {}
+
+  placed(rest: Matrix, size: Vector): Matrix {
+    this.rest = rest
+    const { moves, plan } = this
+    if (!moves) return rest
+    return multiply(rest, movesMatrix(moves, { x: plan.anchor.x * size.x, y: plan.anchor.y * size.y }))
+  }
+
+  /** Goes to another time; `rec` is the layer at rest. Answers the old values of what it shows otherwise now. */
+  show(layer: Layer, rec: Rec, timeUs: number): { fields: Partial<NodeChange> | null; moved: boolean } {
+    const values = layerAt(wholeOf(this.plan), timeUs, (field) => valueIn(rec, field))
+    const moves = movesAt(values)
+    const isMoved = Object.entries(moves).some(([name, value]) => value !== UNMOVED[name as keyof Moves])
+    const next: Record<string, unknown> = {}
+    for (const { field, value } of values.values()) {
+      Object.assign(next, fieldsWith({ ...rec, ...next }, field, value))
+    }
+    this.space = null
+    const size = next.size as Vector | undefined
+    if (size && rec.size && (size.x !== rec.size.x || size.y !== rec.size.y)) {
+      const axes = { x: size.x !== rec.size.x, y: size.y !== rec.size.y }
+      Object.assign(next, hooks.resized(layer, size, axes))
+      this.space = rec.size
+    }
+    const elements = elementsAt(layer, this.plan, timeUs)
+    const changed = changedFields(this.fields ?? {}, next, rec)
+    const moved = !sameValue(this.moves, isMoved ? moves : null)
+    const stirred = !sameValue(this.elements, elements)
+    this.fields = Object.keys(next).length ? (next as Partial<Fields>) : null
+    this.moves = isMoved ? moves : null
+    this.elements = elements
+    // letters are painted with the fills
+    return { fields: changed ?? (stirred ? { fillPaints: rec.fillPaints } : null), moved }
+  }
+}
+
+/** Null when both show the same. */
+export function changedFields(before: object, after: object, rec: Rec): Partial<NodeChange> | null {
+  const changed: Record<string, unknown> = {}
+  const [old, now, own] = [before, after, rec] as Record<string, unknown>[]
+  for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
+    const was = field in before ? old![field] : own![field]
+    const is = field in after ? now![field] : own![field]
+    if (!sameValue(was, is)) changed[field] = was
+  }
+  return Object.keys(changed).length ? changed : null
+}

@@ -1,0 +1,170 @@
+import {
+  KEYFRAME_FIELDS,
+  type KeyframeField,
+  type KeyframeValue,
+  specOf,
+} from '../../src/shared/motion/fields.ts'
+import { dataOf } from '../../src/shared/motion/records.ts'
+import type { Effect, Paint } from '../../src/shared/schema/index.ts'
+import { FIELDS_OF, resolvedFields } from '../../src/shared/variables/fields.ts'
+import type { NodeChange } from '../layer.ts'
+import { placedFields } from '../variables/placed.ts'
+
+/** A layer's fields as values of keyframes, and back. */
+
+export type Rec = Readonly<Partial<NodeChange>>
+type Fields = Readonly<Record<string, number>>
+
+const DEGREES = 180 / Math.PI
+const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
+
+/** What a layer with these fields has for a field; null for paints and effects that it lacks, and for moves. */
+export function valueIn(rec: Rec, field: KeyframeField): KeyframeValue | null {
+  if (field.type === 'PROPERTY') {
+    const value = NUMBERS[field.name]?.(rec)
+    return value === undefined ? null : float(value)
+  }
+  if (field.propertyId !== undefined) return null
+  if (field.collection === 'effects')
+    return field.field ? effectValue(rec.effects?.[field.index], field.field) : null
+  const paint = rec[field.collection === 'fills' ? 'fillPaints' : 'strokePaints']?.[field.index]
+  if (!paint) return null
+  if (field.opacity) return float(paint.opacity ?? 1)
+  return paint.color ? { type: 'COLOR', value: paint.color } : null
+}
+
+const radius = (corner: keyof NodeChange) => (rec: Rec) =>
+  ((rec.rectangleCornerRadiiIndependent ? rec[corner] : rec.cornerRadius) as number | undefined) ?? 0
+const border = (side: keyof NodeChange) => (rec: Rec) =>
+  ((rec.borderStrokeWeightsIndependent ? rec[side] : rec.strokeWeight) as number | undefined) ?? 0
+const plain = (name: keyof NodeChange, absent: number) => (rec: Rec) =>
+  (rec[name] as number | undefined) ?? absent
+
+/** In the units of keyframes. */
+const NUMBERS: Readonly<Record<string, (rec: Rec) => number>> = {
+  OPACITY: plain('opacity', 1),
+  CORNER_RADIUS: plain('cornerRadius', 0),
+  RECTANGLE_TOP_LEFT_CORNER_RADIUS: radius('rectangleTopLeftCornerRadius'),
+  RECTANGLE_TOP_RIGHT_CORNER_RADIUS: radius('rectangleTopRightCornerRadius'),
+  RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS: radius('rectangleBottomLeftCornerRadius'),
+  RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS: radius('rectangleBottomRightCornerRadius'),
+  STROKE_WEIGHT: plain('strokeWeight', 0),
+  BORDER_TOP_WEIGHT: border('borderTopWeight'),
+  BORDER_BOTTOM_WEIGHT: border('borderBottomWeight'),
+  BORDER_LEFT_WEIGHT: border('borderLeftWeight'),
+  BORDER_RIGHT_WEIGHT: border('borderRightWeight'),
+  STACK_SPACING: plain('stackSpacing', 0),
+  STACK_COUNTER_SPACING: plain('stackCounterSpacing', 0),
+  STACK_PADDING_LEFT: plain('stackHorizontalPadding', 0),
+  STACK_PADDING_TOP: plain('stackVerticalPadding', 0),
+  STACK_PADDING_RIGHT: plain('stackPaddingRight', 0),
+  STACK_PADDING_BOTTOM: plain('stackPaddingBottom', 0),
+  GRID_ROW_GAP: plain('gridRowGap', 0),
+  GRID_COLUMN_GAP: plain('gridColumnGap', 0),
+  WIDTH: (rec) => rec.size?.x ?? 0,
+  HEIGHT: (rec) => rec.size?.y ?? 0,
+  PATH_TRIM_START: (rec) => rec.pathTrim?.value?.x ?? 0,
+  PATH_TRIM_END: (rec) => rec.pathTrim?.value?.y ?? 1,
+  ARC_DATA_STARTING_ANGLE: (rec) => (rec.arcData?.startingAngle ?? 0) * DEGREES,
+  ARC_DATA_ENDING_ANGLE: (rec) => (rec.arcData?.endingAngle ?? 2 * Math.PI) * DEGREES,
+  ARC_DATA_INNER_RADIUS: (rec) => rec.arcData?.innerRadius ?? 0,
+  STAR_INNER_SCALE: plain('starInnerScale', 0.382),
+  POLYGON_COUNT: plain('count', 3),
+}
+
+/** Those of an effect's members that hold two numbers, with what they are worth when absent. */
+const POINTS: Readonly<Record<string, readonly [member: string, x: number, y: number]>> = {
+  OFFSET: ['offset', 0, 0],
+  START_OFFSET: ['startOffset', 0.5, 0],
+  END_OFFSET: ['endOffset', 0.5, 1],
+  NOISE_SIZE: ['noiseSize', 0, 0],
+}
+function pointOf(field: string) {
+  const [member, x, y] = POINTS[field.slice(0, -2)] ?? []
+  return member ? { member, axis: field.endsWith('X') ? 'x' : 'y', absent: { x, y } } : null
+}
+const memberOf = (field: string) =>
+  field === 'SPLAY'
+    ? 'reflectionDistance'
+    : field.toLowerCase().replace(/_(.)/g, (_, letter: string) => letter.toUpperCase())
+
+function effectValue(effect: Effect | undefined, field: string): KeyframeValue | null {
+  if (!effect) return null
+  const fields = effect as Record<string, unknown>
+  const point = pointOf(field)
+  if (point) return float(({ ...point.absent, ...(fields[point.member] as object) } as Fields)[point.axis]!)
+  const value = fields[memberOf(field)]
+  if (!field.endsWith('COLOR')) return float(typeof value === 'number' ? value : 0)
+  return value ? { type: 'COLOR', value: value as Paint['color'] & object } : null
+}
+
+function withEffectValue(effect: Effect, field: string, { value }: KeyframeValue): Effect {
+  const point = pointOf(field)
+  if (!point) return { ...effect, [memberOf(field)]: value }
+  const { member, axis, absent } = point
+  const old = (effect as Record<string, unknown>)[member] as object | undefined
+  return { ...effect, [member]: { ...absent, ...old, [axis]: value } }
+}
+
+/** The fields that give a layer with `rec` this value; null for moves, which go into its place. */
+export function fieldsWith(rec: Rec, field: KeyframeField, value: KeyframeValue): Partial<NodeChange> | null {
+  if (field.type === 'PROPERTY') {
+    const spec = specOf(field)
+    if (!spec || spec.kind !== 'absolute') return null
+    const stored = dataOf(field, value).value?.floatValue
+    const found = resolvedFields(spec.document, stored, rec) ?? placedFields(spec.document, stored, rec)
+    return spec.document.startsWith('BORDER_') ? withOwnBorders(rec, found) : found
+  }
+  const { index } = field
+  const put = <T>(list: readonly T[] | undefined, change: (item: T) => T) =>
+    list?.map((item, i) => (i === index ? change(item) : item))
+  if (field.collection === 'effects') {
+    const { field: member } = field
+    return member ? { effects: put(rec.effects, (effect) => withEffectValue(effect, member, value)) } : null
+  }
+  const name = field.collection === 'fills' ? 'fillPaints' : 'strokePaints'
+  const change = (paint: Paint): Paint => {
+    if (value.type === 'COLOR') return { ...paint, color: value.value }
+    return value.type === 'FLOAT' ? { ...paint, opacity: value.value } : paint
+  }
+  return { [name]: put(rec[name], change) }
+}
+
+/** One side alone gets another weight: the others keep theirs. */
+function withOwnBorders(rec: Rec, side: Partial<NodeChange> | null): Partial<NodeChange> {
+  if (rec.borderStrokeWeightsIndependent) return side ?? {}
+  const weight = rec.strokeWeight ?? 0
+  return {
+    borderTopWeight: weight,
+    borderRightWeight: weight,
+    borderBottomWeight: weight,
+    borderLeftWeight: weight,
+    ...side,
+    borderStrokeWeightsIndependent: true,
+  }
+}
+
+const CORNERS = /_CORNER_RADIUS$/
+/** The fields of keyframes that a change of these record fields can be about. */
+export function animatableIn(changed: Rec, rec: Rec): KeyframeField[] {
+  const found: KeyframeField[] = []
+  for (const [name, { document, kind }] of Object.entries(KEYFRAME_FIELDS)) {
+    if (kind !== 'absolute' || !FIELDS_OF[document]?.some((field) => field in changed)) continue
+    // four equal corners are one radius
+    if (
+      CORNERS.test(name) &&
+      !(changed.rectangleCornerRadiiIndependent ?? rec.rectangleCornerRadiiIndependent)
+    )
+      continue
+    found.push({ type: 'PROPERTY', name })
+  }
+  for (const [name, collection] of [
+    ['fillPaints', 'fills'],
+    ['strokePaints', 'strokes'],
+  ] as const)
+    for (const index of changed[name]?.keys() ?? []) {
+      found.push({ type: 'INDEXED_ITEM', collection, index })
+      found.push({ type: 'INDEXED_ITEM', collection, index, opacity: true })
+    }
+  return found
+}
