@@ -234,7 +234,8 @@ const NUDGE = {
   resize: optional(flag('grow instead')),
 }
 
-export const arrangeCommands: Record<string, Command> = {
+/** They go by where layers show, and so change keyframes where these move a layer. */
+const PLACING: Record<string, Command> = {
   ALIGN_LEFT: align('x', 0),
   ALIGN_HORIZONTAL_CENTER: align('x', 0.5),
   ALIGN_RIGHT: align('x', 1),
@@ -252,6 +253,26 @@ export const arrangeCommands: Record<string, Command> = {
   PACK_HORIZONTAL: pack('x'),
   PACK_VERTICAL: pack('y'),
   TIDY_UP: layerCommand('Tidy up', {}, tidy),
+  NUDGE: layerCommand('Move', NUDGE, (it, { dx = 0, dy = 0, resize }, refs) => {
+    const flowing = new Map<DocNode, DocNode[]>()
+    for (const node of needSome(it, refs)) {
+      if (node.get('locked')) continue
+      const parent = node.parent!
+      if (resize) {
+        const { x, y } = node.size
+        const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
+        it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
+      } else if (!isFlow(parent.get('stackMode')) || !standsInFlow(node)) shift(it, node, dx, dy)
+      else if (flowing.has(parent)) flowing.get(parent)!.push(node)
+      else flowing.set(parent, [node])
+    }
+    for (const [parent, nodes] of flowing)
+      stepInFlow(it.steps.write!, parent, nodes, Math.sign(dx), Math.sign(dy))
+  }),
+}
+
+export const arrangeCommands: Record<string, Command> = {
+  ...Object.fromEntries(Object.entries(PLACING).map(([name, one]) => [name, { ...one, shown: true }])),
   ROUND_TO_PIXEL: layerCommand('Round to pixel', {}, (it, _args, refs) => {
     for (const node of needSome(it, refs)) {
       const { transform, size } = node
@@ -269,20 +290,4 @@ export const arrangeCommands: Record<string, Command> = {
   SEND_TO_BACK: reorder(false, true),
   TOGGLE_LOCK: toggle('locked'),
   TOGGLE_VISIBLE: toggle('visible'),
-  NUDGE: layerCommand('Move', NUDGE, (it, { dx = 0, dy = 0, resize }, refs) => {
-    const flowing = new Map<DocNode, DocNode[]>()
-    for (const node of needSome(it, refs)) {
-      if (node.get('locked')) continue
-      const parent = node.parent!
-      if (resize) {
-        const { x, y } = node.size
-        const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
-        it.steps.write!.setShown(node, hooks.resized(node, size, { x: dx !== 0, y: dy !== 0 }))
-      } else if (!isFlow(parent.get('stackMode')) || !standsInFlow(node)) shift(it, node, dx, dy)
-      else if (flowing.has(parent)) flowing.get(parent)!.push(node)
-      else flowing.set(parent, [node])
-    }
-    for (const [parent, nodes] of flowing)
-      stepInFlow(it.steps.write!, parent, nodes, Math.sign(dx), Math.sign(dy))
-  }),
 }

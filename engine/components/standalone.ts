@@ -9,7 +9,7 @@ import { mapGuids } from '../doc/walk.ts'
 import type { Layer } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { schemaValue } from './assigned.ts'
-import type { Sub } from './body.ts'
+import { offsetOf, type Sub } from './body.ts'
 import type { Level } from './content.ts'
 import { InnerLayer, slotOfFilling } from './inner.ts'
 import { layOver, type Merged } from './merge.ts'
@@ -30,7 +30,7 @@ interface Maker {
  * the component became. What fills their slots moves along.
  */
 export const makeStandalone = (write: Write, subs: readonly Sub[], parent: DocNode) =>
-  make(subs, parent, {
+  make(subs, parent, offsetOf(parent.rec), {
     create: (home, fields) => write.create(home, fields),
     take(home, nodes) {
       for (const node of [...nodes]) write.move(node, home, Number.POSITIVE_INFINITY, { keepLocal: true })
@@ -58,11 +58,12 @@ export function looseLayers(layer: Layer): DocNode[] {
   const take = (home: DocNode, nodes: readonly DocNode[]) => {
     for (const node of nodes) take(create(home, node.rec), [...node.nodes, ...node.motion])
   }
-  make([shown.sub], page!, { create, take, emptied() {} })
+  make([shown.sub], page!, offsetOf(shown.top.rec), { create, take, emptied() {} })
   return loose
 }
 
-function make(subs: readonly Sub[], parent: DocNode, maker: Maker): Map<DocNode, DocNode> {
+/** `lateUs`: how late the instance plays what moves in its component; as layers of their own they do it by themselves. */
+function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Maker): Map<DocNode, DocNode> {
   const guids = new Map<string, GUID>()
   const number = (node: DocNode) => {
     if (!guids.has(node.key)) guids.set(node.key, parent.doc.newGuid())
@@ -72,7 +73,17 @@ function make(subs: readonly Sub[], parent: DocNode, maker: Maker): Map<DocNode,
   const create = (source: DocNode, home: DocNode, fields: Fields) => {
     const layer = maker.create(home, { ...mapGuids(fields, guids), guid: guids.get(source.key) })
     made.set(source, layer)
+    for (const node of source.motion) animate(node, layer, BigInt(lateUs))
     return layer
+  }
+  const animate = (node: DocNode, home: DocNode, late: bigint) => {
+    const { guid, parentIndex, ...fields } = node.rec
+    const isClip = node.type === 'ANIMATION_PRESET_INSTANCE'
+    if (isClip) fields.timelineOffset = later(fields.timelineOffset, late)
+    if (node.type === 'KEYFRAME') fields.keyframeTimeUs = later(fields.keyframeTimeUs, late)
+    const copy = maker.create(home, { ...mapGuids(fields, guids), guid: parent.doc.newGuid() })
+    // keyframes of a clip count from its start
+    for (const child of node.motion) animate(child, copy, isClip ? 0n : late)
   }
   const build = (sub: Sub, home: DocNode) => {
     number(sub.source)
@@ -96,6 +107,8 @@ function make(subs: readonly Sub[], parent: DocNode, maker: Maker): Map<DocNode,
   for (const sub of subs) build(sub, parent)
   return made
 }
+
+const later = (time = 0n, by: bigint) => (time + by > 0n ? time + by : 0n)
 
 function layerFields(sub: Sub): Fields {
   const { merged, shown, content } = sub

@@ -11,7 +11,6 @@ import type { Write } from '../steps/write.ts'
 import { clipCommands } from './commands/clips.ts'
 import { keyCommands } from './commands/keys.ts'
 import { timelineCommands } from './commands/timeline.ts'
-import { dropMotion } from './keys.ts'
 import { timelineModel } from './model.ts'
 import { tracksOf } from './plan.ts'
 import { type MotionView, Pose } from './pose.ts'
@@ -51,7 +50,7 @@ function settleKeys(write: Write, written: Notes) {
   for (const key of moved)
     for (const other of [...(key.parent?.motion ?? [])])
       if (other !== key && !moved.has(other) && other.rec.keyframeTimeUs === key.rec.keyframeTimeUs)
-        dropMotion(write, other)
+        write.remove(other)
 }
 
 export const poseOf = (it: EngineInstance): Pose => {

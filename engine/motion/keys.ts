@@ -8,7 +8,6 @@ import { atRest } from '../components/instances.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
 import type { NodeChange } from '../layer.ts'
-import { placeKeys } from '../steps/keys.ts'
 import type { Write } from '../steps/write.ts'
 import { tracksOf } from './plan.ts'
 import { valueIn } from './values.ts'
@@ -17,23 +16,8 @@ import { valueIn } from './values.ts'
 
 type Fields = Record<string, unknown>
 
-/** Makes a node of motion: no layer's place or size has to do with it. */
-export function createMotion({ doc }: Write, parent: DocNode, fields: Fields): DocNode {
-  const [position] = placeKeys(doc, parent.motion, Number.POSITIVE_INFINITY, 1)
-  return doc.put({
-    ...(checkedFields(fields) as NodeChange),
-    guid: doc.newGuid(),
-    parentIndex: { guid: parent.guid, position: position! },
-  })
-}
-
 export function setMotion({ doc }: Write, node: DocNode, fields: Fields) {
   doc.assign(node, checkedFields(fields) as Partial<NodeChange>)
-}
-
-export function dropMotion(write: Write, node: DocNode) {
-  for (const child of [...node.motion]) dropMotion(write, child)
-  write.doc.drop(node)
 }
 
 export const trackNodes = (layer: DocNode): DocNode[] =>
@@ -102,7 +86,7 @@ export function putKey(
   if (!value) return null
   const track =
     trackNode(layer, field) ??
-    createMotion(write, layer, {
+    write.create(layer, {
       type: 'KEYFRAME_TRACK',
       name: fieldKey(field),
       keyframeBindingLocation: locationOf(field),
@@ -118,7 +102,7 @@ export function putKey(
     return there
   }
   const time = { type: 'KEYFRAME', name: 'Keyframe', keyframeTimeUs: BigInt(Math.round(timeUs)) }
-  return createMotion(write, track, { ...fields, ...time })
+  return write.create(track, { ...fields, ...time } as Partial<NodeChange>)
 }
 
 export function handleFields({ in: into = [0, 0], out = [0, 0] }: { in?: Pair | null; out?: Pair | null }) {

@@ -1,3 +1,4 @@
+import { isMotion } from '../../src/shared/document/kinds.ts'
 import { invert, moved, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import { chain } from '../doc/layers.ts'
@@ -53,8 +54,10 @@ export class Write {
   }
 
   create(parent: DocNode, fields: Partial<NodeChange>, index = Number.POSITIVE_INFINITY): DocNode {
-    hooks.beforeWrite(this, parent, null, false)
-    const [position] = placeKeys(this.doc, parent.nodes, index, 1)
+    // a keyframe or a track is none of the layer's children: no place or size has to do with it
+    const moves = isMotion(fields.type)
+    if (!moves) hooks.beforeWrite(this, parent, null, false)
+    const [position] = placeKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
     return this.doc.put({
       ...(checkedFields(fields as Record<string, unknown>) as NodeChange),
       guid: fields.guid ?? this.doc.newGuid(),
@@ -64,7 +67,7 @@ export class Write {
 
   remove(node: DocNode) {
     if (hooks.keepShown(this, [node]).has(node)) return
-    if (node.parent) hooks.beforeWrite(this, node.parent, null, false)
+    if (node.parent && !isMotion(node.type)) hooks.beforeWrite(this, node.parent, null, false)
     const drop = (gone: DocNode) => {
       for (const child of [...gone.nodes, ...gone.motion]) drop(child)
       this.doc.drop(gone)

@@ -14,7 +14,7 @@ import { aliasData } from '../../../src/shared/variables/values.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
-import { createMotion, dropMotion, easingFields, setMotion } from '../keys.ts'
+import { easingFields, setMotion } from '../keys.ts'
 import {
   animatedLayers,
   easingOf,
@@ -79,12 +79,11 @@ function writeTracks(
   durationUs: number,
   easing: Easing,
 ) {
-  for (const old of [...clip.motion]) dropMotion(write, old)
+  for (const old of [...clip.motion]) write.remove(old)
   for (const track of tracks) {
     const fields = clipTrackFields(track, durationUs, easing)
-    const node = createMotion(write, clip, { ...fields.track, type: 'KEYFRAME_TRACK' })
-    for (const key of fields.keyframes)
-      createMotion(write, node, { ...key, type: 'KEYFRAME', name: 'Keyframe' })
+    const node = write.create(clip, { ...fields.track, type: 'KEYFRAME_TRACK' })
+    for (const key of fields.keyframes) write.create(node, { ...key, type: 'KEYFRAME', name: 'Keyframe' })
   }
 }
 
@@ -104,10 +103,10 @@ function addClip(
 ): DocNode {
   const durationUs = timeOf(it, run.durationUs, 'durationUs', 1)
   const easing: EasingRef = easingOf(it, run.easing) ?? PRESET_EASING
-  const clip = createMotion(write, layer, {
+  const clip = write.create(layer, {
     ...presetFields(run.preset, run.name),
     type: 'ANIMATION_PRESET_INSTANCE',
-    componentPropAssignments: listOf(run.props),
+    componentPropAssignments: listOf(run.props) as NodeChange['componentPropAssignments'],
     timelineOffset: BigInt(startUs),
     timelineDuration: BigInt(durationUs),
     ...easingFields({}, easing),
@@ -190,7 +189,7 @@ export const clipCommands = {
   MOTION_REMOVE_ANIMATIONS: motionCommand('Remove animation', '{ids}', (it, { ids }, write) => {
     const clips = motionNodes(it, idsIn(ids), 'ANIMATION_PRESET_INSTANCE')
     const layers = clips.flatMap(({ parent }) => parent ?? [])
-    for (const clip of clips) dropMotion(write, clip)
+    for (const clip of clips) write.remove(clip)
     dropEmptyBindings(write, layers)
   }),
   MOTION_APPLY_STYLE: motionCommand(
@@ -204,7 +203,7 @@ export const clipCommands = {
         const bindings = layer.rec.styleIdsForAnimation ?? []
         const old = typeof binding === 'string' && bindings.find(({ id }) => id && guidKey(id) === binding)
         const id = (old && old.id) || it.doc.newGuid()
-        if (old) for (const clip of clipsOf(layer)) if (bindingOf(clip) === binding) dropMotion(write, clip)
+        if (old) for (const clip of clipsOf(layer)) if (bindingOf(clip) === binding) write.remove(clip)
         const fresh: StyleIdForAnimation = {
           id,
           animationStyleId: styleId(it, style),

@@ -7,7 +7,6 @@ import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
 import {
-  dropMotion,
   easingFields,
   handleFields,
   putKey,
@@ -69,8 +68,8 @@ function addKeys(
 
 function dropKeys(write: Write, keys: readonly DocNode[]) {
   const tracks = new Set(keys.map(({ parent }) => parent))
-  for (const key of keys) dropMotion(write, key)
-  for (const track of tracks) if (track && !track.motion.length) dropMotion(write, track)
+  for (const key of keys) write.remove(key)
+  for (const track of tracks) if (track && !track.motion.length) write.remove(track)
 }
 
 const pair = (it: EngineInstance, value: unknown): Pair | null => {
@@ -127,7 +126,7 @@ export const keyCommands = {
     const [layer] = animatedLayers(it, [String(node)])
     for (const field of listOf(fields)) {
       const track = trackNode(layer!, fieldOf(field))
-      if (track) dropMotion(write, track)
+      if (track) write.remove(track)
     }
   }),
   MOTION_PASTE_KEYFRAMES: motionCommand(
@@ -248,7 +247,7 @@ function replaceTracks(
 ) {
   for (const field of old) {
     const track = trackNode(layer, field)
-    if (track) dropMotion(write, track)
+    if (track) write.remove(track)
   }
   for (const [field, keys] of fresh) for (const key of keys) putKey(write, layer, field, key)
 }
