@@ -11,7 +11,7 @@ import type { Write } from '../steps/write.ts'
 import { clipCommands } from './commands/clips.ts'
 import { keyCommands } from './commands/keys.ts'
 import { timelineCommands } from './commands/timeline.ts'
-import { timelineModel } from './model.ts'
+import { timelineModel, timelineRoot } from './model.ts'
 import { tracksOf } from './plan.ts'
 import { type MotionView, Pose } from './pose.ts'
 
@@ -71,14 +71,15 @@ const models = new WeakMap<DocNode, { version: number; model: ReturnType<typeof 
 const motionCalls = {
   setMotion: (it, state) => poseOf(it).set(state as Partial<MotionView>),
   motionTimeline(it, id) {
-    const layer = designFor(it, id)
-    if (!layer) return null
     it.settle()
+    const layer = designFor(it, id)
+    const design = layer && timelineRoot(layer)
+    if (!design) return null
     const version = it.doc.motion
-    const known = models.get(layer)
+    const known = models.get(design)
     if (known?.version === version) return known.model as Record<string, unknown> | null
-    const model = timelineModel(layer)
-    models.set(layer, { version, model })
+    const model = timelineModel(design)
+    models.set(design, { version, model })
     return model as unknown as Record<string, unknown> | null
   },
   motionFieldStates(it, refs) {

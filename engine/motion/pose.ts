@@ -102,7 +102,9 @@ export class Pose implements Posing {
     while (top?.holder) top = top.holder
     const design = top ? timelineRoot(top as DocNode) : null
     if (design) this.#last = design
-    return this.#last?.page && this.#last.page === shownPage ? this.#last : null
+    if (this.#last?.page && this.#last.page === shownPage) return this.#last
+    // whoever opens the timeline of a page with one design means that
+    return (this.#last = shownPage?.nodes.find((node) => timelineRoot(node) === node) ?? null)
   }
 
   /** Brings the layers to the playhead, or off it; `changed`: they may rest otherwise than before. */

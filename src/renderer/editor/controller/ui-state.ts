@@ -1,3 +1,19 @@
+/** Of the motion mode. Ids are those of the timeline's model. */
+export interface MotionUi {
+  /** The playhead; while it plays, a few times a second. */
+  timeUs: number
+  /** Changes make keyframes by themselves. */
+  autoKeyframe: boolean
+  playing: boolean
+  selectedKeyframes?: readonly string[]
+  /** Easings, named by the keyframes that they lead to. */
+  selectedSegments?: readonly string[]
+  /** The animation whose settings are open, and the one whose easing is. */
+  selectedClip?: string | null
+  clipEasing?: string | null
+  selectedAudio?: string | null
+}
+
 export type EditorMode = 'design' | 'dev' | 'draw' | 'motion' | 'social'
 
 interface Point {
@@ -106,7 +122,7 @@ export interface EditorUiState {
   annotationCategory?: string | null
   /** The design that shows alone. */
   focus?: string | null
-  motion?: { timeUs: number; autoKeyframe: boolean; playing: boolean }
+  motion?: MotionUi
 }
 
 /** Panels are this wide until somebody drags them. */

@@ -65,3 +65,16 @@ export function easingOfType(type: EasingName, current: Easing): Easing {
   const bounce = preset ? round(physicalSpringToNormalized(preset)) : FIRST_BOUNCE
   return { type, easingFunctionSpring: { bounce } }
 }
+
+/** What somebody typed in place of a curve's numbers; null for what is none. */
+export function typedCurve({ type }: Easing, text: string): Easing | null {
+  if (type === 'CUSTOM_SPRING') {
+    const bounce = Number(text.trim().replace(',', '.'))
+    if (!text.trim() || !Number.isFinite(bounce)) return null
+    return { type, easingFunctionSpring: { bounce: Math.min(1, Math.max(0, bounce)) } }
+  }
+  const bezier = parseBezierText(text)
+  if (!bezier) return null
+  const [x1, y1, x2, y2] = bezier
+  return { type, easingFunctionCubicBezier: { x1, y1, x2, y2 } }
+}

@@ -35,7 +35,7 @@ import {
 } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { CurveEditor } from '../../../easing/CurveEditor.tsx'
-import { easingOfType, parseBezierText } from '../../../easing/curve.ts'
+import { easingOfType, typedCurve } from '../../../easing/curve.ts'
 import { Row } from '../Row.tsx'
 import { TransitionPreview } from './TransitionPreview.tsx'
 import type { Write } from './TriggerRow.tsx'
@@ -79,19 +79,6 @@ function withEasing(action: EnginePrototypeAction, type: EasingType): EngineProt
   if (isSpringType(type))
     return { ...next, transitionDuration: springSettleTime(springOf(type, numbers ?? [])) }
   return isSpringType(action.easingType) ? { ...next, transitionDuration: PLAIN_SECONDS } : next
-}
-
-/** What somebody typed in place of a curve's numbers; null for what is none. */
-function typedCurve({ type }: Easing, text: string): Easing | null {
-  if (type === 'CUSTOM_SPRING') {
-    const bounce = Number(text.trim().replace(',', '.'))
-    if (!text.trim() || !Number.isFinite(bounce)) return null
-    return { type, easingFunctionSpring: { bounce: Math.min(1, Math.max(0, bounce)) } }
-  }
-  const bezier = parseBezierText(text)
-  if (!bezier) return null
-  const [x1, y1, x2, y2] = bezier
-  return { type, easingFunctionCubicBezier: { x1, y1, x2, y2 } }
 }
 
 interface Props {

@@ -1,0 +1,22 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { isAudioFile } from '../../timeline/audio/import.ts'
+import { motionHostOf } from '../../timeline/host.ts'
+import { addAudio } from './timeline/TimelinePanel.tsx'
+
+/** Sounds dropped on the canvas while motion is edited go to the timeline; all other files are somebody else's. */
+export function attachAudioDrop(ed: EditorController, area: HTMLElement): () => void {
+  const onDrop = (event: DragEvent) => {
+    const files = [...(event.dataTransfer?.files ?? [])].filter(isAudioFile)
+    if (!files.length || ed.ui.get().mode !== 'motion') return
+    const host = motionHostOf(ed)
+    const { left, top } = area.getBoundingClientRect()
+    const [under] = ed.engine.hitTest(event.clientX - left, event.clientY - top) ?? []
+    const root = (under && (ed.engine.motionTimeline(under)?.root as string)) || host.getModel()?.root
+    if (!root) return
+    event.preventDefault()
+    event.stopPropagation()
+    void addAudio(ed, files, root, host.playhead.get().timeUs)
+  }
+  area.addEventListener('drop', onDrop, { capture: true })
+  return () => area.removeEventListener('drop', onDrop, { capture: true })
+}

@@ -1,0 +1,31 @@
+import type { Feature } from '../../registry.ts'
+import { attachAudioDrop } from './audio-drop.ts'
+import { motionCommands } from './commands.ts'
+import { AnimationsSection } from './panel/AnimationsSection.tsx'
+import { AudioSection } from './panel/AudioSection.tsx'
+import { EasingTakeover } from './panel/EasingPage.tsx'
+import { PathTrimSection } from './panel/PathTrimSection.tsx'
+import { TextStaggerSection } from './panel/TextStaggerSection.tsx'
+import { TransformSection } from './panel/TransformSection.tsx'
+import { attachSpace } from './space.ts'
+import { TimelinePanel } from './timeline/TimelinePanel.tsx'
+
+/** Designs that move: the timeline along the bottom, and what the Design tab says of motion. */
+export const feature: Feature = {
+  places: { 'over.motion': TimelinePanel },
+  panel: {
+    easing: EasingTakeover,
+    'motion.animations': AnimationsSection,
+    'motion.text-stagger': TextStaggerSection,
+    'motion.transform': TransformSection,
+    'motion.path-trim': PathTrimSection,
+    'motion.audio': AudioSection,
+  },
+  commands: motionCommands,
+  attach(ed, { area }) {
+    const offs = [attachAudioDrop(ed, area), attachSpace(ed, area)]
+    return () => {
+      for (const off of offs) off()
+    }
+  },
+}

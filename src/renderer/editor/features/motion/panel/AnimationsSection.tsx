@@ -1,0 +1,214 @@
+import { useEffect, useMemo } from 'react'
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import type { CustomAnimationStyle } from '../../../../../shared/motion/custom-styles.ts'
+import type { AnimationClip } from '../../../../../shared/motion/model.ts'
+import {
+  ANIMATION_PRESETS,
+  type PresetTarget,
+  presetAllowed,
+  presetDef,
+} from '../../../../../shared/motion/presets.ts'
+import { ANIMATION_STYLES } from '../../../../../shared/motion/styles.ts'
+import { Icon, IconButton, MenuButton, type MenuEntry, PanelSection, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { refsOf } from '../../../panel/mixed.ts'
+import { motionHostOf } from '../../../timeline/host.ts'
+import {
+  addPreset,
+  applyStyle,
+  createCustomStyle,
+  customStyles,
+  detachStyle,
+  editPreset,
+  removeCustomStyle,
+  removePresets,
+  stylePreviewOf,
+  targetOf,
+  updateCustomStyle,
+} from '../../../timeline/styles.ts'
+import { ClipSettings } from './ClipSettings.tsx'
+import { useMotionModel, useMotionUi } from './model.ts'
+import './motion.css'
+
+type T = ReturnType<typeof useT>
+
+/** The part of the menu that is about the file's own styles. */
+function customStylesMenu(t: T, styles: readonly CustomAnimationStyle[], fromLayer: boolean): MenuEntry[] {
+  const own: MenuEntry[] = styles.length
+    ? [
+        { header: t('Custom styles') },
+        ...styles.map(({ id, name, templates }) => ({
+          id: `style|${id}`,
+          label: name,
+          disabled: !templates.length,
+        })),
+      ]
+    : []
+  const edit: MenuEntry[] = styles.length
+    ? [
+        {
+          id: 'edit|',
+          label: t('Edit animation styles'),
+          items: styles.map(({ id, name }) => ({
+            id: `edit|${id}`,
+            label: name,
+            items: [
+              { id: `update|${id}`, label: t('Update from selection'), disabled: !fromLayer },
+              { id: `delete|${id}`, label: t('Delete style') },
+            ],
+          })),
+        },
+      ]
+    : []
+  return ['-', ...own, { id: 'create|', label: t('Create animation style'), disabled: !fromLayer }, ...edit]
+}
+
+function choose(
+  ed: EditorController,
+  id: string,
+  refs: readonly string[],
+  targets: readonly PresetTarget[],
+  clips: readonly AnimationClip[],
+) {
+  stylePreviewOf(ed).stop()
+  const [verb, style = ''] = id.includes('|') ? id.split('|') : ['style', id]
+  if (verb === 'create') createCustomStyle(ed, clips)
+  else if (verb === 'update') updateCustomStyle(ed, style, clips)
+  else if (verb === 'delete') removeCustomStyle(ed, style)
+  else applyStyle(ed, style, refs, targets)
+}
+
+/** The animations of a layer, and those to choose from. */
+export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const model = useMotionModel()
+  const { selectedClip } = useMotionUi()
+  // read again whenever something about motion changed
+  const styles = useMemo(() => customStyles(ed), [ed, model])
+  const preview = stylePreviewOf(ed)
+  useEffect(() => preview.stop, [preview])
+  const refs = refsOf(nodes)
+  if (!model || refs.includes(model.root)) return null
+  const targets = nodes.map(targetOf)
+  const layerOf = (node: string | undefined) => model.layers.find((layer) => layer.node === node)
+  const own = layerOf(refs[0])?.clips ?? []
+  const clips = refs.length === 1 ? own : []
+  const allText = targets.every(({ type }) => type === 'TEXT')
+  const entries: MenuEntry[] = [
+    ...ANIMATION_STYLES.filter(({ textOnly }) => !textOnly || allText).map(({ key, name }) => ({
+      id: key,
+      label: t(name),
+    })),
+    ...customStylesMenu(t, styles, own.length > 0),
+  ]
+  const add = (key: string) => {
+    const made = addPreset(ed, key, refs)
+    if (made.length === 1) motionHostOf(ed).set({ selectedClip: made[0] })
+  }
+  return (
+    <PanelSection
+      title={t('Animations')}
+      empty={!clips.length}
+      actions={
+        <>
+          <MenuButton
+            label={t('Animation styles')}
+            tooltip={t('Animations')}
+            align="end"
+            className="ds-icon-button"
+            entries={entries}
+            onHighlight={(id) => {
+              if (id && !id.includes('|')) preview.start(id, refs, targets)
+              else if (id?.startsWith('style|')) preview.start(id.slice(6), refs, targets)
+              else preview.stop()
+            }}
+            onSelect={(id) => choose(ed, id, refs, targets, own)}
+          >
+            <Icon name="24.styles" />
+          </MenuButton>
+          <MenuButton
+            label={t('Add animation')}
+            align="end"
+            className="ds-icon-button"
+            entries={ANIMATION_PRESETS.map((preset) => ({
+              id: preset.key,
+              label: t(preset.name),
+              disabled: !presetAllowed(preset, targets),
+            }))}
+            onSelect={add}
+          >
+            <Icon name="24.plus.small" />
+          </MenuButton>
+        </>
+      }
+    >
+      {clips.length > 0 && (
+        <div className="motion-clips">
+          {[...clips].reverse().map((clip) => (
+            <ClipRow
+              key={clip.id}
+              clip={clip}
+              layer={refs[0]!}
+              target={targets[0]!}
+              open={selectedClip === clip.id}
+              styles={styles}
+            />
+          ))}
+        </div>
+      )}
+    </PanelSection>
+  )
+}
+
+interface RowProps {
+  clip: AnimationClip
+  layer: string
+  target: PresetTarget
+  open: boolean
+  styles: readonly CustomAnimationStyle[]
+}
+
+function ClipRow({ clip, layer, target, open, styles }: RowProps) {
+  const t = useT()
+  const ed = useEditor()
+  const host = motionHostOf(ed)
+  const { style, disabled } = clip
+  const known = ANIMATION_STYLES.find(({ key }) => key === style?.key)
+  const styleName = known ? t(known.name) : styles.find(({ id }) => id === style?.key)?.name
+  return (
+    <div className="motion-clip" data-dim={disabled ? '' : undefined} data-open={open ? '' : undefined}>
+      <div className="motion-clip-head">
+        <button
+          type="button"
+          aria-label={t('Animation settings')}
+          aria-expanded={open}
+          onClick={() => host.set({ selectedClip: open ? null : clip.id, clipEasing: null })}
+        >
+          <Icon name="24.motion" />
+          <span>{t(presetDef(clip.preset)?.name ?? clip.name)}</span>
+          {styleName && <small>{styleName}</small>}
+        </button>
+        {style && (
+          <IconButton
+            icon="24.detach.small"
+            label={t('Detach animation style')}
+            onClick={() => detachStyle(ed, style.id)}
+          />
+        )}
+        <IconButton
+          icon={disabled ? '24.hidden.small' : '24.eye.small'}
+          label={t('Toggle visibility')}
+          onClick={() => editPreset(ed, clip, { disabled: !disabled })}
+        />
+        <IconButton
+          icon="24.minus.small"
+          label={t('Remove animation')}
+          onClick={() => removePresets(ed, [clip.id])}
+        />
+      </div>
+      {open && <ClipSettings clip={clip} layer={layer} target={target} />}
+    </div>
+  )
+}

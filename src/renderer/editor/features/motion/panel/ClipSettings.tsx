@@ -1,0 +1,166 @@
+import { EASING_LABELS, isEasing } from '../../../../../shared/motion/easing.ts'
+import type { AnimationClip } from '../../../../../shared/motion/model.ts'
+import type { PropValue } from '../../../../../shared/motion/preset-tracks.ts'
+import {
+  ANIMATION_PRESETS,
+  type PresetTarget,
+  type PropDef,
+  presetAllowed,
+  presetDef,
+  presetProps,
+  TIMING_PROP_KEYS,
+} from '../../../../../shared/motion/presets.ts'
+import { Button, Checkbox, NumericInput, Select, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { Bindable } from '../../../panel/variables/Bindable.tsx'
+import { motionHostOf } from '../../../timeline/host.ts'
+import { editPreset } from '../../../timeline/styles.ts'
+
+const LEAST_MS = 10
+
+interface Props {
+  clip: AnimationClip
+  layer: string
+  target: PresetTarget
+}
+
+/** What only counts for another choice of the same animation. */
+function isHidden({ key }: PropDef, props: Record<string, PropValue>): boolean {
+  const custom = props.type === 'custom'
+  if (['start', 'end', 'startX', 'startY', 'endX', 'endY'].includes(key)) return !custom
+  if (['amount', 'distance', 'direction'].includes(key)) return custom
+  if (key === 'segment') return props.type !== 'travel'
+  if (key === 'positionDirection' || key === 'positionDistance') return props.position === false
+  const amount = /^(rotation|scale|opacity)Amount$/.exec(key)
+  return amount !== null && props[amount[1]!] !== true
+}
+
+export function ClipSettings({ clip, layer, target }: Props) {
+  const t = useT()
+  const ed = useEditor()
+  const definition = presetDef(clip.preset)
+  const props = presetProps(clip.preset, clip.props)
+  const set = (key: string, value: PropValue) => editPreset(ed, clip, { props: { [key]: value } })
+  const offered = ANIMATION_PRESETS.filter(
+    (preset) => preset.key === clip.preset || presetAllowed(preset, [target]),
+  )
+  const bound = clip.variables?.easing
+  return (
+    <div className="motion-settings">
+      <label>{t('Animation')}</label>
+      <Select
+        label={t('Animation')}
+        value={clip.preset}
+        options={offered.map(({ key, name }) => ({ value: key, label: t(name) }))}
+        onChange={(preset) => editPreset(ed, clip, { preset })}
+      />
+      {definition?.props
+        .filter((prop) => !TIMING_PROP_KEYS.includes(prop.key) && !isHidden(prop, props))
+        .map((prop) => (
+          <PropRow
+            key={prop.key}
+            prop={prop}
+            value={props[prop.key]}
+            onChange={(value) => set(prop.key, value)}
+          />
+        ))}
+      <label>{t('Delay')}</label>
+      <TimingField clip={clip} layer={layer} which="delay" />
+      <label>{t('Duration')}</label>
+      <TimingField clip={clip} layer={layer} which="duration" />
+      <label>{t('Easing')}</label>
+      <Button
+        className="motion-easing"
+        onClick={() =>
+          motionHostOf(ed).set({ selectedClip: clip.id, clipEasing: clip.id, selectedSegments: [] })
+        }
+      >
+        {bound
+          ? (ed.engine.variable(bound)?.name ?? t('Easing variable'))
+          : t(EASING_LABELS[isEasing(clip.easing) ? clip.easing.type : 'EASE_OUT'])}
+      </Button>
+    </div>
+  )
+}
+
+function PropRow({
+  prop,
+  value,
+  onChange,
+}: {
+  prop: PropDef
+  value: PropValue | undefined
+  onChange: (value: PropValue) => void
+}) {
+  const t = useT()
+  const label = t(prop.label)
+  return (
+    <>
+      <label>{label}</label>
+      {prop.kind === 'enum' ? (
+        <Select
+          label={label}
+          value={String(value)}
+          options={(prop.options ?? []).map(([key, name]) => ({ value: key, label: t(name) }))}
+          onChange={onChange}
+        />
+      ) : prop.kind === 'bool' ? (
+        <Checkbox label={label} hideLabel checked={value === true} onChange={onChange} />
+      ) : (
+        <NumericInput
+          label={label}
+          unit={prop.unit}
+          min={prop.min}
+          max={prop.max}
+          value={Number(value)}
+          onChange={(next, { final }) => final && onChange(next)}
+        />
+      )}
+    </>
+  )
+}
+
+/** A clip's delay or length in milliseconds, which a variable can give. */
+function TimingField({
+  clip,
+  layer,
+  which,
+}: {
+  clip: AnimationClip
+  layer: string
+  which: 'delay' | 'duration'
+}) {
+  const t = useT()
+  const ed = useEditor()
+  const isDelay = which === 'delay'
+  const ms = Math.round((isDelay ? clip.startUs : clip.durationUs) / 1000)
+  const label = isDelay ? 'Delay' : 'Duration'
+  const write = (value: number) =>
+    isDelay ? { startUs: value * 1000 } : { durationUs: Math.max(LEAST_MS, value) * 1000 }
+  return (
+    <Bindable
+      target={which}
+      label={label}
+      bound={clip.variables?.[which] ?? null}
+      types={['TIMING']}
+      scope={null}
+      consumer={layer}
+      onBind={(id) =>
+        editPreset(
+          ed,
+          clip,
+          id ? { variables: { [which]: id } } : { ...write(ms), variables: { [which]: null } },
+        )
+      }
+    >
+      <NumericInput
+        label={t(label)}
+        unit="ms"
+        precision={0}
+        min={isDelay ? 0 : LEAST_MS}
+        value={ms}
+        onChange={(value, { final }) => final && editPreset(ed, clip, write(value))}
+      />
+    </Bindable>
+  )
+}

@@ -1,0 +1,339 @@
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import {
+  DEFAULT_KEYFRAME_EASING,
+  EASING_LABELS,
+  type Easing,
+  type EasingName,
+  easingNumbers,
+  isEasing,
+  isSpringEasing,
+  MOTION_EASING_TYPES,
+  SPRING_TYPES,
+} from '../../../../../shared/motion/easing.ts'
+import type { AnimationClip, TimelineModel } from '../../../../../shared/motion/model.ts'
+import { Button, IconButton, Popover, Tabs, TextInput, useT } from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { CurveEditor } from '../../../easing/CurveEditor.tsx'
+import { curvePath, easingOfType, GRAPH_PX, typedCurve, xOf, yOf } from '../../../easing/curve.ts'
+import { TypeHeader } from '../../../panel/header/TypeHeader.tsx'
+import { refsOf } from '../../../panel/mixed.ts'
+import type { SectionProps } from '../../../panel/places.ts'
+import { BoundPill } from '../../../panel/variables/pills.tsx'
+import { VariableList } from '../../../panel/variables/VariableList.tsx'
+import { motionHostOf } from '../../../timeline/host.ts'
+import { editPreset } from '../../../timeline/styles.ts'
+import { AudioSection } from './AudioSection.tsx'
+import { useMotionModel, useMotionUi } from './model.ts'
+import './motion.css'
+
+type Ref = { variable: string }
+type Change = (easing: Easing | Ref, commit: boolean) => void
+
+interface Segment {
+  id: string
+  node: string
+  startUs: number
+  endUs: number
+  easing: Easing
+  variable?: string
+}
+
+/** Each selected way between two keyframes of the selected layers, in the timeline's order. */
+export function segmentTargets(
+  model: TimelineModel | null,
+  ids: readonly string[],
+  layers: readonly string[],
+): Segment[] {
+  if (!model || !ids.length) return []
+  return model.layers
+    .filter(({ node }) => layers.includes(node))
+    .flatMap(({ node, tracks }) =>
+      tracks.flatMap(({ keyframes }) =>
+        keyframes.flatMap((key, i) => {
+          const before = keyframes[i - 1]
+          if (!before || !ids.includes(key.id)) return []
+          return {
+            id: key.id,
+            node,
+            startUs: before.timeUs,
+            endUs: key.timeUs,
+            easing: key.easing,
+            ...(key.easingVariable && { variable: key.easingVariable }),
+          }
+        }),
+      ),
+    )
+}
+
+const progressIn = (timeUs: number, startUs: number, endUs: number) =>
+  endUs > startUs && timeUs >= startUs && timeUs <= endUs ? (timeUs - startUs) / (endUs - startUs) : null
+
+/** Stands in place of the Design tab's sections while an easing is being edited. */
+export function EasingTakeover({ nodes, children, ...rest }: SectionProps & { children?: ReactNode }) {
+  const isMotion = useUi((ui) => ui.mode === 'motion')
+  return isMotion ? (
+    <Editing nodes={nodes} {...rest}>
+      {children}
+    </Editing>
+  ) : (
+    children
+  )
+}
+
+function Editing({ nodes, children }: SectionProps & { children?: ReactNode }) {
+  const ed = useEditor()
+  const host = motionHostOf(ed)
+  const model = useMotionModel()
+  const { selectedSegments = [], clipEasing, timeUs } = useMotionUi()
+  const refs = refsOf(nodes)
+  const segments = segmentTargets(model, selectedSegments, refs)
+  const layer = refs.length === 1 ? model?.layers.find(({ node }) => node === refs[0]) : undefined
+  const clip = layer?.clips.find(({ id }) => id === clipEasing)
+
+  const write = useLiveEdit((easing) => {
+    if (segments.length) host.run('MOTION_SET_EASING', { ids: segments.map(({ id }) => id), easing })
+    else if (clip) editClipEasing(clip, easing)
+  })
+  const editClipEasing = (one: AnimationClip, easing: Easing | Ref) =>
+    'variable' in easing
+      ? editPreset(ed, one, { variables: { easing: easing.variable } })
+      : editPreset(ed, one, { easing })
+
+  const [first] = segments
+  if (!first && !clip) return children
+  const shown = first ?? {
+    easing: isEasing(clip!.easing) ? clip!.easing : ({ type: 'EASE_OUT' } as Easing),
+    variable: clip!.variables?.easing,
+    startUs: clip!.startUs,
+    endUs: clip!.startUs + clip!.durationUs,
+    node: refs[0]!,
+  }
+  return (
+    <>
+      <TypeHeader nodes={nodes} />
+      <EasingPage
+        easing={shown.easing}
+        variable={shown.variable}
+        layer={shown.node}
+        progress={progressIn(timeUs, shown.startUs, shown.endUs)}
+        onChange={write}
+        onBack={() => host.set(first ? { selectedSegments: [] } : { clipEasing: null })}
+      />
+      <AudioSection />
+    </>
+  )
+}
+
+/** Live values of a drag are one undo step, also when the page goes away in the middle of it. */
+function useLiveEdit(write: (easing: Easing | Ref) => void): Change {
+  const ed = useEditor()
+  const latest = useRef(write)
+  latest.current = write
+  useEffect(() => () => ed.finishEdit(), [ed])
+  return useCallback(
+    (easing, commit) => ed.edit('Change easing', { final: commit }, () => latest.current(easing)),
+    [ed],
+  )
+}
+
+interface PageProps {
+  easing: Easing
+  variable: string | undefined
+  layer: string
+  progress: number | null
+  onChange: Change
+  onBack: () => void
+}
+
+function EasingPage({ easing, variable, layer, progress, onChange, onBack }: PageProps) {
+  const t = useT()
+  const [presets, setPresets] = useState<Element | null>(null)
+  const [tried, setTried] = useState<Easing | null>(null)
+  const shown = tried ?? easing
+  const numbers = easingNumbers(shown)
+  const isCustom = shown.type.startsWith('CUSTOM')
+  const name = shown.type === 'CUSTOM_SPRING' ? t('Bounce') : t('Curve')
+  return (
+    <section aria-label={t('Easing')}>
+      <div className="easing-title">
+        <IconButton icon="24.chevron.left" label={t('Back')} tooltip={false} onClick={onBack} />
+        <h2>{t('Easing')}</h2>
+      </div>
+      <div className="easing-page">
+        {variable ? (
+          <BoundPill
+            id={variable}
+            label="Easing"
+            onOpen={setPresets}
+            onDetach={() => onChange(easing, true)}
+          />
+        ) : (
+          <Button
+            className="easing-current"
+            fullWidth
+            onClick={(event) => setPresets(presets ? null : event.currentTarget)}
+          >
+            <PresetGlyph type={shown.type} easing={shown} />
+            {t(EASING_LABELS[shown.type])}
+          </Button>
+        )}
+        <CurveEditor easing={shown} editable={!variable && isCustom} onChange={onChange} />
+        {progress !== null && <Trace easing={shown} progress={progress} />}
+        {numbers !== null && !variable && (
+          <TextInput
+            label={name}
+            prefix={name}
+            value={numbers}
+            onCommit={(text) => {
+              const typed = typedCurve(easing, text)
+              if (typed && text !== numbers) onChange(typed, true)
+            }}
+          />
+        )}
+      </div>
+      {presets && (
+        <EasingPresets
+          anchor={presets}
+          current={easing}
+          bound={variable ?? null}
+          layer={layer}
+          onHover={setTried}
+          onPick={(next) => onChange(next, true)}
+          onBind={(id) => onChange({ variable: id }, true)}
+          onClose={() => {
+            setTried(null)
+            setPresets(null)
+          }}
+        />
+      )}
+    </section>
+  )
+}
+
+/** Where the playhead is on its way. */
+function Trace({ easing, progress }: { easing: Easing; progress: number }) {
+  const t = useT()
+  return (
+    <progress
+      className="easing-trace"
+      aria-label={t('Progress')}
+      title={t(EASING_LABELS[easing.type])}
+      value={progress}
+    />
+  )
+}
+
+const DOTS = [0, 1, 2, 3, 4]
+
+/** An easing's curve over a grid of dots. */
+export function PresetGlyph({ type, easing }: { type: EasingName; easing?: Easing }) {
+  const [left, top] = [xOf(0), yOf(1)]
+  const side = xOf(1) - left
+  const drawn = easing ?? (type.startsWith('CUSTOM') ? null : { type })
+  return (
+    <svg
+      className="preset-glyph"
+      viewBox={`${left - 10} ${top - 10} ${side + 20} ${side + 20}`}
+      width={24}
+      height={24}
+      aria-hidden
+    >
+      {DOTS.map((x) =>
+        DOTS.map((y) => (
+          <circle key={`${x} ${y}`} cx={left + (x * side) / 4} cy={top + (y * side) / 4} r={GRAPH_PX / 100} />
+        )),
+      )}
+      {drawn && <path d={curvePath(drawn)} />}
+    </svg>
+  )
+}
+
+interface PresetsProps {
+  anchor: Element
+  current: Easing
+  bound: string | null
+  layer: string
+  onHover: (easing: Easing | null) => void
+  onPick: (easing: Easing) => void
+  onBind: (variable: string) => void
+  onClose: () => void
+}
+
+function EasingPresets({ anchor, current, bound, layer, onHover, onPick, onBind, onClose }: PresetsProps) {
+  const t = useT()
+  const [tab, setTab] = useState<'presets' | 'libraries'>(bound ? 'libraries' : 'presets')
+  const springs = isSpringEasing(current.type)
+  const [kind, setKind] = useState<'curves' | 'springs'>(springs ? 'springs' : 'curves')
+  const types = MOTION_EASING_TYPES.filter((type) => SPRING_TYPES.includes(type) === (kind === 'springs'))
+  return (
+    <Popover
+      anchor={anchor}
+      placement="left-of-panel"
+      offsetX={-8}
+      width={264}
+      label={t('Easing presets')}
+      header={
+        <Tabs
+          label={t('Easing source')}
+          value={tab}
+          tabs={[
+            { value: 'presets', label: t('Presets') },
+            { value: 'libraries', label: t('Libraries') },
+          ]}
+          onChange={setTab}
+        />
+      }
+      onClose={onClose}
+    >
+      {tab === 'libraries' ? (
+        <VariableList
+          label={t('Easing variables')}
+          types={['EASING']}
+          scope={null}
+          consumer={layer}
+          current={bound}
+          onPick={({ id }) => onBind(id)}
+          onDone={onClose}
+        />
+      ) : (
+        <>
+          <Tabs
+            label={t('Kind')}
+            value={kind}
+            tabs={[
+              { value: 'curves', label: t('Curves') },
+              { value: 'springs', label: t('Springs') },
+            ]}
+            onChange={setKind}
+          />
+          <div
+            className="easing-presets"
+            role="listbox"
+            aria-label={t('Presets')}
+            onPointerLeave={() => onHover(null)}
+          >
+            {types.map((type) => (
+              <button
+                key={type}
+                type="button"
+                role="option"
+                aria-selected={!bound && current.type === type}
+                onPointerEnter={() => onHover(easingOfType(type, current))}
+                onClick={() => {
+                  onHover(null)
+                  onPick(easingOfType(type, current))
+                }}
+              >
+                <PresetGlyph
+                  type={type}
+                  easing={type === 'CUSTOM_CUBIC_BEZIER' ? DEFAULT_KEYFRAME_EASING : undefined}
+                />
+                {t(EASING_LABELS[type])}
+              </button>
+            ))}
+          </div>
+        </>
+      )}
+    </Popover>
+  )
+}

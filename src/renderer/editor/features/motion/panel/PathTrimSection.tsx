@@ -1,0 +1,50 @@
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { NumericInput, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { perLayer } from '../../../panel/handlers.ts'
+import { commonNumber, refsOf } from '../../../panel/mixed.ts'
+import { MotionField } from '../../../panel/motion/MotionField.tsx'
+
+const hold = (percent: number) => Math.min(100, Math.max(0, percent))
+const trimOf = ({ pathTrim }: NodeRecord) => pathTrim?.value ?? { x: 0, y: 1 }
+
+/** How much of its path a layer's stroke goes along. */
+export function PathTrimSection({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  if (!nodes.every(({ strokePaints }) => strokePaints?.length)) return null
+  const refs = refsOf(nodes)
+  const field = (axis: 'x' | 'y', label: string) => (
+    <MotionField field={axis === 'x' ? 'PATH_TRIM_START' : 'PATH_TRIM_END'}>
+      <NumericInput
+        label={label}
+        unit="%"
+        min={0}
+        max={100}
+        precision={2}
+        value={commonNumber(nodes, (node) => hold(trimOf(node)[axis] * 100))}
+        {...perLayer(
+          ed,
+          'Path trim',
+          refs,
+          (node) => hold(trimOf(node)[axis] * 100),
+          (node, value) => ({ pathTrim: { value: { ...trimOf(node), [axis]: hold(value) / 100 } } }),
+          hold,
+        )}
+      />
+    </MotionField>
+  )
+  return (
+    <PanelSection title={t('Path trim')}>
+      <PropertyGrid labels>
+        <PropertyRow labels={[t('Start'), t('End')]}>
+          {field('x', t('Path trim start'))}
+          {field('y', t('Path trim end'))}
+        </PropertyRow>
+      </PropertyGrid>
+      {!nodes.every(({ strokeAlign }) => strokeAlign === 'CENTER') && (
+        <p className="motion-hint">{t('Path trim only applies to center strokes.')}</p>
+      )}
+    </PanelSection>
+  )
+}

@@ -1,0 +1,153 @@
+import { useState } from 'react'
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { isFlow } from '../../../../../shared/document/kinds.ts'
+import { fieldKey, type KeyframeField } from '../../../../../shared/motion/fields.ts'
+import { trackValue } from '../../../../../shared/motion/tracks.ts'
+import {
+  type ChangeInfo,
+  NumericInput,
+  PanelSection,
+  PropertyGrid,
+  PropertyRow,
+  ToggleIconButton,
+  useT,
+} from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { FINAL, perLayer } from '../../../panel/handlers.ts'
+import { useParents, usePropertyLabels } from '../../../panel/hooks.ts'
+import { commonNumber, refsOf, roundPanel } from '../../../panel/mixed.ts'
+import { MotionField } from '../../../panel/motion/MotionField.tsx'
+import { AlignmentRow } from '../../../panel/position/Alignment.tsx'
+import { isAbsolute } from '../../../panel/position/constraints.ts'
+import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from '../../../panel/position/place.ts'
+import { isInstanceLayer } from '../../../panel/sections.ts'
+import { motionHostOf } from '../../../timeline/host.ts'
+import { scaleAt, setScale } from '../../../timeline/scale.ts'
+import { useMotionModel } from './model.ts'
+
+const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
+
+/** How far keyframes turn a layer now, whole turns counted; null where none do. */
+function keyedTurn(ed: EditorController, node: string): number | null {
+  const host = motionHostOf(ed)
+  const layer = host.getModel()?.layers.find((one) => one.node === node)
+  const track = layer?.tracks.find(({ field }) => fieldKey(field) === 'ROTATION')
+  const value = track && trackValue(track.keyframes, host.ui.timeUs, track.loop)
+  return value?.type === 'FLOAT' ? value.value : null
+}
+
+/** As it lies, and as often round as keyframes turn it. */
+function turnOf(ed: EditorController, node: NodeRecord): number {
+  const shown = rotationOf(ed, node)
+  const keyed = keyedTurn(ed, node.guid)
+  return keyed === null ? shown : normalDegrees(shown - keyed) + keyed
+}
+
+/** A layer that keyframes turn gets another one; a place on the canvas knows no whole turns. */
+function turn(
+  ed: EditorController,
+  refs: readonly string[],
+  info: ChangeInfo,
+  next: (old: number) => number,
+) {
+  ed.edit('Rotation', info, () => {
+    const host = motionHostOf(ed)
+    for (const node of ed.store.readNodes(refs)) {
+      if (!node) continue
+      const keyed = keyedTurn(ed, node.guid)
+      const now = turnOf(ed, node)
+      if (keyed === null) ed.engine.setProps([node.guid], turnTo(ed, node, normalDegrees(next(now))))
+      else {
+        const value = keyed + next(now) - now
+        const { timeUs } = host.ui
+        host.run('MOTION_ADD_KEYFRAME', { nodes: [node.guid], field: ROTATION, timeUs, value })
+      }
+    }
+  })
+}
+
+/** Where the selected layers lie at the playhead, with their keyframes. */
+export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const model = useMotionModel()
+  const labels = usePropertyLabels()
+  const parents = useParents(nodes)
+  const [locked, setLocked] = useState(true)
+  const refs = refsOf(nodes)
+  const inside = nodes.some(isInstanceLayer)
+  const held = inside || nodes.some((node, at) => isFlow(parents[at]?.stackMode) && !isAbsolute(node))
+  const { timeUs } = motionHostOf(ed).ui
+
+  const place = (axis: 'x' | 'y') => (
+    <MotionField field="TRANSLATION_XY" axis={axis === 'x' ? 'TRANSLATION_X' : 'TRANSLATION_Y'}>
+      <NumericInput
+        label={axis === 'x' ? t('X-position') : t('Y-position')}
+        prefix={axis.toUpperCase()}
+        disabled={inside}
+        value={commonNumber(nodes, (node) => roundPanel(positionOf(ed, node, axis)))}
+        {...perLayer(
+          ed,
+          axis === 'x' ? 'X-position' : 'Y-position',
+          refs,
+          (node) => positionOf(ed, node, axis),
+          (node, value) => moveTo(ed, node, axis, value),
+        )}
+      />
+    </MotionField>
+  )
+  const scale = (axis: 'x' | 'y') => (
+    <MotionField field="SCALE_XY" axis={axis === 'x' ? 'SCALE_X' : 'SCALE_Y'}>
+      <NumericInput
+        label={axis === 'x' ? t('Scale X') : t('Scale Y')}
+        prefix={axis.toUpperCase()}
+        unit="%"
+        disabled={inside || !model}
+        value={commonNumber(nodes, ({ guid }) => roundPanel(scaleAt(model, guid, timeUs)[axis] * 100))}
+        onChange={(value, info) => setScale(ed, refs, axis, value, locked, info)}
+        onCancel={() => ed.cancelEdit()}
+      />
+    </MotionField>
+  )
+  return (
+    <PanelSection title={t('Position')}>
+      <PropertyGrid labels={labels}>
+        {!held && <AlignmentRow single={nodes.length === 1} />}
+        <PropertyRow label={t('Position')}>
+          {place('x')}
+          {place('y')}
+        </PropertyRow>
+        <PropertyRow label={t('Rotation')}>
+          <MotionField field="ROTATION">
+            <NumericInput
+              label={t('Rotation')}
+              prefix="24.rotation"
+              unit="°"
+              disabled={inside}
+              value={commonNumber(nodes, (node) => roundPanel(turnOf(ed, node)))}
+              onChange={(value, info) => turn(ed, refs, info, () => value)}
+              onStep={(delta) => turn(ed, refs, FINAL('step'), (old) => old + delta)}
+              onExpression={(rule, info) => turn(ed, refs, info, rule)}
+              onCancel={() => ed.cancelEdit()}
+            />
+          </MotionField>
+        </PropertyRow>
+        <PropertyRow
+          label={t('Scale')}
+          action={
+            <ToggleIconButton
+              icon="24.aspect"
+              label={t('Lock proportions')}
+              pressed={locked}
+              onPressedChange={setLocked}
+            />
+          }
+        >
+          {scale('x')}
+          {scale('y')}
+        </PropertyRow>
+      </PropertyGrid>
+    </PanelSection>
+  )
+}

@@ -1,0 +1,16 @@
+import { useSyncExternalStore } from 'react'
+import type { TimelineModel } from '../../../../../shared/motion/model.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
+import type { MotionUi } from '../../../controller/ui-state.ts'
+import { motionHostOf } from '../../../timeline/host.ts'
+
+/** The timeline of what is selected; null where there is none. */
+export function useMotionModel(): TimelineModel | null {
+  const host = motionHostOf(useEditor())
+  return useSyncExternalStore(host.subscribe, host.getModel)
+}
+
+export function useMotionUi(): MotionUi {
+  const host = motionHostOf(useEditor())
+  return useUi((ui) => ui.motion) ?? host.ui
+}

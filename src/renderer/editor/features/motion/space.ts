@@ -1,0 +1,29 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { motionHostOf } from '../../timeline/host.ts'
+
+/** A held Space moves the canvas; one that is only touched plays. */
+const TAP_MS = 300
+
+export function attachSpace(ed: EditorController, area: HTMLElement): () => void {
+  let pressed = 0
+  const forget = () => {
+    pressed = 0
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.repeat) return
+    pressed = event.code === 'Space' && !ed.engine.textEdit ? event.timeStamp : 0
+  }
+  const onKeyUp = (event: KeyboardEvent) => {
+    const tapped = event.code === 'Space' && pressed > 0 && event.timeStamp - pressed < TAP_MS
+    forget()
+    if (tapped && ed.ui.get().mode === 'motion') motionHostOf(ed).toggle()
+  }
+  area.addEventListener('keydown', onKeyDown, { capture: true })
+  area.addEventListener('keyup', onKeyUp, { capture: true })
+  area.addEventListener('pointerdown', forget, { capture: true })
+  return () => {
+    area.removeEventListener('keydown', onKeyDown, { capture: true })
+    area.removeEventListener('keyup', onKeyUp, { capture: true })
+    area.removeEventListener('pointerdown', forget, { capture: true })
+  }
+}

@@ -1,0 +1,388 @@
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type PointerEvent,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+import type { TimelineLayer } from '../../../../../shared/motion/model.ts'
+import { cx, Slider, useT } from '../../../../design/index.ts'
+import { isAudioFile } from '../../../timeline/audio/import.ts'
+import { type Row, rowsOf } from '../../../timeline/rows.ts'
+import { frameUs, rulerTicks, snapTime, snapToFrame } from '../../../timeline/times.ts'
+import { drag } from './drag.ts'
+import { Header } from './Header.tsx'
+import { AudioLane, ClipLane, LayerLane, TrackLane } from './Lanes.tsx'
+import { AudioName, ClipName, LayerName, TrackName } from './Names.tsx'
+import './timeline.css'
+import type { Scale, TimelineActions, TimelineContext, TimelineView } from './types.ts'
+
+export const NAMES_PX = 296
+const HEAD_PX = 48
+const ROW_PX = 24
+/** Room before the first moment, so that a keyframe there shows whole. */
+const START_PX = 16
+/** The lanes go on behind the end by this share of the timeline. */
+const BEHIND = 0.08
+const SNAP_PX = 6
+const MOST_ZOOM = 40
+const SPARE_ROWS = 4
+
+interface Props {
+  view: TimelineView
+  act: TimelineActions
+  height: number
+  className?: string
+}
+
+const ofRow = (row: Row) => ('clip' in row ? row.clip.id : 'track' in row ? row.track.id : row.layer.node)
+
+/** The motion of one design: its layers with their keyframes, animations and sounds over time. */
+export function Timeline({ view, act, height, className }: Props) {
+  const t = useT()
+  const { model, readOnly, timeUs } = view
+  const rate = model.snappingFps
+  const scroller = useRef<HTMLDivElement>(null)
+  const [width, setWidth] = useState(800)
+  const [top, setTop] = useState(0)
+  /** 1 shows the whole timeline. */
+  const [zoom, setZoom] = useState(1)
+  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
+  const [selectedTrack, setSelectedTrack] = useState<string | null>(null)
+  const [dragged, setDragged] = useState<number | null>(null)
+  const [marquee, setMarquee] = useState<DOMRect | null>(null)
+  const durationUs = dragged ?? model.durationUs
+
+  useLayoutEffect(() => {
+    const element = scroller.current
+    if (!element) return
+    const observer = new ResizeObserver(() => setWidth(element.clientWidth))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+
+  const room = Math.max(80, width - NAMES_PX - START_PX)
+  // while the end is dragged, the lanes stay as they are under the pointer
+  const pxPerUs = (zoom * room) / (model.durationUs * (1 + BEHIND))
+  const scale = useMemo<Scale>(
+    () => ({
+      pxPerUs,
+      x: (time) => START_PX + time * pxPerUs,
+      time: (x) => (x - START_PX) / pxPerUs,
+    }),
+    [pxPerUs],
+  )
+  const lanes = Math.max(width - NAMES_PX, START_PX + zoom * room, scale.x(durationUs) + 40)
+
+  const snap = (time: number, near: boolean, targets: () => Iterable<number>) =>
+    near ? snapTime(time, rate, targets(), SNAP_PX / pxPerUs) : snapToFrame(time, rate)
+  const toggleLayer = ({ node }: TimelineLayer) => {
+    const next = new Set(collapsed)
+    if (!next.delete(node)) next.add(node)
+    setCollapsed(next)
+  }
+  const at: TimelineContext = {
+    view,
+    act,
+    scale,
+    durationUs,
+    selectedTrack,
+    setSelectedTrack,
+    collapsed,
+    toggleLayer,
+    snap,
+  }
+
+  const rows = useMemo(() => rowsOf(model, collapsed), [model, collapsed])
+  const first = Math.max(0, Math.floor(top / ROW_PX) - SPARE_ROWS)
+  const shown = rows.slice(first, first + Math.ceil(height / ROW_PX) + 2 * SPARE_ROWS)
+
+  /** The time under the pointer. */
+  const timeAt = ({ clientX }: { clientX: number }) => {
+    const element = scroller.current!
+    return scale.time(clientX - element.getBoundingClientRect().left - NAMES_PX + element.scrollLeft)
+  }
+  const scrub = (event: PointerEvent) => {
+    if (event.button !== 0) return
+    event.preventDefault()
+    scroller.current?.focus({ preventScroll: true })
+    const seek = (moved: { clientX: number }) =>
+      act.seek(Math.min(durationUs, Math.max(0, snapToFrame(timeAt(moved), rate))))
+    seek(event)
+    drag(event, { threshold: 0, move: seek })
+  }
+  const dragDuration = (event: PointerEvent) => {
+    if (event.button !== 0 || readOnly) return
+    event.preventDefault()
+    event.stopPropagation()
+    const to = (moved: { clientX: number }) => Math.max(frameUs(rate), snapToFrame(timeAt(moved), rate))
+    drag(event, {
+      threshold: 0,
+      move: (moved) => {
+        setDragged(to(moved))
+        act.setTimeline({ durationUs: to(moved) }, false)
+      },
+      end: (moved) => {
+        setDragged(null)
+        act.setTimeline({ durationUs: to(moved) }, true)
+      },
+    })
+  }
+
+  const startMarquee = (event: PointerEvent) => {
+    if (event.button !== 0 || !(event.target as Element).matches('.timeline-lane, .timeline-rest')) return
+    event.preventDefault()
+    scroller.current?.focus({ preventScroll: true })
+    const base = event.shiftKey ? [...view.selectedKeyframes] : []
+    if (!event.shiftKey) act.selectKeyframes([])
+    setSelectedTrack(null)
+    if (readOnly) return
+    const { clientX, clientY } = event
+    drag(event, {
+      move(moved, dx, dy) {
+        const box = new DOMRect(
+          Math.min(clientX, moved.clientX),
+          Math.min(clientY, moved.clientY),
+          Math.abs(dx),
+          Math.abs(dy),
+        )
+        setMarquee(box)
+        const caught = new Set(base)
+        for (const key of scroller.current!.querySelectorAll<HTMLElement>('[data-keyframe]')) {
+          const own = key.getBoundingClientRect()
+          if (
+            own.left <= box.right &&
+            own.right >= box.left &&
+            own.top <= box.bottom &&
+            own.bottom >= box.top
+          )
+            caught.add(key.dataset.keyframe!)
+        }
+        act.selectKeyframes([...caught])
+      },
+      end: () => setMarquee(null),
+    })
+  }
+
+  const remove = () => {
+    const { selectedKeyframes, selectedClip, selectedAudio } = view
+    const track = model.layers.flatMap((layer) =>
+      layer.tracks.filter(({ id }) => id === selectedTrack).map((each) => ({ layer, track: each })),
+    )[0]
+    if (selectedKeyframes.size) act.deleteKeyframes([...selectedKeyframes])
+    else if (selectedClip) act.deleteClip(selectedClip)
+    else if (selectedAudio) act.deleteAudio([selectedAudio])
+    else if (track) act.deleteTrack(track.layer.node, track.track)
+    setSelectedTrack(null)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if ((event.target as Element).closest('input')) return
+    const step = (event.key === 'ArrowLeft' ? -1 : 1) * (event.shiftKey ? 10 : 1) * frameUs(rate)
+    const primary = event.ctrlKey || event.metaKey
+    switch (event.key) {
+      case ' ':
+        act.togglePlay()
+        break
+      case 'Home':
+        act.seek(0)
+        break
+      case 'End':
+        act.seek(model.durationUs)
+        break
+      case 'ArrowLeft':
+      case 'ArrowRight':
+        act.seek(
+          Math.min(model.durationUs, Math.max(0, snapToFrame(view.playhead.get().timeUs + step, rate))),
+        )
+        break
+      case 'Delete':
+      case 'Backspace':
+        if (readOnly) return
+        remove()
+        break
+      case 'c':
+        if (!primary || !view.selectedKeyframes.size) return
+        act.copy()
+        break
+      case 'v':
+        if (!primary || readOnly || !act.paste()) return
+        break
+      default:
+        return
+    }
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  const onDrop = (event: DragEvent) => {
+    const files = [...event.dataTransfer.files].filter(isAudioFile)
+    if (!files.length || readOnly) return
+    event.preventDefault()
+    event.stopPropagation()
+    const { left } = scroller.current!.getBoundingClientRect()
+    const overLanes = event.clientX >= left + NAMES_PX
+    act.dropAudio(files, overLanes ? Math.max(0, snapToFrame(timeAt(event), rate)) : timeUs)
+  }
+
+  // the wheel with a modifier zooms around the pointer
+  const zoomAt = useCallback(
+    (next: number, clientX?: number) => {
+      const element = scroller.current
+      const held = Math.min(MOST_ZOOM, Math.max(1, next))
+      if (!element || held === zoom) return
+      const x =
+        (clientX ?? element.getBoundingClientRect().left + width / 2) - element.getBoundingClientRect().left
+      const time = scale.time(x - NAMES_PX + element.scrollLeft)
+      setZoom(held)
+      requestAnimationFrame(() => {
+        element.scrollLeft = START_PX + time * pxPerUs * (held / zoom) - x + NAMES_PX
+      })
+    },
+    [zoom, scale, pxPerUs, width],
+  )
+  useEffect(() => {
+    const element = scroller.current
+    if (!element) return
+    const onWheel = (event: WheelEvent) => {
+      if (!event.ctrlKey && !event.metaKey) return
+      event.preventDefault()
+      event.stopPropagation()
+      zoomAt(zoom * Math.exp(-event.deltaY / 200), event.clientX)
+    }
+    element.addEventListener('wheel', onWheel, { passive: false })
+    return () => element.removeEventListener('wheel', onWheel)
+  }, [zoomAt, zoom])
+
+  const ticks = useMemo(
+    () => rulerTicks(Math.max(durationUs, scale.time(lanes)), pxPerUs, view.unit, rate),
+    [durationUs, scale, lanes, pxPerUs, view.unit, rate],
+  )
+  return (
+    <div
+      className={cx('timeline', className)}
+      data-auto={view.autoKeyframe ? '' : undefined}
+      onDragOver={(event) =>
+        event.dataTransfer.types.includes('Files') && !readOnly && event.preventDefault()
+      }
+      onDrop={onDrop}
+    >
+      <div className="timeline-zoom">
+        <Slider
+          label={t('Zoom')}
+          min={0}
+          max={100}
+          value={Math.round((Math.log(zoom) / Math.log(MOST_ZOOM)) * 100)}
+          onChange={(value) => zoomAt(MOST_ZOOM ** (value / 100))}
+        />
+      </div>
+      <div
+        ref={scroller}
+        className="timeline-scroll"
+        role="tree"
+        aria-label={t('Timeline')}
+        tabIndex={0}
+        onKeyDown={onKeyDown}
+        onScroll={(event) => setTop(event.currentTarget.scrollTop)}
+      >
+        <div className="timeline-content" style={{ width: NAMES_PX + lanes }}>
+          <div className="timeline-head">
+            <Header at={at} />
+            <div className="timeline-ruler" onPointerDown={scrub}>
+              {ticks.map(({ timeUs: time, x, label }) => (
+                <span
+                  key={time}
+                  data-major={label === null ? undefined : ''}
+                  style={{ insetInlineStart: x + START_PX }}
+                >
+                  {label}
+                </span>
+              ))}
+            </div>
+          </div>
+          <div
+            className="timeline-rows"
+            style={{ height: Math.max(rows.length * ROW_PX, height - HEAD_PX) }}
+            onPointerDown={startMarquee}
+          >
+            {shown.map((row, i) => (
+              <div key={ofRow(row)} className="timeline-row" style={{ top: (first + i) * ROW_PX }}>
+                <RowName row={row} at={at} />
+                <div
+                  className="timeline-lane"
+                  data-kind={row.kind}
+                  data-lit={isLit(row, view) ? '' : undefined}
+                  data-selected={row.kind === 'track' && row.track.id === selectedTrack ? '' : undefined}
+                >
+                  <Lane row={row} at={at} />
+                </div>
+              </div>
+            ))}
+            <div className="timeline-rest" style={{ top: rows.length * ROW_PX }}>
+              <div className="timeline-rest-names" />
+              {rows.length === 0 && (
+                <p>{t('Nothing moves here yet. Select a layer and add a keyframe or an animation.')}</p>
+              )}
+            </div>
+          </div>
+          <div className="timeline-times" style={{ insetInlineStart: NAMES_PX }}>
+            <div className="timeline-behind" style={{ insetInlineStart: scale.x(durationUs) }} />
+            <div className="timeline-end" style={{ insetInlineStart: scale.x(durationUs) }}>
+              <i
+                title={t('Duration')}
+                data-disabled={readOnly ? '' : undefined}
+                onPointerDown={dragDuration}
+              />
+            </div>
+            <Playhead view={view} scale={scale} onPointerDown={scrub} />
+          </div>
+        </div>
+      </div>
+      {marquee && (
+        <div
+          className="timeline-marquee"
+          style={{ left: marquee.x, top: marquee.y, width: marquee.width, height: marquee.height }}
+        />
+      )}
+    </div>
+  )
+}
+
+const isLit = (row: Row, { selectedNodes }: TimelineView) =>
+  row.kind !== 'audio' && selectedNodes.has(row.layer.node)
+
+function RowName({ row, at }: { row: Row; at: TimelineContext }) {
+  if (row.kind === 'layer') return <LayerName layer={row.layer} at={at} />
+  if (row.kind === 'clip') return <ClipName layer={row.layer} clip={row.clip} at={at} />
+  if (row.kind === 'track') return <TrackName layer={row.layer} track={row.track} at={at} />
+  return <AudioName track={row.track} clips={row.clips} at={at} />
+}
+
+function Lane({ row, at }: { row: Row; at: TimelineContext }) {
+  if (row.kind === 'layer') return <LayerLane layer={row.layer} at={at} />
+  if (row.kind === 'clip') return <ClipLane clip={row.clip} at={at} />
+  if (row.kind === 'track') return <TrackLane layer={row.layer} track={row.track} at={at} />
+  return <AudioLane track={row.track} clips={row.clips} at={at} />
+}
+
+/** Drawn with every frame, and nothing else with it. */
+function Playhead({
+  view,
+  scale,
+  onPointerDown,
+}: {
+  view: TimelineView
+  scale: Scale
+  onPointerDown: (event: PointerEvent) => void
+}) {
+  const { timeUs } = useSyncExternalStore(view.playhead.subscribe, view.playhead.get)
+  return (
+    <div className="timeline-playhead" style={{ transform: `translateX(${scale.x(timeUs)}px)` }}>
+      <i onPointerDown={onPointerDown} />
+    </div>
+  )
+}

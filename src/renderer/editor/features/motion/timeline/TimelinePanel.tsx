@@ -1,0 +1,245 @@
+import { type PointerEvent, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { t as translated } from '../../../../../shared/i18n/index.ts'
+import { IconButton, showToast, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
+import { isViewOnly } from '../../../controller/modes.ts'
+import { importAudioFiles } from '../../../timeline/audio/import.ts'
+import { type CopiedLayer, copyKeyframes } from '../../../timeline/drags.ts'
+import { audioLibraryOf, type MotionHost, motionHostOf } from '../../../timeline/host.ts'
+import type { TimeUnit } from '../../../timeline/times.ts'
+import { drag } from './drag.ts'
+import { Timeline } from './Timeline.tsx'
+import type { TimelineActions } from './types.ts'
+
+const USUAL_PX = 240
+const LEAST_PX = 120
+const COLLAPSED_PX = 32
+const KEPT = 'motion-timeline'
+
+interface Kept {
+  height: number
+  unit: TimeUnit
+  closed: boolean
+}
+function readKept(): Kept {
+  const usual: Kept = { height: USUAL_PX, unit: 'ms', closed: false }
+  try {
+    return { ...usual, ...JSON.parse(localStorage.getItem(KEPT) ?? '{}') }
+  } catch {
+    return usual
+  }
+}
+
+/** One copy for the page: keyframes go from file to file with it, and never to the system's clipboard. */
+let copied: CopiedLayer[] = []
+
+export async function addAudio(ed: EditorController, files: readonly File[], root: string, timeUs: number) {
+  try {
+    const { added, error } = await importAudioFiles(ed, files, root, timeUs)
+    if (error) showToast({ message: translated(error), kind: 'error' })
+    return added
+  } catch {
+    showToast({ message: translated("Couldn't add audio"), kind: 'error' })
+    return []
+  }
+}
+
+/** What the timeline reports, as commands of the engine and the editor's state. */
+function actionsOf(
+  ed: EditorController,
+  host: MotionHost,
+  keep: (patch: Partial<Kept>) => void,
+): TimelineActions {
+  const library = audioLibraryOf(ed)
+  const root = () => host.getModel()?.root
+  const nothing = {
+    selectedKeyframes: [],
+    selectedSegments: [],
+    selectedClip: null,
+    clipEasing: null,
+    selectedAudio: null,
+  }
+  return {
+    seek: host.seek,
+    togglePlay: host.toggle,
+    toggleAutoKeyframe: host.toggleAutoKeyframe,
+    close: () => keep({ closed: true }),
+    setUnit: (unit) => keep({ unit }),
+    setTimeline: (patch, final) =>
+      host.edit('durationUs' in patch ? 'Change duration' : 'Timeline settings', final, () =>
+        host.run('MOTION_SET_TIMELINE', { root: root(), ...patch }),
+      ),
+    selectKeyframes: (selectedKeyframes) => host.set({ ...nothing, selectedKeyframes }),
+    moveKeyframes: (edits, final) =>
+      host.edit('Move keyframes', final, () => host.run('MOTION_SET_KEYFRAMES', { edits })),
+    deleteKeyframes(ids) {
+      host.run('MOTION_DELETE_KEYFRAMES', { ids })
+      host.set(nothing)
+    },
+    deleteTrack: (node, track) => host.run('MOTION_DELETE_TRACKS', { node, fields: [track.field] }),
+    selectLayer(layer, additive) {
+      const { selection } = ed
+      const others = selection.filter((ref) => ref !== layer)
+      if (!additive) ed.engine.setSelection([layer])
+      else ed.engine.setSelection(others.length < selection.length ? others : [...others, layer])
+    },
+    selectSegments(selectedSegments, layer, additive) {
+      host.set({ ...nothing, selectedSegments })
+      const { selection } = ed
+      if (!selection.includes(layer)) ed.engine.setSelection(additive ? [...selection, layer] : [layer])
+    },
+    toggleKeyframe(layer, field, keyframe) {
+      if (keyframe) host.run('MOTION_DELETE_KEYFRAMES', { ids: [keyframe] })
+      else host.run('MOTION_ADD_KEYFRAME', { nodes: [layer], field, timeUs: host.playhead.get().timeUs })
+    },
+    combineTracks: (node, kind, combine) =>
+      host.run(combine ? 'MOTION_COMBINE_TRACKS' : 'MOTION_SPLIT_TRACKS', { node, kind }),
+    moveInstance: (node, offsetUs, final) =>
+      host.edit('Move instance', final, () => host.run('MOTION_SET_INSTANCE_OFFSET', { node, offsetUs })),
+    retimeLayer: (node, change, final) =>
+      host.edit('Retime layer', final, () => host.run('MOTION_RETIME_LAYER', { node, ...change })),
+    selectClip(selectedClip) {
+      host.set({ ...nothing, selectedClip })
+      const layer = host.getModel()?.layers.find(({ clips }) => clips.some(({ id }) => id === selectedClip))
+      if (layer && !ed.selection.includes(layer.node)) ed.engine.setSelection([layer.node])
+    },
+    editClip: (id, edit, final) =>
+      host.edit('Edit animation', final, () => host.run('MOTION_SET_ANIMATION', { id, ...edit })),
+    deleteClip(id) {
+      host.run('MOTION_REMOVE_ANIMATIONS', { ids: [id] })
+      host.set(nothing)
+    },
+    selectAudio: (selectedAudio) => host.set({ ...nothing, selectedAudio }),
+    editAudio: (id, edit, final) =>
+      host.edit('Edit audio', final, () =>
+        host.run('MOTION_SET_AUDIO', { root: root(), edits: [{ id, ...edit }] }),
+      ),
+    deleteAudio(ids) {
+      host.run('MOTION_REMOVE_AUDIO', { root: root(), ids })
+      host.set(nothing)
+    },
+    splitAudio({ id }) {
+      const atUs = host.playhead.get().timeUs
+      const [right] = host.create('MOTION_SPLIT_AUDIO', { root: root(), id, atUs })
+      if (right) host.set({ selectedAudio: right })
+    },
+    toggleAudioMute: ({ id, mute }) =>
+      host.run('MOTION_SET_AUDIO', { root: root(), edits: [{ id, mute: !mute }] }),
+    toggleAudioRow: ({ id }, mute) =>
+      host.run('MOTION_SET_AUDIO', { root: root(), edits: [], tracks: [{ id, mute }] }),
+    dropAudio: (files, timeUs) => void addAudio(ed, files, root() ?? '', timeUs),
+    copy() {
+      copied = copyKeyframes(host.getModel()?.layers ?? [], new Set(host.ui.selectedKeyframes))
+    },
+    paste() {
+      const model = host.getModel()
+      if (!copied.length || !model) return false
+      const chosen = ed.selection.filter((ref) => ref !== model.root)
+      const one = copied.length === 1 && chosen.length > 0
+      const targets = copied.map(({ node, tracks }) => ({ nodes: one ? chosen : [node], tracks }))
+      const atUs = host.playhead.get().timeUs
+      const pasted = ed.batch('Paste keyframes', () =>
+        targets.flatMap(({ nodes, tracks }) =>
+          host.create('MOTION_PASTE_KEYFRAMES', { nodes, atUs, clipboard: { tracks } }),
+        ),
+      )
+      if (pasted.length) host.set({ ...nothing, selectedKeyframes: pasted })
+      return pasted.length > 0
+    },
+    audioLength: (hash) => {
+      const buffer = library.buffer(hash)
+      return buffer && Math.round(buffer.duration * 1_000_000)
+    },
+    audioPeaks: library.peaksOf,
+  }
+}
+
+const EMPTY: readonly string[] = []
+
+/** The timeline of the motion mode, along the window's bottom edge. */
+export function TimelinePanel() {
+  const shown = useUi((ui) => ui.mode === 'motion')
+  return shown ? <Panel /> : null
+}
+
+function Panel() {
+  const t = useT()
+  const ed = useEditor()
+  const host = motionHostOf(ed)
+  const [kept, setKept] = useState(readKept)
+  const act = useMemo(() => {
+    const keep = (patch: Partial<Kept>) =>
+      setKept((now) => {
+        const next = { ...now, ...patch }
+        localStorage.setItem(KEPT, JSON.stringify(next))
+        return next
+      })
+    return { ...actionsOf(ed, host, keep), keep }
+  }, [ed, host])
+  const model = useSyncExternalStore(host.subscribe, host.getModel)
+  const motion = useUi((ui) => ui.motion) ?? host.ui
+  const { refs } = useEngineSelection(ed.store)
+  const library = audioLibraryOf(ed)
+  useSyncExternalStore(library.subscribe, library.getVersion)
+
+  const height = Math.max(LEAST_PX, Math.min(kept.height, innerHeight - 200))
+  const taken = kept.closed || !model ? COLLAPSED_PX : height
+  useEffect(() => {
+    const { style } = document.documentElement
+    style.setProperty('--timeline-height', `${taken}px`)
+    return () => void style.removeProperty('--timeline-height')
+  }, [taken])
+  // Space and the arrows work at once
+  useEffect(() => host.seek(host.ui.timeUs), [host])
+
+  const view = useMemo(() => {
+    const of = (ids: readonly string[] = EMPTY) => new Set(ids)
+    return {
+      timeUs: motion.timeUs,
+      playing: motion.playing,
+      autoKeyframe: motion.autoKeyframe,
+      selectedKeyframes: of(motion.selectedKeyframes),
+      selectedSegments: of(motion.selectedSegments),
+      selectedNodes: of(refs),
+      selectedClip: motion.selectedClip ?? null,
+      selectedAudio: motion.selectedAudio ?? null,
+    }
+  }, [motion, refs])
+
+  const resize = (event: PointerEvent) => {
+    if (event.button !== 0) return
+    event.preventDefault()
+    drag(event, { threshold: 0, move: (_, __, dy) => act.keep({ height: height - dy }) })
+  }
+  return (
+    <section
+      className="timeline-panel"
+      style={{ height: taken }}
+      aria-label={t('Timeline')}
+      data-panel="timeline"
+    >
+      {kept.closed || !model ? (
+        <div className="timeline-closed">
+          <span>{model ? t('Timeline') : t('Draw a frame to animate what lies in it')}</span>
+          {model && (
+            <IconButton
+              icon="24.chevron.up"
+              label={t('Open timeline')}
+              onClick={() => act.keep({ closed: false })}
+            />
+          )}
+        </div>
+      ) : (
+        <>
+          <div className="timeline-edge" onPointerDown={resize} />
+          <Timeline
+            view={{ ...view, model, playhead: host.playhead, unit: kept.unit, readOnly: isViewOnly(ed) }}
+            act={act}
+            height={height}
+          />
+        </>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,48 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { audioLibraryOf, motionHostOf } from '../host.ts'
+
+/** Sound files put on a timeline. */
+
+const MAX_AUDIO_BYTES = 100_000_000
+/** What the file chooser offers; the decoder decides in the end. */
+export const AUDIO_TYPES = '.aac,.mp3,.wav,.m4a,audio/aac,audio/mpeg,audio/wav,audio/mp4'
+
+export const isAudioFile = ({ name, type }: Pick<File, 'name' | 'type'>): boolean =>
+  type.startsWith('audio/') || /\.(aac|mp3|wav|m4a)$/i.test(name)
+
+const audioName = (file: string) => file.replace(/\.[a-z0-9]+$/i, '') || file
+
+/** Adds what it can, all at one time; the error names the last file's trouble, in English. */
+export async function importAudioFiles(
+  ed: EditorController,
+  files: readonly File[],
+  root: string,
+  offsetUs: number,
+): Promise<{ added: string[]; error: string | null }> {
+  let error: string | null = null
+  const ready: { mediaHash: string; name: string; durationUs: number }[] = []
+  for (const file of files) {
+    if (file.size > MAX_AUDIO_BYTES) {
+      error = 'Audio files can be up to 100 MB'
+      continue
+    }
+    const bytes = new Uint8Array(await file.arrayBuffer())
+    const id = (await ed.source.images?.put(bytes, file.type || 'audio/mpeg')) ?? null
+    const buffer = id && (await audioLibraryOf(ed).decode(id, bytes))
+    if (id && buffer)
+      ready.push({
+        mediaHash: id,
+        name: audioName(file.name),
+        durationUs: Math.round(buffer.duration * 1_000_000),
+      })
+    else error = "Couldn't add audio"
+  }
+  // the hand may have begun a drag meanwhile
+  if (!ready.length || !(await ed.whenFree())) return { added: [], error }
+  const host = motionHostOf(ed)
+  const added = ed.batch('Add audio', () =>
+    ready.flatMap((sound) => host.create('MOTION_ADD_AUDIO', { root, offsetUs, ...sound })),
+  )
+  if (added.length < ready.length) error = "Couldn't add audio"
+  return { added, error }
+}

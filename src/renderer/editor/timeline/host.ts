@@ -1,0 +1,163 @@
+import { type CommandName, OK } from '../../../../engine/index.ts'
+import type { TimelineModel } from '../../../shared/motion/model.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { Store } from '../controller/store.ts'
+import type { MotionUi } from '../controller/ui-state.ts'
+import { perFile } from '../per-file.ts'
+import { AudioLibrary } from './audio/library.ts'
+import { AudioPlayer } from './audio/player.ts'
+import { Clock } from './clock.ts'
+
+/** How often panels read the values of a playing design, in ms. */
+const READ_MS = 100
+const START: MotionUi = { timeUs: 0, autoKeyframe: false, playing: false }
+
+export const audioLibraryOf = perFile(
+  (ed: EditorController) => new AudioLibrary({ bytes: (id) => ed.images.bytes(id) }),
+)
+
+/** The open file's timeline: its model, its playhead and its sound. */
+export class MotionHost {
+  /** Where the playhead is, with every frame. */
+  readonly playhead = new Store({ timeUs: 0 })
+  readonly #clock: Clock
+  readonly #player: AudioPlayer
+  readonly #listeners = new Set<() => void>()
+  readonly #offs: (() => void)[]
+  #model: TimelineModel | null = null
+  #stale = true
+  #read = 0
+
+  constructor(readonly ed: EditorController) {
+    this.#player = new AudioPlayer(audioLibraryOf(ed))
+    this.#clock = new Clock({
+      durationUs: 1,
+      playback: 'LOOP',
+      onTime: (timeUs) => {
+        this.#player.follow(timeUs)
+        this.#show(timeUs, performance.now() - this.#read > READ_MS)
+      },
+      onEnd: () => this.pause(),
+      master: this.#player.masterMs,
+    })
+    const changed = () => {
+      this.#stale = true
+      for (const listener of [...this.#listeners]) listener()
+    }
+    this.#offs = [
+      ed.engine.on('MOTION_CHANGED', changed),
+      ed.store.subscribe('selection', changed),
+      ed.store.subscribe('page', changed),
+      ed.ui.subscribe(() => {
+        if (this.#clock.playing && ed.ui.get().mode !== 'motion') this.pause()
+      }),
+    ]
+  }
+
+  dispose() {
+    this.#clock.pause()
+    this.#player.stop()
+    for (const off of this.#offs) off()
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  /** The selection's timeline, or the one shown last. */
+  getModel = (): TimelineModel | null => {
+    const { engine } = this.ed
+    if (!this.#stale || engine.destroyed) return this.#model
+    this.#stale = false
+    try {
+      const model = engine.motionTimeline(null) as unknown as TimelineModel | null
+      if (model === this.#model) return model
+      this.#model = model
+      if (model) this.#clock.configure(model.durationUs, model.playback)
+      this.#player.setModel(model)
+    } catch {
+      // while a gesture holds the engine the last one stands
+    }
+    return this.#model
+  }
+
+  // ---------------------------------------------------------------- state
+
+  get ui(): MotionUi {
+    return this.ed.ui.get().motion ?? START
+  }
+  set(patch: Partial<MotionUi>) {
+    this.ed.ui.set({ motion: { ...this.ui, ...patch } })
+  }
+
+  // ---------------------------------------------------------------- the playhead
+
+  /** Shows a time on the canvas; `read`: panels follow. */
+  #show(timeUs: number, read: boolean) {
+    const { ed } = this
+    if (ed.engine.destroyed) return
+    this.playhead.set({ timeUs })
+    ed.engine.setMotion({ on: true, root: null, timeUs, autoKeyframe: this.ui.autoKeyframe })
+    if (!read) return
+    this.#read = performance.now()
+    this.set({ timeUs })
+    ed.store.refreshNodes()
+  }
+
+  seek = (timeUs: number): void => {
+    const time = Math.round(Math.min(this.getModel()?.durationUs ?? 0, Math.max(0, timeUs)))
+    this.#clock.seek(time)
+    if (this.#clock.playing) this.#player.start(time)
+    this.#show(time, true)
+  }
+
+  toggle = (): void => (this.#clock.playing ? this.pause() : this.play())
+
+  play() {
+    if (!this.getModel()) return
+    const { timeUs } = this.playhead.get()
+    this.ed.finishEdit()
+    this.set({ playing: true })
+    this.#clock.play(timeUs)
+    this.#player.start(this.#clock.time)
+  }
+
+  pause() {
+    this.#clock.pause()
+    this.#player.stop()
+    this.set({ playing: false })
+    if (this.ed.ui.get().mode === 'motion') this.#show(this.#clock.time, true)
+  }
+
+  toggleAutoKeyframe = (): void => {
+    this.set({ autoKeyframe: !this.ui.autoKeyframe })
+    this.#show(this.playhead.get().timeUs, true)
+  }
+
+  /** Shows some other time for a while, as when a style is tried. */
+  preview(timeUs: number) {
+    const { engine } = this.ed
+    if (!engine.destroyed)
+      engine.setMotion({ on: true, root: null, timeUs, autoKeyframe: this.ui.autoKeyframe })
+  }
+
+  // ---------------------------------------------------------------- writes
+
+  run = (name: CommandName, args: Record<string, unknown>): boolean =>
+    !this.ed.engine.destroyed && this.ed.engine.runMotionCommand(name, args) === OK
+
+  /** The ids of what it made. */
+  create(name: CommandName, args: Record<string, unknown>): string[] {
+    if (this.ed.engine.destroyed) return []
+    const { status, created } = this.ed.engine.runMotionCommandCreating(name, args)
+    return status === OK ? created : []
+  }
+
+  /** A drag's live values share one undo step, which the final one ends. */
+  edit(label: string, final: boolean, write: () => void) {
+    this.ed.edit(label, { final }, write)
+  }
+}
+
+export const motionHostOf = perFile((ed: EditorController) => new MotionHost(ed))

@@ -1,0 +1,61 @@
+import type { ChangeInfo } from '../../../shared/design/interaction.ts'
+import { fieldKey, type KeyframeField } from '../../../shared/motion/fields.ts'
+import type { TimelineLayer, TimelineModel } from '../../../shared/motion/model.ts'
+import { pairOf, trackValue } from '../../../shared/motion/tracks.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { motionHostOf } from './host.ts'
+
+/** How large keyframes show a layer: a design has no such field of its own. */
+
+export interface Scale {
+  x: number
+  y: number
+}
+const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
+const layerOf = (model: TimelineModel | null, node: string) =>
+  model?.layers.find((layer) => layer.node === node)
+
+export function scaleAt(model: TimelineModel | null, node: string, timeUs: number): Scale {
+  const scale = { x: 1, y: 1 }
+  for (const track of layerOf(model, node)?.tracks ?? []) {
+    const key = fieldKey(track.field)
+    if (!/^SCALE_(X|Y|XY)$/.test(key)) continue
+    const value = trackValue(track.keyframes, timeUs, track.loop)
+    const [x, y] = (value && pairOf(value)) ?? [1, 1]
+    if (key !== 'SCALE_Y') scale.x = x
+    if (key !== 'SCALE_X') scale.y = y
+  }
+  return scale
+}
+
+const isSplit = (layer: TimelineLayer | undefined) =>
+  !!layer?.tracks.some(({ field }) => /^SCALE_[XY]$/.test(fieldKey(field)))
+
+/** Writes keyframes at the playhead; `locked` keeps the proportions. */
+export function setScale(
+  ed: EditorController,
+  nodes: readonly string[],
+  axis: 'x' | 'y',
+  percent: number,
+  locked: boolean,
+  info: Pick<ChangeInfo, 'final'>,
+): void {
+  const host = motionHostOf(ed)
+  const { timeUs } = host.playhead.get()
+  const wanted = percent / 100
+  ed.edit('Scale', info, () => {
+    for (const node of nodes) {
+      const model = host.getModel()
+      const now = scaleAt(model, node, timeUs)
+      const other = axis === 'x' ? 'y' : 'x'
+      const next = { ...now, [axis]: wanted }
+      if (locked) next[other] = (wanted * now[other]) / (now[axis] || 1)
+      const add = (name: string, value: unknown) =>
+        host.run('MOTION_ADD_KEYFRAME', { nodes: [node], field: property(name), timeUs, value })
+      if (isSplit(layerOf(model, node))) {
+        add('SCALE_X', next.x)
+        add('SCALE_Y', next.y)
+      } else add('SCALE_XY', next)
+    }
+  })
+}

@@ -1,0 +1,277 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import {
+  type CustomAnimationStyle,
+  customStyleFrom,
+  isAnimationStyle,
+} from '../../../shared/motion/custom-styles.ts'
+import { type Easing, easingToData, isEasing } from '../../../shared/motion/easing.ts'
+import type { AnimationClip } from '../../../shared/motion/model.ts'
+import type { PropValue } from '../../../shared/motion/preset-tracks.ts'
+import {
+  PRESET_EASING,
+  type PresetTarget,
+  presetAllowed,
+  presetDef,
+  presetDurationUs,
+  presetOutput,
+  presetProps,
+  storedProps,
+} from '../../../shared/motion/presets.ts'
+import {
+  ANIMATION_STYLES,
+  type StyleTemplate,
+  spanUs,
+  styleTemplates,
+  templateRuns,
+} from '../../../shared/motion/styles.ts'
+import { type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { perFile } from '../per-file.ts'
+import { motionHostOf } from './host.ts'
+
+/** Animations and sets of them on layers, and the sets that a file has of its own. Times are microseconds. */
+
+export const targetOf = ({
+  type,
+  strokePaints,
+}: Pick<NodeRecord, 'type' | 'strokePaints'>): PresetTarget => ({
+  type: type ?? '',
+  strokes: (strokePaints?.length ?? 0) > 0,
+})
+
+interface NewPreset {
+  durationUs?: number
+  easing?: Easing
+  props?: Record<string, PropValue>
+  startUs?: number
+}
+
+/** At the playhead unless told otherwise; answers the ids of what it made. */
+export function addPreset(
+  ed: EditorController,
+  key: string,
+  nodes: readonly string[],
+  settings: NewPreset = {},
+) {
+  const definition = presetDef(key)
+  if (!definition || !nodes.length) return []
+  const host = motionHostOf(ed)
+  const { easing = PRESET_EASING } = settings
+  const durationUs = Math.max(1, Math.round(settings.durationUs ?? presetDurationUs(definition)))
+  const props = presetProps(key, settings.props)
+  return host.create('MOTION_ADD_ANIMATION', {
+    nodes,
+    preset: key,
+    name: definition.name,
+    props: storedProps(props),
+    startUs: Math.max(0, Math.round(settings.startUs ?? host.playhead.get().timeUs)),
+    durationUs,
+    easing,
+    output: presetOutput(key, props, durationUs, easing),
+  })
+}
+
+export interface PresetPatch {
+  preset?: string
+  props?: Record<string, PropValue>
+  easing?: Easing
+  durationUs?: number
+  startUs?: number
+  disabled?: boolean
+  variables?: { delay?: string | null; duration?: string | null; easing?: string | null }
+}
+
+export function editPreset(ed: EditorController, clip: AnimationClip, patch: PresetPatch): boolean {
+  const { preset = clip.preset, durationUs, startUs, easing, disabled, variables } = patch
+  const isOther = preset !== clip.preset
+  const props = isOther
+    ? presetProps(preset, patch.props)
+    : patch.props && presetProps(preset, { ...clip.props, ...patch.props })
+  const used = easing ?? (isEasing(clip.easing) ? clip.easing : PRESET_EASING)
+  return motionHostOf(ed).run('MOTION_SET_ANIMATION', {
+    id: clip.id,
+    ...(isOther && { preset, name: presetDef(preset)?.name ?? preset }),
+    ...(props && {
+      props: storedProps(props),
+      output: presetOutput(preset, props, durationUs ?? clip.durationUs, used),
+    }),
+    ...(startUs !== undefined && { startUs: Math.max(0, Math.round(startUs)) }),
+    ...(durationUs !== undefined && { durationUs: Math.max(1, Math.round(durationUs)) }),
+    ...(easing && { easing }),
+    ...(disabled !== undefined && { disabled }),
+    ...(variables && { variables }),
+  })
+}
+
+export const removePresets = (ed: EditorController, ids: readonly string[]): boolean =>
+  motionHostOf(ed).run('MOTION_REMOVE_ANIMATIONS', { ids })
+
+// ---------------------------------------------------------------- styles
+
+const INTERNAL = '0:2'
+
+export function customStyles(ed: EditorController): CustomAnimationStyle[] {
+  const { engine } = ed
+  if (engine.destroyed) return []
+  const canvas = engine.readNode(INTERNAL, { fields: ['name'], childIds: true })
+  const fields = ['name', 'styleType', 'isSoftDeleted']
+  const styles = engine
+    .readNodes(canvas?.childIds ?? [], { fields, childIds: true, rough: true })
+    .filter((node) => isAnimationStyle(node as EngineNodeChange))
+  return styles.map((style) =>
+    customStyleFrom(style as EngineNodeChange, engine.readNodes(style.childIds ?? []) as EngineNodeChange[]),
+  )
+}
+
+function templatesOf(ed: EditorController, key: string): readonly StyleTemplate[] {
+  const own = ANIMATION_STYLES.find((style) => style.key === key)
+  return own ? styleTemplates(own) : (customStyles(ed).find(({ id }) => id === key)?.templates ?? [])
+}
+
+/** From a style's start to the end of its last animation. */
+export const styleSpanUs = (ed: EditorController, key: string): number => spanUs(templatesOf(ed, key))
+
+/** A built-in style by its key, or one of the file's by its id. */
+export function applyStyle(
+  ed: EditorController,
+  key: string,
+  nodes: readonly string[],
+  targets: readonly PresetTarget[],
+  startUs?: number,
+): boolean {
+  const templates = templatesOf(ed, key).filter(({ preset }) => {
+    const definition = presetDef(preset)
+    return !definition || presetAllowed(definition, targets)
+  })
+  if (!templates.length || !nodes.length) return false
+  const host = motionHostOf(ed)
+  return host.run('MOTION_APPLY_STYLE', {
+    nodes,
+    style: key,
+    startUs: Math.max(0, Math.round(startUs ?? host.playhead.get().timeUs)),
+    presets: templateRuns(templates),
+  })
+}
+
+/** Its animations stay, as if each had been added alone. */
+export function detachStyle(ed: EditorController, binding: string): boolean {
+  const host = motionHostOf(ed)
+  const clips = (host.getModel()?.layers ?? []).flatMap((layer) =>
+    layer.clips.filter(({ style }) => style?.id === binding),
+  )
+  if (!clips.length) return false
+  ed.batch('Detach animation style', () => {
+    for (const { id } of clips) host.run('MOTION_SET_ANIMATION', { id, style: null })
+  })
+  return true
+}
+
+const apply = (ed: EditorController, nodeChanges: unknown[]) =>
+  ed.engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges } as never, 'user')
+
+/** From the start of the first of them. */
+function entriesOf(ed: EditorController, style: string, clips: readonly AnimationClip[]): unknown[] {
+  const first = clips.reduce((least, { startUs }) => Math.min(least, startUs), Number.POSITIVE_INFINITY)
+  const positions = keysBetween('', null, clips.length)
+  return clips.map((clip, i) => ({
+    guid: ed.engine.newGuid(),
+    phase: 'CREATED',
+    type: 'ANIMATION_PRESET_INSTANCE',
+    name: clip.name,
+    parentIndex: { guid: style, position: positions[i] },
+    backingAnimationPresetId: { assetRef: { key: clip.preset } },
+    componentPropAssignments: storedProps(clip.props),
+    timelineOffset: clip.startUs - first,
+    timelineDuration: clip.durationUs,
+    easingData: easingToData(isEasing(clip.easing) ? clip.easing : PRESET_EASING),
+  }))
+}
+
+const USUAL_NAME = 'Animation style'
+
+/** A style of a layer's animations; answers its id. */
+export function createCustomStyle(ed: EditorController, clips: readonly AnimationClip[]): string {
+  const names = new Set(customStyles(ed).map(({ name }) => name))
+  let name = USUAL_NAME
+  for (let i = 2; names.has(name); i++) name = `${USUAL_NAME} ${i}`
+  const { engine } = ed
+  const canvas = engine.readNode(INTERNAL, { fields: ['name'], childIds: true })
+  const last = canvas?.childIds?.at(-1)
+  const low = last ? engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position : ''
+  const guid = engine.newGuid()
+  const style = {
+    guid,
+    phase: 'CREATED',
+    type: 'ROUNDED_RECTANGLE',
+    name,
+    styleType: 'ANIMATION',
+    parentIndex: { guid: INTERNAL, position: keysBetween(low ?? '', null, 1)[0] },
+    size: { x: 100, y: 100 },
+    visible: false,
+  }
+  ed.batch('Create animation style', () => void apply(ed, [style, ...entriesOf(ed, guid, clips)]))
+  return guid
+}
+
+export function updateCustomStyle(ed: EditorController, id: string, clips: readonly AnimationClip[]) {
+  const old = customStyles(ed).find((style) => style.id === id)
+  if (!old) return
+  const gone = old.templates.map((entry) => ({ guid: entry.id, phase: 'REMOVED' }))
+  ed.batch('Update animation style', () => void apply(ed, [...gone, ...entriesOf(ed, id, clips)]))
+}
+
+/** Layers keep what it made of them, and other files their copies. */
+export function removeCustomStyle(ed: EditorController, id: string) {
+  ed.batch('Delete animation style', () => void apply(ed, [{ guid: id, isSoftDeleted: true }]))
+}
+
+// ---------------------------------------------------------------- trying one
+
+/** Plays a style on layers while it is looked at: nothing of it reaches the document's history, or anybody else. */
+export class StylePreview {
+  #frame = 0
+  #running = false
+
+  constructor(readonly ed: EditorController) {}
+
+  start(key: string, nodes: readonly string[], targets: readonly PresetTarget[]): boolean {
+    this.stop()
+    const { ed } = this
+    const host = motionHostOf(ed)
+    if (!nodes.length || ed.engine.destroyed || host.ui.playing) return false
+    ed.finishEdit()
+    const span = styleSpanUs(ed, key)
+    const { timeUs } = host.playhead.get()
+    if (ed.engine.txnBegin('Preview animation style') !== 0) return false
+    if (!applyStyle(ed, key, nodes, targets, timeUs)) {
+      ed.engine.txnCancel()
+      return false
+    }
+    this.#running = true
+    const started = performance.now()
+    const show = () => {
+      const elapsed = Math.max(0, (performance.now() - started) * 1000)
+      host.preview(timeUs + Math.min(span, elapsed))
+      if (elapsed < span) this.#frame = requestAnimationFrame(show)
+    }
+    show()
+    return true
+  }
+
+  stop = (): void => {
+    cancelAnimationFrame(this.#frame)
+    if (!this.#running) return
+    this.#running = false
+    const { engine } = this.ed
+    if (engine.destroyed) return
+    engine.txnCancel()
+    const host = motionHostOf(this.ed)
+    host.preview(host.playhead.get().timeUs)
+  }
+
+  dispose() {
+    this.stop()
+  }
+}
+
+export const stylePreviewOf = perFile((ed: EditorController) => new StylePreview(ed))
