@@ -302,6 +302,14 @@ export function Timeline({ view, act, height, className }: Props) {
                   {label}
                 </span>
               ))}
+              <i
+                className="timeline-end-handle"
+                style={{ insetInlineStart: scale.x(durationUs) }}
+                title={t('Duration')}
+                data-disabled={readOnly ? '' : undefined}
+                onPointerDown={dragDuration}
+              />
+              <Playhead view={view} scale={scale} className="timeline-playhead-handle" />
             </div>
           </div>
           <div
@@ -331,14 +339,8 @@ export function Timeline({ view, act, height, className }: Props) {
           </div>
           <div className="timeline-times" style={{ insetInlineStart: NAMES_PX }}>
             <div className="timeline-behind" style={{ insetInlineStart: scale.x(durationUs) }} />
-            <div className="timeline-end" style={{ insetInlineStart: scale.x(durationUs) }}>
-              <i
-                title={t('Duration')}
-                data-disabled={readOnly ? '' : undefined}
-                onPointerDown={dragDuration}
-              />
-            </div>
-            <Playhead view={view} scale={scale} onPointerDown={scrub} />
+            <div className="timeline-end" style={{ insetInlineStart: scale.x(durationUs) }} />
+            <Playhead view={view} scale={scale} className="timeline-playhead" />
           </div>
         </div>
       </div>
@@ -370,19 +372,7 @@ function Lane({ row, at }: { row: Row; at: TimelineContext }) {
 }
 
 /** Drawn with every frame, and nothing else with it. */
-function Playhead({
-  view,
-  scale,
-  onPointerDown,
-}: {
-  view: TimelineView
-  scale: Scale
-  onPointerDown: (event: PointerEvent) => void
-}) {
+function Playhead({ view, scale, className }: { view: TimelineView; scale: Scale; className: string }) {
   const { timeUs } = useSyncExternalStore(view.playhead.subscribe, view.playhead.get)
-  return (
-    <div className="timeline-playhead" style={{ transform: `translateX(${scale.x(timeUs)}px)` }}>
-      <i onPointerDown={onPointerDown} />
-    </div>
-  )
+  return <div className={className} style={{ transform: `translateX(${scale.x(timeUs)}px)` }} />
 }

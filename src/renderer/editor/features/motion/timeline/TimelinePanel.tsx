@@ -186,10 +186,22 @@ function Panel() {
   const height = Math.max(LEAST_PX, Math.min(kept.height, innerHeight - 200))
   const taken = kept.closed || !model ? COLLAPSED_PX : height
   useEffect(() => {
-    const { style } = document.documentElement
-    style.setProperty('--timeline-height', `${taken}px`)
-    return () => void style.removeProperty('--timeline-height')
-  }, [taken])
+    const { documentElement, body } = document
+    documentElement.style.setProperty('--timeline-height', `${taken}px`)
+    body.toggleAttribute('data-timeline', true)
+    // what was in the middle of the view stays there
+    const shift = (by: number) => {
+      if (ed.engine.destroyed) return
+      const camera = ed.engine.getCamera()
+      ed.engine.setCamera({ ...camera, y: camera.y + by / 2 })
+    }
+    shift(-taken)
+    return () => {
+      documentElement.style.removeProperty('--timeline-height')
+      body.removeAttribute('data-timeline')
+      shift(taken)
+    }
+  }, [ed, taken])
   // Space and the arrows work at once
   useEffect(() => host.seek(host.ui.timeUs), [host])
 
