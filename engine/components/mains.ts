@@ -30,6 +30,14 @@ export function mainAround(node: DocNode | null): DocNode | null {
   return null
 }
 
+/** Two people who move layers into each other's close a circle, which has no end to show. */
+function liesInItself(node: DocNode): boolean {
+  if (node.page) return false
+  let up = node.parent
+  for (let depth = 0; up && up !== node && depth < MAX_DEPTH; depth++) up = up.parent
+  return up !== null
+}
+
 /** Who holds a component's property definitions: its set, or itself. */
 export function definerOf(main: DocNode): DocNode {
   return main.parent && isComponentSet(main.parent) ? main.parent : main
@@ -49,7 +57,7 @@ export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }
 /** The component that a reference shows: of a set, the variant that stands for it. */
 export function mainOf(doc: Doc, id: string | null): DocNode | null {
   const node = doc.node(id)
-  if (!node) return null
+  if (!node || liesInItself(node)) return null
   if (node.rec.type === 'SYMBOL') return node
   if (!isComponentSet(node)) return null
   const best = defaultVariant(
@@ -91,7 +99,7 @@ export class Main implements PropertyOwner {
           visit(node.nodes)
         }
       }
-      visit(this.node.nodes)
+      if (!liesInItself(this.node)) visit(this.node.nodes)
       const keys = new Map<string, DocNode>()
       const own = (id: string) => layers.has(id) && effectiveKey(layers.get(id)!.rec) === id
       for (const [id, node] of layers) {
@@ -188,7 +196,7 @@ export class Main implements PropertyOwner {
       const style = shelf.style(id)
       if (style) for (const ref of shelf.refs(style)) visit(ref)
       const target = shelf.doc.node(id)
-      if (!target) return
+      if (!target || liesInItself(target)) return
       // any variant of a set may come to be shown
       for (const main of isComponentSet(target)
         ? variantsIn(target)
@@ -207,7 +215,7 @@ export class Main implements PropertyOwner {
     }
     const definer = definerOf(this.node)
     if (definer !== this.node) for (const ref of shelf.refs(definer)) visit(ref)
-    tree(this.node)
+    if (!liesInItself(this.node)) tree(this.node)
     this.#reach = { collections: [...collections].sort(), holds }
     return this.#reach
   }

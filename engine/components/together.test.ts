@@ -123,3 +123,20 @@ test('a change stays with whoever made it when its layer is deleted and brought 
   meet()
   expect(colleague.readNodes(['I1:10;1:2', '1:10'])).toMatchObject([{ opacity: 0.5 }, { opacity: 0.5 }])
 })
+
+test('a component that two people moved into itself ends nobody’s editor', () => {
+  const { me, colleague, meet } = editors()
+  run(me, 'FRAME_SELECTION', { refs: ['1:20'] })
+  const frame = me.readNode('1:20')!.parentIndex!.guid
+  meet()
+  me.moveNodes(['1:1'], frame, 0)
+  colleague.moveNodes([frame], '1:3', 0)
+  meet()
+  for (const engine of [me, colleague]) {
+    engine.setProps(['1:2'], { opacity: 0.5 })
+    expect(engine.readNode('1:10')!.type).toBe('INSTANCE')
+    const again = testEngine(undefined, 70)
+    again.loadKiwi(engine.encodeDocumentKiwi())
+    expect(again.readNodes(['1:10'], { subtree: true })).toHaveLength(1)
+  }
+})

@@ -19,6 +19,8 @@ export class Scratch {
   private held: EmbindObject<string>[] | null = null
 
   keep<T extends EmbindObject<string>>(object: T): T {
+    // the module makes nothing of numbers that it can't draw with
+    if (!object) return object
     if (this.held) this.held.push(object)
     else this.held = [object]
     return object

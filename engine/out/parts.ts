@@ -11,14 +11,16 @@ import { paintShadows } from '../look/painter.ts'
 import { isShown, nativeMatrix, setPaint } from '../look/paints.ts'
 import { drawRuns } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
-import { drawOnPage, drawPixels, MOST_PIXELS, pictureLook } from './pixels.ts'
+import { drawOnPage, drawPixels, MOST_PIXELS, MOST_SIDE, pictureLook } from './pixels.ts'
 
 /** Pictures inside vector files stay below this, whatever the scale asked for. */
 const MOST = MOST_PIXELS / 8
 
 function sizeAt(box: Box, density: number): { width: number; height: number } {
   const fit = Math.min(density, Math.sqrt(MOST / Math.max(1, box.width * box.height)))
-  return { width: Math.max(1, Math.ceil(box.width * fit)), height: Math.max(1, Math.ceil(box.height * fit)) }
+  // a thin line may be longer than any picture
+  const side = (length: number) => Math.min(MOST_SIDE, Math.max(1, Math.ceil(length * fit)))
+  return { width: side(box.width), height: side(box.height) }
 }
 
 /** A layer (or only its shadows) as pixels, over a box in its own space. */

@@ -9,6 +9,7 @@ import {
   encodeMessage,
   type Message,
   nodeToEngine,
+  nodeToKiwi,
   SCHEMA_BINARY,
 } from '../schema/index.ts'
 import { CLIPBOARD_TYPE, CLOSE, OPEN, OWN_APP, STORED } from './write.ts'
@@ -127,7 +128,9 @@ export function decodePropertiesClipboard(read: ReadFlavour): CopiedProperties |
       nodeChanges?: EngineNodeChange[]
       pasteFileKey?: string
     } | null
-    const node = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
+    const given = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
+    // what others wrote may hold anything: only what the schema takes goes on
+    const node = given && attempt(() => nodeToEngine(nodeToKiwi(given)))
     if (node) return withKey(node, message?.pasteFileKey)
   }
   return null

@@ -96,7 +96,7 @@ export class LibraryIndex {
     this.#offs.push(
       access.onChange((news) => {
         if (news.type === 'enabled') return void this.#readAhead()
-        if (news.type !== 'moved') this.#previews.delete(news.libraryFileKey)
+        if (news.type === 'published' || news.type === 'status') this.#previews.delete(news.libraryFileKey)
         void this.refresh()
       }),
       ed.engine.on('DOCUMENT_CHANGED', (event) => this.#follow(event)),

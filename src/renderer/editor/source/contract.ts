@@ -96,9 +96,12 @@ export interface PreviewOps {
   stop(previewId: string): Promise<unknown>
 }
 
-/** `enabled`: other libraries are added to the file now. `moved`: into Drafts, or out of them. */
+/**
+ * `enabled`: other libraries are added to the file now. `moved`: into Drafts, or out of them. `file`: a library's own
+ * file has another name or place, or is gone.
+ */
 export type LibraryNews =
-  { type: 'published' | 'status'; libraryFileKey: string } | { type: 'enabled' } | { type: 'moved' }
+  { type: 'published' | 'status' | 'file'; libraryFileKey: string } | { type: 'enabled' } | { type: 'moved' }
 
 /** A library that the file may add. */
 export interface AvailableLibrary {

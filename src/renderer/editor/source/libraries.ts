@@ -9,9 +9,13 @@ interface OpenFile {
   onFileMeta(listener: (meta: FileMeta) => void): () => void
 }
 
+const ABOUT_FILES = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file.restored', 'file.deleted'])
+
 /** The store's libraries as one open file uses them. */
 export function libraryAccess({ libraries, workspace, blobs }: StoreClient, file: OpenFile): LibraryAccess {
   const inDrafts = ({ space, folderId }: FileMeta) => (space ? !space.projectId : folderId === null)
+  /** Files that were met as libraries: their names and places matter here. */
+  const known = new Set<string>()
   const access: LibraryAccess = {
     get libraryKey() {
       return libraryKeyOfFile(file.meta)
@@ -26,6 +30,7 @@ export function libraryAccess({ libraries, workspace, blobs }: StoreClient, file
         libraries.listAvailable(file.fileKey),
         workspace.listFolders().catch(() => []),
       ])
+      for (const { libraryFileKey } of records) known.add(libraryFileKey)
       const found = await Promise.all(
         records.map(async (record): Promise<AvailableLibrary | null> => {
           const fileKey = record.libraryFileKey
@@ -38,7 +43,10 @@ export function libraryAccess({ libraries, workspace, blobs }: StoreClient, file
       )
       return found.filter((library) => library !== null).sort((a, b) => compareNames(a.name, b.name))
     },
-    fileName: async (library) => (await workspace.getFile(library)).name,
+    async fileName(library) {
+      known.add(library)
+      return (await workspace.getFile(library)).name
+    },
     record: (library) => libraries.getRecord(library),
     version: (library) => libraries.getVersion(library),
     payloads: (library, wants, options) => libraries.getPayloads(library, wants, options),
@@ -52,6 +60,12 @@ export function libraryAccess({ libraries, workspace, blobs }: StoreClient, file
       let drafts = access.inDrafts()
       const offs = [
         libraries.watch(listener),
+        workspace.watch((event) => {
+          const { type, fileKey } = event as { type: string; fileKey?: string }
+          const file = fileKey ?? (event as { file?: FileMeta }).file?.fileKey
+          if (file && known.has(file) && ABOUT_FILES.has(type))
+            listener({ type: 'file', libraryFileKey: file })
+        }),
         file.onFileMeta((meta) => {
           if (enabled !== (enabled = meta.enabledLibraries.join())) listener({ type: 'enabled' })
           if (drafts !== (drafts = inDrafts(meta))) listener({ type: 'moved' })
