@@ -149,8 +149,7 @@ test('the same day by keys alone', async () => {
   await backHome(1)
   await lists(home, 'Untitled')
 
-  await reach('Untitled')
-  await press('Space', 'F2')
+  await press('ArrowRight', 'F2')
   await home.getByRole('textbox', { name: 'Rename' }).waitFor()
   await keyboard.type('Arrows')
   await press('Enter')

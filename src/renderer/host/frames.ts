@@ -93,3 +93,9 @@ export function focusFrame(id: string, anew = false) {
   if (anew) element?.blur()
   element?.focus({ preventScroll: true })
 }
+
+/** The keys come to the window's own page. A frame that stayed its active element couldn't be given them again. */
+export function takeFocus() {
+  if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur()
+  window.focus()
+}

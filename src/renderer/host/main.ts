@@ -8,7 +8,7 @@ import { Link } from '../../shared/link.ts'
 import type { FromHost, HostStart, HostState, ToHost } from '../../shared/wire.ts'
 import { isBrowserKey } from '../bridge/browser-keys.ts'
 import { showBox, showFolders, withdrawBox } from './boxes.ts'
-import { focusFrame, keepBlank, placeFrame, removeFrame } from './frames.ts'
+import { focusFrame, keepBlank, placeFrame, removeFrame, takeFocus } from './frames.ts'
 import { menuKey, showMenu } from './menu.ts'
 import { openPreview } from './previews.ts'
 
@@ -43,7 +43,7 @@ link.listen((value) => {
     case 'focus':
       return focusFrame(message.id, message.anew)
     case 'take':
-      return window.focus()
+      return takeFocus()
     case 'state':
       return tellState()
     case 'reload':
