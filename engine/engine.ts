@@ -507,6 +507,13 @@ export interface StepCalls {
   txnBegin(label: string): Status
   txnBeginRun(label: string, join: boolean): Status
   txnBeginAmend(label: string): Status
+  /**
+   * Within a step begun by `txnBeginRun`: until `endAside` selection and page are the program's own, and the person's
+   * view stays. Commands that select or show what they make go there.
+   */
+  beginAside(options: { refs: readonly string[]; page?: string }): Status
+  /** Answers what was left selected. */
+  endAside(): string[]
   txnCommit(): Status
   txnCancel(): Status
   actorBegin(

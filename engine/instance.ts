@@ -225,6 +225,10 @@ export class EngineInstance implements StepsHost {
   get pageKey(): string | null {
     return this.#actor ? this.#actor.page : this.#page
   }
+  /** Whether selection and page are a program's own now, and not the person's. */
+  get aside(): boolean {
+    return this.#actor !== null
+  }
   /** The page on the canvas, whoever writes. */
   get shownPage(): DocNode | null {
     return this.doc.node(this.#page)
@@ -553,6 +557,8 @@ export class EngineInstance implements StepsHost {
   }
 
   setCamera(camera: Camera) {
+    // nobody's view follows what a program makes
+    if (this.aside) return
     const { x, y, zoom } = this.camera
     if (camera.x === x && camera.y === y && camera.zoom === zoom) return
     this.camera = camera

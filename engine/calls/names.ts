@@ -98,6 +98,8 @@ const EMPTY: { [K in keyof EngineCalls]: (status: Status) => ReturnType<EngineCa
   txnBegin: status,
   txnBeginRun: status,
   txnBeginAmend: status,
+  beginAside: status,
+  endAside: () => [],
   txnCommit: status,
   txnCancel: status,
   actorBegin: status,

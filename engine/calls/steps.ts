@@ -1,7 +1,7 @@
 import type { CommandName } from '../commands/names.ts'
 import { refusalEnglish } from '../commands/refusals.ts'
 import { commandState, runCommand } from '../commands/run.ts'
-import { E_INVALID, E_READONLY, OK } from '../engine.ts'
+import { E_BUSY, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { decodeHistory, encodeAhead, encodeHistory } from '../steps/stored.ts'
 import type { Calls } from './table.ts'
@@ -10,13 +10,32 @@ import type { Calls } from './table.ts'
 const runMotion = (it: EngineInstance, name: CommandName, args: Record<string, unknown>) =>
   runCommand(it, name, { ...args, refs: [] })
 
+function endAside(it: EngineInstance): string[] {
+  if (!it.aside || it.steps.open !== 'run') return []
+  const refs = [...it.selection]
+  it.actAs(null)
+  return refs
+}
+
 export const stepCalls = {
   txnBegin: (it, label) => (it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBegin(label)),
   txnBeginRun: (it, label, join) =>
     it.readOnly && !it.mayNote ? E_READONLY : it.steps.txnBeginRun(label, join),
   txnBeginAmend: (it, label) => (it.readOnly ? E_READONLY : it.steps.txnBeginAmend(label)),
-  txnCommit: (it) => it.steps.txnCommit(),
-  txnCancel: (it) => it.steps.txnCancel(),
+  txnCommit(it) {
+    endAside(it)
+    return it.steps.txnCommit()
+  },
+  txnCancel(it) {
+    endAside(it)
+    return it.steps.txnCancel()
+  },
+  beginAside(it, { refs, page }) {
+    if (it.aside || it.steps.open !== 'run') return E_BUSY
+    it.actAs({ page: page ?? it.layers(refs)[0]?.node.page?.key ?? it.pageKey, refs })
+    return OK
+  },
+  endAside,
 
   // they work on while the person looks at the file
   actorBegin(it, actor, options) {

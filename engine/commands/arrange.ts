@@ -3,6 +3,7 @@ import { multiply, translation, union } from '../../src/shared/geometry/matrix.t
 import { isLibraryCopy, isPinned, layerBox, placeUnder } from '../doc/layers.ts'
 import type { DocNode } from '../doc/node.ts'
 import { type Command, hooks } from '../hooks.ts'
+import { remember, scaleAll } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { standsInFlow } from '../layout/slots.ts'
@@ -282,6 +283,14 @@ export const arrangeCommands: Record<string, Command> = {
       })
     }
   }),
+  SCALE_LAYERS: layerCommand(
+    'Scale',
+    { factor: number('sizes, strokes, radii, type, effects and gaps, also of what lies in them') },
+    (it, { factor }, refs) => {
+      if (!(factor > 0)) it.refuse({ code: 'nothing-to-apply' })
+      for (const node of needSome(it, refs)) scaleAll(it.steps.write!, node, remember(node), factor)
+    },
+  ),
   FLIP_HORIZONTAL: flip('x'),
   FLIP_VERTICAL: flip('y'),
   BRING_FORWARD: reorder(true, false),

@@ -212,6 +212,7 @@ export const CommandId = {
   // later
   VECTOR_ALIGN_POINTS: 400,
   CONVERT_COLORS: 401,
+  SCALE_LAYERS: 402,
 } as const
 
 export type CommandName = keyof typeof CommandId

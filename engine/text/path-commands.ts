@@ -62,8 +62,8 @@ export const textPathCommands: Hooks['commands'] = {
       const node = createTextPath(it, source!, tValue, args.replace === true)
       it.select([node.key])
       // a person goes on by typing over the first words
-      const { input, steps } = it
-      if (!steps.actor) input?.edit(node, null)
+      const { input, aside } = it
+      if (!aside) input?.edit(node, null)
       return [node.key]
     },
   },

@@ -60,12 +60,12 @@ export function wrapped(
 function booleanCommand(operation: BooleanOperation): Command {
   const label = NAMES[operation]
   return {
-    args: '{refs?}',
+    args: '{refs?, wrap?}: wrap makes a new group of boolean groups too',
     label,
     enabled: (_it, refs) => refs.length > 0,
-    run: (it, _args, refs) => {
+    run: (it, { wrap }, refs) => {
       const nodes = targetsOf(it, refs)
-      if (nodes.every((n) => n.type === 'BOOLEAN_OPERATION')) {
+      if (wrap !== true && nodes.every((n) => n.type === 'BOOLEAN_OPERATION')) {
         return it.write(label, (write) => {
           for (const node of nodes) write.set(node, { booleanOperation: operation, name: label })
           return nodes.map((n) => n.key)

@@ -8,6 +8,7 @@ import { registerIpc } from './ipc.ts'
 import { isFigFile, launch, serverOf } from './launch.ts'
 import { openLink } from './links.ts'
 import { startPlatform } from './platform/index.ts'
+import { startPlugins } from './plugins/index.ts'
 import { describePolicy, execute, readPolicy } from './policy.ts'
 import { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
@@ -66,6 +67,9 @@ gate.open()
 
 const fonts = startFonts(platform, shell.files, { googleFontsServer: serverOf('googleFontsServer') })
 shell.stopping.push(() => fonts.stop())
+
+const plugins = startPlugins(platform, shell.files)
+shell.stopping.push(() => plugins.stop())
 
 const quietly = async () => {
   await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.keeping.flushQuietly()))

@@ -3,6 +3,7 @@
  * before the page runs; a page without it runs in a plain browser.
  */
 import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
+import type { PluginCalls } from './plugins/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
 import type { EditorVuzirCalls, VuzirCalls } from './vuzir/calls.ts'
 
@@ -214,6 +215,7 @@ export interface EditorBridge extends ContentBridge {
   linkTitle(url: string): Promise<{ title: string | null }>
   fonts: EditorFontCalls
   vuzir: EditorVuzirCalls
+  plugins: PluginCalls
   tab: {
     onAttach: Listen<TabAttach>
     report(report: { title?: string; status?: 'ready' | 'loading'; error?: string }): void

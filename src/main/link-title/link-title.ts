@@ -20,6 +20,8 @@ export type Resolver = (host: string) => Promise<Address[]>
 interface Request {
   headers: Record<string, string>
   signal: AbortSignal
+  method?: string
+  body?: string | Uint8Array
 }
 export interface LinkTitleOptions {
   schemes?: readonly string[]
@@ -31,7 +33,7 @@ export interface LinkTitleOptions {
   fetcher?: (url: URL, request: Request) => Promise<Response>
 }
 
-const systemResolver: Resolver = (host) => lookup(host, { all: true })
+export const systemResolver: Resolver = (host) => lookup(host, { all: true })
 
 /** The address to connect to. None when any of a name's addresses is local: the next look-up might give that one. */
 export async function checkedAddress(
@@ -48,12 +50,14 @@ export async function checkedAddress(
 }
 
 /** Connects to the address that was tested, whatever the name means by now. */
-export function pinnedFetch(url: URL, { headers, signal }: Request, pinned: Address): Promise<Response> {
+export function pinnedFetch(url: URL, asked: Request, pinned: Address): Promise<Response> {
+  const { headers, signal, method, body: sentBody } = asked
   const { request } = url.protocol === 'https:' ? https : http
   return new Promise((resolve, reject) => {
     const sent = request(
       url,
       {
+        method,
         headers,
         signal,
         agent: false,
@@ -68,11 +72,12 @@ export function pinnedFetch(url: URL, { headers, signal }: Request, pinned: Addr
         const copied = Object.entries(incoming.headers).map(([name, value]) => [name, String(value)])
         if (bare) incoming.resume()
         const body = bare ? null : (Readable.toWeb(incoming) as ReadableStream<Uint8Array>)
-        resolve(new Response(body, { status, headers: Object.fromEntries(copied) }))
+        const statusText = incoming.statusMessage ?? ''
+        resolve(new Response(body, { status, statusText, headers: Object.fromEntries(copied) }))
       },
     )
     sent.on('error', reject)
-    sent.end()
+    sent.end(sentBody)
   })
 }
 

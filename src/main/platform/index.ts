@@ -5,6 +5,7 @@ import { Events } from './events.ts'
 import { openKeyStore, passingKeyStore } from './key-store.ts'
 import type { Launch } from './launch.ts'
 import { Layer, type LayerOptions } from './layer.ts'
+import { FRAME_NAME } from './server.ts'
 import { ForkedStore } from './store.ts'
 import type { App, AppEvents, Platform } from './types.ts'
 import { BrowserView } from './views.ts'
@@ -77,6 +78,12 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     openWindow: (window) => layer.openWindow(window),
     makeView: (view) => new BrowserView(layer, view),
     views: () => [...layer.views.values()],
+    frames: {
+      serve(find) {
+        layer.framePage = find
+      },
+      address: (id) => layer.address(`${id}${FRAME_NAME}`),
+    },
     pathOfFile: (view, number) => (view as BrowserView).pathOf(number),
     whenShown: (window) => (window as BrowserWindow).whenShown(),
     startStore({ script, env }) {

@@ -16,7 +16,7 @@ import { openStorage, type PageStorage } from './storage.ts'
 import type { ForkedStore } from './store.ts'
 import { DesktopSystem } from './system.ts'
 import { followTargets, type Targets } from './targets.ts'
-import type { WindowOptions } from './types.ts'
+import type { FramePage, WindowOptions } from './types.ts'
 import { askViews, type BrowserView } from './views.ts'
 import { BrowserWindow } from './windows.ts'
 
@@ -48,6 +48,8 @@ export class Layer {
   readonly downloads = new Map<number, { name: string; file: Promise<string> }>()
   /** The window that has, or last had, the focus. */
   front: BrowserWindow | null = null
+  /** The pages that others wrote. */
+  framePage: (id: string) => FramePage | null = () => null
   onActive: (active: boolean) => void = () => {}
   onBrowserGone: () => void = () => {}
   ending = false
@@ -78,6 +80,7 @@ export class Layer {
             : (this.views.get(name)?.document(nonce) ?? null),
         blank: () => this.documents.blank(),
         preview: (name, nonce) => (this.views.get(name)?.role === 'editor' ? previewDocument(nonce) : null),
+        frame: (id) => this.framePage(id),
         isolation: () => this.isolation,
         download: (id) => this.downloads.get(id) ?? null,
         admit: (name, path, token) => this.#admit(name, path, token),

@@ -268,6 +268,7 @@ export function memoryPlatform(
       memory.stores.push(store)
       return store
     },
+    frames: { serve() {}, address: (id) => `http://${id}.test/` },
     pathOfFile: async () => '',
     whenShown: async () => {},
   }

@@ -8,7 +8,12 @@ import { extname, normalize, sep } from 'node:path'
 import { pipeline } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { Isolation } from '../../shared/wire.ts'
+import { frameDocument } from './frame-document.ts'
 import { DOMAIN, type LoopbackPort } from './port.ts'
+import type { FramePage } from './types.ts'
+
+/** Ends the host names of pages that aren't ours. */
+export const FRAME_NAME = '.frame'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -40,6 +45,8 @@ export interface Doors {
   blank(): string
   /** The frame of an editor's preview window, where the editor can't open that window itself. */
   preview(name: string, nonce: string): string | null
+  /** A page that isn't ours. */
+  frame(id: string): FramePage | null
   isolation(): Isolation
   /** A file that the user saves; it may still be in the making. */
   download(id: number): { name: string; file: Promise<string> } | null
@@ -87,6 +94,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       url.searchParams.set('again', '')
       return void response.writeHead(302, { Location: `/${url.search}` }).end()
     }
+    if (name.endsWith(FRAME_NAME)) return serveFrame(request, response, name, url.pathname)
     if (url.pathname.startsWith('/_blob/') || url.pathname.startsWith('/_thumb/')) {
       if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
       return serveWorkspace(request, response, url.pathname)
@@ -126,7 +134,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
             `media-src 'self' blob: data:`,
             `font-src 'self' blob: data:`,
             `connect-src 'self' ws://${name}.${DOMAIN}:${port} blob: data:`,
-            `frame-src 'self' blob:`,
+            `frame-src 'self' blob: http://*${FRAME_NAME}.${DOMAIN}:${port}`,
             `frame-ancestors http://app.${DOMAIN}:${port}`,
           ]
     policy.push(
@@ -143,6 +151,22 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       ...(doors.isolation() === 'window' ? WINDOW_ISOLATED : name === 'app' ? {} : DOCUMENT_ISOLATED),
     })
     response.end(text)
+  }
+
+  function serveFrame(request: IncomingMessage, response: ServerResponse, name: string, path: string) {
+    if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
+    const page = path === '/' ? doors.frame(name.slice(0, -FRAME_NAME.length)) : null
+    if (!page) return refuse(response, 404, 'Not found')
+    response.writeHead(200, {
+      ...SAFE,
+      'Content-Type': TYPES['.html'],
+      'Content-Security-Policy': page.policy,
+      'Cross-Origin-Embedder-Policy': 'credentialless',
+      'Cross-Origin-Resource-Policy': 'cross-origin',
+      'Referrer-Policy': 'no-referrer',
+      'Cache-Control': 'no-store',
+    })
+    response.end(frameDocument(page.html))
   }
 
   /** By path. */

@@ -29,6 +29,8 @@ export interface Platform {
   makeView(options: ViewOptions): View
   views(): readonly View[]
   startStore(options: { script: string; env: Record<string, string> }): StoreProcess
+  /** Pages that others wrote, for frames in views. */
+  readonly frames: Frames
   /** The disk path of a file that a view's bridge numbered, "" when it has none. */
   pathOfFile(view: View, number: number): Promise<string>
   whenShown(window: AppWindow): Promise<void>
@@ -144,6 +146,17 @@ export interface View extends Source<ViewEvents> {
 export interface Channels {
   handle<A, R>(name: string, roles: readonly Role[], run: (sender: View, arg: A) => R | Promise<R>): void
   listen<A>(name: string, roles: readonly Role[], run: (sender: View, arg: A) => void): void
+}
+
+/** A page that isn't ours. It has an origin that nobody else has, and reaches what its policy names. */
+export interface FramePage {
+  html: string
+  policy: string
+}
+export interface Frames {
+  /** `find` answers for as long as the page may be shown. */
+  serve(find: (id: string) => FramePage | null): void
+  address(id: string): string
 }
 
 export interface Port {

@@ -15,6 +15,7 @@ import { type Asset, exportAssets, fileNumber } from './files.ts'
 import { editorFontMembers, fontMembers } from './fonts.ts'
 import type { Line } from './line.ts'
 import { bootTheme, orNothing, plain, plainAttach, plainMenu, plainState, text } from './plain.ts'
+import { pluginMembers } from './plugins.ts'
 import type { Previews } from './preview.ts'
 import { spellingMembers } from './spelling.ts'
 
@@ -159,6 +160,7 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
     clipboard: { readVector: () => line.request('clipboard:read-vector') },
     linkTitle: (url: string) => line.request('link:title', { url: text(url) }),
     fonts: editorFontMembers(line),
+    plugins: pluginMembers(line),
     vuzir: {
       ...shared.vuzir,
       images: (fileKey: string, hashes: readonly string[]) =>

@@ -1,15 +1,17 @@
-import type { PluginLists, PluginManifest, PluginRef, PluginRun, PluginService } from './service.ts'
+import type { PluginCommands, PluginLists, PluginRef, PluginRun, PluginService } from './service.ts'
 
 export const plugin = (id: string, name: string, type: 'development' | 'private' = 'private'): PluginRef => ({
   id,
   name,
-  source: { type },
+  kind: 'plugin',
+  source: type === 'private' ? { type, orgId: 'org', version: 1 } : { type, path: `/${id}/manifest.json` },
+  editorTypes: ['vuzir'],
 })
 
 /** A plugin service for tests, which notes what it was asked to run. */
 export function pluginService(
   lists: Partial<PluginLists>,
-  manifests: Readonly<Record<string, PluginManifest>> = {},
+  manifests: Readonly<Record<string, PluginCommands>> = {},
   run: PluginRun | null = null,
 ): PluginService & { ran: [id: string, command: string | undefined][] } {
   const all: PluginLists = {

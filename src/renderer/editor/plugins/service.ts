@@ -1,4 +1,10 @@
+import type { PluginManifest, PluginMenuItem, PluginParameter } from '../../../shared/plugins/manifest.ts'
+import type { PluginRef } from '../../../shared/plugins/ref.ts'
 import type { EditorController } from '../controller/controller.ts'
+
+export type { PluginMenuItem, PluginParameter, PluginRef }
+/** What menus show of one. */
+export type PluginCommands = Pick<PluginManifest, 'menu' | 'parameters'>
 
 /**
  * What menus and the Actions menu ask of whoever runs plugins. They show nothing of plugins until somebody provides
@@ -11,15 +17,9 @@ export interface PluginService {
   /** All that can be run in this file: development plugins, then the organisation's. */
   entries(): readonly PluginEntry[]
   /** As it was read last. */
-  manifestOf(id: string): PluginManifest | null
+  manifestOf(id: string): PluginCommands | null
   /** Null when it didn't start; the service has said why. */
   run(ref: PluginRef, command?: string, options?: { awaitParameters?: boolean }): Promise<PluginRun | null>
-}
-
-export interface PluginRef {
-  id: string
-  name: string
-  source: { type: 'development' | 'private' }
 }
 
 export interface PluginEntry {
@@ -35,22 +35,6 @@ export interface PluginLists {
   saved: readonly PluginRef[]
   /** Most recent first. */
   recents: readonly PluginRef[]
-}
-
-export type PluginMenuItem =
-  { separator: true } | { name: string; command: string } | { name: string; menu: readonly PluginMenuItem[] }
-
-export interface PluginParameter {
-  key: string
-  name: string
-  optional?: boolean
-  /** Takes what was typed, not only what the plugin suggests. */
-  allowFreeform?: boolean
-}
-
-export interface PluginManifest {
-  menu?: readonly PluginMenuItem[]
-  parameters?: readonly PluginParameter[]
 }
 
 export interface Suggestion {

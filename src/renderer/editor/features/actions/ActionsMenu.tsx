@@ -89,7 +89,7 @@ function ActionsMenu() {
   const panel = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
   const [at, setAt] = useState(place)
-  const [tab, setTab] = useState<Tab>('actions')
+  const [tab, setTab] = useState<Tab>(() => ed.ui.get().actionsTab ?? 'actions')
   const [query, setQuery] = useState('')
   // null: the first that can run
   const [active, setActive] = useState<number | null>(null)
@@ -105,7 +105,7 @@ function ActionsMenu() {
 
   const close = () => {
     clearTimeout(closing.current)
-    ed.ui.set({ actionsOpen: false })
+    ed.ui.set({ actionsOpen: false, actionsTab: undefined })
     ed.focusCanvas()
   }
   useDismiss(panel, close, { ignore: opener, escape: false })

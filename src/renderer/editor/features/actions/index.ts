@@ -1,6 +1,13 @@
 import type { Feature } from '../../registry.ts'
 import { Actions } from './ActionsMenu.tsx'
 
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** On which the menu opens. */
+    actionsTab?: 'plugins'
+  }
+}
+
 export const feature: Feature = {
   places: { 'over.actions': Actions },
   commands: [

@@ -1,6 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type {
-  PluginManifest,
+  PluginCommands,
   PluginMenuItem,
   PluginParameter,
   PluginRef,
@@ -20,23 +20,23 @@ export interface PluginRow {
   disabled: string | null
 }
 
-const parametersOf = (manifest: PluginManifest | null) =>
+const parametersOf = (manifest: PluginCommands | null) =>
   manifest?.parameters?.length ? manifest.parameters : null
 
 /** A row for each command of a plugin's menu. */
 export function commandRows(
-  manifest: PluginManifest,
+  manifest: PluginCommands,
   ref: PluginRef,
   section: string,
   disabled: string | null,
 ): PluginRow[] {
-  const parameters = parametersOf(manifest)
   const walk = (items: readonly PluginMenuItem[], path: readonly string[]): PluginRow[] =>
     items.flatMap((item) => {
       if ('separator' in item) return []
       const names = [...path, item.name]
       if ('menu' in item) return walk(item.menu, names)
       const key = `${section}:${ref.id}:${item.command}`
+      const parameters = item.parameters?.length ? item.parameters : parametersOf(manifest)
       return [{ key, label: names.join(' › '), section, ref, command: item.command, parameters, disabled }]
     })
   return walk(manifest.menu ?? [], [ref.name])

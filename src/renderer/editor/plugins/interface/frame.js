@@ -5,7 +5,18 @@
   delete globalThis.__members
   const bridge = globalThis.__bridge
   delete globalThis.__bridge
-  const { call, decode, forms } = bridge
+  const { decode, forms } = bridge
+
+  /**
+   * Names that came with a search's nodes. Nothing else can change the document while a plugin's code runs, so they
+   * count until it writes something itself or is entered anew.
+   */
+  const names = new Map()
+  const READS = new Set(['node.get', 'node.descendants', 'node.find', 'node.pluginData'])
+  const call = (op, ...args) => {
+    if (names.size > 0 && !READS.has(op)) names.clear()
+    return bridge.call(op, ...args)
+  }
 
   const later = (run) =>
     async function (...args) {
@@ -40,6 +51,12 @@
     setBoundVariable(field, variable) {
       call('variable.bind', this.id, field, variable?.id ?? null)
     },
+    setExplicitVariableModeForCollection(collection, mode) {
+      call('variable.setMode', this.id, collection?.id ?? collection, mode)
+    },
+    clearExplicitVariableModeForCollection(collection) {
+      call('variable.setMode', this.id, collection?.id ?? collection, '')
+    },
     appendChild(child) {
       call('node.insertChild', this.id, child, -1)
     },
@@ -66,7 +83,8 @@
     if (member === 'value')
       return {
         get() {
-          return call('node.get', this.id, name)
+          const known = name === 'name' ? names.get(this.id) : undefined
+          return known ?? call('node.get', this.id, name)
         },
         set(value) {
           call('node.set', this.id, name, value)
@@ -105,7 +123,8 @@
 
   /** One object for each node, so that plugins may compare them. */
   const nodes = new Map()
-  forms.node = ({ $node, type }) => {
+  forms.node = ({ $node, type, name }) => {
+    if (name !== undefined) names.set($node, name)
     let node = nodes.get($node)
     if (!node) {
       node = new Node($node)
@@ -225,6 +244,132 @@
     inputs.emit('input', { ...event, result })
   }
 
+  // ----- styles, variables and their collections
+
+  /** Objects that aren't nodes: each reads and writes by operations of its own. */
+  const things = (family, properties, methods) => {
+    const known = new Map()
+    const prototype = Object.defineProperties(
+      {},
+      Object.fromEntries(
+        properties.map((name) => [
+          name,
+          {
+            get() {
+              return call(`${family}.get`, this.id, name)
+            },
+            set(value) {
+              call(`${family}.set`, this.id, name, value)
+            },
+            enumerable: true,
+          },
+        ]),
+      ),
+    )
+    Object.assign(prototype, methods, {
+      remove() {
+        call(`${family}.remove`, this.id)
+      },
+    })
+    return (thing) => {
+      if (!thing) return null
+      const { id } = thing
+      if (!known.has(id)) known.set(id, Object.create(prototype, { id: { value: id, enumerable: true } }))
+      return known.get(id)
+    }
+  }
+  const styleOf = things('style', members.styleProperties, {})
+  const variableOf = things('variable', members.variableProperties, {
+    setValueForMode(mode, value) {
+      call('variable.setValue', this.id, mode, value?.id ? aliasOf(value) : value)
+    },
+  })
+  const collectionOf = things('collection', members.collectionProperties, {
+    addMode(name) {
+      return call('collection.mode', 'add', this.id, name)
+    },
+    renameMode(mode, name) {
+      call('collection.mode', 'rename', this.id, mode, name)
+    },
+    removeMode(mode) {
+      call('collection.mode', 'remove', this.id, mode)
+    },
+  })
+  const aliasOf = ({ id }) => ({ type: 'VARIABLE_ALIAS', id })
+  /** Fails where there is none. */
+  const existing = (family, of) => (id) => {
+    try {
+      call(`${family}.get`, id, 'name')
+      return of({ id })
+    } catch {
+      return null
+    }
+  }
+  const variables = Object.freeze({
+    createVariable: (name, collection, type) =>
+      variableOf(call('variable.create', name, collection?.id ?? collection, type)),
+    createVariableCollection: (name) => collectionOf(call('collection.create', name)),
+    createVariableAlias: aliasOf,
+    getVariableByIdAsync: later(existing('variable', variableOf)),
+    getVariableCollectionByIdAsync: later(existing('collection', collectionOf)),
+    getLocalVariablesAsync: later((type) => call('variable.local', type).map(variableOf)),
+    getLocalVariableCollectionsAsync: later(() => call('collection.local').map(collectionOf)),
+    setBoundVariableForPaint: (paint, field, variable) => ({
+      ...paint,
+      boundVariables: { ...paint.boundVariables, [field]: variable ? aliasOf(variable) : undefined },
+    }),
+  })
+  const styles = { getStyleByIdAsync: later(existing('style', styleOf)) }
+  for (const type of ['PAINT', 'TEXT', 'EFFECT', 'GRID']) {
+    const name = type[0] + type.slice(1).toLowerCase()
+    styles[`create${name}Style`] = () => styleOf(call('style.create', type))
+    styles[`getLocal${name}StylesAsync`] = later(() => call('style.local', type).map(styleOf))
+  }
+
+  // ----- pictures, requests and the view
+
+  const imageOf = (hash) =>
+    Object.freeze({
+      hash,
+      getBytesAsync: later(() => call('image.bytes', hash)),
+      getSizeAsync: later(() => call('image.size', hash)),
+    })
+
+  const text = (bytes) =>
+    decodeURIComponent(Array.from(bytes, (byte) => `%${byte.toString(16).padStart(2, '0')}`).join(''))
+  globalThis.fetch = later(async (url, init) => {
+    const { body, ...answer } = await call('fetch', String(url), init)
+    return {
+      ...answer,
+      ok: answer.status >= 200 && answer.status < 300,
+      arrayBuffer: later(() => body.buffer.slice(body.byteOffset, body.byteOffset + body.byteLength)),
+      text: later(() => text(body)),
+      json: later(() => JSON.parse(text(body))),
+    }
+  })
+
+  const viewport = {
+    scrollAndZoomIntoView: (nodes) => call('page.showNodes', nodes),
+    get bounds() {
+      return call('page.viewport').bounds
+    },
+  }
+  for (const name of ['center', 'zoom'])
+    Object.defineProperty(viewport, name, {
+      get: () => call('page.viewport')[name],
+      set: (value) => call('page.setViewport', name, value),
+      enumerable: true,
+    })
+
+  // what happened between two entries may have renamed anything
+  for (const entry of ['__settle', '__timer', '__dispatch', '__uiMessage', '__codegen', '__parameterInput']) {
+    const run = globalThis[entry]
+    globalThis[entry] = (...args) => {
+      names.clear()
+      return run(...args)
+    }
+  }
+
   // ----- vuzir
 
   const storage = (op) => later((...args) => call(`storage.${op}`, ...args))
@@ -254,9 +399,11 @@
     get currentPage() {
       return call('page.current')
     },
-    get viewport() {
-      return call('page.viewport')
-    },
+    viewport: Object.freeze(viewport),
+    variables,
+    ...styles,
+    createImage: (bytes) => imageOf(call('image.create', bytes).hash),
+    getImageByHash: (hash) => imageOf(hash),
     get skipInvisibleInstanceChildren() {
       return skipping
     },

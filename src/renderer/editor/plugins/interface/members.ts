@@ -52,17 +52,20 @@ const layer: Members<Api.LayerMembers> = {
   annotations: 'value',
   devStatus: 'value',
   resize: 'node.resize',
-  resizeWithoutConstraints: 'node.resize',
+  resizeWithoutConstraints: 'node.resizeAlone',
   rescale: 'node.rescale',
   clone: 'create.clone',
   getCSSAsync: 'node.css',
   getTopLevelFrame: 'node.topLevelFrame',
   setBoundVariable: 'script',
+  setExplicitVariableModeForCollection: 'script',
+  clearExplicitVariableModeForCollection: 'script',
 }
 const look: Members<Api.LookMembers> = {
   opacity: 'value',
   blendMode: 'value',
   isMask: 'value',
+  maskType: 'value',
   effects: 'value',
   effectStyleId: 'value',
   fills: 'value',
@@ -101,6 +104,14 @@ const corners: Members<Api.CornerMembers> = {
   bottomLeftRadius: 'value',
   bottomRightRadius: 'value',
 }
+const sides: Members<Api.SideMembers> = {
+  strokeTopWeight: 'value',
+  strokeRightWeight: 'value',
+  strokeBottomWeight: 'value',
+  strokeLeftWeight: 'value',
+}
+const polygon: Members<Api.PolygonMembers> = { pointCount: 'value' }
+const star: Members<Api.StarMembers> = { ...polygon, innerRadius: 'value' }
 const frame: Members<Api.FrameMembers> = {
   clipsContent: 'value',
   layoutGrids: 'value',
@@ -109,6 +120,9 @@ const frame: Members<Api.FrameMembers> = {
   layoutWrap: 'value',
   primaryAxisAlignItems: 'value',
   counterAxisAlignItems: 'value',
+  counterAxisAlignContent: 'value',
+  primaryAxisSizingMode: 'value',
+  counterAxisSizingMode: 'value',
   itemSpacing: 'value',
   counterAxisSpacing: 'value',
   itemReverseZIndex: 'value',
@@ -159,6 +173,9 @@ const text: Members<Omit<Api.TextMembers, RangeCall>> = {
   textAlignVertical: 'value',
   paragraphIndent: 'value',
   paragraphSpacing: 'value',
+  listSpacing: 'value',
+  textTruncation: 'value',
+  maxLines: 'value',
   insertCharacters: 'text.insert',
   deleteCharacters: 'text.delete',
   getStyledTextSegments: 'text.segments',
@@ -188,10 +205,25 @@ const page: Members<Api.PageMembers> = {
 }
 const modifiers: Members<Api.ModifierMembers> = { transformModifiers: 'value' }
 
-const families = { base, children, layer, look, corners, frame, text, component, instance, page, modifiers }
+const families = {
+  base,
+  children,
+  layer,
+  look,
+  corners,
+  sides,
+  polygon,
+  star,
+  frame,
+  text,
+  component,
+  instance,
+  page,
+  modifiers,
+}
 type Family = keyof typeof families
 const shape: Family[] = ['base', 'layer', 'look']
-const framed: Family[] = [...shape, 'children', 'corners', 'frame']
+const framed: Family[] = [...shape, 'children', 'corners', 'sides', 'frame']
 
 const types: Record<Api.NodeType, readonly Family[]> = {
   DOCUMENT: ['base', 'children'],
@@ -205,10 +237,10 @@ const types: Record<Api.NodeType, readonly Family[]> = {
   INSTANCE: [...framed, 'instance'],
   BOOLEAN_OPERATION: [...shape, 'children'],
   TRANSFORM_GROUP: [...shape, 'children', 'modifiers'],
-  RECTANGLE: [...shape, 'corners'],
+  RECTANGLE: [...shape, 'corners', 'sides'],
   ELLIPSE: shape,
-  POLYGON: [...shape, 'corners'],
-  STAR: [...shape, 'corners'],
+  POLYGON: [...shape, 'corners', 'polygon'],
+  STAR: [...shape, 'corners', 'star'],
   LINE: shape,
   VECTOR: [...shape, 'corners'],
   TEXT: [...shape, 'text'],
@@ -246,9 +278,9 @@ const calls: Partial<Members<Api.PluginApi>> = {
   subtract: 'create.subtract',
   intersect: 'create.intersect',
   exclude: 'create.exclude',
-  createImage: 'image.create',
   getSelectionColors: 'page.selectionColors',
   listAvailableFontsAsync: 'text.availableFonts',
+  loadFontAsync: 'text.loadFont',
   loadBrushesAsync: 'draw.loadBrushes',
 }
 
@@ -259,5 +291,47 @@ const rangeCalls = Object.fromEntries(
   ]),
 )
 
+const namesOf = <Of>(names: Record<keyof Of, true>) => Object.keys(names)
+const assetProperties = { key: true, remote: true, name: true } as const
+const styleProperties = namesOf<Api.StyleProperties>({
+  ...assetProperties,
+  type: true,
+  description: true,
+  documentationLinks: true,
+  paints: true,
+  effects: true,
+  layoutGrids: true,
+  fontName: true,
+  fontSize: true,
+  lineHeight: true,
+  letterSpacing: true,
+  textCase: true,
+  textDecoration: true,
+})
+const variableProperties = namesOf<Api.VariableProperties>({
+  ...assetProperties,
+  description: true,
+  resolvedType: true,
+  variableCollectionId: true,
+  valuesByMode: true,
+  hiddenFromPublishing: true,
+  scopes: true,
+})
+const collectionProperties = namesOf<Api.CollectionProperties>({
+  ...assetProperties,
+  modes: true,
+  defaultModeId: true,
+  variableIds: true,
+})
+
 /** What the script in the machine makes its objects from. */
-export const members = { families, types, creates, calls, rangeCalls }
+export const members = {
+  families,
+  types,
+  creates,
+  calls,
+  rangeCalls,
+  styleProperties,
+  variableProperties,
+  collectionProperties,
+}

@@ -33,6 +33,7 @@ interface PaintBase {
   readonly visible?: boolean
   readonly opacity?: number
   readonly blendMode?: string
+  readonly boundVariables?: Readonly<Record<string, VariableAlias>>
 }
 export interface SolidPaint extends PaintBase {
   readonly type: 'SOLID'
@@ -62,6 +63,7 @@ export interface PatternPaint extends PaintBase {
   readonly scalingFactor?: number
   readonly spacing?: Vector
   readonly horizontalAlignment?: string
+  readonly verticalAlignment?: string
 }
 export interface NoisePaint extends PaintBase {
   readonly type: 'NOISE'
@@ -194,6 +196,8 @@ export interface LayerMembers {
   getCSSAsync(): Promise<Record<string, string>>
   getTopLevelFrame(): Node | null
   setBoundVariable(field: string, variable: Variable | null): void
+  setExplicitVariableModeForCollection(collection: VariableCollection, mode: string): void
+  clearExplicitVariableModeForCollection(collection: VariableCollection): void
 }
 
 /** What has a look and a place in its parent's layout: everything on a page but sections. */
@@ -201,6 +205,7 @@ export interface LookMembers {
   opacity: number
   blendMode: string
   isMask: boolean
+  maskType: string
   effects: readonly Effect[]
   effectStyleId: string
   fills: OrMixed<readonly Paint[]>
@@ -244,6 +249,20 @@ export interface CornerMembers {
   bottomRightRadius: number
 }
 
+/** Boxes, whose four sides can have strokes of their own. */
+export interface SideMembers {
+  strokeTopWeight: number
+  strokeRightWeight: number
+  strokeBottomWeight: number
+  strokeLeftWeight: number
+}
+export interface PolygonMembers {
+  pointCount: number
+}
+export interface StarMembers extends PolygonMembers {
+  innerRadius: number
+}
+
 export interface FrameMembers {
   clipsContent: boolean
   layoutGrids: readonly LayoutGrid[]
@@ -252,6 +271,9 @@ export interface FrameMembers {
   layoutWrap: 'NO_WRAP' | 'WRAP'
   primaryAxisAlignItems: string
   counterAxisAlignItems: string
+  counterAxisAlignContent: 'AUTO' | 'SPACE_BETWEEN'
+  primaryAxisSizingMode: 'FIXED' | 'AUTO'
+  counterAxisSizingMode: 'FIXED' | 'AUTO'
   itemSpacing: number
   counterAxisSpacing: number | null
   itemReverseZIndex: boolean
@@ -314,6 +336,9 @@ export interface TextMembers extends TextStyleMembers, RangeGetters, RangeSetter
   textAlignVertical: string
   paragraphIndent: number
   paragraphSpacing: number
+  listSpacing: number
+  textTruncation: 'DISABLED' | 'ENDING'
+  maxLines: number
   insertCharacters(start: number, characters: string): void
   deleteCharacters(start: number, end: number): void
   getStyledTextSegments(
@@ -358,7 +383,7 @@ export interface ModifierMembers {
 }
 
 interface Shape extends BaseMembers, LayerMembers, LookMembers {}
-interface Frame extends Shape, ChildrenMembers, CornerMembers, FrameMembers {}
+interface Frame extends Shape, ChildrenMembers, CornerMembers, SideMembers, FrameMembers {}
 export interface NodeTypes {
   DOCUMENT: BaseMembers & ChildrenMembers
   PAGE: BaseMembers & ChildrenMembers & PageMembers
@@ -371,10 +396,10 @@ export interface NodeTypes {
   INSTANCE: Frame & InstanceMembers
   BOOLEAN_OPERATION: Shape & ChildrenMembers
   TRANSFORM_GROUP: Shape & ChildrenMembers & ModifierMembers
-  RECTANGLE: Shape & CornerMembers
+  RECTANGLE: Shape & CornerMembers & SideMembers
   ELLIPSE: Shape
-  POLYGON: Shape & CornerMembers
-  STAR: Shape & CornerMembers
+  POLYGON: Shape & CornerMembers & PolygonMembers
+  STAR: Shape & CornerMembers & StarMembers
   LINE: Shape
   VECTOR: Shape & CornerMembers
   TEXT: Shape & TextMembers
@@ -384,16 +409,85 @@ export type NodeType = keyof NodeTypes
 export type NodeOf<Type extends NodeType> = NodeTypes[Type] & { readonly type: Type }
 export type Node = { [Type in NodeType]: NodeOf<Type> }[NodeType]
 
-export interface Variable {
-  readonly id: string
+export type VariableType = 'BOOLEAN' | 'FLOAT' | 'STRING' | 'COLOR'
+export interface VariableProperties {
   readonly key: string
   readonly remote: boolean
-  readonly resolvedType: 'BOOLEAN' | 'FLOAT' | 'STRING' | 'COLOR'
+  readonly resolvedType: VariableType
   readonly variableCollectionId: string
   readonly valuesByMode: Readonly<Record<string, unknown>>
   name: string
   description: string
+  hiddenFromPublishing: boolean
+  scopes: readonly string[]
+}
+export interface Variable extends VariableProperties {
+  readonly id: string
   setValueForMode(modeId: string, value: unknown): void
+  remove(): void
+}
+export interface CollectionProperties {
+  readonly key: string
+  readonly remote: boolean
+  readonly modes: readonly { readonly modeId: string; readonly name: string }[]
+  readonly defaultModeId: string
+  readonly variableIds: readonly string[]
+  name: string
+}
+export interface VariableCollection extends CollectionProperties {
+  readonly id: string
+  addMode(name: string): string
+  renameMode(modeId: string, name: string): void
+  removeMode(modeId: string): void
+  remove(): void
+}
+export interface Variables {
+  createVariable(name: string, collection: VariableCollection, type: VariableType): Variable
+  createVariableCollection(name: string): VariableCollection
+  createVariableAlias(variable: Variable): VariableAlias
+  getVariableByIdAsync(id: string): Promise<Variable | null>
+  getVariableCollectionByIdAsync(id: string): Promise<VariableCollection | null>
+  getLocalVariablesAsync(type?: VariableType): Promise<Variable[]>
+  getLocalVariableCollectionsAsync(): Promise<VariableCollection[]>
+  setBoundVariableForPaint(paint: SolidPaint, field: 'color', variable: Variable | null): SolidPaint
+}
+
+/** What a style has of it depends on its type. */
+export interface StyleProperties {
+  readonly key: string
+  readonly remote: boolean
+  readonly type: 'PAINT' | 'TEXT' | 'EFFECT' | 'GRID'
+  readonly documentationLinks: readonly unknown[]
+  name: string
+  description: string
+  paints: readonly Paint[]
+  effects: readonly Effect[]
+  layoutGrids: readonly LayoutGrid[]
+  fontName: FontName
+  fontSize: number
+  lineHeight: LineHeight
+  letterSpacing: LetterSpacing
+  textCase: string
+  textDecoration: string
+}
+export interface Style extends StyleProperties {
+  readonly id: string
+  remove(): void
+}
+type StyleKind = 'Paint' | 'Text' | 'Effect' | 'Grid'
+type StyleMakers = { [Kind in StyleKind as `create${Kind}Style`]: () => Style }
+type StyleLists = { [Kind in StyleKind as `getLocal${Kind}StylesAsync`]: () => Promise<Style[]> }
+
+export interface Image {
+  readonly hash: string
+  getBytesAsync(): Promise<Uint8Array>
+  getSizeAsync(): Promise<{ width: number; height: number }>
+}
+export interface Viewport {
+  center: Vector
+  zoom: number
+  readonly bounds: Rect
+  scrollAndZoomIntoView(nodes: readonly Node[]): void
 }
 
 export interface Events {
@@ -464,11 +558,12 @@ type Input = (event: {
   }
 }) => void
 
-export interface PluginApi {
+export interface PluginApi extends StyleMakers, StyleLists {
   readonly mixed: Mixed
   readonly root: NodeOf<'DOCUMENT'>
   readonly currentPage: NodeOf<'PAGE'>
-  readonly viewport: { readonly center: Vector; readonly zoom: number; readonly bounds: Rect }
+  readonly viewport: Viewport
+  readonly variables: Variables
   readonly ui: Ui
   readonly clientStorage: ClientStorage
   skipInvisibleInstanceChildren: boolean
@@ -509,9 +604,13 @@ export interface PluginApi {
   intersect(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'BOOLEAN_OPERATION'>
   exclude(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'BOOLEAN_OPERATION'>
 
-  createImage(bytes: Uint8Array): { readonly hash: string }
+  getStyleByIdAsync(id: string): Promise<Style | null>
+  createImage(bytes: Uint8Array): Image
+  getImageByHash(hash: string): Image
   getSelectionColors(): { paints: readonly Paint[]; styles: readonly unknown[] } | null
   listAvailableFontsAsync(): Promise<{ fontName: FontName }[]>
+  /** Fonts load by themselves; this only makes sure that a plugin may go on. */
+  loadFontAsync(font: FontName): Promise<void>
   loadBrushesAsync(type: 'STRETCH' | 'SCATTER'): Promise<void>
   notify(message: string, options?: NoticeOptions): { cancel(): void }
   readonly codegen: { on(name: 'generate', listener: Generate): void }

@@ -16,7 +16,16 @@ function plugin(code: string, spec: Partial<RunSpec> = {}, more: Partial<RunEnvi
   const told: string[] = []
   const logged: unknown[] = []
   const run: PluginRun = new PluginRun(
-    { name: 'Rows', code, manifest: { api: '1.0.0' }, ...spec },
+    {
+      pluginId: 'rows',
+      name: 'Rows',
+      code,
+      ui: {},
+      manifest: { id: 'rows', name: 'Rows', api: '1.0.0', main: 'code.js' },
+      development: false,
+      editorType: 'vuzir',
+      ...spec,
+    },
     {
       engine: Object.assign(engine, { destroyed: false }),
       ops: () => ({

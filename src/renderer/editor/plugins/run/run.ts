@@ -1,3 +1,4 @@
+import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
 import bridge from '../../../machine/bridge.js?raw'
 import { decodeValue, encodeValue, type NodeHandle } from '../../../machine/codec.ts'
 import {
@@ -15,9 +16,18 @@ import { codeRefusal } from './code.ts'
 import { type RunEngine, WriteSlice } from './write-slice.ts'
 
 export interface RunSpec {
+  /** Under which the plugin keeps its data. */
+  pluginId: string
   name: string
   code: string
-  manifest: { api: string; main?: string }
+  /** Pages of its window, by key; the only one under the empty key. */
+  ui: Readonly<Record<string, string>>
+  manifest: PluginManifest
+  development: boolean
+  /** In "dev" it may write nothing but what Dev Mode is for. */
+  editorType: 'vuzir' | 'dev'
+  /** "inspect": its window stands in Dev Mode's panel. "codegen": it works in the background. */
+  mode?: 'default' | 'inspect' | 'codegen'
   command?: string
   parameters?: Record<string, unknown>
   /** They come later, by `submitParameters`. */
@@ -34,6 +44,12 @@ export interface RunEnvironment {
   /** What the person should hear. */
   tell(notice: { kind: 'message' | 'failed' | 'too-long'; text: string }): void
   log(level: string, ...values: unknown[]): void
+  /** Comes before the plugin's own code. */
+  begin?(run: PluginRun): Promise<void>
+  /** Tells the run what happens in the editor, until what it answers is called. */
+  follow?(run: PluginRun): () => void
+  /** It does what somebody asked for. */
+  working?(run: PluginRun): void
   onEnd?(run: PluginRun): void
   sliceTimeoutMs?: number
   createVm?(options: VmOptions): Promise<Vm>
@@ -54,8 +70,17 @@ const LEAST_INTERVAL_MS = 4
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
+let lastRun = 0
+
+/** What a plugin's code finds of its own files. */
+const filesOf = ({ ui }: RunSpec): string => {
+  const { '': html, ...named } = ui
+  return `var __html__ = ${JSON.stringify(html ?? '')}, __uiFiles__ = ${JSON.stringify(named)}`
+}
+
 /** One execution of a plugin, from its start until everything that it holds is released. */
 export class PluginRun {
+  readonly id = `run-${Date.now().toString(36)}-${++lastRun}`
   state: 'starting' | 'running' | 'closing' | 'closed' = 'starting'
   readonly ended: Promise<void>
   readonly flags: Record<string, boolean> = {}
@@ -72,6 +97,7 @@ export class PluginRun {
   /** Numbers promises, and requests to the plugin. */
   private lastRequest = 0
   private resolveEnded = () => {}
+  private unfollow = () => {}
 
   constructor(spec: RunSpec, env: RunEnvironment) {
     this.spec = spec
@@ -104,11 +130,15 @@ export class PluginRun {
       this.vm = vm
       await vm.evaluate(bridge, 'bridge.js')
       await vm.evaluate(interfaceScript, 'interface.js')
+      await vm.evaluate(filesOf(spec), 'files.js')
     } catch (error) {
       this.report(error)
       this.end()
       throw error
     }
+    this.unfollow = env.follow?.(this) ?? this.unfollow
+    await env.begin?.(this)
+    if (!spec.awaitParameters && this.running) env.working?.(this)
     await this.slice.wait(() => this.running)
     if (!this.running) return
     try {
@@ -130,6 +160,7 @@ export class PluginRun {
   }
 
   submitParameters(values: Record<string, unknown>): Promise<void> {
+    this.env.working?.(this)
     return this.run(values)
   }
 
@@ -137,6 +168,10 @@ export class PluginRun {
   write(): void {
     if (this.state === 'closed') throw new Error('The plugin has been closed')
     this.slice.begin()
+  }
+
+  listensFor(name: keyof Events): boolean {
+    return this.listening.has(name)
   }
 
   /** Tells the plugin of an event that it listens for. */
@@ -276,6 +311,7 @@ export class PluginRun {
     if (this.state === 'closed') return
     this.state = 'closed'
     this.slice.end()
+    this.unfollow()
     for (const timer of this.timers.values()) clearTimeout(timer)
     this.timers.clear()
     this.vm?.dispose()

@@ -72,6 +72,8 @@ export class PluginUiStore {
   /** It comes to the front. */
   putWindow(window: PluginWindow): void {
     this.set({ windows: [...without(this.snapshot.windows, window.runId), window] })
+    // a window says itself that its plugin runs
+    if (window.visible) this.setRunning(window.runId, window.name, false)
   }
   patchWindow(runId: string, patch: Partial<PluginWindow>): void {
     const window = this.window(runId)
@@ -88,6 +90,7 @@ export class PluginUiStore {
     const put = (state: RunningToast['state']) =>
       this.set({ running: [...without(this.snapshot.running, runId), { runId, name, state }] })
     if (on) {
+      if (this.window(runId)?.visible) return
       if (shown?.state === 'running' || this.pending.has(runId)) return
       const show = () => {
         this.pending.delete(runId)

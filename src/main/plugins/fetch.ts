@@ -1,0 +1,151 @@
+import type { FetchAnswer } from '../../shared/plugins/calls.ts'
+import { domainsAllow, domainsName, refusedText } from '../../shared/plugins/domains.ts'
+import {
+  type Address,
+  checkedAddress,
+  pinnedFetch,
+  type Resolver,
+  systemResolver,
+} from '../link-title/link-title.ts'
+import { isLocalHost } from '../link-title/local.ts'
+
+const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS']
+/** What a browser keeps a page from setting. */
+const FORBIDDEN_HEADERS = new Set(
+  `accept-charset accept-encoding access-control-request-headers access-control-request-method
+  access-control-request-private-network connection content-length cookie cookie2 date dnt expect host keep-alive
+  origin referer set-cookie te trailer transfer-encoding upgrade via`.split(/\s+/),
+)
+const MAX_BYTES = 20 * 1024 * 1024
+const TIMEOUT_MS = 60_000
+const MAX_REDIRECTS = 10
+
+interface Request {
+  method: string
+  headers: Headers
+  body?: string | Uint8Array
+}
+
+export function cleanInit(init: unknown): Request {
+  const given = (typeof init === 'object' && init !== null ? init : {}) as Record<string, unknown>
+  const method = (typeof given.method === 'string' ? given.method : 'GET').toUpperCase()
+  if (!METHODS.includes(method)) throw new Error(`fetch: the method ${method.slice(0, 20)} isn't allowed`)
+  const headers = new Headers()
+  const named =
+    typeof given.headers === 'object' && given.headers !== null ? Object.entries(given.headers) : []
+  for (const [name, value] of named.slice(0, 100)) {
+    const lower = name.toLowerCase()
+    if (typeof value !== 'string' || name.length > 256 || value.length > 8192) continue
+    if (FORBIDDEN_HEADERS.has(lower) || /^(sec|proxy)-/.test(lower)) continue
+    try {
+      headers.set(name, value)
+    } catch {
+      // no name or value that a request could have
+    }
+  }
+  const body = typeof given.body === 'string' || given.body instanceof Uint8Array ? given.body : undefined
+  if (body === undefined) return { method, headers }
+  if (method === 'GET' || method === 'HEAD') throw new Error('fetch: a GET or HEAD request has no body')
+  if (Buffer.byteLength(body) > MAX_BYTES) throw new Error('fetch: the body is larger than 20 MB')
+  return { method, headers, body }
+}
+
+export interface FetchOptions {
+  /** The application's own port, which no plugin reaches. */
+  ownPort: number
+  timeoutMs?: number
+  maxBytes?: number
+  resolver?: Resolver
+}
+
+/** A plugin's request, made outside its page: its domains count for each address that it leads to. */
+export async function pluginFetch(
+  domains: readonly string[],
+  address: unknown,
+  init: unknown,
+  options: FetchOptions,
+): Promise<FetchAnswer> {
+  if (typeof address !== 'string' || address.length > 8192) throw new Error('fetch: not a URL')
+  if (!URL.canParse(address)) throw new Error(`fetch: "${address.slice(0, 200)}" isn't a URL`)
+  const request = cleanInit(init)
+  const signal = AbortSignal.timeout(options.timeoutMs ?? TIMEOUT_MS)
+  const failed = (error: unknown) => {
+    if (signal.aborted) return new Error('fetch: the request timed out')
+    return new Error(`fetch: ${error instanceof Error ? error.message : String(error)}`)
+  }
+  let url = new URL(address)
+  for (let hop = 0; ; hop++) {
+    if (!/^https?:$/.test(url.protocol) || !domainsAllow(domains, url.href))
+      throw new Error(refusedText(url.href))
+    const pinned = await placeOf(url, domains, options).catch((error) => {
+      throw failed(error)
+    })
+    if (pinned === 'refused') throw new Error(refusedText(url.href))
+    const { method, headers, body } = request
+    const sent = { method, headers: Object.fromEntries(headers), body, signal }
+    const response = await pinnedFetch(url, sent, pinned).catch((error) => {
+      throw failed(error)
+    })
+    const { status } = response
+    const location = response.headers.get('location')
+    if (status >= 300 && status < 400 && location) {
+      await response.body?.cancel()
+      if (hop === MAX_REDIRECTS) throw new Error('fetch: too many redirects')
+      if (!URL.canParse(location, url)) throw new Error('fetch: a redirect to no address')
+      const next = new URL(location, url)
+      if (status === 303 || (status <= 302 && method === 'POST')) {
+        if (method !== 'HEAD') request.method = 'GET'
+        delete request.body
+        headers.delete('content-type')
+      }
+      if (next.origin !== url.origin) headers.delete('authorization')
+      url = next
+      continue
+    }
+    const answered = [...response.headers].filter(([name]) => name !== 'set-cookie')
+    const bytes =
+      method === 'HEAD'
+        ? new Uint8Array()
+        : await readCapped(response, options.maxBytes ?? MAX_BYTES).catch((error) => {
+            throw signal.aborted ? failed(error) : error
+          })
+    return { status, statusText: response.statusText, headers: Object.fromEntries(answered), body: bytes }
+  }
+}
+
+/** The address to connect to. "Any host" means those of the internet; the person's own machines have to be named. */
+async function placeOf(
+  url: URL,
+  domains: readonly string[],
+  { ownPort, resolver = systemResolver }: FetchOptions,
+): Promise<Address | 'refused'> {
+  const { hostname, port } = url
+  const named = domainsName(domains, url.href)
+  const found = await checkedAddress(hostname, resolver, true)
+  if (!found) throw new Error(`${hostname} wasn't found`)
+  const address = named ? found : await checkedAddress(hostname, resolver, false)
+  const ours = Number(port) === ownPort && isLocalHost(found.address)
+  return address && !ours ? address : 'refused'
+}
+
+async function readCapped(response: Response, max: number): Promise<Uint8Array> {
+  const tooLarge = () => new Error('fetch: the response is larger than 20 MB')
+  if (Number(response.headers.get('content-length')) > max) {
+    await response.body?.cancel()
+    throw tooLarge()
+  }
+  const chunks: Uint8Array[] = []
+  let length = 0
+  const reader = response.body?.getReader()
+  while (reader) {
+    const { done, value } = await reader.read()
+    if (done) break
+    length += value.length
+    if (length > max) {
+      await reader.cancel()
+      throw tooLarge()
+    }
+    chunks.push(value)
+  }
+  return new Uint8Array(Buffer.concat(chunks))
+}

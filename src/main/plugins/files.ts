@@ -1,0 +1,94 @@
+import { open, readFile, realpath } from 'node:fs/promises'
+import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { t } from '../../shared/i18n/index.ts'
+import {
+  developmentId,
+  type PluginBundle,
+  type PluginManifest,
+  parseManifest,
+} from '../../shared/plugins/manifest.ts'
+
+/** What is wrong with a plugin's files, in words for whoever makes it. */
+export class PluginFileError extends Error {
+  override name = 'PluginFileError'
+}
+
+const MAX_PLUGIN_FILE_BYTES = 20 * 1024 * 1024
+const MAX_MANIFEST_BYTES = 1024 * 1024
+
+/** The real path of a file in a plugin's folder. Whatever leads out of it, links too, is refused. */
+export async function insideFolder(folder: string, file: string): Promise<string> {
+  const outside = () => new PluginFileError(t('“{file}” isn’t inside the plugin’s folder', { file }))
+  if (isAbsolute(file) || file.includes('\0')) throw outside()
+  const root = await realpath(folder)
+  const path = await realpath(resolve(root, file)).catch(() => {
+    throw new PluginFileError(t('Couldn’t find “{file}” in the plugin’s folder', { file }))
+  })
+  const inside = relative(root, path)
+  if (!inside || isAbsolute(inside) || inside.split(sep).includes('..')) throw outside()
+  return path
+}
+
+export async function readCapped(path: string, max = MAX_PLUGIN_FILE_BYTES): Promise<string> {
+  const file = await open(path, 'r')
+  try {
+    const { size } = await file.stat()
+    if (size > max)
+      throw new PluginFileError(
+        t('“{file}” is larger than {mb} MB', { file: path, mb: Math.round(max / 2 ** 20) }),
+      )
+    return (await file.readFile()).subarray(0, max).toString('utf8')
+  } finally {
+    await file.close()
+  }
+}
+
+/** A published plugin keeps its data under its own id; one that has none yet is known by its place. */
+export async function loadManifest(path: string): Promise<{ manifest: PluginManifest; warnings: string[] }> {
+  const text = await readCapped(path, MAX_MANIFEST_BYTES).catch((error) => {
+    throw error instanceof PluginFileError ? error : new PluginFileError(t('Couldn’t read {path}', { path }))
+  })
+  let raw: unknown
+  try {
+    raw = JSON.parse(text.replace(/^\ufeff/, ''))
+  } catch {
+    throw new PluginFileError(t('The manifest isn’t valid JSON'))
+  }
+  const parsed = parseManifest(raw, { development: true })
+  if ('errors' in parsed)
+    throw new PluginFileError(`${t('The manifest has errors:')}\n${parsed.errors.join('\n')}`)
+  const { manifest, warnings } = parsed
+  return { manifest: manifest.id ? manifest : { ...manifest, id: developmentId(path) }, warnings }
+}
+
+const uiFiles = ({ ui }: PluginManifest): [key: string, file: string][] =>
+  ui === undefined ? [] : typeof ui === 'string' ? [['', ui]] : Object.entries(ui)
+
+/** Those that a run reads, seen from the manifest. */
+export const watchedFiles = (manifest: PluginManifest): string[] => [
+  'manifest.json',
+  manifest.main,
+  ...uiFiles(manifest).map(([, file]) => file),
+]
+
+export async function readBundle(path: string): Promise<PluginBundle> {
+  const { manifest } = await loadManifest(path)
+  const read = async (file: string) => readCapped(await insideFolder(dirname(path), file))
+  const ui: Record<string, string> = {}
+  for (const [key, file] of uiFiles(manifest)) ui[key] = await read(file)
+  return { manifest, code: await read(manifest.main), ui }
+}
+
+/** A file of ours as JSON; undefined when there is none. One that can't be read now may be fine, and stays. */
+export async function readOwn(path: string): Promise<{ value: unknown } | { broken: true } | undefined> {
+  const text = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return undefined
+    throw error
+  })
+  if (text === undefined) return undefined
+  try {
+    return { value: JSON.parse(text) }
+  } catch {
+    return { broken: true }
+  }
+}

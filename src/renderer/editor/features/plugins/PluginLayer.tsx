@@ -1,0 +1,56 @@
+import { useSyncExternalStore } from 'react'
+import { Portal, Toast, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import type { PluginUiStore } from '../../plugins/windows/ui-store.ts'
+import { ManagePluginsDialog } from './ManagePluginsDialog.tsx'
+import { NewPluginDialog } from './NewPluginDialog.tsx'
+import { PluginWindow } from './PluginWindow.tsx'
+import { editorPluginsOf } from './plugins.ts'
+import './plugins.css'
+
+/** What plugins show over the editor, and the dialogs of those who make them. */
+export function PluginLayer() {
+  const service = editorPluginsOf(useEditor())
+  const { creating, managing } = useSyncExternalStore(service.subscribe, service.get)
+  return (
+    <>
+      <Windows ui={service.ui} />
+      {creating && <NewPluginDialog service={service} onClose={() => service.open('creating', false)} />}
+      {managing && <ManagePluginsDialog service={service} onClose={() => service.open('managing', false)} />}
+    </>
+  )
+}
+
+function Windows({ ui }: { ui: PluginUiStore }) {
+  const t = useT()
+  const { windows, running } = useSyncExternalStore(ui.subscribe, ui.get)
+  const floating = windows.filter(({ docked }) => !docked)
+  // frames load anew when they change places in the page: only what lies in front does
+  const placed = floating.toSorted((a, b) => (a.runId < b.runId ? -1 : 1))
+  return (
+    <>
+      {placed.map((window) => (
+        <PluginWindow key={window.runId} window={window} layer={floating.indexOf(window)} ui={ui} />
+      ))}
+      {running.length > 0 && (
+        <Portal>
+          <div className="plugins-running">
+            {running.map(({ runId, name, state }) => (
+              <Toast
+                key={runId}
+                static
+                message={t('Running {name}', { name })}
+                {...(state === 'done'
+                  ? { kind: 'success' }
+                  : {
+                      spinner: true,
+                      action: { label: t('Cancel'), onAction: () => ui.stoppers.get(runId)?.() },
+                    })}
+              />
+            ))}
+          </div>
+        </Portal>
+      )}
+    </>
+  )
+}

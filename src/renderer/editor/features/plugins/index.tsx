@@ -1,0 +1,54 @@
+import { providePlugins } from '../../plugins/service.ts'
+import type { Feature } from '../../registry.ts'
+import { PluginLayer } from './PluginLayer.tsx'
+import { editorPluginsOf } from './plugins.ts'
+
+providePlugins(editorPluginsOf)
+
+export const feature: Feature = {
+  places: { 'over.plugins': PluginLayer },
+  attach: (ed) => void editorPluginsOf(ed),
+  commands: [
+    {
+      id: 'plugins.run-last',
+      label: 'Run last plugin',
+      enabled: (ed) => editorPluginsOf(ed).get().last !== null,
+      run: (ed) => editorPluginsOf(ed).runLast(),
+    },
+    { id: 'plugins.none', label: 'None saved', enabled: () => false, run() {} },
+    {
+      id: 'plugins.manage',
+      label: 'Find plugins…',
+      run: (ed) => ed.ui.set({ actionsOpen: true, actionsTab: 'plugins', contextMenu: null }),
+    },
+    {
+      id: 'plugins.manage-development',
+      label: 'Manage plugins in development…',
+      run: (ed) => editorPluginsOf(ed).open('managing'),
+    },
+    {
+      id: 'plugins.new',
+      label: 'New plugin…',
+      enabled: (ed) => editorPluginsOf(ed).canDevelop,
+      run: (ed) => editorPluginsOf(ed).open('creating'),
+    },
+    {
+      id: 'plugins.import',
+      label: 'Import plugin from manifest…',
+      enabled: (ed) => editorPluginsOf(ed).canDevelop,
+      run: (ed) => void editorPluginsOf(ed).importManifest(),
+    },
+    {
+      id: 'plugins.open-console',
+      label: 'Open console',
+      enabled: (ed) => editorPluginsOf(ed).canDevelop,
+      run: (ed) => editorPluginsOf(ed).openConsole(),
+    },
+    {
+      id: 'plugins.hot-reload',
+      label: 'Restart when files change',
+      checked: (ed) => editorPluginsOf(ed).get().hotReload,
+      run: (ed) => editorPluginsOf(ed).toggle('hotReload'),
+    },
+  ],
+}

@@ -1,0 +1,282 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import type { DevelopmentPlugin, PluginCalls, TemplateId } from '../../../../shared/plugins/calls.ts'
+import {
+  notRunnableReason,
+  type PluginBundle,
+  type PluginManifest,
+  parseManifest,
+  runnableIn,
+} from '../../../../shared/plugins/manifest.ts'
+import { type PluginRef, sameRef } from '../../../../shared/plugins/ref.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { perFile } from '../../per-file.ts'
+import {
+  keepLists,
+  keepPrefs,
+  type PluginPrefs,
+  ran,
+  readLists,
+  readPrefs,
+  withSaved,
+} from '../../plugins/lists.ts'
+import type { PluginRun, RunSpec } from '../../plugins/run/run.ts'
+import type { PluginEntry, PluginLists, PluginService } from '../../plugins/service.ts'
+import { PluginUiStore } from '../../plugins/windows/ui-store.ts'
+
+export interface RunOptions {
+  parameters?: Record<string, unknown>
+  awaitParameters?: boolean
+  mode?: RunSpec['mode']
+}
+interface PluginsState extends PluginLists, PluginPrefs {
+  running: readonly { runId: string; ref: PluginRef }[]
+  /** "Create a plugin" is open. */
+  creating: boolean
+  /** The list of plugins in development is open. */
+  managing: boolean
+}
+interface Started {
+  run: PluginRun
+  ref: PluginRef
+  command: string
+  mode?: RunSpec['mode']
+}
+
+const LOADING_MS = 1200
+const NEEDS_DESKTOP = 'Developing plugins needs the desktop app'
+
+const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const failed = (message: string) => void showToast({ kind: 'error', message })
+
+/** The plugins of one open file: which there are, and all that runs. */
+export class Plugins implements PluginService {
+  readonly ui = new PluginUiStore()
+  readonly #ed: EditorController
+  readonly #desktop: PluginCalls | null
+  #state: PluginsState
+  #listeners = new Set<() => void>()
+  #runs = new Map<string, Started>()
+  /** By the ids of the lists. */
+  #manifests = new Map<string, PluginManifest>()
+  #off = () => {}
+  #disposed = false
+
+  constructor(ed: EditorController, desktop = desktopPlugins()) {
+    this.#ed = ed
+    this.#desktop = desktop
+    const lists = { development: [], organization: [], orgName: null, ...readLists() }
+    this.#state = { ...lists, ...readPrefs(), running: [], creating: false, managing: false }
+    if (desktop) this.#off = desktop.onChanged(({ id }) => void this.hotReload(id))
+    void this.refresh()
+  }
+
+  get = (): PluginsState => this.#state
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+  #set(patch: Partial<PluginsState>) {
+    this.#state = { ...this.#state, ...patch }
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  /** Only the application reads files of a plugin that somebody makes here. */
+  get canDevelop(): boolean {
+    return this.#desktop !== null
+  }
+  entries = (): PluginEntry[] => [...this.#state.development, ...this.#state.organization]
+  manifestOf = (id: string): PluginManifest | null => this.#manifests.get(id) ?? null
+
+  async refresh(): Promise<void> {
+    const found = (await this.#desktop?.listDevelopment().catch(() => [])) ?? []
+    const development = await Promise.all(found.map((each) => this.#developmentEntry(each)))
+    if (!this.#disposed) this.#set({ development })
+  }
+
+  async #developmentEntry({ id, name, path }: DevelopmentPlugin): Promise<PluginEntry> {
+    const source = { type: 'development', path } as const
+    let manifest = this.manifestOf(id)
+    let disabled: string | null = null
+    try {
+      manifest ??= (await this.#desktop!.read(id)).manifest
+      this.#manifests.set(id, manifest)
+      disabled = notRunnableReason(manifest)
+    } catch (error) {
+      disabled = reasonOf(error)
+    }
+    const editorTypes = manifest ? runnableIn(manifest) : (['vuzir'] as const)
+    return { ref: { id, name, kind: 'plugin', source, editorTypes }, disabled }
+  }
+
+  // ---------------------------------------------------------------- running
+
+  async #bundleOf({ id, source }: PluginRef): Promise<PluginBundle> {
+    if (source.type !== 'development') throw new Error('Private plugins need the workspace')
+    if (!this.#desktop) throw new Error(NEEDS_DESKTOP)
+    return this.#desktop.read(id)
+  }
+
+  /** Null when it didn't start; the person was told why. */
+  async run(ref: PluginRef, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
+    let bundle: PluginBundle
+    try {
+      bundle = await this.#bundleOf(ref)
+    } catch (error) {
+      failed(t('Couldn’t load {name}: {error}', { name: ref.name, error: t(reasonOf(error)) }))
+      return null
+    }
+    const development = ref.source.type === 'development'
+    const parsed = parseManifest(bundle.manifest, { development })
+    const reason =
+      'errors' in parsed ? `${ref.name}: ${parsed.errors[0]}` : notRunnableReason(parsed.manifest)
+    if ('errors' in parsed || reason !== null) {
+      failed(t(reason ?? ''))
+      return null
+    }
+    const { manifest } = parsed
+    if (this.#disposed) return null
+    this.#manifests.set(ref.id, manifest)
+    const pages = this.#ed.engine.pages().length
+    if (!manifest.documentAccess && pages > 1)
+      showToast({ message: t('Loading {n} pages', { n: pages }), duration: LOADING_MS })
+    return this.#start(ref, command, {
+      pluginId: manifest.id,
+      name: manifest.name,
+      manifest,
+      code: bundle.code,
+      ui: bundle.ui,
+      development,
+      command,
+      editorType: runnableIn(manifest).includes('vuzir') ? 'vuzir' : 'dev',
+      ...options,
+    })
+  }
+
+  async #start(ref: PluginRef, command: string, spec: RunSpec): Promise<PluginRun | null> {
+    // most people's files open without a plugin
+    const [{ pluginEnvironment }, { PluginRun }] = await Promise.all([
+      import('../../plugins/environment.ts'),
+      import('../../plugins/run/run.ts'),
+    ])
+    if (this.#disposed) return null
+    const environment = pluginEnvironment(this.#ed, this.#desktop, this.ui, spec)
+    const run = new PluginRun(spec, {
+      ...environment,
+      onEnd: (ended) => {
+        environment.onEnd(ended)
+        this.#runs.delete(ended.id)
+        this.#set({ running: this.#state.running.filter(({ runId }) => runId !== ended.id) })
+      },
+    })
+    this.#runs.set(run.id, { run, ref, command, mode: spec.mode })
+    const running = [...this.#state.running, { runId: run.id, ref }]
+    // what Dev Mode runs by itself nobody asked for
+    if (spec.mode === 'codegen') this.#set({ running })
+    else {
+      const lists = ran(this.#state, ref)
+      this.#set({ running, ...lists, last: { ref, command } })
+      keepLists(lists)
+      keepPrefs(this.#state)
+    }
+    try {
+      await run.start()
+      return run
+    } catch {
+      return null
+    }
+  }
+
+  runLast(): void {
+    const { last } = this.#state
+    if (last) void this.run(last.ref, last.command)
+  }
+
+  /** The files of a plugin in development have changed. */
+  async hotReload(id: string): Promise<void> {
+    this.#manifests.delete(id)
+    void this.refresh()
+    if (!this.#state.hotReload) return
+    for (const { run, ref, command, mode } of [...this.#runs.values()]) {
+      if (ref.id !== id || ref.source.type !== 'development') continue
+      run.stop()
+      await run.ended
+      await this.run(ref, command, { mode })
+    }
+  }
+
+  stopAll(): void {
+    for (const { run } of [...this.#runs.values()]) run.stop()
+  }
+
+  // ---------------------------------------------------------------- the person's lists and choices
+
+  isSaved = (ref: PluginRef): boolean => this.#state.saved.some((each) => sameRef(each, ref))
+  setSaved(ref: PluginRef, on: boolean): void {
+    const lists = withSaved(this.#state, ref, on)
+    this.#set(lists)
+    keepLists(lists)
+  }
+  toggle(preference: 'hotReload' | 'developerVm'): void {
+    this.#set({ [preference]: !this.#state[preference] })
+    keepPrefs(this.#state)
+  }
+  open(dialog: 'creating' | 'managing', on = true): void {
+    this.#set({ [dialog]: on && this.canDevelop })
+  }
+
+  // ---------------------------------------------------------------- development
+
+  async importManifest(): Promise<void> {
+    if (!this.#desktop) return void showToast({ message: t(NEEDS_DESKTOP) })
+    try {
+      await this.#added(this.#desktop.importManifest())
+    } catch (error) {
+      failed(t(reasonOf(error)))
+    }
+  }
+
+  /** False when nothing was made. */
+  async newPlugin(name: string, template: TemplateId): Promise<boolean> {
+    if (!this.#desktop) return false
+    try {
+      return await this.#added(this.#desktop.newPlugin({ name, template }))
+    } catch (error) {
+      failed(t(reasonOf(error)))
+      return false
+    }
+  }
+
+  async #added(asked: ReturnType<PluginCalls['importManifest']>): Promise<boolean> {
+    const answer = await asked
+    if ('cancelled' in answer) return false
+    const { plugin, manifest, warnings } = answer
+    this.#manifests.set(plugin.id, manifest)
+    for (const warning of warnings) console.warn(`${plugin.name}: ${warning}`)
+    await this.refresh()
+    return true
+  }
+
+  async removeDevelopment(id: string): Promise<void> {
+    await this.#desktop?.removeDevelopment(id).catch(() => {})
+    this.#manifests.delete(id)
+    await this.refresh()
+  }
+
+  openConsole(): void {
+    this.#desktop?.openConsole().catch(() => {})
+  }
+
+  dispose(): void {
+    this.#disposed = true
+    this.#off()
+    for (const { run } of [...this.#runs.values()]) void run.close()
+  }
+}
+
+function desktopPlugins(): PluginCalls | null {
+  const bridge = window.quorix
+  return bridge?.role === 'editor' ? bridge.plugins : null
+}
+
+export const editorPluginsOf = perFile((ed: EditorController) => new Plugins(ed))

@@ -1,0 +1,150 @@
+import { t } from '../../../shared/i18n/index.ts'
+import type { PluginCalls, RunAccess } from '../../../shared/plugins/calls.ts'
+import { domainsAllow, effectiveDomains, pluginUiCsp, refusedText } from '../../../shared/plugins/domains.ts'
+import { currentTheme, showToast } from '../../design/index.ts'
+import type { EditorController } from '../controller/controller.ts'
+import { type PluginContext, refuse } from './host/context.ts'
+import { ancestors, handleAt, isPage, readNode } from './host/nodes.ts'
+import { documentOps } from './host/ops.ts'
+import { followDocument } from './run/events.ts'
+import { runNotices } from './run/notices.ts'
+import type { Ops, PluginRun, RunEnvironment, RunSpec } from './run/run.ts'
+import { memoryStorage } from './run/storage.ts'
+import { runWindow } from './windows/run-window.ts'
+import type { PluginUiStore, Point } from './windows/ui-store.ts'
+
+/** What plugins may use of the application's look. */
+function theme() {
+  const root = getComputedStyle(document.documentElement)
+  const colors: Record<string, string> = {}
+  for (const [name, value] of document.documentElement.computedStyleMap())
+    if (name.startsWith('--vuzir-color-')) colors[name] = String(value).trim() || root.getPropertyValue(name)
+  return { dark: currentTheme().resolved === 'dark', colors }
+}
+
+function storageOps(desktop: PluginCalls | null, pluginId: string): Ops {
+  if (!desktop) return memoryStorage(pluginId)
+  const call = (op: 'get' | 'set' | 'delete' | 'keys') => (key?: string, value?: unknown) =>
+    desktop.storage({ pluginId, op, key, value })
+  return {
+    'storage.get': call('get'),
+    'storage.set': call('set'),
+    'storage.delete': call('delete'),
+    'storage.keys': call('keys'),
+  }
+}
+
+/** All that a run has of the editor around it. */
+export function pluginEnvironment(
+  ed: EditorController,
+  desktop: PluginCalls | null,
+  ui: PluginUiStore,
+  spec: RunSpec,
+): RunEnvironment & { onEnd(run: PluginRun): void } {
+  const { engine } = ed
+  const { manifest, pluginId, name } = spec
+  const { allowedDomains = ['none'], devAllowedDomains } = manifest.networkAccess ?? {}
+  const access = (run: PluginRun): RunAccess => ({
+    runId: run.id,
+    allowedDomains,
+    ...(devAllowedDomains && { devAllowedDomains }),
+    dev: spec.development,
+  })
+  const domains = effectiveDomains(allowedDomains, devAllowedDomains ?? [], spec.development)
+
+  const corner = (): Point => {
+    const box = ed.canvas?.getBoundingClientRect()
+    return { x: box?.left ?? 0, y: box?.top ?? 0 }
+  }
+  const toCanvas = ({ x, y }: Point) => engine.screenToWorld(x - corner().x, y - corner().y)
+  const toView = ({ x, y }: Point) => {
+    const { x: dx, y: dy, zoom } = engine.getCamera()
+    return { x: x * zoom + dx + corner().x, y: y * zoom + dy + corner().y }
+  }
+  const contextOf = (run: PluginRun): PluginContext => ({
+    ed,
+    pluginId,
+    manifest,
+    editorType: spec.editorType,
+    flags: run.flags,
+    write: () => run.write(),
+  })
+  let notices: ReturnType<typeof runNotices>
+  let window: ReturnType<typeof runWindow>
+
+  return {
+    engine,
+    log: (level, ...values) => {
+      const write = level === 'error' ? console.error : level === 'warn' ? console.warn : console.log
+      write(`[${name}]`, ...values)
+      const [first] = values
+      if (level === 'error' && spec.development && typeof first === 'string')
+        showToast({ kind: 'error', message: `${name}: ${first.split('\n', 1)[0]}` })
+    },
+    tell({ kind, text }) {
+      if (kind === 'message') showToast({ message: text })
+      else if (kind === 'too-long')
+        showToast({ kind: 'error', message: t('{name} took too long and was stopped', { name }) })
+      else showToast({ kind: 'error', message: t('{name} failed: {error}', { name, error: text }) })
+    },
+    ops(run) {
+      const context = contextOf(run)
+      notices = runNotices(run)
+      window = runWindow(
+        run,
+        { runId: run.id, pluginId, name, docked: spec.mode === 'inspect' },
+        {
+          ui,
+          view: () => ({ width: innerWidth, height: innerHeight }),
+          toView,
+          toCanvas,
+          nodeAt(view) {
+            const [top] = engine.hitTest(view.x - corner().x, view.y - corner().y)
+            return handleAt(context, top ?? engine.getSelection().pageId)!
+          },
+          theme,
+          policy: pluginUiCsp(domains),
+          ...(desktop && { serve: (html: string) => desktop.openUi({ ...access(run), html }) }),
+          closed: () => void desktop?.closeUi(run.id).catch(() => {}),
+        },
+      )
+      return {
+        ...documentOps(context),
+        ...notices.ops,
+        ...window.ops,
+        ...storageOps(desktop, pluginId),
+        async fetch(url: string, init?: unknown) {
+          if (!domainsAllow(domains, url)) refuse(refusedText(url))
+          if (!desktop) return refuse('Network access from plugin code needs the desktop app')
+          return { ...(await desktop.fetch({ runId: run.id, url, init })), url }
+        },
+      }
+    },
+    follow(run) {
+      const reader = contextOf(run)
+      return followDocument(run, engine, {
+        handleAt: (id) => handleAt(reader, id),
+        pageOf(id) {
+          const node = readNode(reader, id, ['parentIndex'])
+          const top = node && [node, ...ancestors(reader, node)].at(-1)
+          return top && isPage(top) ? top.guid : null
+        },
+      })
+    },
+    async begin(run) {
+      await desktop?.beginRun(access(run)).catch((error: unknown) => {
+        console.warn(`plugins:begin-run failed: ${error instanceof Error ? error.message : String(error)}`)
+      })
+      ui.stoppers.set(run.id, () => run.stop())
+    },
+    // what Dev Mode asks in the background shows nothing
+    working: (run) => spec.mode !== 'codegen' && ui.setRunning(run.id, name, true),
+    onEnd(run) {
+      notices.end()
+      window.end()
+      ui.setRunning(run.id, name, false, true)
+      ui.stoppers.delete(run.id)
+      void desktop?.endRun(run.id).catch(() => {})
+    },
+  }
+}

@@ -1,0 +1,31 @@
+import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+/** What every operation on the document gets of the run that asks for it. */
+export interface PluginContext {
+  ed: Pick<EditorController, 'engine' | 'canvas' | 'source' | 'images'>
+  /** Under which a plugin keeps its data in documents. */
+  pluginId: string
+  manifest: PluginManifest
+  editorType: 'vuzir' | 'dev'
+  flags: Readonly<Record<string, boolean>>
+  /** Comes before each change of the document; refuses when there can't be one now. */
+  write(): void
+}
+
+/** A refusal, whose text the plugin's own call fails with. */
+export class ApiError extends Error {}
+
+export function refuse(message: string): never {
+  throw new ApiError(message)
+}
+
+export type Fields = Readonly<Record<string, unknown>>
+export const isObject = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+export const isNumber = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value)
+
+export const num = (value: unknown, otherwise = 0): number => (isNumber(value) ? value : otherwise)
+export const clamp = (value: number, low: number, high: number): number =>
+  Math.min(high, Math.max(low, value))

@@ -1,0 +1,267 @@
+import { type CommandName, E_INVALID, E_READONLY, type NodeRecord, OK } from '../../../../../engine/index.ts'
+import { isShape } from '../../../../shared/document/kinds.ts'
+import { BUILTIN_BRUSHES } from '../../../../shared/look/brushes.ts'
+import {
+  DYNAMIC_DEFAULTS,
+  DYNAMIC_RANGE,
+  REPEAT_COUNT_RANGE,
+  SCATTER_DEFAULTS,
+  SCATTER_RANGE,
+} from '../../../../shared/look/constants.ts'
+import { matchProfile, readWidthPoints, WIDTH_PROFILES } from '../../../../shared/look/width-profile.ts'
+import type { NodeHandle } from '../../../machine/codec.ts'
+import { clamp, type Fields, isNumber, isObject, num, type PluginContext, refuse } from './context.ts'
+import { handleAt, mustNode, nodeList, parentIdOf, writeFields } from './nodes.ts'
+import { insertChild } from './tree.ts'
+
+type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
+
+/** Runs a drawing command; answers what it made. */
+function draw(it: PluginContext, what: string, command: CommandName, args: Fields): string[] {
+  it.write()
+  const { status, created } = it.ed.engine.runCommand(command, args)
+  if (status !== OK) refuse(`in ${what}: the engine refused the change (status ${status})`)
+  return created
+}
+
+// ---------------------------------------------------------------- repeats
+
+const isRepeat = ({ type = 'REPEAT' }: Modifier) => type === 'REPEAT'
+
+export const modifiersOf = (_it: PluginContext, node: NodeRecord): unknown[] =>
+  (node.transformModifiers ?? []).filter(isRepeat).map((modifier) => {
+    const radial = modifier.repeatType === 'RADIAL'
+    return {
+      type: 'REPEAT',
+      count: modifier.count ?? 1,
+      unitType: modifier.unitType === 'RELATIVE' ? 'RELATIVE' : 'PIXELS',
+      offset: modifier.offset?.x ?? 0,
+      repeatType: radial ? 'RADIAL' : 'LINEAR',
+      ...(!radial && { axis: modifier.axis === 'Y' ? 'VERTICAL' : 'HORIZONTAL' }),
+    }
+  })
+
+function countFrom(value: unknown, path: string): number {
+  const at = `${path.slice(path.lastIndexOf('['))}.count`
+  const [low, high] = REPEAT_COUNT_RANGE
+  if (!isNumber(value)) {
+    const kind = value === null ? 'null' : typeof value
+    return refuse(`Expected number, received ${kind} at ${at}`)
+  }
+  if (!Number.isInteger(value)) refuse(`Expected integer, received float at ${at}`)
+  if (value < low) refuse(`Number must be greater than or equal to ${low} at ${at}`)
+  if (value > high) refuse(`Number must be less than or equal to ${high} at ${at}`)
+  return value
+}
+
+function modifierFrom(value: unknown, path: string): Modifier {
+  if (!isObject(value)) return refuse(`${path}: expected a TransformModifier`)
+  const wrong = (name: string, more = '') =>
+    refuse(`${path}.${name}: invalid enum value '${String(value[name])}'${more}`)
+  const { repeatType, unitType, axis } = value
+  if (value.type !== 'REPEAT') wrong('type', " (only 'REPEAT' is supported)")
+  if (repeatType !== 'LINEAR' && repeatType !== 'RADIAL') return wrong('repeatType')
+  if (unitType !== 'RELATIVE' && unitType !== 'PIXELS') return wrong('unitType')
+  const count = countFrom(value.count, path)
+  if (!isNumber(value.offset)) return refuse(`${path}.offset: expected a number`)
+  if (repeatType === 'LINEAR' && axis !== 'HORIZONTAL' && axis !== 'VERTICAL') wrong('axis')
+  return {
+    type: 'REPEAT',
+    visible: true,
+    count,
+    repeatType,
+    unitType,
+    offset: { x: value.offset, y: 0 },
+    order: 'FORWARD',
+    axis: repeatType === 'LINEAR' && axis === 'VERTICAL' ? 'Y' : 'X',
+  }
+}
+
+/** Modifiers that plugins don't see stay, behind the new ones. */
+function writeModifiers(it: PluginContext, node: NodeRecord, modifiers: readonly Modifier[]): void {
+  const others = (node.transformModifiers ?? []).filter((each) => !isRepeat(each))
+  writeFields(it, node.guid, { transformModifiers: [...modifiers, ...others] }, 'transformModifiers')
+}
+
+export function setModifiers(it: PluginContext, node: NodeRecord, value: unknown): void {
+  if (!Array.isArray(value))
+    return refuse('in set_transformModifiers: Expected an array of TransformModifier')
+  writeModifiers(
+    it,
+    node,
+    value.map((each, i) => modifierFrom(each, `transformModifiers[${i}]`)),
+  )
+}
+
+export function transformGroup(
+  it: PluginContext,
+  nodes: unknown,
+  parent: unknown,
+  index: unknown,
+  modifiers: unknown,
+): NodeHandle | null {
+  const refs = nodeList(it, nodes, 'transformGroup')
+  if (typeof parent !== 'string') return refuse('in transformGroup: Second argument must be a parent node')
+  mustNode(it, parent, [])
+  if (!Array.isArray(modifiers))
+    return refuse('in transformGroup: Fourth argument must be an array of TransformModifier')
+  const list = modifiers.map((each, i) => modifierFrom(each, `modifiers[${i}]`))
+  const first = list[0] ?? { count: REPEAT_COUNT_RANGE[0], repeatType: 'LINEAR', offset: { x: 0, y: 0 } }
+  draw(it, 'transformGroup', 'ADD_TRANSFORM_MODIFIER', { refs, modifier: first })
+  const around = parentIdOf(mustNode(it, refs[0], ['parentIndex']))
+  const group = around ? mustNode(it, around) : null
+  if (group?.type !== 'TRANSFORM') return refuse("Couldn't make a transform group of these nodes")
+  writeModifiers(it, group, list)
+  if (parentIdOf(group) !== parent || num(index, -1) >= 0) insertChild(it, parent, group.guid, num(index, -1))
+  return handleAt(it, group.guid)
+}
+
+// ---------------------------------------------------------------- strokes
+
+const keyOf = (name: string) => name.toUpperCase().replace(/[^A-Z0-9]+/g, '_')
+/** Brushes of the application, by the names that plugins use. */
+const brushesOf = (type: unknown) => BUILTIN_BRUSHES.filter((brush) => brush.type === type)
+
+export function complexStrokeOf(it: PluginContext, node: NodeRecord): unknown {
+  if (!node.strokeBrush) {
+    const { dynamicStrokeSettings: dynamic } = node
+    return dynamic ? { type: 'DYNAMIC', ...DYNAMIC_DEFAULTS, ...dynamic } : { type: 'BASIC' }
+  }
+  const brush = it.ed.engine.readNode(node.strokeBrush, {
+    fields: ['name', 'brushType', 'scatterStrokeSettings'],
+  })
+  const scatters = brush?.brushType ? brush.brushType === 'SCATTER' : Boolean(node.scatterStrokeSettings)
+  const brushType = scatters ? 'SCATTER' : 'STRETCH'
+  const builtin = brushesOf(brushType).find(({ name }) => name === brush?.name)
+  const common = { type: 'BRUSH', brushType, brushName: builtin ? keyOf(builtin.name) : 'CUSTOM' }
+  if (scatters)
+    return { ...common, ...SCATTER_DEFAULTS, ...brush?.scatterStrokeSettings, ...node.scatterStrokeSettings }
+  const direction = node.stretchStrokeSettings?.orientation === 'REVERSE' ? 'BACKWARD' : 'FORWARD'
+  return { ...common, direction }
+}
+
+const STROKE = 'complexStrokeProperties'
+
+/** `ours`: the upper end is the application's own, and a value above it isn't refused. */
+function within(value: Fields, key: string, [low, high]: readonly [number, number], ours = false): number {
+  const given = value[key]
+  if (!isNumber(given)) return refuse(`${STROKE}.${key}: expected a number`)
+  if (given < low || (given > high && !ours)) refuse(`${STROKE}.${key}: must be between ${low} and ${high}`)
+  return clamp(given, low, high)
+}
+
+const installedBrush = (it: PluginContext, name: string, type: string) =>
+  (it.ed.engine.listBrushes() as { guid: string; name: string; type: string }[]).find(
+    (brush) => brush.name === name && brush.type === type,
+  )
+
+export function setComplexStroke(it: PluginContext, { guid }: NodeRecord, value: unknown): void {
+  if (!isObject(value)) return refuse(`in set_${STROKE}: expected a ComplexStrokeProperties object`)
+  const refs = [guid]
+  const { type, brushType } = value
+  if (type === 'BASIC') return void draw(it, STROKE, 'SET_STROKE_KIND', { refs, kind: type })
+  if (type === 'DYNAMIC') {
+    const dynamic = {
+      frequency: within(value, 'frequency', DYNAMIC_RANGE.frequency),
+      wiggle: within(value, 'wiggle', DYNAMIC_RANGE.wiggle),
+      smoothen: within(value, 'smoothen', DYNAMIC_RANGE.smoothen),
+    }
+    return void draw(it, STROKE, 'SET_STROKE_KIND', { refs, kind: type, dynamic })
+  }
+  if (type !== 'BRUSH') return refuse(`${STROKE}.type: invalid enum value '${String(type)}'`)
+  if (brushType !== 'STRETCH' && brushType !== 'SCATTER')
+    return refuse(`${STROKE}.brushType: invalid enum value '${String(brushType)}'`)
+  const asked = String(value.brushName ?? '')
+  if (asked === 'CUSTOM') refuse('Setting a custom brush is not supported yet')
+  const builtin = brushesOf(brushType).find(({ name }) => keyOf(name) === asked)
+  const kind = brushType.toLowerCase()
+  if (!builtin) return refuse(`${STROKE}.brushName: invalid enum value '${asked}' for a ${kind} brush`)
+  const settings = brushType === 'STRETCH' ? { stretch: directionOf(value) } : { scatter: scatterOf(value) }
+  const brush = installedBrush(it, builtin.name, brushType)
+  if (!brush)
+    return refuse(`The brush ${asked} isn't loaded: call vuzir.loadBrushesAsync('${brushType}') first`)
+  draw(it, STROKE, 'SET_STROKE_BRUSH', { refs, brush: brush.guid, ...settings })
+}
+
+function directionOf({ direction = 'FORWARD' }: Fields) {
+  if (direction !== 'FORWARD' && direction !== 'BACKWARD')
+    return refuse(`${STROKE}.direction: invalid enum value '${String(direction)}'`)
+  return { direction }
+}
+
+const scatterOf = (value: Fields) =>
+  Object.fromEntries(
+    Object.entries(SCATTER_RANGE).flatMap(([key, range]) =>
+      value[key] === undefined ? [] : [[key, within(value, key, range, key === 'gap' || key === 'wiggle')]],
+    ),
+  )
+
+export function loadBrushes(it: PluginContext, type: unknown): void {
+  if (type !== 'STRETCH' && type !== 'SCATTER')
+    refuse(`in loadBrushesAsync: invalid brush type '${String(type)}' (expected 'STRETCH' or 'SCATTER')`)
+  it.write()
+  for (const { name, type: kind, artwork, settings } of brushesOf(type)) {
+    if (installedBrush(it, name, kind)) continue
+    if (!it.ed.engine.installBrush({ name, type: kind, artwork: artwork(), settings }))
+      refuse(`loadBrushesAsync: the brush ${keyOf(name)} couldn't be installed`)
+  }
+}
+
+const PROFILE = 'variableWidthStrokeProperties'
+
+export function widthProfileOf(_it: PluginContext, node: NodeRecord): unknown {
+  const points = readWidthPoints(node.variableWidthPoints)
+  const widthProfile = matchProfile(points)
+  if (widthProfile === 'UNIFORM') return null
+  const shown = points.map(({ position, ascent, descent }) => ({ position, width: (ascent + descent) / 2 }))
+  return { widthProfile, variableWidthPoints: shown }
+}
+
+function pointsFrom(value: unknown) {
+  const list = `${PROFILE}.variableWidthPoints`
+  if (!Array.isArray(value)) return refuse(`${list}: expected an array`)
+  if (value.length === 0) refuse(`${list}: a CUSTOM profile needs at least one point`)
+  const points = value.map((point: unknown, i) => {
+    const { position, width } = isObject(point) ? point : {}
+    if (!isNumber(position) || position < 0 || position > 1)
+      return refuse(`${list}[${i}].position: must be between 0 and 1`)
+    if (!isNumber(width) || width < 0) return refuse(`${list}[${i}].width: must be ≥ 0`)
+    return { position, ascent: width, descent: width }
+  })
+  return points.sort((a, b) => a.position - b.position)
+}
+
+export function setWidthProfile(it: PluginContext, { guid }: NodeRecord, value: unknown): void {
+  const given = value === null ? { widthProfile: 'UNIFORM' } : isObject(value) ? value : {}
+  const profile = String(given.widthProfile ?? '')
+  const points = profile === 'CUSTOM' ? { points: pointsFrom(given.variableWidthPoints) } : {}
+  if (profile !== 'CUSTOM' && !WIDTH_PROFILES.some((each) => each.value === profile))
+    refuse(`${PROFILE}.widthProfile: invalid enum value '${profile}'`)
+  it.write()
+  const { status } = it.ed.engine.runCommand('SET_WIDTH_PROFILE', { refs: [guid], profile, ...points })
+  if (status === E_INVALID) refuse(`Cannot set ${PROFILE} on complex vector nodes`)
+  if (status === E_READONLY) refuse(`in set_${PROFILE}: Cannot write to a read-only node (a library copy)`)
+  if (status !== OK) refuse(`in set_${PROFILE}: the engine refused the change (status ${status})`)
+}
+
+// ---------------------------------------------------------------- text on a path
+
+export function createTextPath(it: PluginContext, id: string, segment: unknown, position: unknown) {
+  const node = mustNode(it, id, [])
+  if (!isShape(node.type))
+    refuse('in createTextPath: the node must be a vector, rectangle, ellipse, polygon, star or line')
+  if (!Number.isInteger(segment) || (segment as number) < 0)
+    refuse('in createTextPath: segment must be a non-negative integer')
+  if (!isNumber(position) || position < 0 || position > 1)
+    refuse('in createTextPath: position must be a number between 0 and 1')
+  it.write()
+  const { engine } = it.ed
+  engine.beginAside({ refs: [id] })
+  let made: string | undefined
+  try {
+    made = draw(it, 'createTextPath', 'CREATE_TEXT_PATH', { ref: id, segment, position, replace: true })[0]
+  } finally {
+    engine.endAside()
+  }
+  return handleAt(it, made) ?? refuse("Couldn't create a text path from this node")
+}

@@ -1,0 +1,122 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  type GridAxis,
+  isAutoRows,
+  reorderTracks,
+  setTrackCount,
+  type Track,
+  trackFields,
+  tracksOf,
+} from '../../../../shared/geometry/grid-tracks.ts'
+import { isNumber, isObject, type PluginContext, refuse } from './context.ts'
+import { mustNode, parentOf, writeFields } from './nodes.ts'
+import { insertChild } from './tree.ts'
+
+const ANCHOR = { rows: 'gridRowAnchor', columns: 'gridColumnAnchor' } as const
+const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 1
+
+function needGrid(node: NodeRecord, name: string): void {
+  if (node.stackMode !== 'GRID') refuse(`in set_${name}: Can only set ${name} on a node with layoutMode GRID`)
+}
+
+export function setGridCount(
+  it: PluginContext,
+  node: NodeRecord,
+  axis: GridAxis,
+  name: string,
+  value: unknown,
+) {
+  needGrid(node, name)
+  if (!isCount(value)) return refuse(`in set_${name}: Expected an integer greater than or equal to 1`)
+  if (axis === 'rows' && isAutoRows(node))
+    refuse(
+      `in set_${name}: Cannot set gridRowCount while the number of rows is automatic (gridAutoTracks ROWS)`,
+    )
+  const ids = mustNode(it, node.guid, [], true).childIds ?? []
+  const children = it.ed.engine.readNodes(ids).map((child) => ({ guid: child.guid, node: child }))
+  // of the editor's own session: two people who add a track at once must not make the same one
+  const session = it.ed.source.sessionID ?? 1
+  const { frame, items } = setTrackCount(node, axis, value, session, children)
+  writeFields(it, node.guid, frame, name)
+  for (const { guid, fields } of items) writeFields(it, guid, fields, name)
+}
+
+const SIZINGS: readonly unknown[] = ['FIXED', 'FLEX', 'HUG']
+
+export function setGridSizes(
+  it: PluginContext,
+  node: NodeRecord,
+  axis: GridAxis,
+  name: string,
+  value: unknown,
+) {
+  needGrid(node, name)
+  const tracks = tracksOf(node, axis)
+  if (!Array.isArray(value) || value.length !== tracks.length)
+    return refuse(
+      `in set_${name}: Grid track sizes must be the same length as the grid ${axis === 'rows' ? 'row' : 'column'} count`,
+    )
+  const sized = tracks.map((track, i): Track => {
+    const given: unknown = value[i]
+    if (!isObject(given) || !SIZINGS.includes(given.type))
+      return refuse(`in set_${name}: Expected {type: "FIXED" | "FLEX" | "HUG", value?} at index ${i}`)
+    const size = given.type !== 'HUG' && isNumber(given.value) ? given.value : 1
+    if (given.type === 'FIXED' && size < 0)
+      refuse(`in set_${name}: Grid track size value must be non-negative for FIXED tracks`)
+    return { ...track, sizing: { type: given.type as Track['sizing']['type'], value: size } }
+  })
+  writeFields(it, node.guid, trackFields(axis, sized), name)
+}
+
+export function gridAnchor(node: NodeRecord, parent: NodeRecord | null, axis: GridAxis): number {
+  const anchor = node[ANCHOR[axis]]
+  if (parent?.stackMode !== 'GRID' || !anchor) return 0
+  return Math.max(
+    0,
+    tracksOf(parent, axis).findIndex(({ id }) => id === anchor),
+  )
+}
+
+export function placeInGrid(
+  it: PluginContext,
+  node: NodeRecord,
+  at: Partial<Record<GridAxis, unknown>>,
+  what: string,
+): void {
+  const grid = parentOf(it, node)
+  if (grid?.stackMode !== 'GRID')
+    return refuse(`in ${what}: The node's parent isn't a grid (layoutMode GRID)`)
+  if (grid.gridReflowEnabled)
+    refuse(
+      `in ${what}: cannot set grid child position directly inside of a grid with automatically positioned items, use parent.insertChild() instead to change the layer index.`,
+    )
+  const tracks = { rows: tracksOf(grid, 'rows'), columns: tracksOf(grid, 'columns') }
+  const fields: Record<string, string> = {}
+  for (const axis of ['rows', 'columns'] as const) {
+    const index = at[axis]
+    if (index === undefined) continue
+    const track = Number.isInteger(index) ? tracks[axis][index as number] : undefined
+    if (!track)
+      return refuse(
+        `in ${what}: ${axis === 'rows' ? 'Row' : 'Column'} index ${String(index)} is out of bounds for a grid with ${tracks.columns.length} columns and ${tracks.rows.length} rows`,
+      )
+    fields[ANCHOR[axis]] = track.id
+  }
+  writeFields(it, node.guid, fields, what)
+}
+
+export function appendChildAt(it: PluginContext, grid: string, child: string, row: unknown, column: unknown) {
+  if (mustNode(it, grid, ['stackMode']).stackMode !== 'GRID')
+    refuse('in appendChildAt: Can only call appendChildAt on a node with layoutMode GRID')
+  insertChild(it, grid, child)
+  placeInGrid(it, mustNode(it, child), { rows: row, columns: column }, 'appendChildAt')
+}
+
+export function reorderGrid(it: PluginContext, id: string, axis: GridAxis, from: unknown, to: unknown): void {
+  const what = axis === 'rows' ? 'reorderRows' : 'reorderColumns'
+  const node = mustNode(it, id)
+  if (node.stackMode !== 'GRID') refuse(`in ${what}: Can only reorder tracks on a node with layoutMode GRID`)
+  const indices = (Array.isArray(from) ? from : [from]).map(Number)
+  if (!indices.every(Number.isInteger) || !isNumber(to)) return refuse(`in ${what}: Expected track indices`)
+  writeFields(it, id, reorderTracks(node, axis, indices, to), what)
+}

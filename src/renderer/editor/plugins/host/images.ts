@@ -1,0 +1,103 @@
+import type { Setting } from '../../../../shared/export/settings.ts'
+import { sha1 } from '../../../../shared/sha1.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { exportAllowed } from '../../controller/permissions.ts'
+import { renderExport } from '../../export/render.ts'
+import { isObject, num, type PluginContext, refuse } from './context.ts'
+import { isPage, mustNode } from './nodes.ts'
+
+/** The size that a picture's first bytes tell; null for what is none that plugins may use. */
+export function imageSize(bytes: Uint8Array): { width: number; height: number } | null {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const begins = (...head: number[]) => head.every((byte, i) => bytes[i] === byte)
+  if (begins(0x89, 0x50) && bytes.length >= 24)
+    return { width: view.getUint32(16), height: view.getUint32(20) }
+  if (begins(0x47, 0x49) && bytes.length >= 10)
+    return { width: view.getUint16(6, true), height: view.getUint16(8, true) }
+  if (!begins(0xff, 0xd8)) return null
+  for (let at = 2; at + 9 < bytes.length && bytes[at] === 0xff; ) {
+    const marker = bytes[at + 1]
+    // frame headers, but for tables among their numbers
+    if (marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc)
+      return { width: view.getUint16(at + 7), height: view.getUint16(at + 5) }
+    at += 2 + view.getUint16(at + 2)
+  }
+  return null
+}
+
+const TYPES: Readonly<Record<number, string>> = { 0x89: 'image/png', 0x47: 'image/gif' }
+const AGAIN_MS = 2000
+
+/** Pictures that aren't in the file's store yet, by hash; a run that uses one waits for none of this. */
+async function store(it: PluginContext, bytes: Uint8Array, type: string): Promise<void> {
+  const { images } = it.ed
+  if (!images.store) return
+  try {
+    await images.store.put(bytes, type)
+  } catch (error) {
+    // the document may refer to it already
+    console.warn("plugins: a picture isn't stored yet", error)
+    setTimeout(() => void store(it, bytes, type), AGAIN_MS)
+  }
+}
+
+/** The picture's own size, from its bytes. */
+export async function sizeOfImage(it: PluginContext, hash: string) {
+  const bytes = await imageBytes(it, hash)
+  return imageSize(bytes) ?? refuse('Image type is unsupported')
+}
+
+export const imageBytes = async (it: PluginContext, hash: string): Promise<Uint8Array> =>
+  (await it.ed.images.bytes(hash)) ?? refuse(`The image ${hash} does not exist`)
+
+export function createImage(it: PluginContext, bytes: unknown): { hash: string } {
+  if (!(bytes instanceof Uint8Array)) return refuse('createImage: expected a Uint8Array')
+  if (!imageSize(bytes)) refuse('Image type is unsupported')
+  const hash = sha1(bytes)
+  const type = TYPES[bytes[0]] ?? 'image/jpeg'
+  void store(it, bytes, type)
+  void it.ed.engine.addImageBytes(hash, bytes)
+  return { hash }
+}
+
+const FORMATS: Readonly<Record<string, Setting['imageType']>> = {
+  PNG: 'PNG',
+  JPG: 'JPEG',
+  JPEG: 'JPEG',
+  SVG: 'SVG',
+  SVG_STRING: 'SVG',
+  PDF: 'PDF',
+}
+
+export async function exportNode(
+  it: PluginContext,
+  id: string,
+  given: unknown,
+): Promise<Uint8Array | string> {
+  const ed = it.ed as EditorController
+  const node = mustNode(it, id, [], true)
+  // a layer that is named is drawn although it's hidden
+  const visible = (ref: string) => mustNode(it, ref, ['visible']).visible !== false
+  const refs = isPage(node) ? (node.childIds ?? []).filter(visible) : [id]
+  if (refs.length === 0) refuse('in exportAsync: the page is empty')
+  if (!exportAllowed(ed)) refuse('in exportAsync: export is not allowed in this file')
+  const asked = isObject(given) ? given : {}
+  const format = String(asked.format ?? 'PNG')
+  if (format === 'JSON_REST_V1') refuse('exportAsync with JSON_REST_V1 is not supported in Mirelo yet')
+  const imageType = Object.hasOwn(FORMATS, format) ? FORMATS[format] : undefined
+  if (!imageType) refuse(`exportAsync: unknown format ${format}`)
+  const constraint = isObject(asked.constraint) ? asked.constraint : {}
+  const side = { WIDTH: 'CONTENT_WIDTH', HEIGHT: 'CONTENT_HEIGHT' }[String(constraint.type)]
+  const setting = {
+    imageType,
+    suffix: '',
+    constraint: { type: side ?? 'CONTENT_SCALE', value: num(constraint.value, 1) },
+    svgOutlineText: asked.svgOutlineText !== false,
+    svgIDMode: asked.svgIdAttribute === true ? 'ALWAYS' : 'IF_NEEDED',
+    contentsOnly: asked.contentsOnly !== false,
+    useAbsoluteBounds: asked.useAbsoluteBounds === true,
+  } as Setting
+  const { bytes, error } = await renderExport(ed, refs, setting)
+  if (!bytes) return refuse(error ?? 'Export failed')
+  return format === 'SVG_STRING' ? new TextDecoder().decode(bytes) : bytes
+}

@@ -1,0 +1,80 @@
+import { type NodeRecord, OK } from '../../../../../engine/index.ts'
+import { isNumber, isObject, type PluginContext, refuse } from './context.ts'
+import { handleAt, mustNode } from './nodes.ts'
+
+const OPPOSITE = { TOP: 'BOTTOM', BOTTOM: 'TOP', LEFT: 'RIGHT', RIGHT: 'LEFT' } as const
+type Side = keyof typeof OPPOSITE
+type Measurement = NonNullable<NodeRecord['annotationMeasurements']>[number]
+
+function toApi(measurement: Measurement, it?: PluginContext) {
+  const { id, fromNode, toNode, fromNodeSide, toSameSide } = measurement
+  const { innerOffsetRelative: inner, outerOffsetFixed: outer, freeText = '' } = measurement
+  const side = (fromNodeSide ?? 'LEFT') as Side
+  const node = (ref: string | undefined) => (it ? handleAt(it, ref) : ref)
+  return {
+    id,
+    start: { node: node(fromNode), side },
+    end: { node: node(toNode), side: toSameSide ? side : OPPOSITE[side] },
+    offset: outer ? { type: 'OUTER', fixed: outer } : { type: 'INNER', relative: inner ?? 0 },
+    freeText,
+  }
+}
+export const measurementsOf = (node: NodeRecord, it?: PluginContext): unknown[] =>
+  (node.annotationMeasurements ?? []).map((each) => toApi(each, it))
+
+function end(value: unknown, name: 'start' | 'end'): { node: string; side: Side } {
+  const { node, side } = isObject(value) ? value : {}
+  const id = isObject(node) ? node.id : node
+  if (typeof id !== 'string' || !id) return refuse(`in addMeasurement: Expected ${name}.node to be a node`)
+  if (typeof side !== 'string' || !Object.hasOwn(OPPOSITE, side))
+    return refuse(`in addMeasurement: Expected ${name}.side to be "TOP", "BOTTOM", "LEFT" or "RIGHT"`)
+  return { node: id, side: side as Side }
+}
+
+function options(value: unknown, operation: string): Record<string, unknown> {
+  const { offset, freeText } = isObject(value) ? value : {}
+  const text = freeText === undefined ? {} : { freeText: String(freeText ?? '') }
+  if (offset == null) return text
+  const { type, relative, fixed } = isObject(offset) ? offset : {}
+  if (type === 'INNER' && isNumber(relative)) return { inner: relative, ...text }
+  if (type === 'OUTER' && isNumber(fixed)) return { outer: fixed, ...text }
+  return refuse(`in ${operation}: Expected offset to be {type: "INNER", relative} or {type: "OUTER", fixed}`)
+}
+
+const stored = (it: PluginContext, page: string, id: unknown) =>
+  mustNode(it, page, ['annotationMeasurements']).annotationMeasurements?.find((each) => each.id === id)
+
+export function addMeasurement(it: PluginContext, page: string, from: unknown, to: unknown, more: unknown) {
+  const [start, finish] = [end(from, 'start'), end(to, 'end')]
+  if (start.node === finish.node && start.side === finish.side)
+    refuse("in addMeasurement: Measurement can't point to itself")
+  if (finish.side !== start.side && finish.side !== OPPOSITE[start.side])
+    refuse(
+      `in addMeasurement: Measurement start side ${start.side} and end side ${finish.side} must be on the same axis`,
+    )
+  for (const { node } of [start, finish]) mustNode(it, node, [])
+  const given = options(more, 'addMeasurement')
+  it.write()
+  const { status, created } = it.ed.engine.runCommand('MEASUREMENT_ADD', {
+    from: start.node,
+    to: finish.node,
+    side: start.side,
+    toSameSide: start.side === finish.side,
+    page,
+    ...given,
+  })
+  const made = stored(it, page, created[0])
+  if (status !== OK || !made)
+    return refuse(`in addMeasurement: the measurement was refused (status ${status})`)
+  return toApi(made, it)
+}
+
+export function editMeasurement(it: PluginContext, page: string, id: unknown, changes: unknown) {
+  if (!stored(it, page, id)) refuse(`in editMeasurement: No measurement with id ${String(id)}`)
+  const given = options(changes, 'editMeasurement')
+  it.write()
+  const status = it.ed.engine.command('MEASUREMENT_UPDATE', { id, page, ...given })
+  const now = stored(it, page, id)
+  if (status !== OK || !now) return refuse(`in editMeasurement: the change was refused (status ${status})`)
+  return toApi(now, it)
+}

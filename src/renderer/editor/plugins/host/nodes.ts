@@ -1,0 +1,130 @@
+import {
+  E_READONLY,
+  type NodeRecord,
+  OK,
+  type Status,
+  type WrittenFields,
+} from '../../../../../engine/index.ts'
+import { isGroup } from '../../../../shared/document/kinds.ts'
+import { NodeHandle } from '../../../machine/codec.ts'
+import type { NodeType } from '../interface/vuzir.d.ts'
+import { type PluginContext, refuse } from './context.ts'
+
+export const DOCUMENT = '0:0'
+
+const NAMES: Readonly<Record<string, NodeType>> = {
+  CANVAS: 'PAGE',
+  SYMBOL: 'COMPONENT',
+  RECTANGLE: 'RECTANGLE',
+  ROUNDED_RECTANGLE: 'RECTANGLE',
+  REGULAR_POLYGON: 'POLYGON',
+  BRUSH: 'VECTOR',
+  TRANSFORM: 'TRANSFORM_GROUP',
+}
+
+/** What a reader needs to know of a layer to name its type. */
+export const TYPE_FIELDS = ['isStateGroup', 'resizeToFit']
+
+export function apiType(node: Pick<NodeRecord, 'type' | 'isStateGroup' | 'resizeToFit'>): NodeType {
+  if (node.type === 'FRAME') return node.isStateGroup ? 'COMPONENT_SET' : isGroup(node) ? 'GROUP' : 'FRAME'
+  return NAMES[node.type] ?? (node.type as NodeType)
+}
+
+export const handleOf = (node: NodeRecord): NodeHandle => new NodeHandle(node.guid, apiType(node))
+
+const root = (name?: string): NodeRecord => ({ guid: DOCUMENT, type: 'DOCUMENT', name })
+
+/** With these fields alone, or with all. */
+export function readNode(
+  { ed: { engine } }: PluginContext,
+  id: string,
+  fields?: readonly string[],
+  childIds = false,
+): NodeRecord | null {
+  const node = engine.readNode(id, {
+    ...(fields && { fields: [...fields, ...TYPE_FIELDS] }),
+    childIds,
+  })
+  return node ?? (id === DOCUMENT ? root() : null)
+}
+
+export const mustNode = (
+  it: PluginContext,
+  id: string,
+  fields?: readonly string[],
+  childIds = false,
+): NodeRecord => readNode(it, id, fields, childIds) ?? refuse(`The node with id "${id}" does not exist`)
+
+export const handleAt = (it: PluginContext, id: string | null | undefined): NodeHandle | null => {
+  const node = id ? readNode(it, id, []) : null
+  return node && handleOf(node)
+}
+
+export const parentIdOf = (node: NodeRecord): string | null => node.parentIndex?.guid ?? null
+
+export function parentOf(it: PluginContext, node: NodeRecord, fields?: readonly string[]): NodeRecord | null {
+  const id = parentIdOf(node)
+  return id ? readNode(it, id, fields) : null
+}
+
+export const isPage = ({ type }: Pick<NodeRecord, 'type'>): boolean => type === 'CANVAS'
+
+/** A long document has fewer levels than this. */
+const MOST_LEVELS = 400
+
+/** What a node lies in, from the nearest; pages last. */
+export function* ancestors(it: PluginContext, node: NodeRecord): Generator<NodeRecord> {
+  let at: NodeRecord | null = node
+  for (let level = 0; level < MOST_LEVELS; level++) {
+    at = parentOf(it, at, ['parentIndex', 'name'])
+    if (!at || at.type === 'DOCUMENT') return
+    yield at
+  }
+}
+
+/** Fails with the plugin interface's words for what the engine answered. */
+export function checkWrite(status: Status, what: string): void {
+  if (status === OK) return
+  refuse(
+    status === E_READONLY
+      ? `in set_${what}: Cannot write to a read-only node (a library copy)`
+      : `in set_${what}: the engine refused the change (status ${status})`,
+  )
+}
+
+/** The one way in which plugins write fields. `what` names the property in a refusal. */
+export function writeFields(
+  it: PluginContext,
+  id: string,
+  fields: WrittenFields,
+  what: string,
+  options?: { keepChildren?: boolean },
+): void {
+  if (Object.keys(fields).length === 0) return
+  it.write()
+  checkWrite(it.ed.engine.setProps([id], fields, options), what)
+}
+
+/** Ids of a list of nodes, each of which exists. */
+export function nodeList(it: PluginContext, nodes: unknown, operation: string): string[] {
+  if (!Array.isArray(nodes) || nodes.length === 0 || !nodes.every((id) => typeof id === 'string'))
+    refuse(`in ${operation}: First argument must be an array of at least one node`)
+  for (const id of nodes as string[]) mustNode(it, id, [])
+  return nodes as string[]
+}
+
+/**
+ * Runs what works on a selection, or makes one, while the person's own stays. Answers what is selected there in the
+ * end.
+ */
+export function aside(it: PluginContext, refs: readonly string[], run: () => void, page?: string): string[] {
+  const { engine } = it.ed
+  it.write()
+  checkWrite(engine.beginAside({ refs, page }), 'selection')
+  try {
+    run()
+  } finally {
+    refs = engine.endAside()
+  }
+  return [...refs]
+}

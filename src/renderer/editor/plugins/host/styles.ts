@@ -1,0 +1,87 @@
+import { type NodeRecord, OK, type StyleInfo, type WrittenFields } from '../../../../../engine/index.ts'
+import { type PluginContext, refuse } from './context.ts'
+import { checkWrite, mustNode, writeFields } from './nodes.ts'
+import { RANGE_FIELDS } from './text.ts'
+import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
+import { paintsFromApi, paintsToApi } from './values/paints.ts'
+
+const TYPES = { FILL: 'PAINT', TEXT: 'TEXT', EFFECT: 'EFFECT', GRID: 'GRID' } as const
+type Kind = keyof typeof TYPES
+
+const styleOf = (it: PluginContext, id: string): StyleInfo =>
+  it.ed.engine.styles(null, { includeRemote: true }).find((style) => style.id === id) ??
+  refuse(`The style ${id} does not exist`)
+
+/** What text styles hold of a text, besides its paints. */
+const isTextField = (name: string) =>
+  Object.hasOwn(RANGE_FIELDS, name) && name !== 'fills' && name !== 'hyperlink'
+
+export function styleGet(it: PluginContext, id: string, name: string): unknown {
+  const style = styleOf(it, id)
+  const node = mustNode(it, id)
+  switch (name) {
+    case 'name':
+    case 'description':
+    case 'key':
+    case 'remote':
+      return style[name]
+    case 'type':
+      return TYPES[style.styleType as Kind] ?? 'PAINT'
+    case 'documentationLinks':
+      return []
+    case 'paints':
+      return paintsToApi(node.fillPaints)
+    case 'effects':
+      return (node.effects ?? []).map(effectToApi)
+    case 'layoutGrids':
+      return (node.layoutGrids ?? []).map(gridToApi)
+  }
+  if (!isTextField(name)) return (node as unknown as Record<string, unknown>)[name] ?? null
+  if (style.styleType !== 'TEXT') return null
+  const { field, read } = RANGE_FIELDS[name]
+  return read(node[field] as never)
+}
+
+function fieldsFor(name: string, value: unknown, node: NodeRecord): WrittenFields {
+  switch (name) {
+    case 'name':
+    case 'description':
+      return { [name]: String(value) }
+    case 'paints':
+      return { fillPaints: paintsFromApi(value, name, node.fillPaints) }
+    case 'effects':
+      return { effects: effectsFromApi(value, node) }
+    case 'layoutGrids':
+      return { layoutGrids: gridsFromApi(value) }
+  }
+  const { field, write } = (isTextField(name) && RANGE_FIELDS[name]) || {}
+  if (!field || !write) return refuse(`Setting ${name} on a style is not supported in Mirelo yet`)
+  return { [field]: write(value, node[field] as never) }
+}
+
+export function styleSet(it: PluginContext, id: string, name: string, value: unknown): void {
+  styleOf(it, id)
+  writeFields(it, id, fieldsFor(name, value, mustNode(it, id)), name)
+}
+
+const kindOf = (type: unknown): Kind =>
+  (Object.keys(TYPES) as Kind[]).find((kind) => TYPES[kind] === type) ??
+  refuse(`Unknown kind of style: ${String(type)}`)
+
+export function createStyle(it: PluginContext, type: unknown): { id: string } {
+  const kind = kindOf(type)
+  it.write()
+  const { status, created } = it.ed.engine.runCommand('CREATE_STYLE', { type: kind })
+  return {
+    id: status === OK && created[0] ? created[0] : refuse(`Couldn't create the style (status ${status})`),
+  }
+}
+
+export function removeStyle(it: PluginContext, id: string): void {
+  styleOf(it, id)
+  it.write()
+  checkWrite(it.ed.engine.command('DELETE_STYLE', { style: id }), 'style')
+}
+
+export const localStyles = (it: PluginContext, type: unknown): { id: string }[] =>
+  it.ed.engine.styles(kindOf(type)).map(({ id }) => ({ id }))

@@ -1,0 +1,274 @@
+import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
+import { isText } from '../../../../shared/document/kinds.ts'
+import { needEnum, Reject } from '../../../../shared/properties/index.ts'
+import { replaceText } from '../../../../shared/text/text-data.ts'
+import { MIXED } from '../../../machine/codec.ts'
+import { isNumber, type PluginContext, refuse } from './context.ts'
+import { mustNode, writeFields } from './nodes.ts'
+import { paintsFromApi, paintsToApi } from './values/paints.ts'
+import {
+  decorationColorFromApi,
+  decorationColorToApi,
+  fontNameFromApi,
+  fontNameToApi,
+  hyperlinkFromApi,
+  hyperlinkToApi,
+  letterSpacingFromApi,
+  letterSpacingToApi,
+  lineHeightFromApi,
+  lineHeightToApi,
+  metricFromApi,
+  metricToApi,
+  weightOf,
+} from './values/texts.ts'
+
+type Field = keyof NodeRecord & keyof WrittenFields
+interface RangeField {
+  field: Field
+  // each row reads the field that it names
+  read(value: never): unknown
+  write?(value: unknown, old: never): unknown
+}
+const row = <Name extends Field>(
+  field: Name,
+  read: (value: NodeRecord[Name]) => unknown,
+  write?: (value: unknown, old: NodeRecord[Name]) => unknown,
+): RangeField => ({ field, read, write }) as RangeField
+
+const named =
+  <Name extends string>(property: string, names: readonly Name[]) =>
+  (value: unknown): Name => {
+    try {
+      return needEnum(value, names)
+    } catch (error) {
+      if (error instanceof Reject) refuse(`in set_${property}: ${error.message}`)
+      throw error
+    }
+  }
+const size = (value: unknown) =>
+  isNumber(value) && value >= 1 ? value : refuse('in set_fontSize: Number must be greater than or equal to 1')
+
+/** What any stretch of a text can have of its own. */
+export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
+  fontName: row('fontName', fontNameToApi, (value) => fontNameFromApi(value)),
+  fontWeight: row('fontName', (font) => weightOf(font?.style)),
+  fontSize: row('fontSize', (value) => value ?? 12, size),
+  lineHeight: row('lineHeight', lineHeightToApi, lineHeightFromApi),
+  letterSpacing: row('letterSpacing', letterSpacingToApi, letterSpacingFromApi),
+  textCase: row(
+    'textCase',
+    (value) => value ?? 'ORIGINAL',
+    named('textCase', ['ORIGINAL', 'UPPER', 'LOWER', 'TITLE', 'SMALL_CAPS', 'SMALL_CAPS_FORCED']),
+  ),
+  textDecoration: row(
+    'textDecoration',
+    (value) => value ?? 'NONE',
+    named('textDecoration', ['NONE', 'UNDERLINE', 'STRIKETHROUGH']),
+  ),
+  textDecorationStyle: row(
+    'textDecorationStyle',
+    (value) => value ?? 'SOLID',
+    named('textDecorationStyle', ['SOLID', 'DOTTED', 'WAVY']),
+  ),
+  textDecorationOffset: row('textUnderlineOffset', metricToApi, (value) =>
+    metricFromApi(value, 'textDecorationOffset'),
+  ),
+  textDecorationThickness: row('textDecorationThickness', metricToApi, (value) =>
+    metricFromApi(value, 'textDecorationThickness'),
+  ),
+  textDecorationColor: row('textDecorationFillPaints', decorationColorToApi, decorationColorFromApi),
+  textDecorationSkipInk: row('textDecorationSkipInk', (value) => value ?? false, Boolean),
+  textWrapStyle: row('textWrapStyle', (value) => value ?? 'AUTO'),
+  fills: row('fillPaints', paintsToApi, (value, old) => paintsFromApi(value, 'fills', old)),
+  hyperlink: row('hyperlink', hyperlinkToApi, hyperlinkFromApi),
+}
+
+const capital = (name: string) => name[0].toUpperCase() + name.slice(1)
+const charactersOf = ({ textData }: NodeRecord) => textData?.characters ?? ''
+
+function checkRange(node: NodeRecord, start: unknown, end: unknown): { from: number; to: number } {
+  if (!isText(node.type)) refuse('Expected a text node')
+  const { length } = charactersOf(node)
+  const valid = Number.isInteger(start) && Number.isInteger(end) && (start as number) >= 0
+  if (!valid || (start as number) >= (end as number) || (end as number) > length)
+    refuse(`Expected 0 <= start < end <= ${length}, got start=${String(start)} end=${String(end)}`)
+  return { from: start as number, to: end as number }
+}
+
+/** What the range calls answer of things that have no range here. */
+const WHOLE: Readonly<Record<string, (node: NodeRecord) => unknown>> = {
+  textStyleId: () => '',
+  fillStyleId: () => '',
+  listOptions: () => ({ type: 'NONE' }),
+  indentation: () => 0,
+  listSpacing: ({ listSpacing = 0 }) => listSpacing,
+  paragraphIndent: ({ paragraphIndent = 0 }) => paragraphIndent,
+  paragraphSpacing: ({ paragraphSpacing = 0 }) => paragraphSpacing,
+}
+
+type RangeStyle = ReturnType<PluginContext['ed']['engine']['textRangeStyle']>
+
+function valueIn(node: NodeRecord, style: RangeStyle, { field, read }: RangeField): unknown {
+  if (!style || style.mixed.includes(field)) return MIXED
+  return read(((style.values as NodeRecord)[field] ?? node[field]) as never)
+}
+
+export function getRange(it: PluginContext, id: string, name: string, start: unknown, end: unknown): unknown {
+  const node = mustNode(it, id)
+  const range = checkRange(node, start, end)
+  const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
+  if (known) return valueIn(node, it.ed.engine.textRangeStyle(id, range), known)
+  if (Object.hasOwn(WHOLE, name)) return WHOLE[name](node)
+  return name.startsWith('boundVariable:')
+    ? null
+    : refuse(`getRange${capital(name)} is not supported in Mirelo yet`)
+}
+
+export function setRange(
+  it: PluginContext,
+  id: string,
+  name: string,
+  start: unknown,
+  end: unknown,
+  value: unknown,
+): void {
+  const { engine } = it.ed
+  const node = mustNode(it, id)
+  const range = checkRange(node, start, end)
+  const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
+  if (!known?.write) return refuse(`setRange${capital(name)} is not supported in Mirelo yet`)
+  const old = known.field === 'fillPaints' ? engine.textRangeStyle(id, range)?.values.fillPaints : undefined
+  const fields = { [known.field]: known.write(value, old as never) }
+  it.write()
+  engine.setStyleRange(range)
+  try {
+    writeFields(it, id, fields, name)
+  } finally {
+    engine.setStyleRange(null)
+  }
+}
+
+/** The whole text's value; mixed where its stretches differ. */
+export function wholeText(it: PluginContext, node: NodeRecord, name: string): unknown {
+  const { length } = charactersOf(node)
+  if (!length || !node.textData?.styleOverrideTable?.length)
+    return RANGE_FIELDS[name].read(node[RANGE_FIELDS[name].field] as never)
+  return valueIn(node, it.ed.engine.textRangeStyle(node.guid, { from: 0, to: length }), RANGE_FIELDS[name])
+}
+
+/** A value for all characters ends those that some had of their own. */
+export function setWholeText(it: PluginContext, node: NodeRecord, name: string, value: unknown): void {
+  const { length } = charactersOf(node)
+  if (length && node.textData?.styleOverrideTable?.length)
+    return setRange(it, node.guid, name, 0, length, value)
+  const { field, write } = RANGE_FIELDS[name]
+  writeFields(it, node.guid, { [field]: write!(value, node[field] as never) }, name)
+}
+
+function replace(it: PluginContext, node: NodeRecord, from: number, to: number, characters: string): void {
+  const textData = replaceText(node.textData ?? {}, from, to, characters)
+  writeFields(it, node.guid, { textData }, 'characters')
+}
+
+export function insertCharacters(it: PluginContext, id: string, start: unknown, characters: unknown): void {
+  const node = mustNode(it, id)
+  if (!isText(node.type)) refuse('Expected a text node')
+  const { length } = charactersOf(node)
+  if (!Number.isInteger(start) || (start as number) < 0 || (start as number) > length)
+    refuse(`Expected 0 <= start <= ${length}`)
+  replace(it, node, start as number, start as number, String(characters ?? ''))
+}
+
+export function deleteCharacters(it: PluginContext, id: string, start: unknown, end: unknown): void {
+  const node = mustNode(it, id)
+  const { from, to } = checkRange(node, start, end)
+  replace(it, node, from, to, '')
+}
+
+/** Where one style ends and the next begins. */
+function runsOf(node: NodeRecord, from: number, to: number): [number, number][] {
+  const ids = node.textData?.characterStyleIDs ?? []
+  const runs: [number, number][] = []
+  for (let start = from; start < to; ) {
+    let end = start + 1
+    while (end < to && (ids[end] ?? 0) === (ids[start] ?? 0)) end++
+    runs.push([start, end])
+    start = end
+  }
+  return runs
+}
+
+interface Segment extends Record<string, unknown> {
+  characters: string
+  start: number
+  end: number
+}
+
+export function styledSegments(
+  it: PluginContext,
+  id: string,
+  names: unknown,
+  start = 0,
+  end = -1,
+): Segment[] {
+  const node = mustNode(it, id)
+  if (!Array.isArray(names)) return refuse('getStyledTextSegments: expected a list of fields')
+  const characters = charactersOf(node)
+  const last = end < 0 ? characters.length : end
+  if (!characters || last <= start) return []
+  checkRange(node, start, last)
+  const fields = (names as string[]).filter((name) => Object.hasOwn(RANGE_FIELDS, name))
+  const segments: { from: number; to: number; values: Record<string, unknown>; key: string }[] = []
+  for (const [from, to] of runsOf(node, start, last)) {
+    const style = fields.length > 0 ? it.ed.engine.textRangeStyle(id, { from, to }) : null
+    const values = Object.fromEntries(fields.map((name) => [name, valueIn(node, style, RANGE_FIELDS[name])]))
+    const key = JSON.stringify(values)
+    const before = segments.at(-1)
+    if (before?.key === key) before.to = to
+    else segments.push({ from, to, values, key })
+  }
+  return segments.map(({ from, to, values }) => ({
+    characters: characters.slice(from, to),
+    start: from,
+    end: to,
+    ...values,
+  }))
+}
+
+type Font = ReturnType<typeof fontNameToApi>
+const distinct = (fonts: readonly Font[]): Font[] => [
+  ...new Map(fonts.map((font) => [`${font.family}/${font.style}`, font])).values(),
+]
+
+export function allFontNames(it: PluginContext, id: string): Font[] {
+  const { fontName, textData } = mustNode(it, id, ['fontName', 'textData'])
+  const own = (textData?.styleOverrideTable ?? []).flatMap((entry) =>
+    entry.fontName ? [fontNameToApi(entry.fontName)] : [],
+  )
+  return distinct([fontNameToApi(fontName), ...own])
+}
+
+/** Ships with the application. */
+const INTER = [
+  'Thin',
+  'Light',
+  'Regular',
+  'Medium',
+  'Semi Bold',
+  'Bold',
+  'Extra Bold',
+  'Black',
+  'Italic',
+  'Bold Italic',
+]
+
+export async function availableFonts(it: PluginContext): Promise<{ fontName: Font }[]> {
+  const { fonts } = await import('../../fonts/index.ts')
+  const installed = await fonts.families().catch(() => [])
+  const all = [
+    ...it.ed.engine.documentFonts(),
+    ...INTER.map((style) => ({ family: 'Inter', style })),
+    ...installed.flatMap(({ family, styles }) => styles.map((style) => ({ family, style }))),
+  ]
+  return distinct(all.map(({ family, style }) => ({ family, style }))).map((fontName) => ({ fontName }))
+}

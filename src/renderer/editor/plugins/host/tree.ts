@@ -1,0 +1,251 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import { WORKFLOW_PLUGIN_ID } from '../../../../shared/dev/statuses.ts'
+import { isText } from '../../../../shared/document/kinds.ts'
+import { sizingChanges, sizingOf } from '../../../../shared/geometry/sizing.ts'
+import { cssOf } from '../../../../shared/look/css.ts'
+import type { NodeHandle } from '../../../machine/codec.ts'
+import { BUTTON_PLUGIN } from '../../links/buttons.ts'
+import type { NodeType } from '../interface/vuzir.d.ts'
+import { isNumber, isObject, type PluginContext, refuse } from './context.ts'
+import {
+  ancestors,
+  apiType,
+  checkWrite,
+  DOCUMENT,
+  handleOf,
+  isPage,
+  mustNode,
+  parentOf,
+  TYPE_FIELDS,
+  writeFields,
+} from './nodes.ts'
+
+/** -1 and whatever lies past the end: in front of the parent's other children. */
+export function insertChild(it: PluginContext, parentId: string, childId: string, index = -1): void {
+  const parent = mustNode(it, parentId, ['parentIndex'], true)
+  const child = mustNode(it, childId, [])
+  if (isPage(child)) refuse('Cannot move a page into a node')
+  if (parentId === childId || [...ancestors(it, parent)].some(({ guid }) => guid === childId))
+    refuse('Cannot move a node into itself or its descendants')
+  const others = (parent.childIds ?? []).filter((id) => id !== childId).length
+  const at = index < 0 || index > others ? others : Math.floor(index)
+  it.write()
+  if (it.ed.engine.moveNodes([childId], parentId, at, { keepLocal: true }) === 0)
+    refuse(`Cannot move node ${childId} into ${apiType(parent)} ${parentId}`)
+}
+
+export function removeNode(it: PluginContext, id: string): void {
+  const { engine } = it.ed
+  const node = mustNode(it, id, [])
+  if (id === DOCUMENT) refuse('Cannot remove the document')
+  if (isPage(node) && engine.pages().length <= 1) refuse('Cannot remove the last page of a document')
+  it.write()
+  const status = isPage(node)
+    ? engine.command('DELETE_PAGE', { page: id })
+    : engine.applyChanges(
+        {
+          type: 'NODE_CHANGES',
+          sessionID: it.ed.source.sessionID ?? 1,
+          nodeChanges: [{ guid: id, phase: 'REMOVED' }],
+        },
+        'user',
+      )
+  checkWrite(status, 'parent')
+}
+
+interface Criteria {
+  types?: readonly NodeType[]
+  pluginData?: { keys?: readonly string[] }
+  sharedPluginData?: { namespace: string; keys?: readonly string[] }
+}
+
+/** Data that belongs to the application itself. */
+const RESERVED_PLUGIN_IDS: readonly string[] = [BUTTON_PLUGIN, WORKFLOW_PLUGIN_ID]
+
+function dataTest(
+  it: PluginContext,
+  { pluginData, sharedPluginData }: Criteria,
+): (node: NodeRecord) => boolean {
+  const has = (owner: string, keys: unknown) => (node: NodeRecord) =>
+    node.pluginData?.some(
+      ({ pluginID, key, value }) =>
+        pluginID === owner && !!value && (!Array.isArray(keys) || keys.includes(key)),
+    ) ?? false
+  const tests: ((node: NodeRecord) => boolean)[] = []
+  if (isObject(pluginData))
+    tests.push(RESERVED_PLUGIN_IDS.includes(it.pluginId) ? () => false : has(it.pluginId, pluginData.keys))
+  if (isObject(sharedPluginData) && sharedPluginData.namespace)
+    tests.push(has(`shared:${sharedPluginData.namespace}`, sharedPluginData.keys))
+  return (node) => tests.every((test) => test(node))
+}
+
+/** All that lies in a node, each before what lies in it, from back to front. One reading for the whole. */
+export function descendants(it: PluginContext, id: string, criteria: Criteria | null): NodeHandle[] {
+  const { engine } = it.ed
+  const pages = id === DOCUMENT ? engine.pages().map(({ guid }) => guid) : null
+  if (!pages) mustNode(it, id, [])
+  const { types } = criteria ?? {}
+  const wanted = Array.isArray(types) ? new Set<string>(types) : null
+  const fits = criteria && (criteria.pluginData || criteria.sharedPluginData) ? dataTest(it, criteria) : null
+  const skips = it.flags.skipInvisibleInstanceChildren === true
+  const fields = [
+    ...TYPE_FIELDS,
+    'name',
+    ...(fits ? ['pluginData'] : []),
+    ...(skips ? ['visible', 'parentIndex'] : []),
+  ]
+  const nodes = engine.readNodes(pages ?? [id], { fields, subtree: true, rough: true })
+  /** Layers of instances, and of those the hidden ones with all that lies in them. */
+  const inside = new Set<string>()
+  const hidden = new Set<string>()
+  const found: NodeHandle[] = []
+  for (const node of nodes) {
+    if (skips) {
+      const parent = node.parentIndex?.guid ?? ''
+      if (inside.has(parent) || node.type === 'INSTANCE') inside.add(node.guid)
+      if (hidden.has(parent) || (inside.has(parent) && node.visible === false)) {
+        hidden.add(node.guid)
+        continue
+      }
+    }
+    if (!pages && node.guid === id) continue
+    if (wanted && !wanted.has(apiType(node))) continue
+    if (fits && !fits(node)) continue
+    const handle = handleOf(node)
+    handle.name = node.name
+    found.push(handle)
+  }
+  return found
+}
+
+// ---------------------------------------------------------------- sizes
+
+export function resize(
+  it: PluginContext,
+  id: string,
+  width: unknown,
+  height: unknown,
+  withConstraints = true,
+): void {
+  const node = mustNode(it, id)
+  const line = node.type === 'LINE'
+  const valid =
+    isNumber(width) &&
+    isNumber(height) &&
+    (width >= 0.01 || (line && width >= 0)) &&
+    (height >= 0.01 || (line && height === 0))
+  if (!valid) return refuse('in resize: Expected width and height to be numbers ≥ 0.01')
+  const old = node.size ?? { x: 0, y: 0 }
+  const changes = { x: width !== old.x, y: height !== old.y }
+  const parent = parentOf(it, node)
+  const fields: Record<string, unknown> = { size: { x: width, y: height } }
+  if (isText(node.type)) {
+    const now = node.textAutoResize ?? 'NONE'
+    const fixed = changes.y ? 'NONE' : changes.x && now === 'WIDTH_AND_HEIGHT' ? 'HEIGHT' : now
+    if (fixed !== now) fields.textAutoResize = fixed
+  } else
+    for (const axis of ['x', 'y'] as const)
+      if (changes[axis] && sizingOf(node, parent, axis) !== 'FIXED')
+        Object.assign(fields, sizingChanges(node, parent, axis, 'FIXED').node)
+  writeFields(it, id, fields, 'resize', { keepChildren: !withConstraints })
+}
+
+export function rescale(it: PluginContext, id: string, scale: unknown): void {
+  if (!isNumber(scale) || scale < 0.01) return refuse('in rescale: Expected scale ≥ 0.01')
+  mustNode(it, id, [])
+  it.write()
+  checkWrite(it.ed.engine.command('SCALE_LAYERS', { refs: [id], factor: scale }), 'rescale')
+}
+
+export function topLevelFrame(it: PluginContext, id: string): NodeHandle | null {
+  const node = mustNode(it, id, ['parentIndex'])
+  if (isPage(node)) return null
+  const [page, top] = [node, ...ancestors(it, node)].reverse()
+  if (!page || !isPage(page) || !top) return null
+  return ['FRAME', 'SYMBOL', 'INSTANCE', 'SECTION'].includes(top.type) ? handleOf(top) : null
+}
+
+export function nodeCss(it: PluginContext, id: string): Record<string, string> {
+  const css = cssOf(mustNode(it, id) as never).replace(/\/\*[\s\S]*?\*\//g, '')
+  const declarations = css.split(/;\s*/).flatMap((line): [string, string][] => {
+    const colon = line.indexOf(':')
+    return colon > 0 ? [[line.slice(0, colon).trim(), line.slice(colon + 1).trim()]] : []
+  })
+  return Object.fromEntries(declarations)
+}
+
+// ---------------------------------------------------------------- data
+
+const MOST_DATA_BYTES = 100 * 1024
+
+function checkNamespace(namespace: string): void {
+  if (namespace.length < 3) refuse('The namespace must be at least 3 characters')
+  if (namespace.length > 1000) refuse('The namespace can be at most 1000 characters')
+  if (!/^[A-Za-z0-9_.]*$/.test(namespace))
+    refuse('The namespace can only consist of alphanumeric characters, _ or .')
+}
+
+function ownerOf(it: PluginContext, namespace: string | null): string {
+  if (namespace === null) return it.pluginId
+  checkNamespace(namespace)
+  return `shared:${namespace}`
+}
+
+const dataOf = (it: PluginContext, id: string) => mustNode(it, id, ['pluginData']).pluginData ?? []
+
+export function pluginData(it: PluginContext, id: string, namespace: string | null, key: string): string {
+  const owner = ownerOf(it, namespace)
+  return dataOf(it, id).find((each) => each.pluginID === owner && each.key === String(key))?.value ?? ''
+}
+
+export function pluginDataKeys(it: PluginContext, id: string, namespace: string | null): string[] {
+  const owner = ownerOf(it, namespace)
+  return dataOf(it, id).flatMap(({ pluginID, key, value }) =>
+    pluginID === owner && key && value ? [key] : [],
+  )
+}
+
+export function setPluginData(
+  it: PluginContext,
+  id: string,
+  namespace: string | null,
+  keyGiven: unknown,
+  valueGiven: unknown,
+): void {
+  const owner = ownerOf(it, namespace)
+  const key = String(keyGiven)
+  const value = String(valueGiven ?? '')
+  const bytes = new TextEncoder().encode(key + value + (namespace ?? '')).length
+  if (bytes > MOST_DATA_BYTES) refuse('This pluginData entry exceeds 100 kB per entry limit.')
+  const old = dataOf(it, id)
+  const others = old.filter((each) => each.pluginID !== owner || each.key !== key)
+  if (!value && others.length === old.length) return
+  const next = value ? [...others, { pluginID: owner, key, value }] : others
+  writeFields(it, id, { pluginData: next }, 'pluginData')
+}
+
+export function relaunchData(it: PluginContext, id: string): Record<string, string> {
+  const entries = mustNode(it, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
+  return Object.fromEntries(
+    entries
+      .filter(({ pluginID, isDeleted }) => pluginID === it.pluginId && !isDeleted)
+      .map(({ command, message }) => [command ?? '', message ?? '']),
+  )
+}
+
+export function setRelaunchData(it: PluginContext, id: string, data: unknown): void {
+  if (!isObject(data)) return refuse('in setRelaunchData: Expected an object {command: description}')
+  const known = new Set(it.manifest.relaunchButtons?.map(({ command }) => command))
+  for (const command of Object.keys(data))
+    if (!known.has(command))
+      refuse(`in setRelaunchData: The command "${command}" isn't in the manifest's relaunchButtons`)
+  const old = mustNode(it, id, ['pluginRelaunchData']).pluginRelaunchData ?? []
+  const own = Object.entries(data).map(([command, message]) => ({
+    pluginID: it.pluginId,
+    command,
+    message: String(message ?? ''),
+    isDeleted: false,
+  }))
+  const next = [...old.filter(({ pluginID }) => pluginID !== it.pluginId), ...own]
+  writeFields(it, id, { pluginRelaunchData: next }, 'relaunchData')
+}

@@ -1,0 +1,278 @@
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { GLASS_FROST, MULTI_OPACITY } from '../../../../../shared/look/constants.ts'
+import type { Color } from '../../../../../shared/schema/index.ts'
+import { spreadBlocker, vuzirGlass } from '../../../panel/effects/model.ts'
+import { clamp, type Fields, isNumber, isObject, num, refuse } from '../context.ts'
+import { bindingsOf, boundFields, NOISE_TYPES, needBlend, needColor, needName, rgba } from './paints.ts'
+
+export type Effect = NonNullable<NodeRecord['effects']>[number]
+type Grid = NonNullable<NodeRecord['layoutGrids']>[number]
+type Warn = (text: string) => void
+
+/** The names that differ. */
+const TO_API: Readonly<Record<string, string>> = {
+  FOREGROUND_BLUR: 'LAYER_BLUR',
+  GRAIN: 'TEXTURE',
+  CUSTOM: 'SHADER',
+}
+const FROM_API = Object.fromEntries(Object.entries(TO_API).map(([ours, theirs]) => [theirs, ours]))
+
+/** The interface's name, the document's, and the value of a new one with its range. */
+const GLASS: readonly [string, keyof Effect & string, usual: number, low: number, high: number][] = [
+  ['lightIntensity', 'specularIntensity', 0.8, 0, 1],
+  ['lightAngle', 'specularAngle', -45, -899, 900],
+  ['refraction', 'refractionIntensity', 0.8, 0, 1],
+  ['depth', 'refractionRadius', 20, 1, 100],
+  ['dispersion', 'chromaticAberration', 0.5, 0, 1],
+  ['splay', 'reflectionDistance', 0, 0, 1],
+  ['radius', 'radius', GLASS_FROST, 0, 100],
+]
+export const ONE_GLASS = 'A layer can have only one glass effect'
+
+const SHADOW_BINDINGS = {
+  color: 'colorVar',
+  radius: 'radiusVar',
+  spread: 'spreadVar',
+  offsetX: 'xVar',
+  offsetY: 'yVar',
+}
+const BLUR_BINDINGS = { radius: 'radiusVar' }
+const typeOf = (name: string) => (name === 'color' ? 'COLOR' : 'FLOAT')
+const NO_OFFSET = { x: 0, y: 0 }
+const START = { x: 0.5, y: 0 }
+const END = { x: 0.5, y: 1 }
+
+function noiseSizes({ noiseSize }: Effect) {
+  const vector = { x: noiseSize?.x ?? 0, y: noiseSize?.y ?? 0 }
+  return { noiseSize: vector.x, noiseSizeVector: vector }
+}
+
+export function effectToApi(effect: Effect): Record<string, unknown> {
+  const stored = effect.type ?? 'DROP_SHADOW'
+  const type = TO_API[stored] ?? stored
+  const common = { type, visible: effect.visible !== false }
+  const { radius = 0, blendMode = 'NORMAL' } = effect
+  switch (type) {
+    case 'DROP_SHADOW':
+    case 'INNER_SHADOW':
+      return {
+        ...common,
+        color: rgba(effect.color),
+        offset: effect.offset ?? NO_OFFSET,
+        radius,
+        spread: effect.spread ?? 0,
+        blendMode,
+        boundVariables: bindingsOf(effect, SHADOW_BINDINGS),
+        ...(type === 'DROP_SHADOW' && { showShadowBehindNode: effect.showShadowBehindNode ?? false }),
+      }
+    case 'LAYER_BLUR':
+    case 'BACKGROUND_BLUR': {
+      const boundVariables = bindingsOf(effect, BLUR_BINDINGS)
+      if (effect.blurOpType !== 'PROGRESSIVE')
+        return { ...common, blurType: 'NORMAL', radius, boundVariables }
+      const { startRadius = 0, startOffset = START, endOffset = END } = effect
+      return {
+        ...common,
+        blurType: 'PROGRESSIVE',
+        radius,
+        startRadius,
+        startOffset,
+        endOffset,
+        boundVariables,
+      }
+    }
+    case 'NOISE': {
+      const { noiseType = 'MONOTONE', density = 1 } = effect
+      return {
+        ...common,
+        noiseType,
+        color: rgba(effect.color),
+        density,
+        ...noiseSizes(effect),
+        blendMode,
+        ...(noiseType === 'DUOTONE' && { secondaryColor: rgba(effect.secondaryColor) }),
+        ...(noiseType === 'MULTITONE' && { opacity: effect.opacity ?? 0 }),
+      }
+    }
+    case 'TEXTURE':
+      return { ...common, ...noiseSizes(effect), radius, clipToShape: effect.clipToShape ?? false }
+    case 'GLASS': {
+      const glass = vuzirGlass(effect)
+      const values = GLASS.map(([name, field, usual]) => [name, num(glass[field], usual)])
+      return { ...common, ...Object.fromEntries(values) }
+    }
+    case 'SHADER':
+      return { ...common, blendMode }
+    default:
+      return common
+  }
+}
+
+function noiseSizeFrom(value: Fields, path: string, usual: number): { x: number; y: number } {
+  const one = isNumber(value.noiseSize) ? value.noiseSize : undefined
+  const limited = (size: number) => clamp(size, 0, 100)
+  const vector = value.noiseSizeVector
+  if (!isObject(vector)) return { x: limited(one ?? usual), y: limited(one ?? usual) }
+  const x = num(vector.x, one ?? usual)
+  if (one !== undefined && one !== x)
+    refuse(`${path}.noiseSize: ${one} does not match noiseSizeVector.x ${x}`)
+  return { x: limited(x), y: limited(num(vector.y, x)) }
+}
+
+const vector = (value: unknown, usual: { x: number; y: number }) =>
+  isObject(value) ? { x: num(value.x, usual.x), y: num(value.y, usual.y) } : usual
+
+function shadowFrom(value: Fields, path: string, node: NodeRecord | null, warn: Warn): Effect {
+  const asked = num(value.radius)
+  const radius = clamp(asked, 0, 250)
+  if (radius !== asked) warn(`${path}.radius: ${asked} is out of range; clamped to ${radius} (0–250)`)
+  let spread = clamp(num(value.spread), -30000, 30000)
+  if (spread !== 0 && node && spreadBlocker([node])) {
+    warn(
+      `${path}.spread: spread is only supported on rectangles, ellipses and frames that clip their content and have a visible fill; set to 0`,
+    )
+    spread = 0
+  }
+  return {
+    color: needColor(value.color, `${path}.color`, true),
+    offset: vector(value.offset, NO_OFFSET),
+    radius,
+    spread,
+    blendMode: needBlend(value.blendMode, path),
+    showShadowBehindNode: Boolean(value.showShadowBehindNode),
+    ...boundFields(value, SHADOW_BINDINGS, typeOf),
+  }
+}
+
+function blurFrom(value: Fields): Effect {
+  const radius = { radius: Math.max(0, num(value.radius)), ...boundFields(value, BLUR_BINDINGS) }
+  if (value.blurType !== 'PROGRESSIVE') return radius
+  return {
+    ...radius,
+    blurOpType: 'PROGRESSIVE',
+    startRadius: clamp(num(value.startRadius), 0, 100),
+    startOffset: vector(value.startOffset, START),
+    endOffset: vector(value.endOffset, END),
+  }
+}
+
+const FAINT: Color = { r: 0, g: 0, b: 0, a: 0.25 }
+
+function noiseFrom(value: Fields, path: string): Effect {
+  const noiseType = needName(value.noiseType, NOISE_TYPES, `${path}.noiseType`, 'MONOTONE')
+  return {
+    noiseType,
+    color: needColor(value.color ?? FAINT, `${path}.color`, true),
+    density: clamp(num(value.density, 1), 0, 1),
+    noiseSize: noiseSizeFrom(value, path, 0.5),
+    blendMode: needBlend(value.blendMode, path),
+    ...(value.secondaryColor != null && {
+      secondaryColor: needColor(value.secondaryColor, `${path}.secondaryColor`, true),
+    }),
+    ...(noiseType === 'MULTITONE' && { opacity: clamp(num(value.opacity, MULTI_OPACITY), 0, 1) }),
+  }
+}
+
+const seedFrom = ({ seed }: Fields) =>
+  isNumber(seed) ? Math.max(0, Math.floor(seed)) : Math.floor(Math.random() * 10_000)
+
+export function effectFromApi(value: unknown, path: string, node: NodeRecord | null, warn: Warn): Effect {
+  if (!isObject(value)) return refuse(`${path}: expected an Effect object`)
+  const asked = String(value.type ?? '')
+  const common = { type: (FROM_API[asked] ?? asked) as Effect['type'], visible: value.visible !== false }
+  switch (asked) {
+    case 'DROP_SHADOW':
+    case 'INNER_SHADOW':
+      return { ...common, ...shadowFrom(value, path, node, warn) }
+    case 'LAYER_BLUR':
+    case 'BACKGROUND_BLUR':
+      return { ...common, ...blurFrom(value) }
+    case 'NOISE':
+      return { ...common, ...noiseFrom(value, path), seed: seedFrom(value) }
+    case 'TEXTURE':
+      return {
+        ...common,
+        noiseSize: noiseSizeFrom(value, path, 4),
+        radius: clamp(num(value.radius), 0, 100),
+        clipToShape: Boolean(value.clipToShape),
+        seed: seedFrom(value),
+      }
+    case 'GLASS': {
+      const fields = GLASS.map(([name, field, usual, low, high]) => [
+        field,
+        clamp(num(value[name], usual), low, high),
+      ])
+      return { ...common, ...Object.fromEntries(fields), bevelSize: 1 }
+    }
+    case 'SHADER':
+      return { ...common, blendMode: needBlend(value.blendMode, path) }
+    default:
+      return refuse(`${path}.type: invalid enum value '${asked}'`)
+  }
+}
+
+const consoleWarn: Warn = (text) => console.warn(text)
+
+/** A layer's whole list. What plugins never see of an effect, its seed or its shader, stays with its place. */
+export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = consoleWarn): Effect[] {
+  const old = node?.effects ?? []
+  const effects = (Array.isArray(value) ? value : []).map((each: unknown, i) => {
+    const effect = effectFromApi(each, `effects[${i}]`, node, warn)
+    const before = old[i]?.type === effect.type ? old[i] : undefined
+    const seeded = effect.type === 'NOISE' || effect.type === 'GRAIN'
+    if (seeded && before && !isNumber((each as Fields).seed)) return { ...effect, seed: before.seed ?? 0 }
+    if (effect.type !== 'CUSTOM') return effect
+    return before ? { ...before, ...effect } : refuse(`effects[${i}].type: invalid enum value 'SHADER'`)
+  })
+  if (effects.filter(({ type }) => type === 'GLASS').length > 1) refuse(ONE_GLASS)
+  return effects
+}
+
+// ---------------------------------------------------------------- layout guides
+
+const ALIGNMENTS = ['MIN', 'CENTER', 'MAX', 'STRETCH'] as const
+
+export function gridToApi(grid: Grid): Record<string, unknown> {
+  const pattern = grid.pattern === 'GRID' ? 'GRID' : grid.axis === 'Y' ? 'ROWS' : 'COLUMNS'
+  const common = { pattern, visible: grid.visible !== false, color: rgba(grid.color), boundVariables: {} }
+  const { sectionSize = 10 } = grid
+  if (pattern === 'GRID') return { ...common, sectionSize }
+  const alignment = grid.type ?? 'STRETCH'
+  return {
+    ...common,
+    alignment,
+    gutterSize: grid.gutterSize ?? 20,
+    count: grid.numSections ?? 5,
+    ...(alignment !== 'STRETCH' && { sectionSize }),
+    ...(alignment !== 'CENTER' && { offset: grid.offset ?? 0 }),
+  }
+}
+
+const GUIDE: Color = { r: 1, g: 0, b: 0, a: 0.1 }
+
+function gridFromApi(value: unknown, path: string): Grid {
+  if (!isObject(value)) return refuse(`${path}: expected a LayoutGrid`)
+  const common = {
+    visible: value.visible !== false,
+    color: value.color == null ? GUIDE : needColor(value.color, `${path}.color`, true),
+    sectionSize: num(value.sectionSize, 10),
+  }
+  const { pattern } = value
+  if (pattern === 'GRID') return { ...common, pattern, axis: 'X', type: 'STRETCH' }
+  if (pattern !== 'ROWS' && pattern !== 'COLUMNS')
+    return refuse(`${path}.pattern: invalid enum value '${String(pattern)}'`)
+  return {
+    ...common,
+    pattern: 'STRIPES',
+    axis: pattern === 'ROWS' ? 'Y' : 'X',
+    type: needName(value.alignment, ALIGNMENTS, `${path}.alignment`, 'STRETCH'),
+    gutterSize: num(value.gutterSize, 20),
+    numSections: Math.max(1, Math.round(num(value.count, 5))),
+    offset: num(value.offset),
+  }
+}
+
+export const gridsFromApi = (value: unknown): Grid[] =>
+  Array.isArray(value)
+    ? value.map((each, i) => gridFromApi(each, `layoutGrids[${i}]`))
+    : refuse('in set_layoutGrids: Expected an array of layout grids')

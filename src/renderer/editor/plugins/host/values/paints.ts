@@ -1,0 +1,297 @@
+import { IDENTITY, type Matrix } from '../../../../../shared/geometry/matrix.ts'
+import { CONTRAST_SCALE } from '../../../../../shared/look/constants.ts'
+import { PAINT_BLEND_MODES } from '../../../../../shared/properties/index.ts'
+import type { Color, EngineNodeChange } from '../../../../../shared/schema/index.ts'
+import { aliasData, fromData } from '../../../../../shared/variables/values.ts'
+import { hashBytes, normalizeHash } from '../../../images/thumb-hash.ts'
+import { clamp, type Fields, isNumber, isObject, num, refuse } from '../context.ts'
+
+export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
+type Stop = NonNullable<Paint['stops']>[number]
+type Bindings = NonNullable<Paint['colorVar']>
+
+const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
+export const rgb = ({ r, g, b }: Color = TRANSPARENT) => ({ r, g, b })
+export const rgba = ({ r, g, b, a }: Color = TRANSPARENT) => ({ r, g, b, a: a ?? 1 })
+export const toTransform = ({ m00, m01, m02, m10, m11, m12 }: Matrix = IDENTITY) => [
+  [m00, m01, m02],
+  [m10, m11, m12],
+]
+
+export function needColor(value: unknown, path: string, alpha: boolean): Color {
+  if (!isObject(value)) return refuse(`${path}: expected an object {r, g, b${alpha ? ', a' : ''}}`)
+  for (const key of ['r', 'g', 'b'] as const) {
+    const part = value[key]
+    if (!isNumber(part) || part < 0 || part > 1) refuse(`${path}.${key}: expected a number between 0 and 1`)
+  }
+  if (!alpha && 'a' in value) refuse(`${path}: Unrecognized key(s) in object: 'a'`)
+  const { r, g, b, a } = value as unknown as Color
+  return { r, g, b, a: alpha ? clamp(num(a, 1), 0, 1) : 1 }
+}
+
+export function fromTransform(value: unknown, path: string): Matrix {
+  const rows = Array.isArray(value) ? (value as unknown[]) : []
+  const isRow = (row: unknown) => Array.isArray(row) && row.length === 3 && row.every(isNumber)
+  if (rows.length !== 2 || !rows.every(isRow))
+    return refuse(`${path}: expected a Transform [[a, b, c], [d, e, f]]`)
+  const [[m00, m01, m02], [m10, m11, m12]] = rows as number[][]
+  return { m00, m01, m02, m10, m11, m12 }
+}
+
+/** One of these names, or the interface's refusal. Documents hold no others. */
+export function needName<Name extends string>(
+  value: unknown,
+  names: readonly Name[],
+  path: string,
+  otherwise: Name,
+): Name {
+  const name = (value ?? otherwise) as Name
+  return names.includes(name) ? name : refuse(`${path}: invalid enum value '${String(value)}'`)
+}
+
+export const needBlend = (value: unknown, path: string) =>
+  needName(value, PAINT_BLEND_MODES, `${path}.blendMode`, 'NORMAL')
+
+const needVector = (value: unknown, path: string, otherwise: { x: number; y: number }) => {
+  if (value == null) return otherwise
+  if (!isObject(value) || !isNumber(value.x) || !isNumber(value.y)) return refuse(`${path}: expected {x, y}`)
+  return { x: value.x, y: value.y }
+}
+
+// ---------------------------------------------------------------- variables
+
+export interface Alias {
+  type: 'VARIABLE_ALIAS'
+  id: string
+}
+
+/** The variables that rule some fields of a value, by the interface's names. */
+export function bindingsOf(value: object, names: Readonly<Record<string, string>>): Record<string, Alias> {
+  const bound: Record<string, Alias> = {}
+  for (const [name, field] of Object.entries(names)) {
+    const data = fromData((value as Record<string, Bindings | undefined>)[field] as never)
+    if (data?.kind === 'alias') bound[name] = { type: 'VARIABLE_ALIAS', id: data.id }
+  }
+  return bound
+}
+
+/** The same bindings back as fields: whoever reads a list, changes one value and writes it back keeps the others'. */
+export function boundFields(
+  value: Fields,
+  names: Readonly<Record<string, string>>,
+  type: (name: string) => 'COLOR' | 'FLOAT' = () => 'FLOAT',
+): Record<string, unknown> {
+  const given = isObject(value.boundVariables) ? value.boundVariables : {}
+  const fields: Record<string, unknown> = {}
+  for (const [name, field] of Object.entries(names)) {
+    const alias = given[name]
+    if (isObject(alias) && typeof alias.id === 'string') fields[field] = aliasData(type(name), alias.id)
+  }
+  return fields
+}
+
+const PAINT_BINDINGS = { color: 'colorVar' }
+const asColor = () => 'COLOR' as const
+
+// ---------------------------------------------------------------- paints
+
+const SCALE_MODES = { FILL: 'FILL', FIT: 'FIT', TILE: 'TILE', CROP: 'STRETCH' } as const
+/** The interface's names of adjustments, and the document's where they differ. */
+const FILTERS = {
+  exposure: 'exposure',
+  contrast: 'contrast',
+  saturation: 'vibrance',
+  temperature: 'temperature',
+  tint: 'tint',
+  highlights: 'highlights',
+  shadows: 'shadows',
+} as const
+const TILES = ['RECTANGULAR', 'HORIZONTAL_HEXAGONAL', 'VERTICAL_HEXAGONAL'] as const
+const ALIGNMENTS = ['START', 'CENTER', 'END'] as const
+export const NOISE_TYPES = ['MONOTONE', 'DUOTONE', 'MULTITONE'] as const
+const GRADIENTS = ['GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND'] as const
+const HALF = { x: 0.5, y: 0.5 }
+const NO_GAP = { x: 0, y: 0 }
+const FAINT: Color = { r: 0, g: 0, b: 0, a: 0.25 }
+
+export function paintToApi(paint: Paint): Record<string, unknown> {
+  const { type = 'SOLID', visible, opacity = 1, blendMode = 'NORMAL' } = paint
+  const common = { type, visible: visible !== false, opacity, blendMode }
+  if (type === 'SOLID')
+    return { ...common, color: rgb(paint.color), boundVariables: bindingsOf(paint, PAINT_BINDINGS) }
+  if (type.startsWith('GRADIENT_')) {
+    // stops that follow variables stand in a list of their own
+    const stops = (paint.stopsVar?.length ? paint.stopsVar : paint.stops) ?? []
+    return {
+      ...common,
+      gradientTransform: toTransform(paint.transform),
+      gradientStops: stops.map((stop) => ({
+        position: stop.position ?? 0,
+        color: rgba(stop.color),
+        boundVariables: bindingsOf(stop, PAINT_BINDINGS),
+      })),
+    }
+  }
+  if (type === 'IMAGE' || type === 'VIDEO') {
+    const { imageScaleMode = 'FILL', rotation, paintFilter = {} } = paint
+    const scaleMode = imageScaleMode === 'STRETCH' ? 'CROP' : imageScaleMode
+    const filters = Object.entries(FILTERS).flatMap(([name, field]): [string, number][] => {
+      const value = paintFilter[field]
+      return value ? [[name, field === 'contrast' ? clamp(value / CONTRAST_SCALE, -1, 1) : value]] : []
+    })
+    return {
+      ...common,
+      scaleMode,
+      imageHash: normalizeHash(paint.image?.hash) ?? null,
+      ...(type === 'VIDEO' && { videoHash: normalizeHash(paint.video?.hash) ?? null }),
+      ...(scaleMode === 'CROP' && { imageTransform: toTransform(paint.transform) }),
+      ...(scaleMode === 'TILE' && { scalingFactor: paint.scale ?? 1 }),
+      ...(rotation && { rotation }),
+      filters: Object.fromEntries(filters),
+    }
+  }
+  if (type === 'PATTERN')
+    return {
+      ...common,
+      sourceNodeId: paint.sourceNodeId,
+      tileType: paint.patternTileType ?? 'RECTANGULAR',
+      scalingFactor: paint.scale ?? 1,
+      spacing: paint.patternSpacing ?? NO_GAP,
+      horizontalAlignment: paint.horizontalAlignment ?? 'START',
+      verticalAlignment: paint.verticalAlignment ?? 'START',
+    }
+  if (type === 'NOISE')
+    return {
+      ...common,
+      color: rgba(paint.color),
+      noiseType: paint.noiseType ?? 'MONOTONE',
+      density: paint.density ?? 1,
+      noiseSize: paint.noiseSize ?? HALF,
+    }
+  return common
+}
+
+const hashField = (value: unknown, path: string) => {
+  if (value == null) return undefined
+  const hash = normalizeHash(value)
+  return hash ? { hash: hashBytes(hash) } : refuse(`${path}: expected the hash of an image`)
+}
+
+function stopsFromApi(value: unknown, path: string): Pick<Paint, 'stops' | 'stopsVar'> {
+  if (!Array.isArray(value)) return refuse(`${path}.gradientStops: required`)
+  const stops = value.map((stop: unknown, i): Stop & { colorVar?: Bindings } => {
+    const given = isObject(stop) ? stop : {}
+    const color = needColor(given.color, `${path}.gradientStops[${i}].color`, true)
+    return { position: num(given.position), color, ...boundFields(given, PAINT_BINDINGS, asColor) }
+  })
+  const bound = stops.some(({ colorVar }) => colorVar)
+  return {
+    stops: stops.map(({ color, position }) => ({ color, position })),
+    ...(bound && { stopsVar: stops as Paint['stopsVar'] }),
+  }
+}
+
+function mediaFromApi(value: Fields, type: 'IMAGE' | 'VIDEO', path: string): Paint {
+  const mode = String(value.scaleMode ?? 'FILL')
+  if (!Object.hasOwn(SCALE_MODES, mode)) refuse(`${path}.scaleMode: invalid enum value '${mode}'`)
+  const image = hashField(value.imageHash, `${path}.imageHash`)
+  const video = type === 'VIDEO' ? hashField(value.videoHash, `${path}.videoHash`) : undefined
+  const given = isObject(value.filters) ? value.filters : null
+  const filters = Object.entries(FILTERS).flatMap(([name, field]): [string, number][] => {
+    const amount = given?.[name]
+    if (!isNumber(amount)) return []
+    return [[field, field === 'contrast' ? clamp(amount, -1, 1) * CONTRAST_SCALE : amount]]
+  })
+  return {
+    type,
+    imageScaleMode: SCALE_MODES[mode as keyof typeof SCALE_MODES],
+    transform:
+      value.imageTransform == null ? IDENTITY : fromTransform(value.imageTransform, `${path}.imageTransform`),
+    ...(image && { image }),
+    ...(video && { video }),
+    ...(isNumber(value.scalingFactor) && { scale: value.scalingFactor }),
+    ...(isNumber(value.rotation) && { rotation: value.rotation }),
+    ...(given && { paintFilter: Object.fromEntries(filters) }),
+  }
+}
+
+export function paintFromApi(value: unknown, path: string): Paint {
+  if (!isObject(value)) return refuse(`${path}: expected a Paint object`)
+  const blendMode = needBlend(value.blendMode, path)
+  const type = String(value.type ?? '')
+  const opacity = clamp(num(value.opacity, 1), 0, 1)
+  const common = { visible: value.visible !== false, opacity, blendMode }
+  switch (type) {
+    case 'SOLID':
+      return {
+        type,
+        ...common,
+        color: needColor(value.color, `${path}.color`, false),
+        ...boundFields(value, PAINT_BINDINGS, asColor),
+      }
+    case 'IMAGE':
+    case 'VIDEO':
+      return { ...mediaFromApi(value, type, path), ...common }
+    case 'NOISE':
+      return {
+        type,
+        ...common,
+        color: needColor(value.color ?? FAINT, `${path}.color`, true),
+        noiseType: needName(value.noiseType, NOISE_TYPES, `${path}.noiseType`, 'MONOTONE'),
+        density: num(value.density, 1),
+        noiseSize: needVector(value.noiseSize, `${path}.noiseSize`, HALF),
+      }
+    case 'PATTERN':
+      if (typeof value.sourceNodeId !== 'string') refuse(`${path}.sourceNodeId: required`)
+      return {
+        type,
+        ...common,
+        sourceNodeId: value.sourceNodeId as string,
+        patternTileType: needName(value.tileType, TILES, `${path}.tileType`, 'RECTANGULAR'),
+        scale: num(value.scalingFactor, 1),
+        patternSpacing: needVector(value.spacing, `${path}.spacing`, NO_GAP),
+        horizontalAlignment: needName(
+          value.horizontalAlignment,
+          ALIGNMENTS,
+          `${path}.horizontalAlignment`,
+          'START',
+        ),
+        verticalAlignment: needName(
+          value.verticalAlignment,
+          ALIGNMENTS,
+          `${path}.verticalAlignment`,
+          'START',
+        ),
+      }
+  }
+  if (!GRADIENTS.includes(type as never)) return refuse(`${path}.type: invalid enum value '${type}'`)
+  const { gradientTransform: transform } = value
+  return {
+    type: type as Paint['type'],
+    ...common,
+    transform: transform == null ? IDENTITY : fromTransform(transform, `${path}.gradientTransform`),
+    ...stopsFromApi(value.gradientStops, path),
+  }
+}
+
+export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? []).map(paintToApi)
+
+/**
+ * A list of paints. A shader, of which plugins see the type alone, comes back as the one that `old` has at its place
+ * or, in a shorter list, next.
+ */
+export function paintsFromApi(value: unknown, name: string, old: readonly Paint[] = []): Paint[] {
+  if (!Array.isArray(value)) return refuse(`in set_${name}: Expected an array of paints`)
+  const shaders = old.filter(({ type }) => type === 'CUSTOM')
+  return value.map((each: unknown, i) => {
+    if (!isObject(each) || each.type !== 'CUSTOM') return paintFromApi(each, `${name}[${i}]`)
+    const shader = old[i]?.type === 'CUSTOM' ? old[i] : shaders.shift()
+    if (!shader) return refuse(`${name}[${i}].type: invalid enum value 'CUSTOM'`)
+    return {
+      ...shader,
+      visible: each.visible !== false,
+      opacity: clamp(num(each.opacity, 1), 0, 1),
+      blendMode: needBlend(each.blendMode, `${name}[${i}]`),
+    }
+  })
+}

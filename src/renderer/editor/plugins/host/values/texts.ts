@@ -1,0 +1,96 @@
+import type { NodeRecord } from '../../../../../../engine/index.ts'
+import { isNumber, isObject, num, refuse } from '../context.ts'
+import { needName, type Paint, paintFromApi, paintToApi } from './paints.ts'
+
+type Length = NonNullable<NodeRecord['lineHeight']>
+
+/** Parts of styles' names with their weights; longer words come before those that they hold. */
+const WEIGHTS: readonly [word: string, weight: number][] = [
+  ['hairline', 100],
+  ['thin', 100],
+  ['extralight', 200],
+  ['ultralight', 200],
+  ['light', 300],
+  ['medium', 500],
+  ['semibold', 600],
+  ['demibold', 600],
+  ['extrabold', 800],
+  ['ultrabold', 800],
+  ['bold', 700],
+  ['black', 900],
+  ['heavy', 900],
+]
+export function weightOf(style = 'Regular'): number {
+  const name = style.toLowerCase().replace(/[\s-]/g, '')
+  return WEIGHTS.find(([word]) => name.includes(word))?.[1] ?? 400
+}
+
+export const fontNameToApi = (font: NodeRecord['fontName']) => ({
+  family: font?.family ?? 'Inter',
+  style: font?.style ?? 'Regular',
+})
+export function fontNameFromApi(value: unknown, name = 'fontName') {
+  if (
+    !isObject(value) ||
+    typeof value.family !== 'string' ||
+    typeof value.style !== 'string' ||
+    !value.family
+  )
+    return refuse(`in set_${name}: Expected {family, style}`)
+  return { family: value.family, style: value.style, postscript: '' }
+}
+
+const UNITS = ['PIXELS', 'PERCENT'] as const
+
+/** Percents are stored as factors; 100 percent means the font's own height. */
+export function lineHeightToApi(height: Length | undefined) {
+  const { value, units } = height ?? { value: 100, units: 'PERCENT' }
+  if (units === 'RAW') return { unit: 'PERCENT', value: value * 100 }
+  if (units === 'PIXELS') return { unit: 'PIXELS', value }
+  return value === 100 ? { unit: 'AUTO' } : { unit: 'PERCENT', value }
+}
+export function lineHeightFromApi(value: unknown): Length {
+  if (!isObject(value)) return refuse("lineHeight: expected {value, unit} or {unit: 'AUTO'}")
+  if (value.unit === 'AUTO') return { value: 100, units: 'PERCENT' }
+  if (value.unit === 'PERCENT') return { value: num(value.value) / 100, units: 'RAW' }
+  if (value.unit === 'PIXELS') return { value: num(value.value), units: 'PIXELS' }
+  return refuse(`lineHeight.unit: invalid enum value '${String(value.unit)}'`)
+}
+
+export const letterSpacingToApi = (spacing: Length | undefined) => ({
+  unit: spacing?.units === 'PIXELS' ? 'PIXELS' : 'PERCENT',
+  value: spacing?.value ?? 0,
+})
+export function letterSpacingFromApi(value: unknown): Length {
+  if (!isObject(value) || !isNumber(value.value)) return refuse('letterSpacing: expected {value, unit}')
+  return { value: value.value, units: needName(value.unit, UNITS, 'letterSpacing.unit', 'PERCENT') }
+}
+
+export const metricToApi = (length: Length | undefined) =>
+  length ? { unit: length.units === 'PIXELS' ? 'PIXELS' : 'PERCENT', value: length.value } : { unit: 'AUTO' }
+export function metricFromApi(value: unknown, name: string): Length | null {
+  if (!isObject(value))
+    return refuse(`${name}: expected {value, unit: 'PIXELS' | 'PERCENT'} or {unit: 'AUTO'}`)
+  if (value.unit === 'AUTO') return null
+  if (!UNITS.includes(value.unit as never)) refuse(`${name}.unit: invalid enum value '${String(value.unit)}'`)
+  return { value: num(value.value), units: value.unit as Length['units'] }
+}
+
+export const decorationColorToApi = (paints: readonly Paint[] | undefined) => ({
+  value: paints?.[0] ? paintToApi(paints[0]) : 'AUTO',
+})
+export function decorationColorFromApi(value: unknown): Paint[] {
+  if (!isObject(value)) return refuse("textDecorationColor: expected {value: SolidPaint} or {value: 'AUTO'}")
+  if (value.value === 'AUTO') return []
+  if (!isObject(value.value) || value.value.type !== 'SOLID')
+    refuse('Text decoration color must be a single solid paint')
+  return [paintFromApi(value.value, 'textDecorationColor.value')]
+}
+
+export const hyperlinkToApi = (link: NodeRecord['hyperlink']) =>
+  link?.url ? { type: 'URL', value: link.url } : link?.guid ? { type: 'NODE', value: link.guid } : null
+export function hyperlinkFromApi(value: unknown): NodeRecord['hyperlink'] | null {
+  if (value == null) return null
+  const { type, value: target } = isObject(value) ? value : {}
+  return type === 'NODE' ? { guid: String(target) } : { url: String(target ?? '') }
+}

@@ -1,0 +1,59 @@
+import { cleanRef, type PluginRef, sameRef } from '../../../shared/plugins/ref.ts'
+import { keepRecord, keptRecord } from '../../kept.ts'
+
+const PREFS_KEY = 'quorix-plugins'
+const LISTS_KEY = 'quorix-plugin-lists'
+const RECENTS_MAX = 20
+
+export interface LastRun {
+  ref: PluginRef
+  command: string
+}
+export interface PluginPrefs {
+  /** Plugins in development start again when their files change. */
+  hotReload: boolean
+  /** They run where the browser's debugger can stop. */
+  developerVm: boolean
+  last: LastRun | null
+}
+
+export function readPrefs(): PluginPrefs {
+  const { hotReload, developerVm, last } = keptRecord(PREFS_KEY)
+  const { ref, command } = (last ?? {}) as Partial<LastRun>
+  const known = cleanRef(ref)
+  return {
+    hotReload: hotReload !== false,
+    developerVm: Boolean(developerVm),
+    last: typeof known === 'string' ? null : { ref: known, command: String(command ?? '') },
+  }
+}
+export const keepPrefs = ({ hotReload, developerVm, last }: PluginPrefs) =>
+  keepRecord(PREFS_KEY, { hotReload, developerVm, last })
+
+export interface PersonalLists {
+  saved: readonly PluginRef[]
+  /** Most recent first. */
+  recents: readonly PluginRef[]
+}
+
+const refsIn = (value: unknown): PluginRef[] =>
+  (Array.isArray(value) ? value : []).map(cleanRef).filter((ref) => typeof ref !== 'string')
+
+export function readLists(): PersonalLists {
+  const { saved, recents } = keptRecord(LISTS_KEY)
+  return { saved: refsIn(saved), recents: refsIn(recents) }
+}
+export const keepLists = ({ saved, recents }: PersonalLists) => keepRecord(LISTS_KEY, { saved, recents })
+
+const without = (list: readonly PluginRef[], ref: PluginRef) => list.filter((each) => !sameRef(each, ref))
+
+/** A plugin that runs again may have another name by now. */
+export const ran = ({ saved, recents }: PersonalLists, ref: PluginRef): PersonalLists => ({
+  saved: saved.map((each) => (sameRef(each, ref) ? ref : each)),
+  recents: [ref, ...without(recents, ref)].slice(0, RECENTS_MAX),
+})
+
+export const withSaved = ({ saved, recents }: PersonalLists, ref: PluginRef, on: boolean): PersonalLists => ({
+  saved: on ? [...without(saved, ref), ref] : without(saved, ref),
+  recents,
+})

@@ -1,0 +1,231 @@
+import { domainEntryError } from './domains.ts'
+
+export interface PluginParameter {
+  name: string
+  key: string
+  description?: string
+  /** Takes what was typed, not only what the plugin suggests. */
+  allowFreeform?: boolean
+  optional?: boolean
+}
+export interface PluginCommand {
+  name: string
+  command: string
+  parameters?: readonly PluginParameter[]
+  /** Only runs once it has its parameters. */
+  parameterOnly?: boolean
+}
+export type PluginMenuItem =
+  { separator: true } | PluginCommand | { name: string; menu: readonly PluginMenuItem[] }
+
+export type PluginEditor = 'vuzir' | 'dev'
+
+/** A plugin's manifest.json, once it was checked. */
+export interface PluginManifest {
+  id: string
+  name: string
+  api: string
+  /** The file with its code, seen from the manifest. */
+  main: string
+  /** The file of its window, or several by key. */
+  ui?: string | Readonly<Record<string, string>>
+  editorType?: readonly PluginEditor[]
+  capabilities?: readonly string[]
+  codegenLanguages?: readonly { label: string; value: string }[]
+  documentAccess?: 'dynamic-page'
+  networkAccess?: {
+    allowedDomains?: readonly string[]
+    devAllowedDomains?: readonly string[]
+    reasoning?: string
+  }
+  menu?: readonly PluginMenuItem[]
+  parameters?: readonly PluginParameter[]
+  relaunchButtons?: readonly { command: string; name: string; multipleSelection?: boolean }[]
+  permissions?: readonly string[]
+}
+
+/** A plugin's files, as they are run. */
+export interface PluginBundle {
+  manifest: PluginManifest
+  code: string
+  /** By key; the only one under the empty key. */
+  ui: Record<string, string>
+}
+
+export type ParsedManifest = { manifest: PluginManifest; warnings: string[] } | { errors: string[] }
+
+type Fields = Record<string, unknown>
+const isObject = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+const MOST_KEY = 200
+const DEEPEST_MENU = 8
+
+/** Only those of the fields that are of the type they should be. */
+const picked = (item: Fields, type: 'string' | 'boolean', ...names: string[]): Fields =>
+  Object.fromEntries(names.filter((name) => typeof item[name] === type).map((name) => [name, item[name]]))
+
+function parameters(value: unknown, at: string, errors: string[]): PluginParameter[] | undefined {
+  if (value === undefined) return undefined
+  if (!Array.isArray(value)) return void errors.push(`${at}.parameters must be a list`)
+  if (value.length === 0)
+    return void errors.push(`Expected "${at}.parameters" to have non-empty parameter list.`)
+  const keys = new Set<string>()
+  let optional = false
+  return value.flatMap((item: unknown, i) => {
+    if (!isObject(item) || !isText(item.name) || !isText(item.key) || item.key.length > MOST_KEY) {
+      errors.push(`${at}.parameters[${i}] needs a name and a key`)
+      return []
+    }
+    const { name, key } = item
+    if (keys.has(key))
+      errors.push(
+        `Expected "${at}.parameters" to have unique keys, but got more than one parameter with key: "${key}"`,
+      )
+    keys.add(key)
+    if (item.optional === true) optional = true
+    else if (optional)
+      errors.push(
+        `Optional parameters must be listed last in the parameter list. ${key} not marked as optional.`,
+      )
+    const rest = {
+      ...picked(item, 'string', 'description'),
+      ...picked(item, 'boolean', 'allowFreeform', 'optional'),
+    }
+    return [{ name, key, ...rest }]
+  })
+}
+
+function menu(value: unknown, at: string, errors: string[], depth = 0): PluginMenuItem[] | undefined {
+  if (value === undefined) return undefined
+  if (!Array.isArray(value) || depth > DEEPEST_MENU) return void errors.push(`${at} must be a list`)
+  return value.flatMap((item: unknown, i): PluginMenuItem[] => {
+    const here = `${at}[${i}]`
+    const refuse = (reason: string) => {
+      errors.push(`${here} ${reason}`)
+      return []
+    }
+    if (!isObject(item)) return refuse("isn't a menu item")
+    if (item.separator === true) return [{ separator: true }]
+    const { name, command } = item
+    if (!isText(name)) return refuse('needs a name')
+    if (item.menu !== undefined)
+      return [{ name, menu: menu(item.menu, `${here}.menu`, errors, depth + 1) ?? [] }]
+    if (typeof command !== 'string' || command.length > MOST_KEY) return refuse('needs a command or a menu')
+    const given = parameters(item.parameters, here, errors)
+    if (item.parameterOnly === true && !given?.length)
+      errors.push(`Expected parameters to be defined for "${here}" marked as parameterOnly.`)
+    return [
+      { name, command, ...(given && { parameters: given }), ...picked(item, 'boolean', 'parameterOnly') },
+    ]
+  })
+}
+
+function domains(
+  value: unknown,
+  field: 'allowedDomains' | 'devAllowedDomains',
+  errors: string[],
+): string[] | undefined {
+  if (value === undefined) return undefined
+  if (!Array.isArray(value)) return void errors.push(`Invalid value for ${field}. It must be a list.`)
+  const accepted: string[] = []
+  for (const element of value as unknown[]) {
+    const entry = typeof element === 'string' ? element.trim() : String(element).slice(0, 200)
+    const refuse = (reason: string) => errors.push(`Invalid value for ${field}. '${entry}' ${reason}`)
+    const none = entry === 'none' && field === 'allowedDomains'
+    const fault = none ? null : domainEntryError(element)
+    if (accepted.includes(entry)) refuse('is duplicated.')
+    else if (fault === 'scheme' && field === 'allowedDomains')
+      refuse('must include a scheme, such as https://.')
+    else if (fault) refuse('must be a valid URL.')
+    else accepted.push(entry)
+  }
+  return accepted
+}
+
+const EDITORS: readonly unknown[] = ['vuzir', 'dev']
+
+/** Files of a plugin's window: one, or several by key. */
+function uiFiles(value: unknown, errors: string[]): PluginManifest['ui'] {
+  if (value === undefined || isText(value)) return value
+  const named = isObject(value) ? Object.entries(value) : []
+  if (named.length > 0 && named.every(([key, file]) => key && isText(file)))
+    return value as Record<string, string>
+  return void errors.push('ui must be a file, or files by name')
+}
+
+function texts(value: unknown, field: string, errors: string[]): string[] | undefined {
+  if (value === undefined) return undefined
+  if (Array.isArray(value) && value.every(isText)) return value
+  return void errors.push(`${field} must be a list of texts`)
+}
+
+/** Items of a list that have these texts; a wrong one is an error. */
+function records<Item>(value: unknown, field: string, names: string[], errors: string[]): Item[] | undefined {
+  if (value === undefined) return undefined
+  const good =
+    Array.isArray(value) && value.every((item) => isObject(item) && names.every((name) => isText(item[name])))
+  if (good) return value as Item[]
+  return void errors.push(`${field} must be a list of {${names.join(', ')}}`)
+}
+
+/** Reports every fault at once. A plugin that isn't published yet has no id, and gets one from its place. */
+export function parseManifest(raw: unknown, { development = false } = {}): ParsedManifest {
+  if (!isObject(raw)) return { errors: ['The manifest must be an object'] }
+  const errors: string[] = []
+  const warnings: string[] = []
+  for (const field of development ? ['name', 'api', 'main'] : ['id', 'name', 'api', 'main'])
+    if (!isText(raw[field])) errors.push(`The manifest needs a "${field}"`)
+  const { networkAccess: network, editorType, documentAccess } = raw
+  if (network !== undefined && !isObject(network)) errors.push('networkAccess must be an object')
+  const access = isObject(network) ? network : null
+  const editors = texts(editorType, 'editorType', errors)
+  const unknown = editors?.filter((each) => !EDITORS.includes(each)) ?? []
+  if (unknown.length > 0) warnings.push(`Unknown editorType: ${unknown.join(', ')}`)
+  if (!development && access?.devAllowedDomains !== undefined)
+    warnings.push('devAllowedDomains counts only while a plugin is in development')
+
+  const manifest: Record<keyof PluginManifest, unknown> = {
+    id: isText(raw.id) ? raw.id : '',
+    name: raw.name,
+    api: raw.api,
+    main: raw.main,
+    ui: uiFiles(raw.ui, errors),
+    editorType: editors,
+    capabilities: texts(raw.capabilities, 'capabilities', errors),
+    codegenLanguages: records(raw.codegenLanguages, 'codegenLanguages', ['label', 'value'], errors),
+    documentAccess: documentAccess === 'dynamic-page' ? documentAccess : undefined,
+    networkAccess: access && {
+      allowedDomains: domains(access.allowedDomains, 'allowedDomains', errors),
+      devAllowedDomains: domains(access.devAllowedDomains, 'devAllowedDomains', errors),
+      ...picked(access, 'string', 'reasoning'),
+    },
+    menu: menu(raw.menu, 'menu', errors),
+    parameters: parameters(raw.parameters, 'manifest', errors),
+    relaunchButtons: records(raw.relaunchButtons, 'relaunchButtons', ['command', 'name'], errors),
+    permissions: texts(raw.permissions, 'permissions', errors),
+  }
+  if (errors.length > 0) return { errors }
+  const given = Object.entries(manifest).filter(([, value]) => value != null)
+  return { manifest: Object.fromEntries(given) as unknown as PluginManifest, warnings }
+}
+
+/** Where a plugin runs, of the editors that there are here. */
+export function runnableIn({ editorType = ['vuzir'] }: Pick<PluginManifest, 'editorType'>): PluginEditor[] {
+  return editorType.filter((each) => EDITORS.includes(each))
+}
+
+/** Why a plugin can't run in this application; English. */
+export const notRunnableReason = (manifest: PluginManifest): string | null =>
+  runnableIn(manifest).length > 0 ? null : 'This plugin is made for another editor'
+
+/** The id of a plugin in development, from the place of its manifest. */
+export function developmentId(path: string): string {
+  const hash = (start: number, factor: number) => {
+    let value = start
+    for (let i = 0; i < path.length; i++) value = Math.imul(value ^ path.charCodeAt(i), factor) >>> 0
+    return value.toString(16).padStart(8, '0')
+  }
+  return `dev:${hash(2166136261, 16777619)}${hash(16777619, 2166136261)}`
+}

@@ -1,0 +1,43 @@
+import type { PluginEditor } from './manifest.ts'
+
+/** What lists of plugins keep of one. */
+export interface PluginRef {
+  id: string
+  name: string
+  kind: 'plugin' | 'widget'
+  source: { type: 'development'; path: string } | { type: 'private'; orgId: string; version: number }
+  editorTypes: readonly PluginEditor[]
+}
+
+const MOST_CHARACTERS = 200
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+/** A reference as others gave it, or the reason why it is none. */
+export function cleanRef(value: unknown): PluginRef | string {
+  const given = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>
+  const { id, kind, name } = given
+  if (!isText(id) || id.length > MOST_CHARACTERS) return 'a plugin is {id, name, kind, source, editorTypes}'
+  if (kind !== 'plugin' && kind !== 'widget') return 'kind is plugin or widget'
+  const source = cleanSource(given.source)
+  if (!source) return 'source is {type: development, path} or {type: private, orgId, version}'
+  const editors = Array.isArray(given.editorTypes) ? given.editorTypes : []
+  return {
+    id,
+    name: (typeof name === 'string' ? name : id).slice(0, MOST_CHARACTERS),
+    kind,
+    source,
+    editorTypes: editors.filter((each) => each === 'vuzir' || each === 'dev'),
+  }
+}
+
+function cleanSource(value: unknown): PluginRef['source'] | null {
+  const { type, path, orgId, version } = (value ?? {}) as Record<string, unknown>
+  if (type === 'development') return isText(path) ? { type, path } : null
+  const counted = Number.isSafeInteger(version) && (version as number) >= 0
+  return type === 'private' && isText(orgId) && counted ? { type, orgId, version: version as number } : null
+}
+
+/** The same for every version and name of one plugin. */
+export const refKey = ({ id, kind, source }: Pick<PluginRef, 'id' | 'kind' | 'source'>): string =>
+  `${source.type}:${kind}:${id}`
+export const sameRef = (a: PluginRef, b: PluginRef): boolean => refKey(a) === refKey(b)

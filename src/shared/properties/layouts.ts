@@ -1,0 +1,93 @@
+import { isFlow } from '../document/kinds.ts'
+import { gridDefaults, sessionOf } from '../geometry/grid-tracks.ts'
+import { turnedSizing } from '../geometry/sizing.ts'
+import { flag, type Layer, needEnum, needNum, number, oneOf, type Property, reject } from './property.ts'
+
+const onFlow = ({ stackMode }: Layer) => (isFlow(stackMode) ? null : 'only for auto layout frames')
+
+/** A frame that gets a layout keeps its size. */
+const mode: Property = {
+  fields: ['stackMode'],
+  read: ({ stackMode }) => stackMode ?? 'NONE',
+  write(value, { node }) {
+    const stackMode = needEnum(value, ['NONE', 'HORIZONTAL', 'VERTICAL', 'GRID'])
+    const old = node.stackMode ?? 'NONE'
+    if (stackMode === 'GRID') {
+      if (node.isSlot) reject("a slot can't be a grid")
+      if (old === 'GRID') return { stackMode }
+      const sizes = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' } as const
+      return { ...gridDefaults(node, sessionOf(node.guid)), ...sizes, stackWrap: 'NO_WRAP' }
+    }
+    if (stackMode === 'NONE') return { stackMode, stackWrap: 'NO_WRAP' }
+    if (old !== 'NONE') return { ...turnedSizing(node as never, stackMode), stackMode } as Layer
+    return { stackMode, stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
+  },
+}
+
+const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+const sizingMode = (name: 'stackPrimarySizing' | 'stackCounterSizing', otherwise: string): Property => ({
+  fields: [name],
+  on: onFlow,
+  read: (node) => ((node[name] ?? otherwise) === 'FIXED' ? 'FIXED' : 'AUTO'),
+  write: (value) => ({ [name]: needEnum(value, ['FIXED', 'AUTO']) === 'FIXED' ? 'FIXED' : HUG }),
+})
+
+/** Of a row that breaks into several; as far apart as its layers until somebody says otherwise. */
+const counterSpacing: Property = {
+  fields: ['stackCounterSpacing', 'stackSpacing', 'stackWrap'],
+  read: ({ stackWrap, stackCounterSpacing, stackSpacing }) =>
+    stackWrap === 'WRAP' ? (stackCounterSpacing ?? stackSpacing ?? 0) : 0,
+  write(value, { node }) {
+    if (value === null) return { stackCounterSpacing: node.stackSpacing ?? 0 }
+    if (typeof value !== 'number' || value < 0)
+      reject('Expected a number greater than or equal to 0, or null')
+    return { stackCounterSpacing: needNum(value) }
+  },
+}
+
+const gridGap = (name: 'gridRowGap' | 'gridColumnGap') =>
+  number(name, 0, [0], ({ stackMode }) => (stackMode === 'GRID' ? null : 'only for grid layout frames'))
+
+export const LAYOUTS = {
+  layoutMode: mode,
+  layoutWrap: oneOf('stackWrap', 'NO_WRAP', ['NO_WRAP', 'WRAP'], ({ stackMode }) =>
+    stackMode === 'HORIZONTAL' ? null : 'only for horizontal auto layout frames',
+  ),
+  primaryAxisAlignItems: oneOf('stackPrimaryAlignItems', 'MIN', [
+    'MIN',
+    'CENTER',
+    'MAX',
+    'SPACE_BETWEEN',
+    'SPACE_AROUND',
+    'SPACE_EVENLY_CSS',
+  ]),
+  counterAxisAlignItems: oneOf('stackCounterAlignItems', 'MIN', ['MIN', 'CENTER', 'MAX', 'BASELINE']),
+  counterAxisAlignContent: oneOf('stackCounterAlignContent', 'AUTO', ['AUTO', 'SPACE_BETWEEN']),
+  primaryAxisSizingMode: sizingMode('stackPrimarySizing', HUG),
+  counterAxisSizingMode: sizingMode('stackCounterSizing', 'FIXED'),
+  itemSpacing: number('stackSpacing', 0),
+  counterAxisSpacing: counterSpacing,
+  itemReverseZIndex: flag('stackReverseZIndex'),
+  strokesIncludedInLayout: flag('bordersTakeSpace'),
+  paddingLeft: number('stackHorizontalPadding', 0, [0]),
+  paddingRight: number('stackPaddingRight', 0, [0]),
+  paddingTop: number('stackVerticalPadding', 0, [0]),
+  paddingBottom: number('stackPaddingBottom', 0, [0]),
+  gridRowGap: gridGap('gridRowGap'),
+  gridColumnGap: gridGap('gridColumnGap'),
+  layoutPositioning: oneOf('stackPositioning', 'AUTO', ['AUTO', 'ABSOLUTE'], (_node, parent) =>
+    isFlow(parent?.stackMode)
+      ? null
+      : "Can only set layoutPositioning = ABSOLUTE if the parent node has layoutMode !== 'NONE'",
+  ),
+  layoutGrow: number('stackChildPrimaryGrow', 0, [0]),
+  layoutAlign: {
+    fields: ['stackChildAlignSelf'],
+    read: ({ stackChildAlignSelf }: Layer) =>
+      (stackChildAlignSelf ?? 'AUTO') === 'AUTO' ? 'INHERIT' : stackChildAlignSelf,
+    write(value: unknown) {
+      const align = needEnum(value, ['INHERIT', 'STRETCH', 'MIN', 'CENTER', 'MAX'])
+      return { stackChildAlignSelf: align === 'INHERIT' ? 'AUTO' : align }
+    },
+  },
+} satisfies Record<string, Property>

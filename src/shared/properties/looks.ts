@@ -1,0 +1,115 @@
+import { BLEND_MODES } from '../design/blend-modes.ts'
+import { isText } from '../document/kinds.ts'
+import type { BlendMode, ConstraintType } from '../schema/index.ts'
+import {
+  flag,
+  type Layer,
+  needEnum,
+  needFlag,
+  needNum,
+  number,
+  oneOf,
+  type Property,
+  reject,
+  text,
+} from './property.ts'
+
+/** Names in menus and documents. */
+export const PAINT_BLEND_MODES = BLEND_MODES.filter((mode) => mode !== '-') as BlendMode[]
+export const MITER_LIMIT_RANGE = [1, 1000] as const
+
+const onText = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
+const onShape =
+  (wanted: string, name: string) =>
+  ({ type }: Layer) =>
+    type === wanted ? null : `only for ${name}`
+
+const CONSTRAINTS: readonly ConstraintType[] = ['MIN', 'CENTER', 'MAX', 'STRETCH', 'SCALE']
+const constraints: Property = {
+  fields: ['horizontalConstraint', 'verticalConstraint'],
+  read: ({ horizontalConstraint = 'MIN', verticalConstraint = 'MIN' }) => ({
+    horizontal: horizontalConstraint,
+    vertical: verticalConstraint,
+  }),
+  write(value) {
+    if (typeof value !== 'object' || value === null || Array.isArray(value))
+      return reject('{horizontal, vertical}')
+    const { horizontal, vertical, ...others } = value as Record<string, unknown>
+    const extra = Object.keys(others)
+    if (extra.length > 0) reject(`unknown ${extra.join(', ')} (takes horizontal, vertical)`)
+    return {
+      ...(horizontal !== undefined && { horizontalConstraint: needEnum(horizontal, CONSTRAINTS) }),
+      ...(vertical !== undefined && { verticalConstraint: needEnum(vertical, CONSTRAINTS) }),
+    }
+  },
+}
+
+/** Frames clip unless they are told not to; groups never do. */
+const clips: Property = {
+  fields: ['frameMaskDisabled', 'resizeToFit'],
+  read: ({ frameMaskDisabled, resizeToFit }) => !frameMaskDisabled && !resizeToFit,
+  write: (value) => ({ frameMaskDisabled: !needFlag(value) }),
+}
+
+const dashes: Property = {
+  fields: ['dashPattern'],
+  read: ({ dashPattern }) => dashPattern ?? [],
+  write: (value) =>
+    Array.isArray(value)
+      ? { dashPattern: value.map((length) => needNum(length, 0)) }
+      : reject('Expected an array of numbers'),
+}
+
+export const BORDERS = {
+  strokeTopWeight: 'borderTopWeight',
+  strokeRightWeight: 'borderRightWeight',
+  strokeBottomWeight: 'borderBottomWeight',
+  strokeLeftWeight: 'borderLeftWeight',
+} as const
+
+/** The first side that gets a weight of its own parts all four from the common one. */
+const border = (name: (typeof BORDERS)[keyof typeof BORDERS]): Property => ({
+  fields: [name, 'borderStrokeWeightsIndependent', 'strokeWeight'],
+  read: (node) => (node.borderStrokeWeightsIndependent ? node[name] : undefined) ?? node.strokeWeight ?? 1,
+  write(value, { node }) {
+    const weight = needNum(value, 0)
+    const common = node.strokeWeight ?? 1
+    const all = node.borderStrokeWeightsIndependent
+      ? {}
+      : Object.fromEntries(Object.values(BORDERS).map((each) => [each, common]))
+    return { ...all, [name]: weight, borderStrokeWeightsIndependent: true }
+  },
+})
+
+export const LOOKS = {
+  name: text('name'),
+  visible: flag('visible', true),
+  locked: flag('locked'),
+  opacity: number('opacity', 1, [0, 1]),
+  blendMode: oneOf('blendMode', 'PASS_THROUGH', ['PASS_THROUGH', ...PAINT_BLEND_MODES]),
+  isMask: flag('mask'),
+  maskType: oneOf('maskType', 'ALPHA', ['ALPHA', 'OUTLINE', 'LUMINANCE']),
+  clipsContent: clips,
+  constraints,
+  cornerSmoothing: number('cornerSmoothing', 0, [0, 1]),
+  strokeTopWeight: border('borderTopWeight'),
+  strokeRightWeight: border('borderRightWeight'),
+  strokeBottomWeight: border('borderBottomWeight'),
+  strokeLeftWeight: border('borderLeftWeight'),
+  strokeAlign: oneOf('strokeAlign', 'CENTER', ['CENTER', 'INSIDE', 'OUTSIDE']),
+  strokeJoin: oneOf('strokeJoin', 'MITER', ['MITER', 'ROUND', 'BEVEL']),
+  strokeMiterLimit: number('miterLimit', 4, MITER_LIMIT_RANGE),
+  dashPattern: dashes,
+  pointCount: number('count', 3, [3, 60], ({ type }) =>
+    type === 'STAR' || type === 'REGULAR_POLYGON' ? null : 'only for polygons and stars',
+  ),
+  innerRadius: number('starInnerScale', 0.382, [0, 1], onShape('STAR', 'stars')),
+  textAutoResize: oneOf('textAutoResize', 'NONE', ['NONE', 'HEIGHT', 'WIDTH_AND_HEIGHT'], onText),
+  textAlignHorizontal: oneOf('textAlignHorizontal', 'LEFT', ['LEFT', 'CENTER', 'RIGHT', 'JUSTIFIED'], onText),
+  textAlignVertical: oneOf('textAlignVertical', 'TOP', ['TOP', 'CENTER', 'BOTTOM'], onText),
+  paragraphIndent: number('paragraphIndent', 0, [0], onText),
+  paragraphSpacing: number('paragraphSpacing', 0, [0], onText),
+  listSpacing: number('listSpacing', 0, [0], onText),
+  maxLines: number('maxLines', 0, [0], onText),
+  textTruncation: oneOf('textTruncation', 'DISABLED', ['DISABLED', 'ENDING'], onText),
+} satisfies Record<string, Property>

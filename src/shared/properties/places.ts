@@ -1,0 +1,94 @@
+import { isFlow, isText } from '../document/kinds.ts'
+import { IDENTITY, type Matrix, rotation, settleTurn } from '../geometry/matrix.ts'
+import { type Sizing, sizingChanges, sizingOf, withLimit } from '../geometry/sizing.ts'
+import { type Layer, needEnum, needNum, type Property, reject } from './property.ts'
+
+type Axis = 'x' | 'y'
+const transformOf = ({ transform }: Layer): Matrix => transform ?? IDENTITY
+
+const place = (part: 'm02' | 'm12'): Property => ({
+  fields: ['transform'],
+  read: (node) => transformOf(node)[part],
+  write: (value, { node }) => ({ transform: { ...transformOf(node), [part]: needNum(value) } }),
+})
+
+/** In degrees against the clock, about the top left corner: x and y stay. */
+const turn: Property = {
+  fields: ['transform'],
+  read: (node) => {
+    const { m00, m10 } = transformOf(node)
+    return (Math.atan2(-m10, m00) * 180) / Math.PI + 0
+  },
+  write(value, { node }) {
+    const { m00, m01, m02, m10, m11, m12 } = transformOf(node)
+    // a mirrored layer stays one
+    const side = m00 * m11 - m01 * m10 < 0 ? -1 : 1
+    const to = rotation((-needNum(value) * Math.PI) / 180)
+    return { transform: settleTurn({ ...to, m01: to.m01 * side, m11: to.m11 * side, m02, m12 }) }
+  },
+}
+
+/** A text that is given a size of its own no longer takes it from its words. */
+const side = (axis: Axis): Property => ({
+  fields: ['size'],
+  read: ({ size }) => size?.[axis] ?? 0,
+  write(value, { node, spec }) {
+    const length = needNum(value, axis === 'y' || node.type === 'LINE' ? 0 : 0.01)
+    const size = { x: node.size?.x ?? 0, y: node.size?.y ?? 0, [axis]: length }
+    const said = spec.textAutoResize ?? spec[axis === 'x' ? 'layoutSizingHorizontal' : 'layoutSizingVertical']
+    if (!isText(node.type) || said !== undefined) return { size }
+    const now = node.textAutoResize ?? 'NONE'
+    const next = axis === 'y' ? 'NONE' : now === 'WIDTH_AND_HEIGHT' ? 'HEIGHT' : now
+    return next === now ? { size } : { size, textAutoResize: next }
+  },
+})
+
+const SIZING_FIELDS = [
+  'type',
+  'size',
+  'stackMode',
+  'stackPrimarySizing',
+  'stackCounterSizing',
+  'textAutoResize',
+  'stackChildPrimaryGrow',
+  'stackChildAlignSelf',
+  'stackPositioning',
+] as const satisfies readonly (keyof Layer)[]
+
+const sizing = (axis: Axis): Property => ({
+  fields: SIZING_FIELDS,
+  around: SIZING_FIELDS,
+  read: (node, parent) => sizingOf(node as never, parent as never, axis),
+  write(value, { node, parent }) {
+    const wanted = needEnum<Sizing>(value, ['FIXED', 'HUG', 'FILL'])
+    if (wanted === 'FILL' && !isFlow(parent?.stackMode)) reject('FILL needs an auto layout parent')
+    if (wanted === 'FILL' && node.stackPositioning === 'ABSOLUTE') reject("an absolute layer can't fill")
+    if (wanted === 'HUG' && !isFlow(node.stackMode) && !isText(node.type))
+      reject('HUG needs an auto layout frame or a text')
+    return sizingChanges(node as never, parent as never, axis, wanted).node as Layer
+  },
+})
+
+const limit = (which: 'min' | 'max', axis: Axis): Property => {
+  const name = which === 'min' ? 'minSize' : 'maxSize'
+  return {
+    fields: [name],
+    read: (node) => node[name]?.value?.[axis] || null,
+    write: (value, { node }) =>
+      withLimit(node as never, which, axis, value === null ? null : needNum(value, 0)) as Layer,
+  }
+}
+
+export const PLACES = {
+  x: place('m02'),
+  y: place('m12'),
+  rotation: turn,
+  width: side('x'),
+  height: side('y'),
+  layoutSizingHorizontal: sizing('x'),
+  layoutSizingVertical: sizing('y'),
+  minWidth: limit('min', 'x'),
+  maxWidth: limit('max', 'x'),
+  minHeight: limit('min', 'y'),
+  maxHeight: limit('max', 'y'),
+} satisfies Record<string, Property>

@@ -1,0 +1,86 @@
+import type { EngineNodeChange } from '../schema/index.ts'
+
+export type Layer = EngineNodeChange
+export type LayerFields = Partial<Layer>
+
+/** A value that a property doesn't take; the message is the reason. */
+export class Reject extends Error {}
+
+export function reject(reason: string): never {
+  throw new Reject(reason)
+}
+
+export interface WriteContext {
+  /** With all that was written before. */
+  node: Layer
+  parent: Layer | null
+  /** All that is being set at once. */
+  spec: Readonly<Record<string, unknown>>
+}
+
+/** One property of layers as plugins and agents name it, in terms of the document's fields. */
+export interface Property {
+  /** What `read` looks at in the layer; whoever reads one property asks for no more. */
+  fields: readonly (keyof Layer)[]
+  /** The same in the parent. */
+  around?: readonly (keyof Layer)[]
+  /** Why it doesn't apply to a layer; null when it does. */
+  on?(node: Layer, parent: Layer | null): string | null
+  read(node: Layer, parent: Layer | null): unknown
+  write(value: unknown, context: WriteContext): LayerFields
+}
+
+export function needNum(
+  value: unknown,
+  min = Number.NEGATIVE_INFINITY,
+  max = Number.POSITIVE_INFINITY,
+): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return reject('Expected a number')
+  if (value < min) reject(`Number must be greater than or equal to ${min}`)
+  if (value > max) reject(`Number must be less than or equal to ${max}`)
+  return value
+}
+
+export function needEnum<Name extends string>(value: unknown, names: readonly Name[]): Name {
+  if (names.includes(value as Name)) return value as Name
+  return reject(
+    `invalid enum value '${String(value)}', expected ${names.map((name) => `'${name}'`).join(' | ')}`,
+  )
+}
+
+const needFlag = (value: unknown): boolean =>
+  typeof value === 'boolean' ? value : reject('Expected a boolean')
+const needText = (value: unknown): string => (typeof value === 'string' ? value : reject('Expected a string'))
+
+type On = Property['on']
+type Field = keyof Layer
+
+/** A property that is one field of the document. */
+const field = <Value>(
+  name: Field,
+  otherwise: Value,
+  check: (value: unknown) => Value,
+  on?: On,
+): Property => ({
+  fields: [name],
+  read: (node) => node[name] ?? otherwise,
+  write: (value) => ({ [name]: check(value) }),
+  ...(on && { on }),
+})
+
+export const number = (
+  name: Field,
+  otherwise: number,
+  range: readonly [min?: number, max?: number] = [],
+  on?: On,
+) => field(name, otherwise, (value) => needNum(value, ...range), on)
+export const flag = (name: Field, otherwise = false, on?: On) => field(name, otherwise, needFlag, on)
+export const text = (name: Field, on?: On) => field(name, '', needText, on)
+export const oneOf = <Name extends string>(
+  name: Field,
+  otherwise: NoInfer<Name>,
+  names: readonly Name[],
+  on?: On,
+) => field(name, otherwise, (value) => needEnum(value, names), on)
+
+export { needFlag, needText }
