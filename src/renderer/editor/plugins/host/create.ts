@@ -1,6 +1,6 @@
 import { type CommandName, type NodeRecord, OK, refusalEnglish } from '../../../../../engine/index.ts'
 import { IDENTITY } from '../../../../shared/geometry/matrix.ts'
-import { type EngineNodeChange, keyAfter, keyBetween } from '../../../../shared/schema/index.ts'
+import { type EngineNodeChange, keyAfter } from '../../../../shared/schema/index.ts'
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import type { NodeHandle } from '../../../machine/codec.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'
@@ -78,7 +78,7 @@ export function create(it: PluginContext, type: NodeType): NodeHandle {
 function lastPosition(it: PluginContext, parent: string): string {
   const last = mustNode(it, parent, [], true).childIds?.at(-1)
   const position = last && mustNode(it, last, ['parentIndex']).parentIndex?.position
-  return position ? keyAfter(position) : keyBetween('', '')
+  return keyAfter(position ?? '')
 }
 
 function createPage(it: PluginContext): NodeHandle {

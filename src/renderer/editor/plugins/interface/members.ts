@@ -61,15 +61,15 @@ const layer: Members<Api.LayerMembers> = {
   setExplicitVariableModeForCollection: 'script',
   clearExplicitVariableModeForCollection: 'script',
 }
+const fill: Members<Api.FillMembers> = { fills: 'value', fillStyleId: 'value' }
 const look: Members<Api.LookMembers> = {
+  ...fill,
   opacity: 'value',
   blendMode: 'value',
   isMask: 'value',
   maskType: 'value',
   effects: 'value',
   effectStyleId: 'value',
-  fills: 'value',
-  fillStyleId: 'value',
   strokes: 'value',
   strokeStyleId: 'value',
   strokeWeight: 'value',
@@ -209,6 +209,7 @@ const families = {
   base,
   children,
   layer,
+  fill,
   look,
   corners,
   sides,
@@ -228,7 +229,7 @@ const framed: Family[] = [...shape, 'children', 'corners', 'sides', 'frame']
 const types: Record<Api.NodeType, readonly Family[]> = {
   DOCUMENT: ['base', 'children'],
   PAGE: ['base', 'children', 'page'],
-  SECTION: ['base', 'layer', 'children'],
+  SECTION: ['base', 'layer', 'fill', 'children'],
   SLICE: ['base', 'layer'],
   FRAME: framed,
   GROUP: [...shape, 'children'],

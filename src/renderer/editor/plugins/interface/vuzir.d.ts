@@ -200,16 +200,19 @@ export interface LayerMembers {
   clearExplicitVariableModeForCollection(collection: VariableCollection): void
 }
 
+export interface FillMembers {
+  fills: OrMixed<readonly Paint[]>
+  fillStyleId: OrMixed<string>
+}
+
 /** What has a look and a place in its parent's layout: everything on a page but sections. */
-export interface LookMembers {
+export interface LookMembers extends FillMembers {
   opacity: number
   blendMode: string
   isMask: boolean
   maskType: string
   effects: readonly Effect[]
   effectStyleId: string
-  fills: OrMixed<readonly Paint[]>
-  fillStyleId: OrMixed<string>
   strokes: readonly Paint[]
   strokeStyleId: string
   strokeWeight: OrMixed<number>
@@ -387,7 +390,7 @@ interface Frame extends Shape, ChildrenMembers, CornerMembers, SideMembers, Fram
 export interface NodeTypes {
   DOCUMENT: BaseMembers & ChildrenMembers
   PAGE: BaseMembers & ChildrenMembers & PageMembers
-  SECTION: BaseMembers & LayerMembers & ChildrenMembers
+  SECTION: BaseMembers & LayerMembers & FillMembers & ChildrenMembers
   SLICE: BaseMembers & LayerMembers
   FRAME: Frame
   GROUP: Shape & ChildrenMembers

@@ -1,0 +1,44 @@
+import { documentOf, page, type TestEngine, testEngine } from '../../../../../engine/fixture.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { PluginRun } from '../run/run.ts'
+import type { PluginContext } from './context.ts'
+import { documentOps } from './ops.ts'
+
+/** Runs a plugin's code on a document without a page around it; answers what it logged. */
+export async function runOn(
+  engine: TestEngine,
+  code: string,
+  { editorType = 'vuzir' as 'vuzir' | 'dev' } = {},
+): Promise<unknown[]> {
+  const ed = {
+    engine: Object.assign(engine, { destroyed: false }),
+    canvas: null,
+    source: { sessionID: 1 },
+    images: { store: null, bytes: async () => null },
+  } as unknown as EditorController
+  const manifest = { id: 'tester', name: 'Tester', api: '1.0.0', main: 'code.js' }
+  const logged: unknown[] = []
+  const run: PluginRun = new PluginRun(
+    { pluginId: 'tester', name: 'Tester', code, ui: {}, manifest, development: true, editorType },
+    {
+      engine: ed.engine,
+      ops: (run) =>
+        documentOps({
+          ed,
+          pluginId: 'tester',
+          manifest,
+          editorType,
+          flags: run.flags,
+          write: () => run.write(),
+        } satisfies PluginContext),
+      tell: ({ kind, text }) => logged.push(`${kind}: ${text}`),
+      log: (_level, ...values) => logged.push(...values),
+      sliceTimeoutMs: 20_000,
+    },
+  )
+  await run.start()
+  await run.ended
+  return logged
+}
+
+export const emptyDocument = () => testEngine(documentOf(page('0:3', 'Page 2', '"')))

@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest'
+import { emptyDocument, runOn } from './fixture.ts'
+
+test('a small design system out of nothing is one undo step, and leaves the person’s selection alone', async () => {
+  const engine = emptyDocument()
+  engine.setViewport(1000, 800, 1, 1000, 800)
+  const told = await runOn(
+    engine,
+    `vuzir.on('run', async () => {
+      const page = vuzir.currentPage
+      const colors = vuzir.variables.createVariableCollection('Colours')
+      const [{ modeId: light }] = colors.modes
+      colors.renameMode(light, 'Light')
+      const dark = colors.addMode('Dark')
+      const surface = vuzir.variables.createVariable('surface', colors, 'COLOR')
+      surface.setValueForMode(light, { r: 1, g: 1, b: 1 })
+      surface.setValueForMode(dark, { r: 0, g: 0, b: 0 })
+      const space = vuzir.variables.createVariable('space', colors, 'FLOAT')
+      space.setValueForMode(light, 8)
+
+      const accent = vuzir.createPaintStyle()
+      accent.name = 'Accent'
+      accent.paints = [{ type: 'SOLID', color: { r: 0, g: 0.5, b: 1 } }]
+      const label = vuzir.createTextStyle()
+      label.fontSize = 14
+
+      const made = ['Small', 'Large'].map((size, i) => {
+        const button = vuzir.createComponent()
+        button.name = 'Size=' + size
+        button.layoutMode = 'HORIZONTAL'
+        button.setBoundVariable('paddingLeft', space)
+        button.fillStyleId = accent.id
+        const text = vuzir.createText()
+        text.characters = 'Press'
+        text.textStyleId = label.id
+        button.appendChild(text)
+        button.x = i * 200
+        return button
+      })
+      const set = vuzir.combineAsVariants(made, page)
+      const text = set.addComponentProperty('Label', 'TEXT', 'Press')
+      const frame = vuzir.createFrame()
+      const fill = vuzir.variables.setBoundVariableForPaint({ type: 'SOLID', color: { r: 0, g: 0, b: 0 } }, 'color', surface)
+      frame.fills = [fill]
+      const instance = set.children[0].createInstance()
+      frame.appendChild(instance)
+      instance.setProperties({ Size: 'Large', [text]: 'Go' })
+      const boxes = [vuzir.createRectangle(), vuzir.createEllipse()]
+      const group = vuzir.group(boxes, page, 0)
+      const copy = group.clone()
+      frame.setExplicitVariableModeForCollection(colors, dark)
+      console.log(
+        set.type, Object.keys(set.componentPropertyDefinitions).length, set.children.length,
+        made[0].paddingLeft, made[0].boundVariables.paddingLeft.id === space.id,
+        frame.fills[0].boundVariables.color.id === surface.id, frame.explicitVariableModes[colors.id] === dark,
+        instance.componentProperties.Size.value, (await instance.getMainComponentAsync()).name,
+        group.type, page.children[0] === group, copy.x === group.x, copy.children.length,
+        (await vuzir.getLocalPaintStylesAsync()).map((style) => style.name).join(),
+        page.selection.length)
+      vuzir.closePlugin()
+    })`,
+  )
+  expect(told).toEqual([
+    ...['COMPONENT_SET', 2, 2, 8, true, true, true, 'Large', 'Size=Large'],
+    ...['GROUP', true, true, 2, 'Accent', 0],
+  ])
+  expect(engine.events().filter(({ type }) => /SELECTION|CAMERA|CURRENT/.test(type))).toEqual([])
+  engine.undo()
+  expect(engine.readNode('0:1', { childIds: true })?.childIds).toEqual([])
+  expect([engine.variables(), engine.styles(), engine.undoState().canUndo]).toEqual([[], [], false])
+})
+
+test('texts keep their styles where letters come and go', async () => {
+  const told = await runOn(
+    emptyDocument(),
+    `const text = vuzir.createText()
+    text.characters = 'one two'
+    text.setRangeFontSize(4, 7, 20)
+    text.setRangeFills(0, 1, [{ type: 'SOLID', color: { r: 1, g: 0, b: 0 } }])
+    text.insertCharacters(4, 'and ')
+    text.deleteCharacters(0, 1)
+    console.log(text.characters, text.fontSize === vuzir.mixed, text.getRangeFontSize(7, 10))
+    const segments = text.getStyledTextSegments(['fontSize'])
+    console.log(...segments.map(({ characters, fontSize }) => characters + fontSize))
+    text.fontSize = 10
+    console.log(text.fontSize, text.getRangeFontWeight(0, 2))
+    vuzir.closePlugin()`,
+  )
+  expect(told).toEqual(['ne and two', true, 20, 'ne 12', 'and two20', 10, 400])
+})
+
+test('a search goes by type, name and data, and names follow what the plugin writes', async () => {
+  const told = await runOn(
+    emptyDocument(),
+    `const frame = vuzir.createFrame()
+    const boxes = ['a', 'b', 'c'].map((name) => {
+      const box = vuzir.createRectangle()
+      box.name = name
+      frame.appendChild(box)
+      return box
+    })
+    boxes[1].setPluginData('key', 'mine')
+    boxes[2].setSharedPluginData('team', 'key', 'ours')
+    const names = (nodes) => nodes.map((node) => node.name).join('')
+    console.log(
+      names(vuzir.currentPage.findAllWithCriteria({ types: ['RECTANGLE'] })),
+      names(frame.findAllWithCriteria({ pluginData: {} })),
+      names(frame.findAllWithCriteria({ sharedPluginData: { namespace: 'team', keys: ['key'] } })),
+      names(frame.findAll((node) => node.name > 'a')))
+    boxes[0].name = 'z'
+    console.log(names(frame.children), frame.findOne((node) => node.name === 'z') === boxes[0])
+    vuzir.closePlugin()`,
+  )
+  expect(told).toEqual(['abc', 'b', 'c', 'bc', 'zbc', true])
+})
+
+test('Dev Mode lets plugins write what it is for, and nothing else', async () => {
+  const engine = emptyDocument()
+  await runOn(engine, "vuzir.createFrame().name = 'A'; vuzir.closePlugin()")
+  const told = await runOn(
+    engine,
+    `const [frame] = vuzir.currentPage.children
+    const fails = (run) => { try { run() } catch (error) { console.log(error.message) } }
+    fails(() => { frame.name = 'B' })
+    fails(() => vuzir.createRectangle())
+    fails(() => frame.setPluginData('a', 'b'))
+    fails(() => frame.remove())
+    frame.devStatus = { type: 'READY_FOR_DEV' }
+    frame.annotations = [{ label: 'Hi' }]
+    console.log(frame.devStatus.type, frame.annotations[0].label)
+    vuzir.closePlugin()`,
+    { editorType: 'dev' },
+  )
+  const refused = 'Cannot write to the document in Dev Mode'
+  expect(told).toEqual([
+    expect.stringMatching(/^Cannot write to node .* in Dev Mode$/),
+    ...[refused, refused, refused],
+    ...['READY_FOR_DEV', 'Hi'],
+  ])
+})
