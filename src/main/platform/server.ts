@@ -190,6 +190,7 @@ export function openServer(doors: Doors, loopback: LoopbackPort): Server {
       // a worker's script must be as strict as its page, and the browser keeps it for a year
       ...DOCUMENT_ISOLATED,
       ...WINDOW_ISOLATED,
+      ...(FOREIGN_WORKER.test(encoded) && ISOLATED_WORKER),
       'Content-Type': TYPES[extname(path)] ?? 'application/octet-stream',
       'Content-Length': bytes.length,
       // built files carry their content's digest in their names
@@ -291,6 +292,10 @@ async function begin(file: FileHandle): Promise<{ size: number; head: Uint8Array
 function urlOf({ url = '/' }: IncomingMessage): URL | null {
   return URL.canParse(url, 'http://local') ? new URL(url, 'http://local') : null
 }
+
+/** Runs other people's code: it evaluates what it is given, asks nobody for anything and loads no other script. */
+const FOREIGN_WORKER = /^assets\/plugin-worker-/
+const ISOLATED_WORKER = { 'Content-Security-Policy': `default-src 'none'; script-src 'unsafe-eval'` }
 
 const SAFE = {
   'X-Content-Type-Options': 'nosniff',

@@ -9,7 +9,7 @@ import { BUFFER, type WorkerLike, WorkerVm } from './worker-vm.ts'
 
 /** The page's worker, in a thread of Node.js. */
 function startThread(): WorkerLike {
-  const { code } = transformSync(readFileSync(new URL('./worker.ts', import.meta.url), 'utf8'), {
+  const { code } = transformSync(readFileSync(new URL('./plugin-worker.ts', import.meta.url), 'utf8'), {
     loader: 'ts',
   })
   const events = `const { parentPort } = require('node:worker_threads')

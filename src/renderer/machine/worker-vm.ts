@@ -25,7 +25,10 @@ export const BUFFER = 2 ** 20
 export const HEADER_BYTES = 8
 
 const startWorker = (): WorkerLike =>
-  new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'Plugin (developer VM)' })
+  new Worker(new URL('./plugin-worker.ts', import.meta.url), {
+    type: 'module',
+    name: 'Plugin (developer VM)',
+  })
 
 /**
  * A worker that the page's debugger can stop in. It waits for the host in memory that both share, so its host calls

@@ -2,6 +2,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import type { PluginCalls, RunAccess } from '../../../shared/plugins/calls.ts'
 import { domainsAllow, effectiveDomains, pluginUiCsp, refusedText } from '../../../shared/plugins/domains.ts'
 import { currentTheme, showToast } from '../../design/index.ts'
+import { WorkerVm } from '../../machine/worker-vm.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type PluginContext, refuse } from './host/context.ts'
 import { ancestors, handleAt, isPage, readNode } from './host/nodes.ts'
@@ -74,6 +75,7 @@ export function pluginEnvironment(
 
   return {
     engine,
+    ...(spec.developerVm && { createVm: async (options) => WorkerVm.create(options) }),
     log: (level, ...values) => {
       const write = level === 'error' ? console.error : level === 'warn' ? console.warn : console.log
       write(`[${name}]`, ...values)

@@ -1,3 +1,4 @@
+import { IS_MAC } from '../../../shared/design/keys.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { MenuEntry, MenuItem } from '../../design/index.ts'
 import { COMMAND_BY_ID, commandItem } from '../commands/index.ts'
@@ -12,8 +13,8 @@ import {
 
 /** Begins the ids of menu items that run a plugin. */
 const PLUGIN_ITEM = 'plugin-item:'
-/** In px. */
-const PLUGINS_WIDTH = 181
+/** In px. Keys are written in words where they have no signs. */
+const PLUGINS_WIDTH = IS_MAC ? 181 : 212
 /** The menu lists this many of the plugins run last. */
 const RECENT = 5
 

@@ -20,6 +20,7 @@ import { libraries } from './libraries.ts'
 import { looks } from './looks.ts'
 import { motion } from './motion.ts'
 import { panels } from './panels.ts'
+import { plugins } from './plugins.ts'
 import { prototype } from './prototype.ts'
 import { settings } from './settings.ts'
 import { share } from './share.ts'
@@ -30,6 +31,7 @@ import { variables } from './variables.ts'
 
 /** Every area's Turkish texts in one table; where two areas hold the same text, the later one wins. */
 export const TR: Catalogue = {
+  ...plugins,
   ...motion,
   ...dev,
   ...variables,

@@ -45,6 +45,12 @@ export const feature: Feature = {
       run: (ed) => editorPluginsOf(ed).openConsole(),
     },
     {
+      id: 'plugins.developer-vm',
+      label: 'Use developer VM',
+      checked: (ed) => editorPluginsOf(ed).get().developerVm,
+      run: (ed) => editorPluginsOf(ed).toggle('developerVm'),
+    },
+    {
       id: 'plugins.hot-reload',
       label: 'Restart when files change',
       checked: (ed) => editorPluginsOf(ed).get().hotReload,

@@ -147,6 +147,7 @@ export class Plugins implements PluginService {
       code: bundle.code,
       ui: bundle.ui,
       development,
+      developerVm: development && this.#state.developerVm,
       command,
       editorType: runnableIn(manifest).includes('vuzir') ? 'vuzir' : 'dev',
       ...options,

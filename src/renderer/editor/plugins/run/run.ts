@@ -24,6 +24,8 @@ export interface RunSpec {
   ui: Readonly<Record<string, string>>
   manifest: PluginManifest
   development: boolean
+  /** Runs where the browser's debugger can stop. */
+  developerVm?: boolean
   /** In "dev" it may write nothing but what Dev Mode is for. */
   editorType: 'vuzir' | 'dev'
   /** "inspect": its window stands in Dev Mode's panel. "codegen": it works in the background. */
