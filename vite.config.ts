@@ -2,8 +2,10 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
+import { devicePictures, manifestOf, svgOf } from './scripts/device-frames/draw.ts'
 import { packagePatches } from './scripts/package-patches.ts'
 import { usageIndex } from './scripts/usage-index.ts'
+import { DEVICE_FRAMES } from './src/shared/prototype/device-ui/art.ts'
 
 const USAGE_INDEX = 'virtual:usage-index'
 
@@ -15,6 +17,19 @@ const usages: Plugin = {
     id === `\0${USAGE_INDEX}`
       ? `export default ${JSON.stringify(usageIndex(import.meta.dirname))}`
       : undefined,
+}
+
+/** The pictures of the devices that prototypes are shown on. */
+const deviceFrames: Plugin = {
+  name: 'device-frames',
+  apply: 'build',
+  generateBundle() {
+    const pictures = devicePictures()
+    const put = (name: string, source: string) =>
+      this.emitFile({ type: 'asset', fileName: `${DEVICE_FRAMES}/${name}`, source })
+    for (const picture of pictures) put(picture.file, svgOf(picture))
+    put('manifest.json', JSON.stringify(manifestOf(pictures)))
+  },
 }
 
 /** CanvasKit asks for Node.js modules that it uses only there. */
@@ -58,7 +73,7 @@ const COMMON = [
 export default defineConfig({
   root: 'src/renderer',
   base: './',
-  plugins: [noNodeModules, packagePatches, react(), usages, stylesLast],
+  plugins: [noNodeModules, packagePatches, react(), usages, deviceFrames, stylesLast],
   worker: { format: 'es', plugins: () => [noNodeModules, packagePatches] },
   build: {
     target: 'es2023',

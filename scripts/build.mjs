@@ -168,7 +168,11 @@ export async function buildAll() {
     ],
     buildShell,
   )
-  await whenChanged('pages', ['src/renderer', 'src/shared', 'src/store', 'engine'], buildPages)
+  await whenChanged(
+    'pages',
+    ['src/renderer', 'src/shared', 'src/store', 'engine', 'scripts/device-frames'],
+    buildPages,
+  )
 }
 
 if (process.argv[1] && import.meta.url.endsWith('/build.mjs') && process.argv[1].endsWith('build.mjs'))

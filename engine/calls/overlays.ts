@@ -15,8 +15,8 @@ export const overlayCalls = {
     it.redraw()
   },
   setPrototypeSelection(it, link) {
-    const node = link && it.doc.node(link.node)
-    const ref = node ? interactionRef(node, link.index) : null
+    const layer = link && it.doc.layer(link.node)
+    const ref = layer ? interactionRef(layer, link.index) : null
     // a link chosen on the canvas stays chosen when its details open
     if (!sameInteraction(it.link, ref)) it.link = ref
     it.redraw()

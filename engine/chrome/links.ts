@@ -4,18 +4,20 @@ import { liveInteractions, triggerShortLabel } from '../../src/shared/prototype/
 import type { EnginePrototypeInteraction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { interactionRef, sameInteraction } from '../commands/links.ts'
+import { layerAt } from '../components/inner.ts'
 import type { DocNode } from '../doc/node.ts'
 import { LinkDrag } from '../input/gestures/link.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { LinkRef, PointerInput, Press } from '../kernel.ts'
-import type { Layer, Vector } from '../layer.ts'
+import type { InteractionRef, LinkRef, PointerInput, Press } from '../kernel.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
 import { between, type Curve, drawCurves, isNear, onCanvas, pointOn, sidesOf } from './link-curves.ts'
+import { drawSign, SIGN, type Sign, signOf } from './link-signs.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** What leads from layer to layer in a prototype, drawn over the page while people work on that. */
 
 interface Link {
-  node: DocNode
+  layer: Layer
   ref: LinkRef
   interaction: PrototypeInteraction
   curve: Curve
@@ -36,45 +38,65 @@ const isOn = (it: EngineInstance) => it.view.prototypeLinks && !it.player && !it
 
 // ---------------------------------------------------------------- where links begin
 
-const known = new WeakMap<DocNode, { rev: number; sources: readonly DocNode[] }>()
-const NONE: readonly DocNode[] = []
+const known = new WeakMap<DocNode, { rev: number; sources: readonly Layer[] }>()
+const NONE: readonly Layer[] = []
 
 /** The layers with interactions or flows in a layer; only what changed since the last time is looked through. */
-function sourcesIn(node: DocNode): readonly DocNode[] {
-  const { prototypeInteractions, prototypeStartingPoint } = node.rec
+function sourcesIn(node: DocNode): readonly Layer[] {
+  const { prototypeInteractions, prototypeStartingPoint, symbolData } = node.rec
   const own = prototypeInteractions?.length || prototypeStartingPoint ? [node] : NONE
-  // what instances show has its links where the component stands
-  if (node.type === 'INSTANCE' || node.children.length === 0) return own
+  const isInstance = node.type === 'INSTANCE'
+  if (isInstance ? !symbolData?.symbolOverrides?.length : node.children.length === 0) return own
   const before = known.get(node)
   if (before?.rev === node.rev) return before.sources
-  const sources = [...own]
-  for (const child of node.children) for (const each of sourcesIn(child.node)) sources.push(each)
+  const sources: Layer[] = [...own]
+  // what instances show has its links where the component stands, but for those that this one changed
+  if (isInstance) for (const each of changedIn(node)) sources.push(each)
+  else for (const child of node.children) for (const each of sourcesIn(child.node)) sources.push(each)
   known.set(node, { rev: node.rev, sources })
   return sources
 }
 
-function links(it: EngineInstance): Link[] {
+const changedIn = (instance: DocNode): Layer[] =>
+  (instance.rec.symbolData?.symbolOverrides ?? []).flatMap(({ prototypeInteractions, guidPath }) =>
+    prototypeInteractions?.length ? (layerAt(instance, guidPath?.guids) ?? []) : [],
+  )
+
+/** The arrows on the canvas, and the interactions that have none. */
+function links(it: EngineInstance): { links: Link[]; signs: Sign[] } {
   const page = it.shownPage
   const found: Link[] = []
-  if (!page) return found
-  for (const node of sourcesIn(page)) {
-    if (node.page !== page) continue
-    const interactions = liveInteractions(node.rec.prototypeInteractions)
+  const signs: Sign[] = []
+  for (const layer of page ? sourcesIn(page) : NONE) {
+    if (layer.node.page !== page && !layer.holder) continue
+    let place: Box | null = null
+    let unled = 0
+    const interactions = liveInteractions(layer.get('prototypeInteractions'))
     for (const [index, interaction] of interactions.entries()) {
       const actions = allActions(interaction.actions)
+      let isDrawn = false
       for (const [action, { transitionNodeID, navigationType }] of actions.entries()) {
         const target = transitionNodeID && it.doc.node(guidKey(transitionNodeID))
-        if (!target || target.page !== page || target === node) continue
-        const curve = between(onCanvas(it, node), onCanvas(it, target))
+        if (!target || target.page !== page || target === layer) continue
+        isDrawn = true
+        place ??= onCanvas(it, layer)
+        const curve = between(place, onCanvas(it, target))
         if (!isSeen(it, curve)) continue
         const color = navigationType === 'SWAP_STATE' ? 'prototypeNoodleChangeTo' : 'prototypeNoodle'
-        const ref = { ...interactionRef(node, index), action, actions: actions.length }
-        found.push({ node, ref, interaction, curve, color })
+        const ref = { ...interactionRef(layer, index), action, actions: actions.length }
+        found.push({ layer, ref, interaction, curve, color })
       }
+      if (isDrawn) continue
+      place ??= onCanvas(it, layer)
+      const sign = signOf(layer, interactionRef(layer, index), actions[0], place, unled++)
+      if (isIn(it, sign.at)) signs.push(sign)
     }
   }
-  return found
+  return { links: found, signs }
 }
+
+const isIn = ({ viewport }: EngineInstance, { x, y }: Vector) =>
+  x >= -SIGN && y >= -SIGN && x <= viewport.width + SIGN && y <= viewport.height + SIGN
 
 function isSeen({ viewport }: EngineInstance, curve: Curve): boolean {
   const xs = curve.map(({ x }) => x)
@@ -89,7 +111,7 @@ function isSeen({ viewport }: EngineInstance, curve: Curve): boolean {
 function pullable(it: EngineInstance): Layer[] {
   if (it.readOnly || it.tool !== 'MOVE') return []
   const refs = [...(it.hover ? [it.hover] : []), ...(it.shownSelection.length === 1 ? it.shownSelection : [])]
-  return it.layers([...new Set(refs)]).filter((layer) => !layer.holder && layer.node.type !== 'SECTION')
+  return it.layers([...new Set(refs)]).filter((layer) => layer.node.type !== 'SECTION')
 }
 
 const handles = (it: EngineInstance) =>
@@ -111,17 +133,19 @@ export function drawLinks(pen: CanvasPen) {
   const open: Curve[] = []
   const labelled: Link[] = []
   const refs = it.shownSelection
-  for (const link of links(it)) {
-    const { node, ref, curve, color } = link
-    if (refs.includes(node.key)) labelled.push(link)
+  const { links: all, signs } = links(it)
+  for (const link of all) {
+    const { layer, ref, curve, color } = link
+    if (refs.includes(layer.id)) labelled.push(link)
     if (isOpen(it, ref)) open.push(curve)
-    else if (!refs.length || refs.includes(node.key)) strong[color].push(curve)
+    else if (!refs.length || refs.includes(layer.id)) strong[color].push(curve)
     else quiet.push(curve)
   }
   drawCurves(pen, quiet, 'prototypeNoodleQuiet')
   drawCurves(pen, strong.prototypeNoodle, 'prototypeNoodle')
   drawCurves(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo')
   drawCurves(pen, open, 'prototypeNoodle', 3)
+  for (const sign of signs) drawSign(pen, sign, sameInteraction(it.link, sign.ref))
   drawFlows(pen)
   if (it.input?.gesture) return
   for (const { interaction, curve } of labelled) {
@@ -137,10 +161,10 @@ export function drawLinks(pen: CanvasPen) {
 function drawFlows(pen: CanvasPen) {
   const it = pen.instance
   const page = it.shownPage
-  for (const node of page ? sourcesIn(page) : NONE) {
-    const name = node.rec.prototypeStartingPoint?.name
+  for (const layer of page ? sourcesIn(page) : NONE) {
+    const name = layer.holder ? undefined : layer.get('prototypeStartingPoint')?.name
     if (!name) continue
-    const { x, y, width, height } = onCanvas(it, node)
+    const { x, y, width, height } = onCanvas(it, layer)
     if (x > it.viewport.width || x + width < 0 || y - PILL.above > it.viewport.height || y + height < 0)
       continue
     drawPill(pen, name, x, y - PILL.above)
@@ -157,39 +181,51 @@ function drawPill(pen: CanvasPen, name: string, x: number, y: number) {
 const handleAt = (it: EngineInstance, { x, y }: PointerInput) =>
   handles(it).find(({ at }) => Math.hypot(at.x - x, at.y - y) <= GRAB)
 
-const linkAt = (it: EngineInstance, p: PointerInput) => links(it).findLast(({ curve }) => isNear(curve, p))
+function under(it: EngineInstance, p: PointerInput) {
+  const { links: all, signs } = links(it)
+  return {
+    sign: signs.findLast(({ at }) => Math.hypot(at.x - p.x, at.y - p.y) <= SIGN),
+    link: all.findLast(({ curve }) => isNear(curve, p)),
+  }
+}
 
-export const hoverLinks = (p: PointerInput, it: EngineInstance) =>
-  isOn(it) && (handleAt(it, p) || linkAt(it, p)) ? { kind: 'DEFAULT' } : null
+export function hoverLinks(p: PointerInput, it: EngineInstance) {
+  if (!isOn(it)) return null
+  const { sign, link } = under(it, p)
+  return sign || link || handleAt(it, p) ? { kind: 'DEFAULT' } : null
+}
+
+/** The panel opens an interaction at its place on the canvas. */
+function open(it: EngineInstance, layer: Layer, ref: InteractionRef, { x, y }: Vector, height = 0) {
+  it.choose([layer.id])
+  it.link = ref
+  it.raise({
+    type: 'PROTOTYPE_CONNECTION_SELECTED',
+    node: layer.id,
+    index: ref.index,
+    label: { x: x - height / 2, y: y - height / 2, width: height, height },
+  })
+}
 
 /** A handle pulls a new link out of its layer; a link is chosen, or led elsewhere by its end. */
 export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   if (!isOn(it) || it.tool !== 'MOVE') return null
   const mayWrite = !it.readOnly && it.steps.open === null
   const handle = mayWrite ? handleAt(it, p) : null
-  if (handle) return { drag: () => new LinkDrag(it, handle.layer.node, null, handle) }
-  const link = linkAt(it, p)
+  if (handle) return { drag: () => new LinkDrag(it, handle.layer, null, handle) }
+  const { sign, link } = under(it, p)
+  if (sign) return { click: () => open(it, sign.layer, sign.ref, sign.at, 2 * SIGN) }
   if (!link) {
     it.link = null
     return null
   }
-  const { node, ref, curve } = link
+  const { layer, ref, curve } = link
   const isEnd = Math.hypot(curve[3].x - p.x, curve[3].y - p.y) <= END
   return {
     // anywhere else a drag means the layers or the ground that the link crosses
     ...(mayWrite &&
-      isEnd && { drag: () => new LinkDrag(it, node, ref, { at: curve[0], out: outOf(curve) }) }),
-    click: () => {
-      it.choose([node.key])
-      it.link = ref
-      const { x, y } = pointOn(curve, 0.5)
-      it.raise({
-        type: 'PROTOTYPE_CONNECTION_SELECTED',
-        node: node.key,
-        index: ref.index,
-        label: { x, y, width: 0, height: 0 },
-      })
-    },
+      isEnd && { drag: () => new LinkDrag(it, layer, ref, { at: curve[0], out: outOf(curve) }) }),
+    click: () => open(it, layer, ref, pointOn(curve, 0.5)),
   }
 }
 

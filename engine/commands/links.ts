@@ -2,13 +2,13 @@ import { allActions, withChanged } from '../../src/shared/prototype/actions.ts'
 import { liveInteractions, placeOf, withLiveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { PrototypeAction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
-import type { DocNode } from '../doc/node.ts'
 import type { InteractionRef, LinkRef } from '../kernel.ts'
+import type { Layer } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 
-export function interactionRef(node: DocNode, index: number): InteractionRef {
-  const id = liveInteractions(node.rec.prototypeInteractions)[index]?.id
-  return { node: node.key, index, ...(id && { id: guidKey(id) }) }
+export function interactionRef(layer: Layer, index: number): InteractionRef {
+  const id = liveInteractions(layer.get('prototypeInteractions'))[index]?.id
+  return { node: layer.id, index, ...(id && { id: guidKey(id) }) }
 }
 
 export const sameInteraction = (a: InteractionRef | null, b: InteractionRef | null): boolean =>
@@ -20,11 +20,11 @@ export const sameInteraction = (a: InteractionRef | null, b: InteractionRef | nu
  */
 export function changeLink(
   write: Write,
-  node: DocNode,
+  layer: Layer,
   link: LinkRef,
   change: (action: PrototypeAction) => PrototypeAction | null,
 ) {
-  const stored = node.rec.prototypeInteractions
+  const stored = layer.get('prototypeInteractions')
   const live = liveInteractions(stored)
   const at = placeOf(live, link)
   const interaction = live[at]
@@ -33,5 +33,5 @@ export function changeLink(
   if (!interaction || !action?.transitionNodeID || all.length !== link.actions) return
   const actions = withChanged(interaction.actions, action, change(action))
   const next = actions.length > 0 ? live.with(at, { ...interaction, actions }) : live.toSpliced(at, 1)
-  write.set(node, { prototypeInteractions: withLiveInteractions(stored, next) ?? undefined })
+  write.setShown(layer, { prototypeInteractions: withLiveInteractions(stored, next) ?? undefined })
 }

@@ -98,10 +98,10 @@ export function unwrap(it: EngineInstance, container: DocNode): DocNode[] {
 function removeLink(it: EngineInstance): boolean {
   const { link } = it
   if (!link || !('action' in link)) return false
-  const node = it.doc.node(link.node)
-  if (!node) return false
+  const layer = it.doc.layer(link.node)
+  if (!layer) return false
   // also when somebody else has removed it meanwhile: the layer was never meant
-  changeLink(it.steps.write!, node, link, () => null)
+  changeLink(it.steps.write!, layer, link, () => null)
   it.link = null
   return true
 }

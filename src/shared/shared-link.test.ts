@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { intentFromLink, intentQuery, keyFromLink, localFileOf } from './shared-link.ts'
+import { intentFromLink, intentQuery, keyFromLink, linkWith, localFileOf } from './shared-link.ts'
 
 test.each([
   ['https://example.test/f/abc_DEF-1?m=dev', 'abc_DEF-1'],
@@ -24,4 +24,11 @@ test('an intent survives its way through an address', () => {
   const intent = { nodeId: '12:3', mode: 'dev', devMode: 'ready', commentId: 'thread1' } as const
   expect(intentFromLink(`https://x.test/?editor${intentQuery(intent)}`)).toEqual(intent)
   expect(intentFromLink('')).toEqual({})
+})
+
+test('a file’s link leads to a screen of its prototype, and keeps what else it says', () => {
+  const link = linkWith('https://x.test/f/abcdef?v=2&m=dev', { nodeId: '12:34', mode: 'proto' })
+  expect(link).toBe('https://x.test/f/abcdef?v=2&m=proto&node-id=12-34')
+  expect(intentFromLink(link)).toEqual({ nodeId: '12:34', mode: 'proto' })
+  expect(intentFromLink('https://x.test/f/abcdef?m=design&comment=short#node-id=1-2')).toEqual({})
 })

@@ -31,17 +31,26 @@ export const localFolderOf = (link: string): string | null =>
   /^quorix(?:v2)?:\/\/folder\/([0-9A-Za-z_-]{1,64})(?:[/?#]|$)/.exec(link)?.[1] ?? null
 
 export function intentFromLink(link: string): OpenIntent {
-  const [address = '', fragment = ''] = link.split('#')
+  const [address = ''] = link.split('#')
   const query = new URLSearchParams(address.slice(address.indexOf('?') + 1))
   const intent: OpenIntent = {}
   const node = /^(\d+)[-:](\d+)$/.exec(query.get('node-id') ?? '')
   if (node) intent.nodeId = `${node[1]}:${node[2]}`
   const mode = query.get('m')
   if (mode === 'dev' || mode === 'proto') intent.mode = mode
-  const comment = /^comment-([A-Za-z0-9_-]{6,64})$/.exec(fragment)
+  const comment = /[?&#]comment[-=]([A-Za-z0-9_-]{6,64})(?![A-Za-z0-9_-])/.exec(link)
   if (comment) intent.commentId = comment[1]
   if (query.get('dev') === 'ready') intent.devMode = 'ready'
   return intent
+}
+
+/** A file's link that asks for something; what else it says stays. */
+export function linkWith(link: string, { nodeId, mode, commentId }: OpenIntent): string {
+  const address = new URL(link)
+  if (nodeId) address.searchParams.set('node-id', nodeId.replace(':', '-'))
+  if (mode) address.searchParams.set('m', mode)
+  if (commentId) address.hash = `comment-${commentId}`
+  return address.href
 }
 
 /** The query that carries an intent in an address of ours. */

@@ -28,7 +28,7 @@ export class LinkDrag implements Gesture {
 
   constructor(
     readonly it: EngineInstance,
-    readonly source: DocNode,
+    readonly source: Layer,
     /** What is led elsewhere. */
     readonly link: LinkRef | null,
     readonly side: { at: Vector; out: Vector },
@@ -60,11 +60,11 @@ export class LinkDrag implements Gesture {
       event: { interactionType: 'ON_CLICK' },
       actions: [actionTo(target)],
     }
-    const stored = source.rec.prototypeInteractions
+    const stored = source.get('prototypeInteractions')
     const next = withLiveInteractions(stored, [...liveInteractions(stored), added])
-    this.#write.set(source, { prototypeInteractions: next ?? undefined })
-    it.choose([source.key])
-    it.raise({ type: 'PROTOTYPE_CONNECTED', refs: [source.key] })
+    this.#write.setShown(source, { prototypeInteractions: next ?? undefined })
+    it.choose([source.id])
+    it.raise({ type: 'PROTOTYPE_CONNECTED', refs: [source.id] })
   }
 
   draw(pen: ChromePen) {
@@ -92,9 +92,9 @@ function led(action: PrototypeAction, target: Target): PrototypeAction {
 const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true
 
 /** The screen, or for a layer in a variant the other variant, under the pointer. */
-function targetAt(it: EngineInstance, source: DocNode, p: PointerInput): Target | null {
+function targetAt(it: EngineInstance, source: Layer, p: PointerInput): Target | null {
   const way = pick(it, p.page)?.chain ?? []
-  const around = chain<Layer>(source)
+  const around = chain(source)
   const own = around.find(isVariant)
   const variant = own && way.find((layer) => isVariant(layer) && layer.parent === own.parent && layer !== own)
   if (variant) return { node: variant.node, variant: true }

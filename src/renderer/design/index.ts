@@ -131,7 +131,7 @@ export {
   useFocusScope,
   useReturnFocus,
 } from './overlay/focus.tsx'
-export { startHeaderDrag } from './overlay/header-drag.ts'
+export { isOwnPress, startHeaderDrag } from './overlay/header-drag.ts'
 export { FloatingPanel, type Placement, Popover, type PopoverProps } from './overlay/Popover.tsx'
 export * from './overlay/place.ts'
 export { OverlayWindow, overlayRoot, Portal, useOverlayWindow } from './overlay/portal.tsx'

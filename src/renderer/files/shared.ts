@@ -1,6 +1,7 @@
 import { intentFromLink, type OpenIntent } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { desktopAs } from './desktop.ts'
+import { withLinkPassword } from './link-password.tsx'
 
 /** Follows links to shared files: the one in this page's own address, and those the system hands over. */
 export function onOpenShared(callback: (key: string, intent: OpenIntent) => void): () => void {
@@ -25,17 +26,13 @@ export interface OpenedShared {
 }
 
 /** Asks for the link's password when it needs one; null: the user gave up. */
-export type PasswordPrompt = (
-  attempt: (password?: string) => Promise<OpenedShared>,
-) => Promise<OpenedShared | null>
-
 export function openSharedFile(
   key: string,
-  intent: OpenIntent,
-  withPassword: PasswordPrompt = (attempt) => attempt(),
+  intent?: OpenIntent,
+  options: { fresh?: boolean } = {},
 ): Promise<OpenedShared | null> {
   const { multiplayer } = getStoreClient()
-  return withPassword(
-    (password) => multiplayer.openShared(key, password, intent, {}) as Promise<OpenedShared>,
+  return withLinkPassword(
+    (password) => multiplayer.openShared(key, password, intent, options) as Promise<OpenedShared>,
   )
 }

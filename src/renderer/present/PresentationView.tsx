@@ -1,6 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { Engine, FontSupply, PresentState } from '../../../engine/index.ts'
 import { Dialog, Icon, IconButton, MenuButton, Spinner, showToast, useT } from '../design/index.ts'
+import { Device } from './device/Device.tsx'
+import { siteOf } from './device/site.ts'
 import { Flows } from './Flows.tsx'
 import { isSidebarOpen, keepSidebar } from './kept.ts'
 import { type KeyActions, onPresentKey } from './keys.ts'
@@ -191,7 +193,12 @@ export function PresentationView(props: Props) {
           </MenuButton>
           {/* the desktop application's own address leads nobody else anywhere */}
           {(onShare || typeof window.quorix !== 'object') && (
-            <IconButton size="large" icon="24.link" label={t('Copy link')} onClick={share} />
+            <IconButton
+              size="large"
+              icon={onShare ? '24.share' : '24.link'}
+              label={onShare ? t('Share prototype') : t('Copy link')}
+              onClick={share}
+            />
           )}
           {onOpenEditor && (
             <IconButton size="large" icon="24.design" label={t('Open in editor')} onClick={onOpenEditor} />
@@ -216,6 +223,15 @@ export function PresentationView(props: Props) {
       <div className="present-stage">
         <div ref={films} aria-hidden />
         <canvas ref={canvas} className="present-canvas" tabIndex={0} aria-label={t('Prototype')} />
+        {engine && state?.device && (
+          <Device
+            engine={engine}
+            state={state}
+            canvas={canvas.current!}
+            page={page}
+            site={siteOf(source.fileName)}
+          />
+        )}
         {engine && state?.field && <TextEntry engine={engine} field={state.field} read={read} leave={back} />}
         {error ? <p className="present-message">{error}</p> : !state && <Spinner className="present-wait" />}
       </div>

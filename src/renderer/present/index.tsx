@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
 import { PresentationView } from './PresentationView.tsx'
+import { SharePrototypeDialog } from './SharePrototypeDialog.tsx'
 import { storePresentationSource } from './store-source.ts'
 import { presentUrlOptions } from './url-options.ts'
 
@@ -27,6 +28,10 @@ export default function PresentRoute() {
     }
   })
   const { file, source, page, node, options } = given
+  const [shared, setShared] = useState<{ screen: string | null } | null>(null)
+  // a browser's address is one that others can open
+  const isDesktop = typeof window.quorix === 'object'
+  const fileKey = () => source?.fileKey ?? file!
   return (
     <>
       {source && file ? (
@@ -36,10 +41,14 @@ export default function PresentRoute() {
           node={node}
           urlOptions={options}
           fonts={fonts}
-          onOpenEditor={() => openEditor(file, page)}
+          onOpenEditor={() => openEditor(fileKey(), page)}
+          onShare={isDesktop ? (screen) => setShared({ screen }) : undefined}
         />
       ) : (
         <EmptyState size="page" icon="24.play" title={t('No file to present.')} />
+      )}
+      {shared && (
+        <SharePrototypeDialog fileKey={fileKey()} nodeId={shared.screen} onClose={() => setShared(null)} />
       )}
       <TooltipManager />
       <ToastHost />

@@ -1,8 +1,11 @@
 import type { Engine, PresentState } from '../../../engine/index.ts'
 import { IS_MAC } from '../../shared/design/keys.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { chromeKind } from '../../shared/prototype/device-ui/layout.ts'
 import { type Scale, scaleOrder } from '../../shared/prototype/screens.ts'
 import type { IconName, MenuEntry } from '../design/index.ts'
+import { frameOf } from './device/frames.ts'
+import { applyDeviceUiOption, deviceUiEntries } from './device/settings.ts'
 import { forgetKeptState, readWebOptions, saveKeptState, writeWebOptions } from './kept.ts'
 
 /** What a player's menus offer, and what their entries do. */
@@ -63,7 +66,7 @@ const responsiveEntries = ({ responsive }: PresentState): MenuEntry[] => [
   { id: 'responsive:off', label: t('Fixed size'), checked: !responsive, radio: true },
 ]
 
-function scaleEntries(state: PresentState): MenuEntry[] {
+export function scaleEntries(state: PresentState): MenuEntry[] {
   const order = scaleOrder(state)
   const at = order.indexOf(state.scale)
   const next = at < 0 ? null : order[(at + 1) % order.length]
@@ -98,9 +101,11 @@ export function deviceOptions(state: PresentState): MenuEntry[] {
         radio: true,
       }),
     ),
-    ...(state.hasDeviceFrame
+    ...(state.hasDeviceFrame && frameOf(state.devicePreset)
       ? (['-', { id: 'frame', label: t('Show device frame'), checked: state.deviceFrame }] as const)
       : []),
+    '-',
+    ...(state.deviceType === 'PRESET' ? deviceUiEntries(chromeKind(state.devicePreset)) : []),
   ]
 }
 
@@ -123,7 +128,7 @@ export function applyWebOption(engine: Engine, state: PresentState, id: string, 
 }
 
 export function applyPresentOption(engine: Engine, state: PresentState, id: string, keyOf: KeyOf) {
-  if (applyWebOption(engine, state, id, keyOf)) return
+  if (applyWebOption(engine, state, id, keyOf) || applyDeviceUiOption(id)) return
   const [kind, value] = id.split(':')
   if (kind === 'hints') engine.presentSetOptions({ hints: !state.hints })
   else if (kind === 'shortcuts') engine.presentSetOptions({ shortcuts: !state.shortcuts })

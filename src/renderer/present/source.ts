@@ -5,6 +5,8 @@ export interface PresentationSource {
   fileName: string
   /** Stays the same for a file whatever it is called: what players keep hangs on it. */
   stateKey?: string
+  /** The workspace's file, once it is known which that is. */
+  fileKey?: string
   /** The document's bytes, and the changes made since. */
   load?(): Promise<{ bytes: Uint8Array; frames?: readonly Uint8Array[] }>
   /** Takes the page straight from another engine of this window. */
@@ -28,7 +30,39 @@ export async function fill(engine: Engine, source: PresentationSource, page?: st
   for (const frame of loaded.frames ?? []) engine.applyChangesKiwi(frame, 'load')
 }
 
-/** Keeps an engine in step with its source. Answers what ends that. */
+/** Changes that an engine hasn't heard of, because nothing plays on it. */
+interface Missed {
+  messages: Uint8Array[]
+  bytes: number
+}
+const missed = new WeakMap<Engine, Missed>()
+/** Past so many bytes it costs less to take the page anew. */
+const MOST_MISSED = 1 << 20
+
+function miss(engine: Engine, { loadInto }: PresentationSource, bytes: Uint8Array) {
+  let own = missed.get(engine)
+  if (!own) missed.set(engine, (own = { messages: [], bytes: 0 }))
+  own.bytes += bytes.length
+  own.messages.push(bytes)
+  if (loadInto && own.bytes > MOST_MISSED) own.messages = []
+}
+
+const lacks = (engine: Engine, { partial }: PresentationSource) =>
+  !!partial && engine.takeLacking().some((id) => partial.has(id))
+
+/** Brings an engine that rested up to date: before a run begins on it. */
+export function catchUp(engine: Engine, source: PresentationSource) {
+  const own = missed.get(engine)
+  if (!own) return
+  missed.delete(engine)
+  for (const bytes of own.messages) engine.applyChangesKiwi(bytes, 'remote')
+  if (source.loadInto && (!own.messages.length || lacks(engine, source))) source.loadInto(engine)
+}
+
+/**
+ * Keeps an engine in step with its source while a prototype plays on it; what changes meanwhile waits for `catchUp`.
+ * Answers what ends that.
+ */
 export function followSource(
   engine: Engine,
   source: PresentationSource,
@@ -38,19 +72,19 @@ export function followSource(
 ): () => void {
   if (!source.subscribe) return () => {}
   const again = async () => {
-    const on = presenting()
-    const screen = on ? engine.presentState({ peek: true })?.screen : null
-    if (on) engine.presentStop()
+    const screen = engine.presentState({ peek: true })?.screen
+    engine.presentStop()
     await fill(engine, source, page)
     if (engine.destroyed) return
     // the viewer stays where he is
     const start = { ...(page && { page }), ...(screen && { node: screen }) }
-    if (on && engine.presentStart({ ...start, resume: true }) !== OK) engine.presentStart(start)
+    if (presenting() && engine.presentStart({ ...start, resume: true }) !== OK) engine.presentStart(start)
     after()
   }
   return source.subscribe((bytes) => {
     if (engine.destroyed) return
+    if (!presenting()) return miss(engine, source, bytes)
     engine.applyChangesKiwi(bytes, 'remote')
-    if (source.partial && engine.takeLacking().some((id) => source.partial!.has(id))) void again()
+    if (lacks(engine, source)) void again()
   })
 }

@@ -1,5 +1,6 @@
 import { t } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
+import { localKey } from './local-key.ts'
 import type { PresentationSource } from './source.ts'
 
 /** A file of the store, read only; what is drawn in it meanwhile arrives as it is stored. */
@@ -9,14 +10,16 @@ export function storePresentationSource(key: string): PresentationSource {
   const source: PresentationSource = {
     fileName: t('Prototype'),
     stateKey: key,
+    fileKey: key,
     async load() {
-      const { meta, snapshot, journal, headSeq: head } = await store.files.open(key, { mode: 'view' })
+      const fileKey = (source.fileKey = await localKey(key))
+      const { meta, snapshot, journal, headSeq: head } = await store.files.open(fileKey, { mode: 'view' })
       headSeq = head
       source.fileName = document.title = meta.name
       if (window.quorix?.role === 'editor') window.quorix.tab.report({ title: meta.name, status: 'ready' })
       return { bytes: snapshot, frames: journal.map(({ message }) => message) }
     },
-    subscribe: (apply) => store.files.subscribe(key, headSeq, ({ message }) => apply(message)),
+    subscribe: (apply) => store.files.subscribe(source.fileKey!, headSeq, ({ message }) => apply(message)),
     images: (hash) => store.blobs.get(hash).catch(() => null),
   }
   return source

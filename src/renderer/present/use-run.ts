@@ -11,7 +11,7 @@ import {
   saveKeptState,
   writeKeptScale,
 } from './kept.ts'
-import type { PresentationSource } from './source.ts'
+import { catchUp, type PresentationSource } from './source.ts'
 import { measure } from './use-engine.ts'
 import { PresentationVideos } from './videos.ts'
 
@@ -128,12 +128,15 @@ export function useRun(inputs: Inputs) {
       websiteBehaviours: url?.websiteBehaviours ?? websiteBehaviours,
     })
     const where = { ...(page && { page }), ...(start && { node: start }) }
+    catchUp(engine, source)
     // the view before may have handed its run on
     if (engine.presentStart({ ...where, resume: true }) !== OK) {
       setError(t('This page has no frames to present'))
       // until somebody draws one
       const timer = setInterval(() => {
-        if (engine.destroyed || engine.presentStart(where) !== OK) return
+        if (engine.destroyed) return
+        catchUp(engine, source)
+        if (engine.presentStart(where) !== OK) return
         engine.presentStop()
         again()
       }, NO_FRAMES_MS)

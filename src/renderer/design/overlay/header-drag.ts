@@ -5,6 +5,12 @@ import { clampToWindow, viewOf } from './place.ts'
 /** What a header's own press is for; a drag never starts on it. */
 const OWN_PRESS = 'button, a, input, textarea, select, [role="tab"], [role="button"], [data-no-drag]'
 
+/** Whether a press in a header is for one of its controls. */
+export function isOwnPress(target: Element, header: Element): boolean {
+  const own = target.closest(OWN_PRESS)
+  return own !== null && header.contains(own)
+}
+
 /** Drags a floating panel by its header. The panel decides what `place` does with its new corner. */
 export function startHeaderDrag(
   event: ReactPointerEvent<HTMLElement>,
@@ -15,8 +21,7 @@ export function startHeaderDrag(
   const header = event.currentTarget
   const target = event.target as Element
   if (!panel || event.button !== 0 || !header.contains(target)) return false
-  const own = target.closest(OWN_PRESS)
-  if (own && header.contains(own)) return false
+  if (isOwnPress(target, header)) return false
 
   const win = header.ownerDocument.defaultView ?? window
   const start = panel.getBoundingClientRect()

@@ -1,8 +1,24 @@
 import { type PointerEvent, useRef } from 'react'
-import { bounceAtHandle, springHandle } from '../../../shared/motion/curves.ts'
-import { DEFAULT_KEYFRAME_EASING, type Easing, USUAL_BOUNCE } from '../../../shared/motion/easing.ts'
+import { bounceAtHandle, easingAt, springHandle } from '../../../shared/motion/curves.ts'
+import {
+  bezierOf,
+  DEFAULT_KEYFRAME_EASING,
+  type Easing,
+  USUAL_BOUNCE,
+} from '../../../shared/motion/easing.ts'
 import { useT } from '../../design/index.ts'
-import { curvePath, GRAPH_PX, progressAt, UNIT, valueAt, xOf, yOf } from './curve.ts'
+import {
+  bounceForPeak,
+  type CurveLayout,
+  curveLayout,
+  curvePath,
+  farValueAt,
+  GRAPH_PX,
+  PLAIN_LAYOUT,
+  progressAt,
+  springPeak,
+  valueAt,
+} from './curve.ts'
 import './easing.css'
 
 const KNOB = 5
@@ -11,6 +27,10 @@ const SQUARE = 6
 interface Props {
   easing: Easing
   editable: boolean
+  /** The picture makes room for curves that go far up or down, and a spring's handle stands on its peak. */
+  adaptive?: boolean
+  /** A playhead's way from 0 to 1. */
+  progress?: number | null
   /** `commit`: the value that ends a drag. */
   onChange: (easing: Easing, commit: boolean) => void
 }
@@ -21,10 +41,15 @@ interface Point {
 }
 
 /** An easing's curve; custom ones have handles. */
-export function CurveEditor({ easing, editable, onChange }: Props) {
+export function CurveEditor({ easing, editable, adaptive = false, progress = null, onChange }: Props) {
   const t = useT()
   const picture = useRef<SVGSVGElement>(null)
   const dragged = useRef<Easing | null>(null)
+  // under a hand the picture keeps its scale
+  const held = useRef<CurveLayout | null>(null)
+  const layout = held.current ?? (adaptive ? curveLayout(bezierOf(easing)) : PLAIN_LAYOUT)
+  const { x: xOf, y: yOf } = layout
+  const heightAt = (y: number) => (adaptive ? farValueAt(y, layout) : valueAt(y))
 
   /** A handle that turns the pointer's place into an easing. */
   const handle = (from: (at: Point) => Easing) => ({
@@ -36,6 +61,7 @@ export function CurveEditor({ easing, editable, onChange }: Props) {
       event.stopPropagation()
       event.currentTarget.setPointerCapture(event.pointerId)
       dragged.current = easing
+      held.current = layout
     },
     onPointerMove(event: PointerEvent<SVGElement>) {
       const box = picture.current?.getBoundingClientRect()
@@ -51,6 +77,7 @@ export function CurveEditor({ easing, editable, onChange }: Props) {
   function end() {
     const last = dragged.current
     dragged.current = null
+    held.current = null
     if (last) onChange(last, true)
   }
 
@@ -71,8 +98,12 @@ export function CurveEditor({ easing, editable, onChange }: Props) {
       onClick={() => onChange(withPoints(at === 0 ? { x1: 0, y1: 0 } : { x2: 1, y2: 1 }), true)}
     />
   )
-  const spring = springHandle(easing.easingFunctionSpring?.bounce ?? USUAL_BOUNCE)
-  const top = { x: xOf(spring.x), y: yOf(1 + spring.y / 4) }
+  const bounce = easing.easingFunctionSpring?.bounce ?? USUAL_BOUNCE
+  const spring = springHandle(bounce)
+  const peak = adaptive ? springPeak(bounce) : { progress: spring.x, value: 1 + spring.y / 4 }
+  const top = { x: xOf(peak.progress), y: yOf(peak.value) }
+  const bounceAt = (y: number) =>
+    adaptive ? bounceForPeak(layout.value(y)) : bounceAtHandle(4 * (Math.max(1, valueAt(y)) - 1))
   return (
     <svg
       ref={picture}
@@ -81,8 +112,14 @@ export function CurveEditor({ easing, editable, onChange }: Props) {
       aria-label={t('Easing curve')}
       viewBox={`0 0 ${GRAPH_PX} ${GRAPH_PX}`}
     >
-      <rect className="curve-unit" x={xOf(0)} y={yOf(1)} width={UNIT} height={UNIT} />
-      <path className="curve-line" d={curvePath(easing)} />
+      <rect className="curve-unit" x={xOf(0)} y={yOf(1)} width={xOf(1) - xOf(0)} height={yOf(0) - yOf(1)} />
+      {progress !== null && (
+        <line className="curve-playhead" x1={xOf(progress)} x2={xOf(progress)} y1={0} y2={GRAPH_PX} />
+      )}
+      <path className="curve-line" d={curvePath(easing, layout)} />
+      {progress !== null && (
+        <circle className="curve-now" cx={xOf(progress)} cy={yOf(easingAt(easing, progress))} r={3} />
+      )}
       {editable && easing.type === 'CUSTOM_CUBIC_BEZIER' && (
         <>
           <line className="curve-arm" x1={xOf(0)} y1={yOf(0)} x2={xOf(points.x1)} y2={yOf(points.y1)} />
@@ -92,12 +129,12 @@ export function CurveEditor({ easing, editable, onChange }: Props) {
           <circle
             cx={xOf(points.x1)}
             cy={yOf(points.y1)}
-            {...handle(({ x, y }) => withPoints({ x1: progressAt(x), y1: valueAt(y) }))}
+            {...handle(({ x, y }) => withPoints({ x1: progressAt(x), y1: heightAt(y) }))}
           />
           <circle
             cx={xOf(points.x2)}
             cy={yOf(points.y2)}
-            {...handle(({ x, y }) => withPoints({ x2: progressAt(x), y2: valueAt(y) }))}
+            {...handle(({ x, y }) => withPoints({ x2: progressAt(x), y2: heightAt(y) }))}
           />
         </>
       )}
@@ -109,7 +146,7 @@ export function CurveEditor({ easing, editable, onChange }: Props) {
             cy={top.y}
             {...handle(({ y }) => ({
               type: 'CUSTOM_SPRING',
-              easingFunctionSpring: { bounce: bounceAtHandle(4 * (Math.max(1, valueAt(y)) - 1)) },
+              easingFunctionSpring: { bounce: bounceAt(y) },
             }))}
           />
         </>

@@ -16,29 +16,95 @@ export const UNIT = 100
 const CORNER = (GRAPH_PX - UNIT) / 2
 const LEAST = -0.5
 const MOST = 1.5
+const LOWEST = -2
+const HIGHEST = 3
 const SAMPLES = 80
 /** Of a new spring that takes the place of another kind of easing. */
 const FIRST_BOUNCE = 0.3
 
-export const xOf = (progress: number): number => CORNER + progress * UNIT
-export const yOf = (value: number): number => GRAPH_PX - CORNER - value * UNIT
 const clamp = (low: number, value: number, high: number) => Math.min(high, Math.max(low, value))
 const round = (value: number) => Math.round(value * 100) / 100 + 0
-export const progressAt = (x: number): number => round(clamp(0, (x - CORNER) / UNIT, 1))
-export const valueAt = (y: number): number => round(clamp(LEAST, (GRAPH_PX - CORNER - y) / UNIT, MOST))
 
-export function curvePath(easing: Easing): string {
+/** From progress and value to pixels of the picture, and back. */
+export interface CurveLayout {
+  x(progress: number): number
+  y(value: number): number
+  progress(x: number): number
+  value(y: number): number
+}
+
+function layoutOf(topValue: number, top: number, lowValue: number, low: number): CurveLayout {
+  const unit = (low - top) / (topValue - lowValue)
+  return {
+    x: (progress) => CORNER + progress * UNIT,
+    y: (value) => low - (value - lowValue) * unit,
+    progress: (x) => (x - CORNER) / UNIT,
+    value: (y) => lowValue + (low - y) / unit,
+  }
+}
+export const PLAIN_LAYOUT = layoutOf(1, CORNER, 0, GRAPH_PX - CORNER)
+
+/** What goes further beyond the unit square than that stands so far from the picture's edge, in px. */
+const SLACK = 0.35
+const EDGE = 14
+
+/** Makes room for a curve whose handles lie far above or below. */
+export function curveLayout(bezier: readonly [number, number, number, number] | null): CurveLayout {
+  const [, y1 = 0, , y2 = 1] = bezier ?? []
+  const [high, low] = [Math.max(1, y1, y2), Math.min(0, y1, y2)]
+  const [up, down] = [high > 1 + SLACK, low < -SLACK]
+  return layoutOf(
+    up ? high : 1,
+    up ? EDGE : CORNER,
+    down ? low : 0,
+    down ? GRAPH_PX - EDGE : GRAPH_PX - CORNER,
+  )
+}
+
+export const xOf = PLAIN_LAYOUT.x
+export const yOf = PLAIN_LAYOUT.y
+export const progressAt = (x: number, { progress } = PLAIN_LAYOUT): number => round(clamp(0, progress(x), 1))
+export const valueAt = (y: number): number => round(clamp(LEAST, PLAIN_LAYOUT.value(y), MOST))
+/** As far as typed curves may go. */
+export const farValueAt = (y: number, { value }: CurveLayout): number =>
+  round(clamp(LOWEST, value(y), HIGHEST))
+
+export function curvePath(easing: Easing, { x, y } = PLAIN_LAYOUT): string {
   const bezier = bezierOf(easing)
   if (bezier) {
     const [x1, y1, x2, y2] = bezier
-    return `M${xOf(0)} ${yOf(0)}C${xOf(x1)} ${yOf(y1)} ${xOf(x2)} ${yOf(y2)} ${xOf(1)} ${yOf(1)}`
+    return `M${x(0)} ${y(0)}C${x(x1)} ${y(y1)} ${x(x2)} ${y(y2)} ${x(1)} ${y(1)}`
   }
-  if (easing.type === 'HOLD') return `M${xOf(0)} ${yOf(0)}H${xOf(1)}V${yOf(1)}`
+  if (easing.type === 'HOLD') return `M${x(0)} ${y(0)}H${x(1)}V${y(1)}`
   const points = Array.from({ length: SAMPLES + 1 }, (_, i) => {
     const value = clamp(LEAST, easingAt(easing, i / SAMPLES), MOST)
-    return `${xOf(i / SAMPLES).toFixed(1)} ${yOf(value).toFixed(1)}`
+    return `${x(i / SAMPLES).toFixed(1)} ${y(value).toFixed(1)}`
   })
   return `M${points.join('L')}`
+}
+
+/** The highest point of a custom spring's curve. */
+export function springPeak(bounce: number): { progress: number; value: number } {
+  const easing: Easing = { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce } }
+  let peak = { progress: 1, value: 1 }
+  for (let i = 0; i <= SAMPLES; i++) {
+    const value = easingAt(easing, i / SAMPLES)
+    if (value > peak.value) peak = { progress: i / SAMPLES, value }
+  }
+  return peak
+}
+
+/** The bounce of the spring that reaches a height. */
+export function bounceForPeak(value: number): number {
+  if (value <= springPeak(0).value) return 0
+  if (value >= springPeak(1).value) return 1
+  let [low, high] = [0, 1]
+  for (let i = 0; i < 24; i++) {
+    const middle = (low + high) / 2
+    if (springPeak(middle).value < value) low = middle
+    else high = middle
+  }
+  return round((low + high) / 2)
 }
 
 /** Four numbers between spaces or commas; null for anything else. */
@@ -47,7 +113,8 @@ export function parseBezierText(text: string): [number, number, number, number] 
   const numbers = parts.map(Number)
   if (numbers.length !== 4 || !numbers.every(Number.isFinite)) return null
   const [x1, y1, x2, y2] = numbers as [number, number, number, number]
-  return [clamp(0, x1, 1), clamp(-2, y1, 3), clamp(0, x2, 1), clamp(-2, y2, 3)]
+  const value = (y: number) => clamp(LOWEST, y, HIGHEST)
+  return [clamp(0, x1, 1), value(y1), clamp(0, x2, 1), value(y2)]
 }
 
 /** The easing of another type that comes closest to the current one. */

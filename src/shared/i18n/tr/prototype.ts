@@ -234,19 +234,4 @@ export const prototype: Catalogue = {
   "The expression isn't finished": 'İfade bitmemiş',
   "A “(” isn't closed": 'Bir “(” kapanmamış',
   'Unexpected text after the expression': 'İfadeden sonra beklenmeyen metin',
-
-  // easings
-  'Reset curve': 'Eğriyi sıfırla',
-  'Easing curve': 'Yumuşatma eğrisi',
-  Curve: 'Eğri',
-  Bounce: 'Sıçrama',
-
-  // tips
-  'Copy flow link': 'Akış bağlantısını kopyala',
-  'Link screens': 'Ekranları bağlayın',
-  'Drag from a round handle of a layer to the screen that it leads to.':
-    'Katmanın yuvarlak tutamacını, götüreceği ekrana sürükleyin.',
-  'Play the prototype': 'Prototipi oynatın',
-  'Press play at the top to try what you have linked.':
-    'Bağladıklarınızı denemek için üstteki oynat düğmesine basın.',
 }

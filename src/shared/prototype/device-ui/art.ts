@@ -1,3 +1,4 @@
+import type { Scale } from '../screens.ts'
 import { withoutMaker } from './layout.ts'
 
 /** The devices' pictures: which one belongs to a device, and where it lies so that its opening is the screen. */
@@ -59,4 +60,32 @@ export function artPlacement({ w, h, hole }: Pick<DeviceArt, 'w' | 'h' | 'hole'>
     : { x: screen.x - hole.x * sx, y: screen.y - hole.y * sy }
   const moved = `translate(${at.x}px, ${at.y}px)`
   return { width: w * sx, height: h * sy, transform: turned ? `${moved} rotate(-90deg)` : moved }
+}
+
+type Side = Pick<Box, 'w' | 'h'>
+/** Of the canvas's shorter side: a device never touches the edge. */
+const MARGIN = 0.02
+
+/**
+ * What the picture takes of the canvas around the screen: left, top, right, bottom, in the canvas's pixels. `device` is
+ * the screen's size as it is held.
+ */
+export function artRoom(
+  { w, h, hole }: Pick<DeviceArt, 'w' | 'h' | 'hole'>,
+  device: Side,
+  canvas: Side,
+  scale: Scale,
+): [left: number, top: number, right: number, bottom: number] {
+  const turned = hole.w > hole.h !== device.w > device.h
+  const unit = (turned ? device.h : device.w) / hole.w
+  const upright = [hole.x, hole.y, w - hole.x - hole.w, h - hole.y - hole.h] as const
+  const [left, top, right, bottom] = turned ? [upright[1], upright[2], upright[3], upright[0]] : upright
+  const margin = Math.round(MARGIN * Math.min(canvas.w, canvas.h))
+  const fitting = Math.min(
+    (canvas.w - 2 * margin) / (device.w + (left + right) * unit),
+    (canvas.h - 2 * margin) / (device.h + (top + bottom) * unit),
+  )
+  const zoom = scale === 'ACTUAL' ? 1 : scale === 'FILL' ? fitting : Math.min(1, fitting)
+  const edge = (length: number) => Math.round((length * unit * Math.max(0, zoom) + margin) * 100) / 100
+  return [edge(left), edge(top), edge(right), edge(bottom)]
 }

@@ -4,16 +4,28 @@ import type { Engine, PresentState } from '../../../../../engine/index.ts'
 import { capture } from '../../../../shared/design/interaction.ts'
 import { deviceSize } from '../../../../shared/prototype/devices.ts'
 import type { Vector } from '../../../../shared/schema/index.ts'
-import { Icon, IconButton, MenuButton, OverlayWindow, startHeaderDrag, useT } from '../../../design/index.ts'
-import { applyPresentOption, deviceOptions, presentOptions } from '../../../present/options.ts'
+import { Icon, IconButton, MenuButton, OverlayWindow, useT } from '../../../design/index.ts'
+import { frameOf } from '../../../present/device/frames.ts'
 import { PresentationView } from '../../../present/PresentationView.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import { editorPresentationSource, handOverPresentation } from '../presentation/source.ts'
+import { presentStart } from '../presentation/start.ts'
+import { dragHeader } from './header-drag.ts'
+import { applyPreviewOption, type PreviewChoices, previewOptions } from './options.ts'
 import { openPopout } from './pop-out.ts'
 import './preview.css'
-import { type Edge, HEADER, MIN_VIEWER, type PreviewBox, resizeBox, shrinkInto } from './sizing.ts'
+import {
+  type Edge,
+  HEADER,
+  MIN_VIEWER,
+  type PreviewBox,
+  resizeBox,
+  shrinkInto,
+  withViewer,
+} from './sizing.ts'
+import { ThemeSwitch } from './theme.tsx'
 
 export interface Preview {
   page: string
@@ -58,16 +70,26 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
   const [popout, setPopout] = useState<{ win: Window; root: HTMLElement } | null>(null)
   const [state, setState] = useState<PresentState | null>(null)
   const engine = useRef<Engine | null>(null)
-  const panel = useRef<HTMLElement>(null)
+  const surface = useRef<HTMLSpanElement>(null)
+  const [follow, setFollow] = useState(false)
   const close = () => ed.ui.set({ preview: null })
   useEffect(() => () => popout?.win.close(), [popout])
   useEffect(() => {
     if (!open) setPopout(null)
   }, [open])
 
-  const popOut = async () => {
-    const opened = await openPopout(box)
-    if (!opened) return
+  useEffect(() => {
+    if (!follow || !open) return
+    return ed.store.subscribe('selection', () => {
+      const frame = presentStart(ed)
+      if (frame && ed.store.page === page && frame !== ed.ui.get().preview?.node)
+        ed.ui.set({ preview: { page, node: frame } })
+    })
+  }, [ed, follow, open, page])
+
+  const popOut = async (from = box): Promise<Window | null> => {
+    const opened = await openPopout(from)
+    if (!opened) return null
     // the prototype goes on in the other window, and comes back with it
     handOverPresentation(ed, page)
     opened.win.addEventListener('pagehide', () => {
@@ -80,6 +102,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
     })
     setPopout(opened)
     opened.win.focus()
+    return opened.win
   }
   const restart = () => {
     const own = engine.current
@@ -88,13 +111,36 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
     own.presentStop()
     own.presentStart({ page, ...(node && { node }) })
   }
+  /** What the viewer has to hold at 100 %: the screen, with its device's picture while that shows. */
+  const wholeSize = (): Vector => {
+    const size = screenSize(ed, node)
+    const art = state?.bareDevice ? frameOf(state.devicePreset) : null
+    if (!art) return size
+    const turned = art.hole.w > art.hole.h !== size.x > size.y
+    const unit = (turned ? size.y : size.x) / art.hole.w
+    return turned ? { x: art.h * unit, y: art.w * unit } : { x: art.w * unit, y: art.h * unit }
+  }
+  const resize = (viewer: Vector) => {
+    if (!popout) return setBox(withViewer(box, viewer, { x: innerWidth, y: innerHeight }))
+    const { win } = popout
+    win.resizeTo(viewer.x + win.outerWidth - win.innerWidth, viewer.y + win.outerHeight - win.innerHeight)
+  }
+  const choices: PreviewChoices = {
+    follow,
+    toggleFollow: () => setFollow(!follow),
+    showActualSize: () => resize(wholeSize()),
+    fitProportions() {
+      const { x, y } = wholeSize()
+      resize({ x: box.w, y: (box.w * y) / x })
+    },
+  }
   const choose = (id: string) => {
     const own = engine.current
-    if (own && state) applyPresentOption(own, state, id, () => null)
+    if (!own || own.destroyed || !state) return
+    applyPreviewOption(own, state, id, choices)
+    own.canvas?.focus({ preventScroll: true })
   }
-  // without the last one: this window has no interface to hide
-  const options = () =>
-    state ? (state.device ? deviceOptions(state) : presentOptions(state).slice(0, -1)) : []
+  const options = () => (state ? previewOptions(state, choices) : [])
   const onEdge = (edge: Edge) => (event: ReactPointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
     const [x, y, start] = [event.clientX, event.clientY, box]
@@ -127,38 +173,55 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
       onState={setState}
     />
   )
+  // a drag that tears the preview off goes on when its header is gone
+  const drags = <span ref={surface} className="preview-drag" />
   if (popout)
-    return createPortal(
-      <OverlayWindow window={popout.win}>
-        <div className="preview-alone">{player}</div>
-      </OverlayWindow>,
-      popout.root,
+    return (
+      <>
+        {drags}
+        {createPortal(
+          <OverlayWindow window={popout.win}>
+            <div className="preview-alone">{player}</div>
+          </OverlayWindow>,
+          popout.root,
+        )}
+      </>
     )
   return (
-    <section
-      ref={panel}
-      className="preview"
-      data-presentation=""
-      aria-label={t('Preview')}
-      hidden={!open}
-      style={{ left: box.x, top: box.y, width: box.w, height: box.h }}
-    >
-      <header
-        className="preview-header"
-        onPointerDown={(event) => startHeaderDrag(event, panel.current, (x, y) => setBox({ ...box, x, y }))}
+    <>
+      {drags}
+      <section
+        className="preview"
+        data-presentation=""
+        aria-label={t('Preview')}
+        hidden={!open}
+        style={{ left: box.x, top: box.y, width: box.w, height: box.h }}
       >
-        <h2>{t('Preview')}</h2>
-        <IconButton icon="24.refresh" label={t('Restart')} shortcut="R" onClick={restart} />
-        <MenuButton label={t('Options')} align="end" entries={options} onSelect={choose} tooltip>
-          <Icon name="24.adjust.small" />
-        </MenuButton>
-        <IconButton icon="24.share" label={t('Open in a window of its own')} onClick={() => void popOut()} />
-        <IconButton icon="24.close" label={t('Close')} shortcut="Esc" onClick={close} />
-      </header>
-      <div className="preview-viewer">{player}</div>
-      {EDGES.map((edge) => (
-        <span key={edge} className="preview-edge" data-edge={edge} onPointerDown={onEdge(edge)} />
-      ))}
-    </section>
+        <header
+          className="preview-header"
+          onPointerDown={(event) => {
+            engine.current?.canvas?.focus({ preventScroll: true })
+            dragHeader(event, { box, surface: surface.current!, place: setBox, popOut })
+          }}
+        >
+          <h2>{t('Preview')}</h2>
+          <ThemeSwitch node={node} />
+          <IconButton icon="24.refresh" label={t('Restart')} shortcut="R" onClick={restart} />
+          <MenuButton label={t('Options')} align="end" entries={options} onSelect={choose} tooltip>
+            <Icon name="24.adjust.small" />
+          </MenuButton>
+          <IconButton
+            icon="24.external"
+            label={t('Open in a window of its own')}
+            onClick={() => void popOut()}
+          />
+          <IconButton icon="24.close" label={t('Close')} shortcut="Esc" onClick={close} />
+        </header>
+        <div className="preview-viewer">{player}</div>
+        {EDGES.map((edge) => (
+          <span key={edge} className="preview-edge" data-edge={edge} onPointerDown={onEdge(edge)} />
+        ))}
+      </section>
+    </>
   )
 }

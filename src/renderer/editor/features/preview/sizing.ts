@@ -86,3 +86,11 @@ export function resizeBox(
     h,
   }
 }
+
+/** The box with a viewer of another size. It stays in the editor's window, and where it is as far as it can. */
+export function withViewer(box: PreviewBox, viewer: Vector, view: Vector): PreviewBox {
+  const size = shrinkInto(viewer, { x: view.x, y: view.y - HEADER }, MIN_VIEWER)
+  const w = Math.round(Math.max(size.x, MIN_VIEWER.x))
+  const h = Math.round(Math.min(Math.max(size.y, MIN_VIEWER.y), view.y - HEADER)) + HEADER
+  return { x: Math.max(0, Math.min(box.x, view.x - w)), y: Math.max(0, Math.min(box.y, view.y - h)), w, h }
+}

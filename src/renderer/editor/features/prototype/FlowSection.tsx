@@ -60,7 +60,10 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
       title={t('Flow starting point')}
       actions={
         <>
-          <IconButton icon="24.link" label={t('Copy flow link')} onClick={copyLink} />
+          {/* the desktop application's own address leads nobody else anywhere */}
+          {typeof window.quorix !== 'object' && (
+            <IconButton icon="24.link" label={t('Copy flow link')} onClick={copyLink} />
+          )}
           <IconButton
             icon="24.minus.small"
             label={t('Remove flow starting point')}

@@ -177,8 +177,13 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
             {t(EASING_LABELS[shown.type])}
           </Button>
         )}
-        <CurveEditor easing={shown} editable={!variable && isCustom} onChange={onChange} />
-        {progress !== null && <Trace easing={shown} progress={progress} />}
+        <CurveEditor
+          adaptive
+          easing={shown}
+          editable={!variable && isCustom}
+          progress={progress}
+          onChange={onChange}
+        />
         {numbers !== null && !variable && (
           <TextInput
             label={name}
@@ -207,19 +212,6 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
         />
       )}
     </section>
-  )
-}
-
-/** Where the playhead is on its way. */
-function Trace({ easing, progress }: { easing: Easing; progress: number }) {
-  const t = useT()
-  return (
-    <progress
-      className="easing-trace"
-      aria-label={t('Progress')}
-      title={t(EASING_LABELS[easing.type])}
-      value={progress}
-    />
   )
 }
 

@@ -1,0 +1,64 @@
+import { Pen } from '../../src/shared/look/path.ts'
+import { type ActionKind, actionKind } from '../../src/shared/prototype/actions.ts'
+import type { EnginePrototypeAction, PrototypeAction } from '../../src/shared/schema/index.ts'
+import type { InteractionRef } from '../kernel.ts'
+import type { Box, Layer, Vector } from '../layer.ts'
+import { fillPath } from '../look/shape.ts'
+import type { CanvasPen } from './pen.ts'
+
+/** Interactions that lead to no layer of the page have a sign at their own, in place of an arrow. */
+
+export interface Sign {
+  layer: Layer
+  ref: InteractionRef
+  kind: ActionKind
+  /** Its middle on the canvas. */
+  at: Vector
+}
+
+/** Half its width, in CSS pixels. */
+export const SIGN = 9
+const GAP = 4
+
+/** `before`: how many signs of the layer stand to the right of this one. */
+export const signOf = (
+  layer: Layer,
+  ref: InteractionRef,
+  action: PrototypeAction | undefined,
+  { x, y, width }: Box,
+  before: number,
+): Sign => ({
+  layer,
+  ref,
+  // documents and pages name actions alike; only ids differ
+  kind: actionKind(action as EnginePrototypeAction | undefined),
+  at: { x: x + width - before * (2 * SIGN + GAP), y },
+})
+
+/** Lines through points of a box of 12 by 12. */
+const ARROW = ['3 6 9 6', '6.5 3.5 9 6 6.5 8.5']
+const EQUALS = ['3.5 4.5 8.5 4.5', '3.5 7.5 8.5 7.5']
+const PLAY = ['4.5 3.5 8.5 6 4.5 8.5 4.5 3.5']
+const GLYPHS: Partial<Record<ActionKind, readonly string[]>> = {
+  BACK: ['7.5 3 4.5 6 7.5 9'],
+  CLOSE: ['3.7 3.7 8.3 8.3', '8.3 3.7 3.7 8.3'],
+  URL: ['4 8 8 4', '4.8 4 8 4 8 7.2'],
+  SET_VARIABLE: EQUALS,
+  SET_VARIABLE_MODE: EQUALS,
+  CONDITIONAL: ['3 6 5.5 6 8.8 3.5', '5.5 6 8.8 8.5'],
+  VIDEO_PLAY: PLAY,
+  VIDEO_SOUND: PLAY,
+  VIDEO_SET_TIME: PLAY,
+  VIDEO_JUMP: PLAY,
+}
+
+export function drawSign(pen: CanvasPen, { kind, at }: Sign, isOpen: boolean) {
+  pen.dot(at.x, at.y, SIGN, 'prototypeNoodle', isOpen ? 'prototypeLabelText' : 'prototypeNoodle')
+  const lines = new Pen()
+  for (const line of GLYPHS[kind] ?? ARROW) {
+    const points = line.split(' ').map(Number)
+    lines.move(at.x - 6 + points[0]!, at.y - 6 + points[1]!)
+    for (let i = 2; i < points.length; i += 2) lines.line(at.x - 6 + points[i]!, at.y - 6 + points[i + 1]!)
+  }
+  fillPath(pen.canvas, lines.path(), pen.stroke('prototypeLabelText', 1.5))
+}

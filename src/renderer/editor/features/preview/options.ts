@@ -1,0 +1,67 @@
+import type { Engine, PresentState } from '../../../../../engine/index.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { chromeKind } from '../../../../shared/prototype/device-ui/layout.ts'
+import type { Scale } from '../../../../shared/prototype/screens.ts'
+import type { MenuEntry } from '../../../design/index.ts'
+import { frameOf } from '../../../present/device/frames.ts'
+import { applyDeviceUiOption, deviceUiEntries } from '../../../present/device/settings.ts'
+import { applyWebOption, scaleEntries, webMenuEntries } from '../../../present/options.ts'
+
+/** What the preview's menu offers beside what every player has. */
+export interface PreviewChoices {
+  /** The selected frame is the one that plays. */
+  follow: boolean
+  toggleFollow(): void
+  /** The window shows the frame at 100 %. */
+  showActualSize(): void
+  /** The window has the frame's proportions. */
+  fitProportions(): void
+}
+
+const DEVICE_SIZES = {
+  'device:responsive': { responsive: true },
+  'device:fill': { responsive: false, scale: 'FILL' },
+  'device:fixed': { responsive: false, scale: 'FIT' },
+} as const
+
+export function previewOptions(state: PresentState, { follow }: Pick<PreviewChoices, 'follow'>): MenuEntry[] {
+  return [
+    ...(state.device ? deviceEntries(state) : scaleEntries(state)),
+    '-',
+    { id: 'follow', label: t('Follow selection'), checked: follow },
+    { id: 'actual', label: t('Resize to actual size') },
+    { id: 'aspect', label: t('Resize to frame’s proportions') },
+    '-',
+    { id: 'advanced', label: t('Advanced settings'), items: webMenuEntries(state) },
+  ]
+}
+
+function deviceEntries({ responsive, scale, ...state }: PresentState): MenuEntry[] {
+  const current = responsive ? 'device:responsive' : scale === 'FILL' ? 'device:fill' : 'device:fixed'
+  const size = (id: keyof typeof DEVICE_SIZES, label: string): MenuEntry => ({
+    id,
+    label,
+    checked: id === current,
+    radio: true,
+  })
+  return [
+    size('device:fixed', t('Fit device on screen')),
+    size('device:fill', t('Zoom device to fill screen')),
+    size('device:responsive', t('Responsive')),
+    '-',
+    ...(frameOf(state.devicePreset)
+      ? [{ id: 'frame', label: t('Show device frame'), checked: state.deviceFrame }]
+      : []),
+    ...(state.deviceType === 'PRESET' ? deviceUiEntries(chromeKind(state.devicePreset)) : []),
+  ]
+}
+
+export function applyPreviewOption(engine: Engine, state: PresentState, id: string, choices: PreviewChoices) {
+  if (applyWebOption(engine, state, id, () => null) || applyDeviceUiOption(id)) return
+  if (id === 'follow') choices.toggleFollow()
+  else if (id === 'actual') choices.showActualSize()
+  else if (id === 'aspect') choices.fitProportions()
+  else if (id === 'frame') engine.presentSetOptions({ deviceFrame: !state.deviceFrame })
+  else if (id in DEVICE_SIZES) engine.presentSetOptions(DEVICE_SIZES[id as keyof typeof DEVICE_SIZES])
+  else if (id.startsWith('scale:')) engine.presentSetOptions({ scale: id.slice(6) as Scale })
+}

@@ -1,0 +1,57 @@
+import { IconButton, useT } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
+import { useAssets } from '../../panel/variables/pills.tsx'
+import { modesAt, setExplicitMode } from '../../variables/binding.ts'
+import type { EditorCollection, LocalAssets } from '../../variables/variable-index.ts'
+
+/** Which of a file's collections says whether it is light or dark, by the names of its modes. */
+export interface ThemeCollection {
+  id: string
+  light: string
+  dark: string
+}
+
+const LIGHT = /light|day|açık|gündüz/i
+const DARK = /dark|night|koyu|gece/i
+
+export function themeOf(
+  collections: readonly Pick<EditorCollection, 'id' | 'modes'>[],
+): ThemeCollection | null {
+  for (const { id, modes } of collections) {
+    const light = modes.find(({ name }) => LIGHT.test(name) && !DARK.test(name))
+    const dark = modes.find(({ name }) => DARK.test(name))
+    if (light && dark) return { id, light: light.id, dark: dark.id }
+  }
+  return null
+}
+
+export const themeCollection = ({ collections, library }: LocalAssets): ThemeCollection | null =>
+  themeOf([...collections, ...library.collections])
+
+/** The mode in which a screen shows, or without one its page. */
+export const themeModeOf = (ed: EditorController, theme: ThemeCollection, node: string | null) =>
+  modesAt(ed, ed.engine.readNode(node ?? '', { fields: [] }) ? node! : ed.store.page).get(theme.id)?.mode
+
+/** Every field group but those that a drag changes. */
+const BUT_PLACES = -4
+
+/** Shows the previewed design light or dark, by the modes of its own variables. */
+export function ThemeSwitch({ node }: { node: string | null }) {
+  const ed = useEditor()
+  const t = useT()
+  const theme = themeCollection(useAssets())
+  useDocumentVersion(BUT_PLACES)
+  if (!theme) return null
+  const isDark = themeModeOf(ed, theme, node) === theme.dark
+  return (
+    <IconButton
+      icon={isDark ? '24.sun' : '24.moon'}
+      label={isDark ? t('Show light') : t('Show dark')}
+      onClick={() => {
+        const exists = node !== null && ed.engine.readNode(node, { fields: [] })
+        setExplicitMode(ed, [exists ? node : ed.store.page], theme.id, isDark ? theme.light : theme.dark)
+      }}
+    />
+  )
+}

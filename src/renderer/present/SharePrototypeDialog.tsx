@@ -1,0 +1,167 @@
+import { type KeyboardEvent, useEffect, useState } from 'react'
+import type { FileInfo } from '../../shared/cloud/records.ts'
+import { linkWith } from '../../shared/shared-link.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
+import { type Audience, audiencePatch, emailsIn, prototypeAudience } from './sharing.ts'
+
+interface Props {
+  fileKey: string
+  /** The screen that the link leads to. */
+  nodeId: string | null
+  onClose: () => void
+}
+
+interface Member {
+  email: string
+  name?: string
+}
+
+const COPIED_MS = 1500
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/** Invites people to a prototype, says who else may see it, and copies its link. */
+export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
+  const t = useT()
+  const { multiplayer, devMode } = getStoreClient()
+  const [info, setInfo] = useState<FileInfo | 'unshared' | null>(null)
+  const [members, setMembers] = useState<readonly Member[]>([])
+  const [typed, setTyped] = useState('')
+  const [busy, setBusy] = useState(false)
+  const [copied, setCopied] = useState(false)
+  const readMembers = () =>
+    (devMode.prototypeMembers(fileKey) as Promise<Member[]>).then(setMembers, () => {})
+  useEffect(() => {
+    let gone = false
+    const known = multiplayer.fileInfo(fileKey) as Promise<FileInfo | null>
+    known
+      .catch(() => null)
+      .then((found) => {
+        if (gone) return
+        setInfo(found ?? 'unshared')
+        if (found) void readMembers()
+      })
+    return () => {
+      gone = true
+    }
+  }, [fileKey])
+  useEffect(() => {
+    if (!copied) return
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [copied])
+
+  const { emails, rest } = emailsIn(typed)
+  const invite = async () => {
+    if (!emails.length || busy) return
+    setBusy(true)
+    let left = emails
+    try {
+      for (const email of emails) {
+        await devMode.invitePrototype(fileKey, email)
+        left = left.slice(1)
+      }
+      showToast({
+        message:
+          emails.length === 1
+            ? t('Invited {email}', { email: emails[0] })
+            : t('Invited {n} people', { n: emails.length }),
+      })
+    } catch (error) {
+      showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: textOf(error) }) })
+    }
+    // whom it didn't reach stays in the field
+    setTyped([...left, ...rest].join(', '))
+    await readMembers()
+    setBusy(false)
+  }
+  const choose = async (audience: Audience, shared: FileInfo) => {
+    try {
+      await multiplayer.updateLink(fileKey, audiencePatch(audience, inOrg(shared)))
+      setInfo({ ...shared, ...audiencePatch(audience, inOrg(shared)) })
+    } catch (error) {
+      showToast({ kind: 'error', message: textOf(error) })
+    }
+  }
+  const copy = async (shared: FileInfo) => {
+    try {
+      const link = linkWith(shared.link, { mode: 'proto', ...(nodeId && { nodeId }) })
+      await navigator.clipboard.writeText(link)
+      setCopied(true)
+    } catch (error) {
+      showToast({
+        kind: 'error',
+        message: t('Couldn’t copy the link: {error}', { error: textOf(error) }),
+      })
+    }
+  }
+  const shared = info === 'unshared' ? null : info
+  return (
+    <Dialog
+      open
+      size="small"
+      title={t('Share prototype')}
+      onClose={onClose}
+      footer={
+        shared && (
+          <Button icon="24.link" onClick={() => void copy(shared)}>
+            {copied ? t('Copied') : t('Copy link')}
+          </Button>
+        )
+      }
+    >
+      {!info && <Spinner />}
+      {info === 'unshared' && (
+        <p>{t('Share this file from the editor first. Then people can open its prototype.')}</p>
+      )}
+      {shared && (
+        <div className="present-share">
+          <div
+            className="present-invite"
+            onKeyDown={(event: KeyboardEvent) => {
+              if (event.key !== 'Enter') return
+              event.stopPropagation()
+              void invite()
+            }}
+          >
+            <TextInput
+              autoFocus
+              label={t('Invite by email')}
+              placeholder={t('Invite by email')}
+              value={typed}
+              onChange={setTyped}
+            />
+            <Button variant="primary" disabled={!emails.length} loading={busy} onClick={() => void invite()}>
+              {t('Invite')}
+            </Button>
+          </div>
+          {members.length > 0 && (
+            <ul>
+              {members.map(({ email, name }) => (
+                <li key={email}>
+                  {name || email}
+                  {name && <span>{email}</span>}
+                </li>
+              ))}
+            </ul>
+          )}
+          <Select<Audience>
+            variant="outlined"
+            label={t('Who can open the prototype')}
+            value={prototypeAudience(shared)}
+            options={[
+              { value: 'invited', label: t('Only people invited') },
+              ...(inOrg(shared) ? [{ value: 'org' as const, label: t('Everyone in the organization') }] : []),
+              { value: 'anyone', label: t('Anyone with the link') },
+            ]}
+            onChange={(audience) => void choose(audience, shared)}
+          />
+        </div>
+      )}
+    </Dialog>
+  )
+}
+
+/** The service says so only by what the file's people may do. */
+const inOrg = ({ orgLinkAccess, protoOrgLinkAccess }: FileInfo) =>
+  orgLinkAccess !== 'none' || protoOrgLinkAccess !== 'none'

@@ -1,0 +1,58 @@
+import type { BarSign as Sign } from '../../../shared/prototype/device-ui/bars.ts'
+import { BAR_GLYPHS, STATUS_GLYPHS, type StatusGlyph } from '../../../shared/prototype/device-ui/glyphs.ts'
+
+const isBarGlyph = (sign: Sign): sign is keyof typeof BAR_GLYPHS => Object.hasOwn(BAR_GLYPHS, sign)
+const isStatusGlyph = (sign: Sign): sign is keyof typeof STATUS_GLYPHS => Object.hasOwn(STATUS_GLYPHS, sign)
+
+/** One sign in a device's bars; small ones stand inside address fields. */
+export function BarSign({ sign, small = false }: { sign: Sign; small?: boolean }) {
+  if (isBarGlyph(sign))
+    return (
+      <svg
+        className="device-glyph"
+        viewBox="0 0 24 24"
+        data-small={small ? '' : undefined}
+        // there is nothing to go forward to
+        data-dimmed={sign === 'FORWARD' ? '' : undefined}
+      >
+        <path d={BAR_GLYPHS[sign]} />
+      </svg>
+    )
+  if (isStatusGlyph(sign)) return <StatusSign glyph={STATUS_GLYPHS[sign]} />
+  switch (sign) {
+    case 'WINDOW_BUTTONS':
+      return (
+        <span className="device-window-buttons">
+          <i />
+          <i />
+          <i />
+        </span>
+      )
+    case 'TAB_COUNT':
+      return <span className="device-tab-count">1</span>
+    case 'CONTROL_CENTER':
+      return <StatusSign glyph={SWITCHES} />
+    default:
+      return <i className="device-disc" data-small={small ? '' : undefined} />
+  }
+}
+
+const SWITCHES: StatusGlyph = {
+  box: [16, 14],
+  shapes: [
+    ['M3 0h10a3 3 0 0 1 0 6H3a3 3 0 0 1 0-6zM3 1.2a1.8 1.8 0 1 0 0 3.6h10a1.8 1.8 0 1 0 0-3.6z', 1],
+    ['M12.9 1.9a1.1 1.1 0 1 1 0 2.2 1.1 1.1 0 1 1 0-2.2z', 1],
+    ['M3 8h10a3 3 0 0 1 0 6H3a3 3 0 0 1 0-6zM3.1 9.9a1.1 1.1 0 1 0 0 2.2 1.1 1.1 0 1 0 0-2.2z', 1],
+  ],
+}
+
+function StatusSign({ glyph: { box, shapes } }: { glyph: StatusGlyph }) {
+  const [width, height] = box
+  return (
+    <svg className="device-status-glyph" width={width} height={height} viewBox={`0 0 ${width} ${height}`}>
+      {shapes.map(([path, opacity]) => (
+        <path key={path} d={path} opacity={opacity} />
+      ))}
+    </svg>
+  )
+}

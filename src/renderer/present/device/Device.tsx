@@ -1,0 +1,122 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import type { Engine, PresentState } from '../../../../engine/index.ts'
+import { rgbToHex } from '../../../shared/design/color.ts'
+import { artPlacement, artRoom } from '../../../shared/prototype/device-ui/art.ts'
+import { chromeKind, chromeLayout } from '../../../shared/prototype/device-ui/layout.ts'
+import { deviceOf } from '../../../shared/prototype/devices.ts'
+import { DeviceChrome } from './DeviceChrome.tsx'
+import { useFrame } from './frames.ts'
+import { useDeviceUi } from './settings.ts'
+
+interface Props {
+  engine: Engine
+  state: PresentState
+  canvas: HTMLCanvasElement
+  page?: string
+  /** The address that browsers' bars show. */
+  site: string
+}
+
+const NO_BARS = { top: 0, bottom: 0, under: false }
+
+/** The device around and over a prototype: its picture, its bars and a browser's. */
+export function Device({ engine, state, canvas, page, site }: Props) {
+  const { deviceScreen: place, devicePreset, responsive } = state
+  const settings = useDeviceUi()
+  const art = useFrame(devicePreset)
+  const preset = state.deviceType === 'PRESET' && !responsive ? devicePreset : null
+  const layout = chromeLayout(chromeKind(preset), preset, settings, !!place?.landscape)
+  const picture = preset && state.bareDevice ? art : null
+  const { w, h } = place ?? { w: 1, h: 1 }
+  const device = sizeOf(preset, !!place?.landscape) ?? {
+    w: w / (place?.scale || 1),
+    h: h / (place?.scale || 1),
+  }
+  const collapsed = useCollapsed(state)
+
+  // before the first picture of a device shows
+  const { top, bottom, under } = layout
+  const { clientWidth, clientHeight } = canvas
+  const around = picture
+    ? artRoom(picture, device, { w: clientWidth, h: clientHeight }, state.scale)
+    : ([0, 0, 0, 0] as const)
+  const room = around.join()
+  useLayoutEffect(() => {
+    if (engine.destroyed) return
+    const [left = 0, above = 0, right = 0, below = 0] = room.split(',').map(Number)
+    engine.presentSetOptions({
+      bars: top || bottom ? { top, bottom, under } : NO_BARS,
+      around: [left, above, right, below],
+    })
+  }, [engine, top, bottom, under, room])
+
+  const radius = picture ? (picture.radius / Math.min(picture.hole.w, picture.hole.h)) * Math.min(w, h) : 0
+  const { x = 0, y = 0 } = place ?? {}
+  const clip =
+    picture && place
+      ? `inset(${y - 0.5}px ${clientWidth - x - w - 0.5}px ${clientHeight - y - h - 0.5}px ${x - 0.5}px round ${radius + 0.5}px)`
+      : ''
+  useLayoutEffect(() => {
+    const stage = canvas.parentElement!
+    const ground = page ? engine.readNode(page, { fields: ['prototypeBackgroundColor'] }) : null
+    // beside the screen's round corners the page's own colour goes on
+    stage.style.background =
+      (clip && ground?.prototypeBackgroundColor && rgbToHex(ground.prototypeBackgroundColor)) || ''
+    canvas.style.clipPath = clip
+    return () => {
+      stage.style.background = canvas.style.clipPath = ''
+    }
+  }, [canvas, engine, page, clip])
+
+  if (!place || !preset) return null
+  const scale = w / device.w
+  const { width, height, transform } = picture
+    ? artPlacement(picture, place)
+    : { width: 0, height: 0, transform: '' }
+  return (
+    <>
+      <DeviceChrome
+        layout={layout}
+        screen={place}
+        scale={scale}
+        radius={radius / scale}
+        screenColor={state.screenColor}
+        site={site}
+        collapsed={collapsed}
+      />
+      {picture && (
+        <img
+          className="device-picture"
+          src={picture.url}
+          alt=""
+          draggable={false}
+          style={{ width, height, transform }}
+        />
+      )}
+    </>
+  )
+}
+
+/** What the engine reports is rounded, too coarsely for bars that must meet the screen's parts. */
+function sizeOf(preset: string | null, landscape: boolean) {
+  const known = deviceOf(preset ?? undefined)?.preset
+  if (!known) return null
+  const [, , width, height] = known
+  return width > height === landscape ? { w: width, h: height } : { w: height, h: width }
+}
+
+/** Scrolled so far, in units of the design, before bars give way, and by so much at once. */
+const [FROM, BY] = [24, 4]
+
+/** A browser's bar is small while the page is scrolled down, and comes back on the way up. */
+function useCollapsed({ screen, baseScroll: [, y] }: PresentState): boolean {
+  const [collapsed, setCollapsed] = useState(false)
+  const last = useRef({ screen, y })
+  useEffect(() => {
+    const before = last.current
+    last.current = { screen, y }
+    if (before.screen !== screen || y <= 0 || y < before.y - BY) setCollapsed(false)
+    else if (y > before.y + BY && y > FROM) setCollapsed(true)
+  }, [screen, y])
+  return collapsed
+}

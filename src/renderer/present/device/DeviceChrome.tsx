@@ -1,0 +1,159 @@
+import type { CSSProperties, ReactNode } from 'react'
+import type { Box } from '../../../shared/prototype/device-ui/art.ts'
+import {
+  type BarItem,
+  type BarPart,
+  BOTTOM_BAR,
+  barColors,
+  barParts,
+  edgeLayers,
+  FLOATING_BAR,
+  frontProgram,
+  STATUS_ITEMS,
+  statusSide,
+  toolbarRows,
+} from '../../../shared/prototype/device-ui/bars.ts'
+import type { ChromeLayout } from '../../../shared/prototype/device-ui/layout.ts'
+import { BarSign } from './BarSign.tsx'
+import './device.css'
+
+interface Props {
+  layout: ChromeLayout
+  /** The device's screen, in px of the page. */
+  screen: Box
+  /** Px of the page in one of the device. */
+  scale: number
+  /** Of the screen's corners, in px of the device. */
+  radius: number
+  screenColor?: string
+  /** What address fields show. */
+  site: string
+  /** Safari's floating bar is small while the page is scrolled down. */
+  collapsed?: boolean
+}
+
+/** A device's own bars and a browser's, over the prototype on its screen. */
+export function DeviceChrome({ layout, screen, scale, radius, screenColor, site, collapsed = false }: Props) {
+  const { dark, tint } = barColors(screenColor)
+  const width = screen.w / scale
+  const style: CSSProperties & { '--tint': string } = {
+    '--tint': tint,
+    width,
+    height: screen.h / scale,
+    borderRadius: radius,
+    transform: `translate(${screen.x}px, ${screen.y}px) scale(${scale})`,
+  }
+  const draw = (part: BarPart): ReactNode => {
+    switch (part.part) {
+      case 'edge':
+        return <EdgeEffect side={part.side} height={part.height} />
+      case 'status':
+        return <StatusBar layout={layout} width={width} />
+      case 'toolbar':
+        return (
+          <div className="device-toolbar" style={{ top: layout.status, height: part.height }}>
+            {toolbarRows(layout).map((row, i) => (
+              <BarRow key={i} items={row} site={site} />
+            ))}
+          </div>
+        )
+      case 'floating':
+        return <FloatingBar site={site} collapsed={collapsed} />
+      case 'bottom':
+        return (
+          <div className="device-bottom" style={{ height: part.height }}>
+            <BarRow items={BOTTOM_BAR} site={site} />
+          </div>
+        )
+      case 'home':
+        return <i className="device-home" data-gesture={part.gesture ? '' : undefined} />
+    }
+  }
+  return (
+    <div
+      className="device-chrome"
+      aria-hidden
+      data-device-chrome={layout.kind}
+      data-browser={layout.browser}
+      data-landscape={layout.landscape ? '' : undefined}
+      data-dark={dark ? '' : undefined}
+      style={style}
+    >
+      {barParts(layout).map((part, i) => (
+        <div key={i} className="device-part">
+          {draw(part)}
+        </div>
+      ))}
+    </div>
+  )
+}
+
+function EdgeEffect({ side, height }: { side: 'top' | 'bottom'; height: number }) {
+  return (
+    <div className="device-edge" data-side={side} style={{ height }}>
+      {edgeLayers(side).map(({ blur, mask }) => (
+        <i key={blur} style={{ backdropFilter: `blur(${blur}px)`, maskImage: mask }} />
+      ))}
+      <i className="device-edge-tint" />
+    </div>
+  )
+}
+
+function StatusBar({ layout, width }: { layout: ChromeLayout; width: number }) {
+  const { kind, status, toolbar } = layout
+  const { left, right } = STATUS_ITEMS[kind]
+  const phone = kind === 'iphone' || kind === 'iphone-home'
+  const side = phone ? { width: statusSide(kind, width) } : undefined
+  const front = kind === 'mac' ? [{ text: frontProgram(layout), bold: true }] : []
+  return (
+    <div className="device-status" style={{ height: status }} data-over-toolbar={toolbar ? '' : undefined}>
+      <span className="device-side" style={side}>
+        <BarItems items={[...front, ...left]} />
+      </span>
+      <span className="device-side" style={side}>
+        <BarItems items={right} />
+      </span>
+    </div>
+  )
+}
+
+const BarRow = (props: { items: readonly BarItem[]; site: string }) => (
+  <div className="device-row">
+    <BarItems {...props} />
+  </div>
+)
+
+function BarItems({ items, site = '' }: { items: readonly BarItem[]; site?: string }) {
+  return items.map((item, i) => {
+    if (typeof item === 'string') return <BarSign key={i} sign={item} />
+    if ('text' in item)
+      return (
+        <span key={i} className="device-text" data-bold={item.bold ? '' : undefined}>
+          {item.text}
+        </span>
+      )
+    return (
+      <span key={i} className="device-site" data-site={item.site}>
+        {item.before.map((sign) => (
+          <BarSign key={sign} sign={sign} small />
+        ))}
+        <span className="device-address">{site}</span>
+        {item.after.map((sign) => (
+          <BarSign key={sign} sign={sign} small />
+        ))}
+      </span>
+    )
+  })
+}
+
+function FloatingBar({ site, collapsed }: { site: string; collapsed: boolean }) {
+  return (
+    <div className="device-floating" data-collapsed={collapsed ? '' : undefined}>
+      {FLOATING_BAR.map((item, i) => (
+        <div key={i} className="device-pill" data-wide={typeof item === 'string' ? undefined : ''}>
+          <BarItems items={[item]} site={site} />
+        </div>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,36 @@
+import { useSyncExternalStore } from 'react'
+import { t } from '../../../shared/i18n/index.ts'
+import type { ChromeKind, DeviceUiSettings } from '../../../shared/prototype/device-ui/layout.ts'
+import {
+  deviceUiFrom,
+  deviceUiEntries as entriesOf,
+  withDeviceUiOption,
+} from '../../../shared/prototype/device-ui/options.ts'
+import type { MenuEntry } from '../../design/index.ts'
+import { keepRecord, keptRecord } from '../../kept.ts'
+
+/** Which bars devices show: chosen once for all prototypes, and seen at once in every player of the page. */
+
+const KEY = 'quorix.present.device'
+let settings: DeviceUiSettings | null = null
+const followers = new Set<() => void>()
+
+export const readDeviceUi = (): DeviceUiSettings => (settings ??= deviceUiFrom(keptRecord(KEY)))
+
+function subscribe(follower: () => void): () => void {
+  followers.add(follower)
+  return () => followers.delete(follower)
+}
+export const useDeviceUi = (): DeviceUiSettings => useSyncExternalStore(subscribe, readDeviceUi)
+
+export const deviceUiEntries = (kind: ChromeKind): MenuEntry[] => entriesOf(kind, readDeviceUi(), t)
+
+/** False for entries that aren't about the bars. */
+export function applyDeviceUiOption(id: string): boolean {
+  const chosen = withDeviceUiOption(readDeviceUi(), id)
+  if (!chosen) return false
+  settings = chosen
+  keepRecord(KEY, chosen)
+  for (const follower of [...followers]) follower()
+  return true
+}
