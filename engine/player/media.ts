@@ -34,7 +34,9 @@ export class Media {
   constructor(readonly run: Run) {}
 
   get #layers(): { layer: Layer; design: string }[] {
-    return this.run.shown.flatMap(({ id, node }) =>
+    const { shown, leaving } = this.run
+    // an overlay on its way out plays on
+    return [...shown, ...(leaving ? [leaving] : [])].flatMap(({ id, node }) =>
       surveyOf(node).media.map((layer) => ({ layer, design: id })),
     )
   }

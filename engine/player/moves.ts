@@ -29,7 +29,7 @@ export function moveOf(action: PrototypeAction, source: Layer): Move | null {
   return {
     type: type === 'MAGIC_MOVE' ? 'SMART_ANIMATE' : type === 'FADE' ? 'DISSOLVE' : type,
     ms: Math.max(1, seconds * 1000),
-    matches: !!action.transitionShouldSmartAnimate,
+    matches: !!action.transitionShouldSmartAnimate && /_(FROM|OUT_TO)_/.test(type),
     ease: isEasing(bound)
       ? (progress) => easingAt(bound, progress)
       : (progress) => transitionProgress(action, progress),

@@ -169,29 +169,42 @@ export class Stage implements Staged {
       [back ? old : now, placed.fresh],
     ]
     if (placed.oldInFront) pieces.reverse()
+    // from the first layer that moves on its own on, what comes is painted layer by layer: in its order
+    const children = this.run.shown[0]?.node.children ?? []
+    const first = apart && !placed.oldInFront ? children.findIndex((layer) => apart.has(layer)) : -1
+    const late = apart && first >= 0 ? new Set(children.slice(first)) : apart
     for (const [picture, at] of pieces) {
       const [x, y] = [Math.round(at.x * room.width), Math.round(at.y * room.height)]
       if (picture) this.#lay(canvas, picture, room.x + x, room.y + y, at.opacity)
       else {
         canvas.save()
         canvas.translate(x, y)
-        this.#drawScene(canvas, room, null, null, apart)
+        this.#drawScene(canvas, room, null, null, late)
         canvas.restore()
       }
     }
-    if (apart) this.#drawApart(canvas, room, apart)
+    const { x, y } = placed.fresh
+    const way = { x: Math.round(x * room.width), y: Math.round(y * room.height) }
+    if (apart) this.#drawApart(canvas, room, apart, late!, way)
   }
 
-  /** Layers that both scenes have, between their two places. */
-  #drawApart(canvas: Canvas, room: Box, layers: ReadonlySet<Layer>) {
+  /** Layers that both scenes have, between their two places, and what of the new screen lies over them, on its way. */
+  #drawApart(canvas: Canvas, room: Box, layers: ReadonlySet<Layer>, late: ReadonlySet<Layer>, way: Vector) {
     const [screen] = this.run.shown
     if (!screen) return
-    const { matrix } = this.#placeOf(screen)
+    const { matrix, part } = this.#placeOf(screen)
     const look = lookOf(this.run, this.#frame!.painter, screen, matrix, room)
-    canvas.save()
-    canvas.concat(native(matrix))
-    for (const layer of screen.node.children) if (layers.has(layer)) look.child(canvas, layer)
-    canvas.restore()
+    for (const layer of screen.node.children) {
+      if (!late.has(layer)) continue
+      canvas.save()
+      if (!layers.has(layer)) {
+        canvas.translate(way.x, way.y)
+        canvas.clipRect(ltrb(part), this.run.it.kit.ClipOp.Intersect, false)
+      }
+      canvas.concat(native(matrix))
+      look.child(canvas, layer)
+      canvas.restore()
+    }
   }
 
   #lay(canvas: Canvas, { image }: Snapshot, x: number, y: number, opacity: number) {

@@ -3,6 +3,7 @@ import type { Engine, FontSupply, PresentState } from '../../../engine/index.ts'
 import { Dialog, Icon, IconButton, MenuButton, Spinner, showToast, useT } from '../design/index.ts'
 import { Device } from './device/Device.tsx'
 import { siteOf } from './device/site.ts'
+import { useEdgeToEdge } from './edge-to-edge.ts'
 import { Flows } from './Flows.tsx'
 import { isSidebarOpen, keepSidebar } from './kept.ts'
 import { type KeyActions, onPresentKey } from './keys.ts'
@@ -13,7 +14,7 @@ import {
   PRESENT_SHORTCUTS,
   presentOptions,
 } from './options.ts'
-import { forwardPointers } from './pointers.ts'
+import { forwardPointers, onTwoFingerHold } from './pointers.ts'
 import './present.css'
 import type { PresentationSource } from './source.ts'
 import { TextEntry } from './TextEntry.tsx'
@@ -73,12 +74,18 @@ export function PresentationView(props: Props) {
   const [hideUi, setHideUi] = useState(urlOptions?.hideUi ?? false)
   const [sidebar, setSidebar] = useState(isSidebarOpen)
   const [shortcuts, setShortcuts] = useState(false)
+  const touch = matchMedia('(pointer: coarse)').matches
+  // on a phone's browser a prototype alone on its page is the page
+  const edge = hideUi && touch && !inline && !onClose && typeof window.quorix !== 'object'
+  const place = useEdgeToEdge({ on: edge, engine, canvas, state })
   const toggleUi = () => {
     if (!hideUi)
       showToast({
-        message: t('UI hidden. Use the options button in the corner, or {key}, to show it again.', {
-          key: HIDE_UI_SHORTCUT,
-        }),
+        message: touch
+          ? t('UI hidden. Touch and hold with two fingers to show it again.')
+          : t('UI hidden. Use the options button in the corner, or {key}, to show it again.', {
+              key: HIDE_UI_SHORTCUT,
+            }),
       })
     setHideUi(!hideUi)
   }
@@ -88,8 +95,15 @@ export function PresentationView(props: Props) {
   }
 
   useEffect(
-    () => (engine && canvas.current ? forwardPointers(canvas.current, engine, read) : undefined),
-    [engine, read],
+    () =>
+      engine && canvas.current
+        ? forwardPointers(canvas.current, engine, { after: read, before: place, pageScrolls: edge })
+        : undefined,
+    [engine, read, place, edge],
+  )
+  useEffect(
+    () => (hideUi && touch ? onTwoFingerHold(canvas.current!, () => setHideUi(false)) : undefined),
+    [hideUi, touch],
   )
 
   const actions = useRef<KeyActions>(null)
@@ -156,6 +170,7 @@ export function PresentationView(props: Props) {
       className="present"
       data-theme="dark"
       data-bar={bar ? '' : undefined}
+      data-edge={edge ? '' : undefined}
       hidden={hidden}
       aria-label={t('Prototype')}
     >
@@ -256,7 +271,7 @@ export function PresentationView(props: Props) {
           />
         </footer>
       )}
-      {hideUi && !inline && (
+      {hideUi && !inline && !edge && (
         <MenuButton
           className="present-corner"
           label={t('Options')}

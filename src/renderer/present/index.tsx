@@ -19,12 +19,13 @@ export default function PresentRoute() {
   const [given] = useState(() => {
     const query = new URLSearchParams(location.search)
     const file = query.get('file')
+    const startsBare = typeof window.quorix !== 'object' && matchMedia('(pointer: coarse)').matches
     return {
       file,
       source: file ? storePresentationSource(file) : null,
       page: query.get('page') ?? undefined,
       node: query.get('node') ?? undefined,
-      options: presentUrlOptions(query),
+      options: { ...(startsBare && { hideUi: true }), ...presentUrlOptions(query) },
     }
   })
   const { file, source, page, node, options } = given

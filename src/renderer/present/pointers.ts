@@ -11,8 +11,24 @@ const TYPES: Readonly<Record<string, PointerType>> = {
   pointerleave: PointerType.LEAVE,
 }
 
-/** Hands a canvas's pointers and wheel to the prototype on it. `after`: something may have changed. */
-export function forwardPointers(canvas: HTMLCanvasElement, engine: Engine, after: () => void): () => void {
+/** Two fingers that rest so long bring a hidden interface back. */
+const RESTORE_HOLD_MS = 800
+
+export interface Hears {
+  /** Something may have changed. */
+  after(): void
+  /** Before a press is handed on. */
+  before(): void
+  /** The page around the canvas scrolls, not the prototype itself. */
+  pageScrolls: boolean
+}
+
+/** Hands a canvas's pointers and wheel to the prototype on it. */
+export function forwardPointers(
+  canvas: HTMLCanvasElement,
+  engine: Engine,
+  { after, before, pageScrolls }: Hears,
+): () => void {
   let touch: { x: number; y: number; moved: boolean } | null = null
   const onPointer = (event: PointerEvent) => {
     if (!event.isPrimary || engine.destroyed) return
@@ -27,6 +43,7 @@ export function forwardPointers(canvas: HTMLCanvasElement, engine: Engine, after
       }
     }
     if (type === 'pointerdown') {
+      before()
       canvas.setPointerCapture(event.pointerId)
       canvas.focus({ preventScroll: true })
     }
@@ -35,6 +52,7 @@ export function forwardPointers(canvas: HTMLCanvasElement, engine: Engine, after
     else after()
   }
   const onWheel = (event: WheelEvent) => {
+    if (pageScrolls) return
     // the browser would zoom its page
     event.preventDefault()
     if (engine.destroyed || event.ctrlKey) return
@@ -47,5 +65,28 @@ export function forwardPointers(canvas: HTMLCanvasElement, engine: Engine, after
   return () => {
     for (const type of types) canvas.removeEventListener(type, onPointer)
     canvas.removeEventListener('wheel', onWheel)
+  }
+}
+
+export function onTwoFingerHold(element: HTMLElement, run: () => void): () => void {
+  let timer = 0
+  let from: { x: number; y: number } | null = null
+  const end = () => clearTimeout(timer)
+  const follow = ({ type, touches }: TouchEvent) => {
+    const [first] = touches
+    if (type === 'touchmove' && first && from) {
+      // fingers never rest quite still
+      if (Math.hypot(first.clientX - from.x, first.clientY - from.y) < TOUCH_SLOP) return
+    }
+    end()
+    if (type !== 'touchstart' || touches.length !== 2 || !first) return
+    from = { x: first.clientX, y: first.clientY }
+    timer = window.setTimeout(run, RESTORE_HOLD_MS)
+  }
+  const types = ['touchstart', 'touchmove', 'touchend', 'touchcancel'] as const
+  for (const type of types) element.addEventListener(type, follow, { passive: true })
+  return () => {
+    end()
+    for (const type of types) element.removeEventListener(type, follow)
   }
 }

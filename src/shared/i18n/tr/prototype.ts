@@ -234,4 +234,49 @@ export const prototype: Catalogue = {
   "The expression isn't finished": 'İfade bitmemiş',
   "A “(” isn't closed": 'Bir “(” kapanmamış',
   'Unexpected text after the expression': 'İfadeden sonra beklenmeyen metin',
+
+  // easings
+  'Reset curve': 'Eğriyi sıfırla',
+  'Easing curve': 'Yumuşatma eğrisi',
+  Curve: 'Eğri',
+  Bounce: 'Sıçrama',
+
+  // tips
+  'Copy flow link': 'Akış bağlantısını kopyala',
+  'Link screens': 'Ekranları bağlayın',
+  'Drag from a round handle of a layer to the screen that it leads to.':
+    'Katmanın yuvarlak tutamacını, götüreceği ekrana sürükleyin.',
+  'Play the prototype': 'Prototipi oynatın',
+  'Press play at the top to try what you have linked.':
+    'Bağladıklarınızı denemek için üstteki oynat düğmesine basın.',
+
+  // sharing a prototype
+  'Share prototype': 'Prototipi paylaş',
+  'Invited {email}': '{email} davet edildi',
+  'Invited {n} people': '{n} kişi davet edildi',
+  'Couldn’t invite: {error}': 'Davet edilemedi: {error}',
+  'Couldn’t copy the link: {error}': 'Bağlantı kopyalanamadı: {error}',
+  Copied: 'Kopyalandı',
+  'Share this file from the editor first. Then people can open its prototype.':
+    'Önce bu dosyayı düzenleyiciden paylaş. Sonra başkaları prototipini açabilir.',
+  'Invite by email': 'E-postayla davet et',
+  Invite: 'Davet et',
+  'Who can open the prototype': 'Prototipi kim açabilir',
+  'Only people invited': 'Yalnızca davet edilenler',
+  'Everyone in the organization': 'Kuruluştaki herkes',
+  'Anyone with the link': 'Bağlantıya sahip herkes',
+  'This file is password protected': 'Bu dosya parolayla korunuyor',
+  Continue: 'Devam et',
+  'Enter password': 'Parolayı gir',
+  'Incorrect password. Try again.': 'Parola yanlış. Yeniden dene.',
+
+  'UI hidden. Touch and hold with two fingers to show it again.':
+    'Arayüz gizlendi. Yeniden göstermek için iki parmağını basılı tut.',
+
+  // the preview
+  'Follow selection': 'Seçimi izle',
+  'Resize to actual size': 'Gerçek boyuta getir',
+  'Resize to frame’s proportions': 'Çerçevenin oranına getir',
+  'Show light': 'Açık göster',
+  'Show dark': 'Koyu göster',
 }
