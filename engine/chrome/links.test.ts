@@ -5,10 +5,11 @@ import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { CanvasInput } from '../input/input.ts'
 
 const [START, CROSSED, END, OTHER] = ['1:1', '1:2', '1:3', '1:4'] as const
+const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 const frame = (guid: string, position: string, x: number, y: number, more = {}) =>
   layer(guid, '0:1', position, {
     type: 'FRAME',
-    transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y },
+    transform: at(x, y),
     ...more,
   })
 const to = (transitionNodeID: string): EnginePrototypeAction => ({
@@ -94,4 +95,45 @@ test('Delete means the chosen link, whatever has gone before it, and never its l
   engine.setProps([START], { prototypeInteractions: [first] })
   engine.runCommand('DELETE', {})
   expect(left()).toEqual(['5:1'])
+})
+
+test('an interaction without a destination has a sign at its layer, which opens it', () => {
+  const back: EnginePrototypeAction = { connectionType: 'BACK' }
+  begin(on('5:1', to(OTHER)), on('5:2', back))
+  engine.events()
+  // the upper right corner of the start
+  drag([200, 100], [200, 100])
+  expect(engine.events()).toContainEqual(
+    expect.objectContaining({ type: 'PROTOTYPE_CONNECTION_SELECTED', node: START, index: 1 }),
+  )
+})
+
+test('a layer in an instance has a link of its own', () => {
+  engine = testEngine(
+    documentOf(
+      layer('2:1', '0:1', '!', { type: 'SYMBOL', transform: at(100, 500), size: { x: 100, y: 100 } }),
+      layer('2:2', '2:1', '!', { type: 'ROUNDED_RECTANGLE', size: { x: 100, y: 100 } }),
+      layer('2:3', '0:1', '"', {
+        type: 'INSTANCE',
+        transform: at(100, 100),
+        size: { x: 100, y: 100 },
+        symbolData: { symbolID: '2:1' },
+      }),
+      frame(END, '#', 600, 100),
+      frame(OTHER, '$', 600, 400),
+    ),
+  )
+  engine.it.input = new CanvasInput(engine.it)
+  engine.setViewport(1000, 800, 1, 1000, 800)
+  engine.setCamera({ x: 0, y: 0, zoom: 1 })
+  engine.setViewOptions({ prototypeLinks: true })
+  const inner = 'I2:3;2:2'
+  engine.setSelection([inner])
+  const linked = () => engine.readNode(inner)!.prototypeInteractions?.[0]?.actions?.[0]?.transitionNodeID
+  drag([200, 150], [400, 150], [650, 150])
+  expect(linked()).toBe(END)
+  expect(engine.readNode('2:2')!.prototypeInteractions).toBeUndefined()
+  engine.pointer(PointerType.MOVE, 592, 150, 0, 0, 0, 0.5, 1, 0, 0)
+  drag([592, 150], [500, 300], [650, 450])
+  expect(linked()).toBe(OTHER)
 })

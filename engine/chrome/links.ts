@@ -211,16 +211,18 @@ function open(it: EngineInstance, layer: Layer, ref: InteractionRef, { x, y }: V
 export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
   if (!isOn(it) || it.tool !== 'MOVE') return null
   const mayWrite = !it.readOnly && it.steps.open === null
-  const handle = mayWrite ? handleAt(it, p) : null
-  if (handle) return { drag: () => new LinkDrag(it, handle.layer, null, handle) }
   const { sign, link } = under(it, p)
+  const isEnd = !!link && Math.hypot(link.curve[3].x - p.x, link.curve[3].y - p.y) <= END
+  const handle = mayWrite ? handleAt(it, p) : null
+  // a link ends where the screen that it leads to has a handle: that one is taken once its screen was chosen
+  if (handle && !(isEnd && !it.shownSelection.includes(handle.layer.id)))
+    return { drag: () => new LinkDrag(it, handle.layer, null, handle) }
   if (sign) return { click: () => open(it, sign.layer, sign.ref, sign.at, 2 * SIGN) }
   if (!link) {
     it.link = null
     return null
   }
   const { layer, ref, curve } = link
-  const isEnd = Math.hypot(curve[3].x - p.x, curve[3].y - p.y) <= END
   return {
     // anywhere else a drag means the layers or the ground that the link crosses
     ...(mayWrite &&

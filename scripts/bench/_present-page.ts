@@ -52,6 +52,23 @@ async function frames(engine: Engine, count: number, step?: (i: number) => void)
   }
 }
 
+/** Milliseconds that the links of a page add to a frame in which the page moves. */
+async function linkCosts(): Promise<number> {
+  const engine = await engineOnCanvas()
+  engine.loadKiwi(new Uint8Array(await (await fetch('links.bin')).arrayBuffer()))
+  engine.setCamera({ x: 20, y: 20, zoom: 0.95 })
+  const pan = async (prototypeLinks: boolean) => {
+    engine.setViewOptions({ prototypeLinks })
+    engine.frameNow()
+    await new Promise((done) => setTimeout(done, 400))
+    return frames(engine, 60, (i) => engine.setCamera({ x: 20 + i, y: 20, zoom: 0.95 }))
+  }
+  const plain = await pan(false)
+  const linked = await pan(true)
+  engine.destroy()
+  return linked.median - plain.median
+}
+
 Object.assign(window, {
   async measure() {
     const bytes = new Uint8Array(await (await fetch('prototype.bin')).arrayBuffer())
@@ -98,6 +115,17 @@ Object.assign(window, {
     const state = took(() => {
       for (let i = 0; i < 100; i++) engine.presentState({ peek: true })
     })
-    return { start, handed, scroll, push, dissolve, smart, state: state / 100, gfx: engine.gfxBackend }
+    const links = await linkCosts()
+    return {
+      start,
+      handed,
+      scroll,
+      push,
+      dissolve,
+      smart,
+      state: state / 100,
+      links,
+      gfx: engine.gfxBackend,
+    }
   },
 })

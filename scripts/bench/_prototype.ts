@@ -103,3 +103,56 @@ export function prototypeDocument(layers: number): Message {
   rows(details, 50, 60, 16)
   return { ...message, nodeChanges: [...message.nodeChanges!, ...nodes] }
 }
+
+/** A map of an application: screens in rows, each with buttons that lead to others. */
+export function linkedDocument(links: number): Message {
+  const nodes: NodeChange[] = []
+  const each = 3
+  const screens = links / each
+  const place = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+  const page = { sessionID: 0, localID: 1 }
+  let last = ' '
+  const add = (id: number, parent: GUID, fields: Partial<NodeChange>) => {
+    last = keyAfter(last)
+    nodes.push({ phase: 'CREATED', ...fields, guid: guid(id), parentIndex: { guid: parent, position: last } })
+  }
+  for (let i = 0; i < screens; i++) {
+    const home = 1 + i * (each + 1)
+    const [x, y] = [(i % 10) * 140, Math.floor(i / 10) * 90]
+    add(home, page, { type: 'FRAME', name: `Screen ${i}`, size: { x: 90, y: 60 }, transform: place(x, y) })
+    for (let j = 0; j < each; j++) {
+      const target = guid(1 + ((i * 7 + j * 13 + 1) % screens) * (each + 1))
+      add(home + j + 1, guid(home), {
+        type: 'ROUNDED_RECTANGLE',
+        size: { x: 60, y: 12 },
+        transform: place(15, 8 + j * 16),
+        prototypeInteractions: [
+          {
+            id: guid(100_000 + i * each + j),
+            event: { interactionType: 'ON_CLICK' },
+            actions: [
+              { connectionType: 'INTERNAL_NODE', navigationType: 'NAVIGATE', transitionNodeID: target },
+            ],
+          },
+        ],
+      })
+    }
+  }
+  const document = { sessionID: 0, localID: 0 }
+  return {
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    ackID: 0,
+    nodeChanges: [
+      { phase: 'CREATED', guid: document, type: 'DOCUMENT', name: 'Document' },
+      {
+        phase: 'CREATED',
+        guid: page,
+        type: 'CANVAS',
+        name: 'Page',
+        parentIndex: { guid: document, position: '!' },
+      },
+      ...nodes,
+    ],
+  }
+}

@@ -2,7 +2,7 @@
 import { chromium } from 'playwright-core'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
 import type { Frames } from './_present-page.ts'
-import { prototypeDocument } from './_prototype.ts'
+import { linkedDocument, prototypeDocument } from './_prototype.ts'
 import { servePage } from './_served-page.ts'
 
 interface Costs {
@@ -13,10 +13,12 @@ interface Costs {
   dissolve: Frames
   smart: Frames
   state: number
+  links: number
 }
 
 const server = await servePage('_present-page.ts', {
   'prototype.bin': encodeMessage(prototypeDocument(50_000)),
+  'links.bin': encodeMessage(linkedDocument(300)),
 })
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 try {
@@ -24,7 +26,7 @@ try {
   page.on('pageerror', (error) => console.error(error))
   await page.goto(server.address)
   await page.waitForFunction('window.measure')
-  const { start, handed, scroll, push, dissolve, smart, state } = (await page.evaluate(
+  const { start, handed, scroll, push, dissolve, smart, state, links } = (await page.evaluate(
     'window.measure()',
   )) as Costs
   print('start', start, 60)
@@ -37,6 +39,7 @@ try {
   print('smart', smart.median, 14)
   count('smart.layouts', smart.layouts, 'layouts', 0)
   print('state', state, 0.05)
+  print('links', links, 2)
 } finally {
   await browser.close()
   await server.stop()
