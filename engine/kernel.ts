@@ -149,6 +149,8 @@ export interface PlayerView {
   mediaPlayed(id: string, report: MediaReport): boolean
   /** Runs with the document as it is without what a prototype did to it. */
   aside<T>(fn: () => T): T
+  /** Takes in what somebody else has changed. */
+  meet<T>(apply: () => T): T
   /** Lays out what can come next, until the time is up; answers whether more is left. */
   prepareNext(until: number): boolean
   /** No frames come for a while: its time stands still. */

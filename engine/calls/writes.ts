@@ -257,7 +257,9 @@ export function applyAs(it: EngineInstance, message: Message, kind: ChangeKind):
   }
   if (kind === 'peer' || kind === 'remote') {
     if (it.steps.open) return E_BUSY
-    applyMessage(it.doc, message)
+    const apply = () => applyMessage(it.doc, message)
+    if (it.player) it.player.meet(apply)
+    else apply()
     it.peerChanged(message)
     it.steps.tidy()
     hooks.met(it)

@@ -6,6 +6,7 @@ import { guidKey } from '../../src/shared/schema/index.ts'
 import { interactionRef, sameInteraction } from '../commands/links.ts'
 import { layerAt } from '../components/inner.ts'
 import type { DocNode } from '../doc/node.ts'
+import { Trait } from '../doc/traits.ts'
 import { LinkDrag } from '../input/gestures/link.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { InteractionRef, LinkRef, PointerInput, Press } from '../kernel.ts'
@@ -43,6 +44,8 @@ const NONE: readonly Layer[] = []
 
 /** The layers with interactions or flows in a layer; only what changed since the last time is looked through. */
 function sourcesIn(node: DocNode): readonly Layer[] {
+  // a large file that was just opened stays packed
+  if (!node.mayHave(Trait.PROTOTYPED) && node.packed && !node.hides(Trait.PROTOTYPED)) return NONE
   const { prototypeInteractions, prototypeStartingPoint, symbolData } = node.rec
   const own = prototypeInteractions?.length || prototypeStartingPoint ? [node] : NONE
   const isInstance = node.type === 'INSTANCE'

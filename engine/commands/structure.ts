@@ -103,6 +103,8 @@ function removeLink(it: EngineInstance): boolean {
   // also when somebody else has removed it meanwhile: the layer was never meant
   changeLink(it.steps.write!, layer, link, () => null)
   it.link = null
+  // a key held too long would take the layer as well
+  it.select([])
   return true
 }
 

@@ -18,6 +18,8 @@ export const Trait = {
   PICTURE: 32,
   /** Notes for developers. */
   NOTED: 64,
+  /** Has interactions or begins a flow, itself or as an instance's change. */
+  PROTOTYPED: 128,
 } as const
 
 const BY_FIELD: Partial<Record<string, number>> = {
@@ -30,6 +32,8 @@ const BY_FIELD: Partial<Record<string, number>> = {
   layerKey: Trait.SHELVED,
   overriddenVariableId: Trait.SHELVED,
   annotations: Trait.NOTED,
+  prototypeInteractions: Trait.PROTOTYPED,
+  prototypeStartingPoint: Trait.PROTOTYPED,
 }
 
 export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND_BLUR' || type === 'GLASS'

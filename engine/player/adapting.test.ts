@@ -1,5 +1,6 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
+import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
 import { callsOn, guid, on, playing, to } from './fixture.ts'
 
@@ -50,6 +51,28 @@ describe('a screen that adapts', () => {
     engine.presentSetOptions({ scale: 'ACTUAL' })
     expect(play.frame([140, 60], [190, 10])).toEqual(['#ff0000', '#1e1e1e'])
   })
+})
+
+test('a screen that adapts takes in what its designer moves meanwhile', () => {
+  const play = playing(kit, [
+    frame(1, {
+      children: [
+        { guid: guid(10), x: 80, y: 0, w: 20, h: 20, fillPaints: [red], horizontalConstraint: 'MAX' },
+      ],
+    }),
+  ])
+  const engine = callsOn(play.it)
+  engine.presentSetOptions({ scale: 'RESPONSIVE' })
+  play.player.start({})
+  play.frame()
+  // in the editor, where the screen is 100 wide, it goes 10 to the left
+  const transform = { m00: 1, m01: 0, m02: 70, m10: 0, m11: 1, m12: 0 }
+  const change = { guid: guid(10), transform }
+  engine.applyChangesKiwi(
+    encodeMessage({ type: 'NODE_CHANGES', sessionID: 2, ackID: 0, nodeChanges: [change] }),
+    'remote',
+  )
+  expect(play.frame([175, 10], [195, 10])).toEqual(['#ff0000', '#ffffff'])
 })
 
 test('a page around the canvas scrolls the screen, and what is fixed stays at its window', () => {

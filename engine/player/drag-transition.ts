@@ -23,6 +23,8 @@ export class DragTransition {
   readonly #undo: NonNullable<Undo> = []
   readonly #way: Vector
   readonly #length: number
+  /** Also where nothing moves that would show it. */
+  #progress = 0
 
   /** 'waits': there is one for this drag, but it has hardly begun. */
   static start(
@@ -64,13 +66,13 @@ export class DragTransition {
 
   move(at: Vector) {
     const way = (at.x - this.from.x) * this.#way.x + (at.y - this.from.y) * this.#way.y
-    this.run.passage.hold(Math.min(1, Math.max(0, way / this.#length)))
+    this.#progress = Math.min(1, Math.max(0, way / this.#length))
+    this.run.passage.hold(this.#progress)
   }
 
   end(speed: Vector) {
     const along = speed.x * this.#way.x + speed.y * this.#way.y
-    const { held } = this.run.passage
-    const goes = along > FAST || (held > ENOUGH && along > -FAST)
+    const goes = along > FAST || (this.#progress > ENOUGH && along > -FAST)
     this.run.passage.letGo(goes ? 1 : 0, () => {
       if (goes) return
       for (const step of this.#undo.reverse()) step()

@@ -64,3 +64,45 @@ describe('a screen that is dragged in from the right', () => {
     expect(play.run.state.history).toEqual([])
   })
 })
+
+test('what a drag does without moving anything stays once it went beyond the middle', () => {
+  const play = playing(kit, [
+    screen(1, [1, 0, 0], { prototypeInteractions: [on('DRAG', to(2))] }),
+    screen(2, [0, 0, 1]),
+  ])
+  const drag = (x: number) => {
+    play.down(100, 100)
+    for (const at of [110, x]) play.move(at, 100)
+    play.wait(200)
+    play.up(x, 100)
+    play.wait(400)
+    return play.state.screen
+  }
+  play.player.start({})
+  play.frame()
+  expect(drag(120)).toBe('1:1')
+  expect(drag(195)).toBe('1:2')
+})
+
+test('a drag that begins while the last one still goes back begins where that one did', () => {
+  const push = { transitionType: 'PUSH_FROM_RIGHT' as const, transitionDuration: 0.2 }
+  const next = (id: number) => ({ prototypeInteractions: [on('DRAG', to(id, 'NAVIGATE', push))] })
+  const play = playing(kit, [
+    screen(1, [1, 0, 0], next(2)),
+    screen(2, [0, 0, 1], next(3)),
+    screen(3, [0, 1, 0]),
+  ])
+  const drag = (x: number) => {
+    play.down(180, 100)
+    for (const at of [160, x]) play.move(at, 100)
+    play.wait(200)
+    play.up(x, 100)
+    play.wait(32)
+  }
+  play.player.start({})
+  play.frame()
+  drag(140)
+  drag(20)
+  play.wait(400)
+  expect(play.state.screen).toBe('1:2')
+})

@@ -2,6 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { solid, startLookInNode } from '../look/fixture.ts'
 import { callsOn, guid, on, playing, to } from './fixture.ts'
+import { navigate } from './scenes.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -53,7 +54,9 @@ test('what is typed takes the place of the drawn words, as much as fits', () => 
   play.click(20, 20)
   expect(play.state.field).toMatchObject({ id: '1:10', text: '', box: [10, 10, 150, 20] })
   expect(words('1:10')).toBe('Your words')
-  expect(engine.presentText('Ayşe 👩‍👩‍👧!', 9, 9, false)).toBe('Ayşe ')
+  expect(engine.presentText('Ayşe 👩‍👩‍👧!', 14, 14, false)).toBe('Ayşe ')
+  // a full field refuses what is put into its middle
+  expect(engine.presentText('AByşe ', 2, 2, false)).toBe('Ayşe ')
   expect(words('1:10')).toBe('Ayşe ')
   expect(engine.presentText('', 0, 0, false)).toBe('')
   expect(words('1:10')).toBe('Your words')
@@ -99,4 +102,15 @@ test('a password shows as dots and isn’t kept where it belongs to a variable',
   expect(JSON.parse(engine.presentSave()!).variables).toEqual({ [name!]: 'Ada' })
   play.player.stop()
   expect(words('1:11')).toBe('Hint')
+})
+
+test('a password is forgotten with the state of its design', () => {
+  const { play, engine, words } = form()
+  play.click(20, 60)
+  engine.presentText('secret', 6, 6, false)
+  navigate(play.run, '1:2', null)
+  navigate(play.run, '1:1', null, { resetStates: true })
+  expect(words('1:11')).toBe('Your words')
+  play.click(20, 60)
+  expect(play.state.field).toMatchObject({ id: '1:11', text: '' })
 })

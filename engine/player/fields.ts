@@ -1,6 +1,6 @@
 import { isFrame } from '../../src/shared/document/kinds.ts'
 import { cutGraphemes, dotsFor } from '../../src/shared/text-rules.ts'
-import { variableBindings } from '../../src/shared/variables/records.ts'
+import { variableBindings, withVariableBinding } from '../../src/shared/variables/records.ts'
 import { shownKind } from '../doc/layers.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { caretPlace, rangeBoxes } from '../text/edit/caret.ts'
@@ -31,7 +31,7 @@ interface Entry {
 export class Fields {
   #entry: Entry | null = null
   /** Never in the run's state: that is kept. */
-  readonly #passwords = new Map<string, string>()
+  readonly #passwords = new Map<string, { text: string; design: string }>()
 
   constructor(readonly run: Run) {}
 
@@ -77,6 +77,7 @@ export class Fields {
 
   #begin(layer: Layer) {
     if (this.#entry?.id === layer.id) return
+    this.end()
     const text = this.#textOf(layer)
     this.#entry = { id: layer.id, text, from: 0, to: text.length, composing: false }
     this.run.keys.release()
@@ -84,9 +85,16 @@ export class Fields {
   }
 
   end() {
-    if (!this.#entry) return
+    const entry = this.#entry
+    if (!entry) return
     this.#entry = null
+    this.run.writes.takeBackWhere(({ key }) => key === typedKey(entry.id))
     this.run.changed()
+  }
+
+  /** The field that was typed into went out of view. */
+  leave() {
+    if (this.#entry && !this.#layer) this.end()
   }
 
   /** True when the key was for the field alone. */
@@ -116,14 +124,14 @@ export class Fields {
   #textOf(layer: Layer): string {
     const design = this.run.shownAround(layer)
     const kept = design && designState(this.run.state, design.id).texts[layer.id]
-    return this.#passwords.get(layer.id) ?? kept ?? ''
+    return this.#passwords.get(layer.id)?.text ?? kept ?? ''
   }
 
   type(text: string, from: number, to: number, composing: boolean): string {
     const layer = this.#layer
     const entry = this.#entry
     if (!layer || !entry) return ''
-    const taken = this.#taken(layer, text)
+    const taken = this.#taken(layer, text, to)
     const end = taken.length
     Object.assign(entry, { text: taken, from: Math.min(from, end), to: Math.min(to, end), composing })
     if (taken !== this.#textOf(layer)) this.write(layer, taken)
@@ -131,16 +139,18 @@ export class Fields {
     return taken
   }
 
-  #taken(layer: Layer, text: string): string {
+  #taken(layer: Layer, text: string, caret: number): string {
     const type = this.#typeOf(layer)
     let taken = type === 'MULTI_LINE' ? text : text.replace(/[\r\n\u2028]/g, '')
     if (type === 'NUMBER') taken = taken.replace(NOT_OF_NUMBERS, '')
     const most = layer.get('prototypeTextInput')?.maxLength ?? 0
-    if (!most) return taken
-    return [...cutGraphemes(taken)]
-      .slice(0, most)
-      .map(({ segment }) => segment)
-      .join('')
+    const letters = [...cutGraphemes(taken)].map(({ segment }) => segment)
+    const over = letters.length - most
+    if (!most || over <= 0) return taken
+    // what was put in last goes, not what stood behind it
+    const end = [...cutGraphemes(taken.slice(0, caret))].length
+    const from = Math.max(0, end - over)
+    return [...letters.slice(0, from), ...letters.slice(end)].slice(0, most).join('')
   }
 
   /** Shows what was typed, and lets conditions see it where the words belong to a variable. */
@@ -150,7 +160,7 @@ export class Fields {
     if (!design) return
     const { texts } = designState(run.state, design.id)
     const isPassword = this.#typeOf(layer) === 'PASSWORD'
-    if (isPassword) this.#passwords.set(layer.id, text)
+    if (isPassword) this.#passwords.set(layer.id, { text, design: design.id })
     else if (text) texts[layer.id] = text
     else delete texts[layer.id]
     const id = variableBindings(fieldsWithBindings(layer)).get('TEXT_DATA')
@@ -161,6 +171,7 @@ export class Fields {
     if (variable?.type === 'FLOAT') {
       const number = Number(text.replace(',', '.'))
       if (text.trim() && Number.isFinite(number)) setVariable(run, variable, number)
+      if (this.#entry?.id === layer.id) this.#showTyped(layer, design.id, text)
       return
     }
     const key = `text ${layer.id}`
@@ -172,11 +183,18 @@ export class Fields {
     })
   }
 
+  /** Until the entry ends a number reads as it is typed: "1." is on its way to one, and so is nothing. */
+  #showTyped(layer: Layer, design: string, characters: string) {
+    const { run } = this
+    const parameterConsumptionMap = withVariableBinding(fieldsWithBindings(layer), 'TEXT_DATA', null)
+    run.writes.write({ what: 'text', design, key: typedKey(layer.id) }, (write) => {
+      write.setShown(layer, { parameterConsumptionMap })
+      write.setShown(layer, textFields(run.it.doc, layer, { textData: { characters } }))
+    })
+  }
+
   forget(design: string) {
-    for (const id of this.#passwords.keys()) {
-      const layer = this.run.it.doc.layer(id)
-      if (!layer || this.run.shownAround(layer)?.id === design) this.#passwords.delete(id)
-    }
+    for (const [id, each] of this.#passwords) if (each.design === design) this.#passwords.delete(id)
   }
 
   // ---------------------------------------------------------------- what shows
@@ -226,6 +244,8 @@ export class Fields {
     }
   }
 }
+
+const typedKey = (id: string) => `typed ${id}`
 
 const fieldsWithBindings = (layer: Layer) => ({
   parameterConsumptionMap: layer.get('parameterConsumptionMap'),

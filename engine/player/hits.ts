@@ -7,6 +7,7 @@ import { clipsChildren, shownKind } from '../doc/layers.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, Vector } from '../layer.ts'
 import { paintOrder } from '../layout/order.ts'
+import { drawnBounds } from '../look/bounds.ts'
 import { isOpaque } from '../look/paints.ts'
 import type { Run } from './run.ts'
 import type { Shifts } from './scrolls.ts'
@@ -81,9 +82,17 @@ function reach(layer: Layer, at: Vector, shifts: Shifts, found: Layer[]): boolea
     if (masked && isMaskedAway(children, i, at, shifts)) continue
     covered = reach(child, own, shifts, found)
   }
-  const hit = layer.get('prototypeInteractions')?.length ? inBox : hooks.hits(layer, at.x, at.y, 0)
+  const hit = layer.get('prototypeInteractions')?.length
+    ? inBox
+    : isNear(layer, at) && hooks.hits(layer, at.x, at.y, 0)
   if (hit || covered) found.push(layer)
   return covered || (hit && inBox && isFrame(shownKind(layer)) && layer.get('fillPaints').some(isOpaque))
+}
+
+/** Outlines take their time: most layers lie elsewhere. */
+function isNear(layer: Layer, at: Vector): boolean {
+  const { x, y, width, height } = drawnBounds(layer)
+  return at.x >= x && at.y >= y && at.x <= x + width && at.y <= y + height
 }
 
 function inChild(child: Layer, at: Vector, shifts: Shifts): Vector {

@@ -41,6 +41,7 @@ export class Keys {
       return false
     }
     const { run } = this
+    run.passage.settle()
     const repeated = this.#held.has(code)
     this.#held.add(code)
     const typing = run.fields.current !== null

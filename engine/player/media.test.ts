@@ -132,3 +132,26 @@ test('a film that ended plays again at one click, and one that goes round meets 
     ended: false,
   })
 })
+
+test('a new run plays a film from its start, and jumps go on being counted', () => {
+  const skip = { connectionType: 'UPDATE_MEDIA_RUNTIME' as const, mediaAction: 'SKIP_TO' as const }
+  const film: Drawn = {
+    guid: guid(10),
+    w: 200,
+    h: 100,
+    fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1, 2) } }],
+    prototypeInteractions: [on('ON_CLICK', { ...skip, mediaSkipToTime: 2 })],
+  }
+  const play = playing(kit, [{ type: 'FRAME', guid: guid(1), w: 200, h: 200, children: [film] }])
+  const engine = callsOn(play.it)
+  const serial = () => engine.presentMedia()[0]!.seekSerial
+  play.player.start({})
+  engine.presentMedia()
+  play.click(50, 50)
+  const before = serial()
+  play.player.mediaPlayed('1:10', { time: 2, duration: 3, ended: false, seekSerial: before })
+  play.player.restart()
+  const [fresh] = engine.presentMedia()
+  expect(fresh).toMatchObject({ seek: 0 })
+  expect(serial()).toBeGreaterThan(before)
+})

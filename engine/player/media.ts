@@ -15,7 +15,6 @@ interface Live {
   ended: boolean
   /** Seconds to jump to, until a report has this serial. */
   seek: number | null
-  serial: number
   /** Null before the first report of a stretch that is played without a jump. */
   last: number | null
 }
@@ -53,10 +52,12 @@ export class Media {
       const hash = pictureHash(gif ? paint.animatedImage?.hash : paint.video?.hash)
       if (!hash) return []
       const { playing, muted } = this.#stateOf(layer, design)
-      const { seek, serial, ended } = this.#liveOf(layer)
+      const { seek, ended } = this.#liveOf(layer)
       // a trimmed one starts over by a jump to its beginning
       const loop = gif || (!!playbackOf(layer).mediaLoop && !isTrimmed(layer))
-      return [{ id: layer.id, hash, gif, playing, loop, muted, seek, seekSerial: serial, ended }]
+      return [
+        { id: layer.id, hash, gif, playing, loop, muted, seek, seekSerial: this.#jumpsOf(layer), ended },
+      ]
     })
   }
 
@@ -68,15 +69,20 @@ export class Media {
     const isVideo = mediaPaint(layer)?.type === 'VIDEO'
     const state = { time: startOf(layer), playing: !isVideo || autoplay, muted }
     media[layer.id] = state
-    if (state.time) this.#seek(layer, state.time)
+    // one that an earlier run has played is somewhere in its middle
+    if (state.time || this.run.player.jumps.has(layer.id)) this.#seek(layer, state.time)
+    else this.run.player.jumps.set(layer.id, 0)
     return state
   }
 
   #liveOf(layer: Layer): Live {
     let live = this.#live.get(layer.id)
-    if (!live)
-      this.#live.set(layer.id, (live = { duration: 0, ended: false, seek: null, serial: 0, last: null }))
+    if (!live) this.#live.set(layer.id, (live = { duration: 0, ended: false, seek: null, last: null }))
     return live
+  }
+
+  #jumpsOf({ id }: Layer): number {
+    return this.run.player.jumps.get(id) ?? 0
   }
 
   /** Videos of a kept run go on where they were. */
@@ -100,7 +106,7 @@ export class Media {
     const live = this.#liveOf(layer)
     const end = live.duration || Number.POSITIVE_INFINITY
     live.seek = Math.min(end, Math.max(0, to))
-    live.serial++
+    this.run.player.jumps.set(layer.id, this.#jumpsOf(layer) + 1)
     live.ended = false
     live.last = null
   }
@@ -160,7 +166,7 @@ export class Media {
     const live = this.#liveOf(layer)
     live.duration = report.duration
     // it hasn't jumped yet
-    if (report.seekSerial < live.serial) return true
+    if (report.seekSerial < this.#jumpsOf(layer)) return true
     live.seek = null
     const state = this.#stateOf(layer, design)
     const { time } = report

@@ -118,11 +118,29 @@ export class Motions {
   /** How far a design was from where it is, in CSS pixels. */
   readonly #origins = new Map<DocNode, { from: Vector; move: Move; started: number | null }>()
   held: number | null = null
+  /** How the last scene came, where its layers move on their own. */
+  scene: Move | null = null
 
   constructor(readonly run: Run) {}
 
   get busy(): boolean {
     return this.#motions.size + this.#ghosts.size + this.#leaving.length + this.#origins.size > 0
+  }
+
+  get changesScene(): boolean {
+    const { scene } = this
+    if (!scene) return false
+    const all = [...this.#motions.values(), ...[...this.#ghosts.values()].flat(), ...this.#origins.values()]
+    if (all.some(({ move }) => move === scene) || this.#leaving.some(({ ghost }) => ghost.move === scene))
+      return true
+    this.scene = null
+    return false
+  }
+
+  /** A layer, or what it lies in, is on its way. */
+  moves(layer: Layer): boolean {
+    for (let up: Layer | null = layer; up; up = up.parent) if (this.#motions.has(up)) return true
+    return false
   }
 
   note(): Seen {

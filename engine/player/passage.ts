@@ -20,6 +20,9 @@ export class Passage {
   /** The last picture, or what is given in its place, from whoever draws; absent without a canvas. */
   picture: ((of?: OldScreen) => Picture | null) | null = null
 
+  /** Ends at once what a hand let go of and is still on its way. */
+  #letGo: (() => void) | null = null
+
   constructor(readonly run: Run) {}
 
   /** Something is on its way, and wants one frame after another. */
@@ -27,13 +30,24 @@ export class Passage {
     return this.transition !== null || this.run.motions.busy
   }
 
+  /** Another screen, or an overlay, isn't there yet. */
+  get changesScene(): boolean {
+    return this.transition !== null || this.run.motions.changesScene
+  }
+
   begin(transition: Transition) {
     this.transition = transition
     this.run.it.redraw()
   }
 
+  /** Whatever a hand let go of is where it goes: before anything else begins. */
+  settle() {
+    this.#letGo?.()
+  }
+
   /** The pictures are there. Layers that move by themselves go on. */
   finish() {
+    this.settle()
     const { transition } = this
     this.transition = null
     transition?.old?.release()
@@ -76,15 +90,19 @@ export class Passage {
     if (!this.isMoving) return done()
     const ms = Math.max(1, SETTLE_MS * Math.abs(to - from))
     const started = clock.time
-    const go = () => {
-      // something else began
-      if (this.transition !== transition || (!transition && motions.held === null)) return
-      const part = Math.min(1, (clock.time - started) / ms)
-      this.hold(from + (to - from) * part)
-      if (part < 1) return void clock.after(1, go)
+    const end = () => {
+      this.#letGo = null
       done()
       if (this.transition === transition) this.finish()
       motions.finish()
+    }
+    this.#letGo = end
+    const go = () => {
+      if (this.#letGo !== end) return
+      const part = Math.min(1, (clock.time - started) / ms)
+      this.hold(from + (to - from) * part)
+      if (part < 1) clock.after(1, go)
+      else end()
     }
     go()
   }

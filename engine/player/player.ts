@@ -45,6 +45,9 @@ export class Player implements PlayerView {
   /** How far a device larger than the canvas is pushed. */
   pushed: Vector = { x: 0, y: 0 }
 
+  /** By layer, how many jumps its video was asked for. The page goes on counting from one run to the next. */
+  readonly jumps = new Map<string, number>()
+
   constructor(readonly it: EngineInstance) {}
 
   get active(): boolean {
@@ -137,6 +140,10 @@ export class Player implements PlayerView {
     this.pushed = pushed
     run.changed()
     return true
+  }
+
+  meet<T>(apply: () => T): T {
+    return this.run ? this.run.meet(apply) : apply()
   }
 
   aside<T>(fn: () => T): T {

@@ -85,6 +85,7 @@ export class Pointer {
 
   #down(at: Vector) {
     const { run } = this
+    run.passage.settle()
     run.glides.stop()
     const below = under(run, at)
     // a finger comes from nowhere

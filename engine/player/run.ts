@@ -73,6 +73,7 @@ export class Run {
   readonly openedBy = new Map<string, Move>()
   /** Hotspots are outlined until then. */
   hintUntil = 0
+  #isUnfit = false
   #shown: readonly Shown[] | null = null
   #area: Area | null = null
   readonly #shifts = new Map<Shown, Shifts>()
@@ -160,6 +161,11 @@ export class Run {
     if (population !== this.#population) this.#dropStates()
     this.#population = population
     const lives = (id: string) => this.it.doc.node(id)?.page === this.page
+    if (this.#isUnfit) {
+      this.#isUnfit = false
+      this.prepare()
+      this.changed()
+    }
     if (!this.#isEmpty && lives(state.screen) && state.overlays.every(({ id }) => lives(id))) return
     state.overlays = state.overlays.filter(({ id }) => lives(id))
     while (!lives(state.screen)) {
@@ -178,6 +184,18 @@ export class Run {
     this.passage.finish()
     this.prepare()
     this.changed()
+  }
+
+  /**
+   * Somebody else's places are those of the drawn size: designs that were fitted into the area get theirs back, and are
+   * fitted anew in the next frame.
+   */
+  meet<T>(apply: () => T): T {
+    if (![...this.fitted.values()].some(Boolean)) return apply()
+    this.writes.takeBackWhere(({ what }) => what === 'size')
+    this.fitted.clear()
+    this.#isUnfit = true
+    return apply()
   }
 
   /** An instance whose variant is gone shows what was drawn. */

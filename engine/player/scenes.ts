@@ -37,7 +37,11 @@ function change(run: Run, { scene, history, move = null, back = false, coming, l
   state.history = history.slice(-MOST_HISTORY)
   run.prepare()
   run.changed()
-  if (smart) return run.morph(seen!, move)
+  run.fields.leave()
+  if (smart) {
+    run.motions.scene = move
+    return run.morph(seen!, move)
+  }
   const parted = seen && run.motions.part(seen, move!)
   const old = parted ? (run.passage.picture?.(parted) ?? null) : last
   if (move && (old || coming || leaving))

@@ -43,13 +43,14 @@ export class Timeouts {
       clock.cancel(timer)
       this.#started.delete(key)
     }
-    if (run.passage.isMoving) return
+    if (run.passage.changesScene) return
     for (const [key, timer] of this.#started) {
       if (timer?.due !== null) continue
       const [ref] = key.split(' ') as [string]
       const layer = run.it.doc.layer(ref)
       const interaction = layer && this.#interactionOf(key, layer)
-      if (!interaction) continue
+      // its own variant isn't there yet
+      if (!interaction || run.motions.moves(layer)) continue
       const seconds =
         secondsOf(interaction.event?.transitionTimeoutVar, layer) ?? timeoutOf(interaction.event)
       timer.due = clock.time + seconds * 1000

@@ -122,9 +122,16 @@ export class Shelf implements Lookup<Variable, Collection> {
 
   /** The copy of a library's asset with this key. */
   copyOf(key: string): DocNode | null {
-    for (const node of this.copies) if (node.rec.key === key) return node
-    return null
+    const stamp = `${this.keyVersion} ${this.copies.size}`
+    if (this.#byKey?.stamp !== stamp) {
+      const nodes = new Map<string, DocNode>()
+      for (const node of this.copies)
+        if (node.rec.key && !nodes.has(node.rec.key)) nodes.set(node.rec.key, node)
+      this.#byKey = { stamp, nodes }
+    }
+    return this.#byKey.nodes.get(key) ?? null
   }
+  #byKey: { stamp: string; nodes: ReadonlyMap<string, DocNode> } | null = null
 
   /** The values that extensions give a variable. */
   overridesOf(variable: string): DocNode[] {

@@ -36,7 +36,12 @@ export function TextEntry({ engine, field, read, leave }: Props) {
     if (!element || engine.destroyed) return
     const { value, selectionStart, selectionEnd } = element
     const taken = engine.presentText(value, selectionStart, selectionEnd, composing.current)
-    if (taken !== value && !composing.current) element.value = taken
+    if (taken !== value && !composing.current) {
+      // what was refused stood before the caret
+      const at = Math.max(0, selectionEnd - (value.length - taken.length))
+      element.value = taken
+      element.setSelectionRange(at, at)
+    }
     read()
   }
   const [x, y, width, height] = field.box

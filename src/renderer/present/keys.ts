@@ -29,8 +29,10 @@ const isReloadKey = (event: KeyboardEvent) =>
   primaryOnly(event) && !event.shiftKey && event.key.toLowerCase() === 'r'
 
 /** Keys of the interface over a presentation, or of its own text field, aren't the prototype's. */
-function isElsewhere({ target }: KeyboardEvent, canvas: HTMLCanvasElement) {
+function isElsewhere({ target, key }: KeyboardEvent, canvas: HTMLCanvasElement) {
   if (target === canvas || !(target instanceof Element)) return false
+  // buttons of the player's bar are pressed by keys too
+  if ((key === ' ' || key === 'Enter') && target.closest('button')) return true
   return target.matches('input, textarea') || !!target.closest('[role="menu"], [role="dialog"]')
 }
 

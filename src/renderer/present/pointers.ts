@@ -30,9 +30,19 @@ export function forwardPointers(
   { after, before, pageScrolls }: Hears,
 ): () => void {
   let touch: { x: number; y: number; moved: boolean } | null = null
+  let isDown = false
   const onPointer = (event: PointerEvent) => {
     if (!event.isPrimary || engine.destroyed) return
-    const { type, offsetX: x, offsetY: y } = event
+    const { offsetX: x, offsetY: y } = event
+    let { type } = event
+    // other buttons mean nothing here; one may still be held when the first is let go
+    if (type === 'pointerdown') {
+      if (event.button !== 0) return
+      isDown = true
+    } else if (isDown && !(event.buttons & 1)) {
+      isDown = false
+      if (type === 'pointermove') type = 'pointerup'
+    } else if (type === 'pointerup') return
     const isMove = type === 'pointermove'
     if (event.pointerType === 'touch') {
       if (type === 'pointerdown') touch = { x, y, moved: false }
@@ -50,6 +60,9 @@ export function forwardPointers(
     engine.presentPointer(TYPES[type] ?? PointerType.MOVE, x, y, event.buttons, modifiersOf(event))
     if (isMove) canvas.style.cursor = engine.presentCursor()
     else after()
+    // the press took the keyboard from the field that it was in
+    if (type === 'pointerup' && engine.presentState({ peek: true })?.field)
+      canvas.parentElement?.querySelector<HTMLElement>('.present-entry')?.focus({ preventScroll: true })
   }
   const onWheel = (event: WheelEvent) => {
     if (pageScrolls) return

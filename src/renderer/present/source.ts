@@ -1,4 +1,5 @@
-import { type Engine, OK } from '../../../engine/index.ts'
+import { type Engine, OK, type Status } from '../../../engine/index.ts'
+import { t } from '../../shared/i18n/index.ts'
 
 /** Where a presentation takes its page from. */
 export interface PresentationSource {
@@ -26,8 +27,11 @@ export async function fill(engine: Engine, source: PresentationSource, page?: st
   if (source.loadInto) return source.loadInto(engine)
   const loaded = await source.load?.()
   if (!loaded || engine.destroyed) return
-  engine.loadKiwi(loaded.bytes, page ? { page } : undefined)
-  for (const frame of loaded.frames ?? []) engine.applyChangesKiwi(frame, 'load')
+  const read = (status: Status) => {
+    if (status !== OK) throw new Error(t("The file can't be read"))
+  }
+  read(engine.loadKiwi(loaded.bytes, page ? { page } : undefined))
+  for (const frame of loaded.frames ?? []) read(engine.applyChangesKiwi(frame, 'load'))
 }
 
 /** Changes that an engine hasn't heard of, because nothing plays on it. */
@@ -74,7 +78,8 @@ export function followSource(
   const again = async () => {
     const screen = engine.presentState({ peek: true })?.screen
     engine.presentStop()
-    await fill(engine, source, page)
+    // with what is there, if the rest doesn't come
+    await fill(engine, source, page).catch(() => {})
     if (engine.destroyed) return
     // the viewer stays where he is
     const start = { ...(page && { page }), ...(screen && { node: screen }) }

@@ -17,6 +17,8 @@ interface Video {
   /** There is a picture that the engine hasn't seen. */
   fresh: boolean
   callback: number
+  /** The browser can't play it. */
+  broken: boolean
   /** The browser lets it play only without sound, until somebody has done something. */
   silenced: boolean
 }
@@ -114,9 +116,10 @@ export class PresentationVideos {
       }
     }
     // one that is at its end doesn't begin anew by itself
-    if (playing && element.paused && !(element.ended && !loop && ended))
+    if (playing && element.paused && !video.broken && !(element.ended && !loop && ended))
       element.play().catch((error: Error) => {
         if (error.name === 'NotAllowedError') video.silenced = true
+        else if (error.name === 'NotSupportedError') video.broken = true
       })
     else if (!playing && !element.paused) element.pause()
 
@@ -148,6 +151,7 @@ export class PresentationVideos {
       told: false,
       fresh: true,
       callback: 0,
+      broken: false,
       silenced: false,
     }
     const refresh = () => {
@@ -210,7 +214,7 @@ export class PresentationVideos {
     const first = gif.index < 0
     const next = (gif.index + 1) % frames.count
     gif.busy = true
-    void frames.frame(next).then((frame) => {
+    const show = (frame: Awaited<ReturnType<GifFrames['frame']>>) => {
       gif.busy = false
       if (!frame) return
       const { bitmap, durationMs } = frame
@@ -232,7 +236,9 @@ export class PresentationVideos {
         })
       }
       bitmap.close()
-    })
+    }
+    // a picture that can't be decoded stays as it is
+    frames.frame(next).then(show, () => {})
   }
 
   #newGif(id: string, hash: string): Gif {

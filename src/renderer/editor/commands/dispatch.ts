@@ -29,7 +29,7 @@ const VECTOR_SHIFT_KEYS: ReadonlyMap<string, VectorTool> = new Map([
 ])
 
 /** A presentation over the editor takes every key. */
-const presentationHasKeys = (ed: EditorController, target: EventTarget | null) =>
+export const presentationHasKeys = (ed: EditorController, target: EventTarget | null) =>
   ed.ui.get().presenting !== null ||
   (target instanceof Element && target.closest('[data-presentation]') !== null)
 

@@ -1,3 +1,4 @@
+import { presentationHasKeys } from '../../commands/dispatch.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { inOverlay, isEditable } from '../../input/targets.ts'
 import type { EditorParts, Feature } from '../../registry.ts'
@@ -13,7 +14,7 @@ function attachPropertyRows(ed: EditorController, { canvas }: EditorParts) {
     const { key, target, metaKey, ctrlKey, altKey, shiftKey, isComposing } = event
     if ((key !== 'Backspace' && key !== 'Delete') || metaKey || ctrlKey || altKey || shiftKey || isComposing)
       return
-    if (isEditable(target) || inOverlay(target) || !deleteRows(ed)) return
+    if (isEditable(target) || inOverlay(target) || presentationHasKeys(ed, target) || !deleteRows(ed)) return
     event.preventDefault()
     // the layers stay
     event.stopImmediatePropagation()

@@ -108,9 +108,9 @@ export function variantsFor(ed: EditorController, source: string): Destination[]
 export const hasVideoFill = ({ fillPaints }: Pick<NodeRecord, 'fillPaints'>): boolean =>
   fillPaints?.some(({ type }) => type === 'VIDEO') === true
 
-function inScreen(ed: EditorController, source: string, fields: string[]) {
+function inScreen(ed: EditorController, source: string, fields: string[], limit?: number) {
   const top = ancestorsOf(ed, source).at(-1)?.guid ?? source
-  return { top, nodes: ed.engine.readNodes([top], { fields, subtree: true }) }
+  return { top, nodes: ed.engine.readNodes([top], { fields, subtree: true, glance: true, limit }) }
 }
 
 const destination = ({ guid, name = '' }: NodeRecord): Destination => ({ value: guid, label: name })
@@ -121,7 +121,7 @@ export function videoLayersOf(ed: EditorController, source: string): Destination
 }
 
 function scrollTargets(ed: EditorController, source: string): Destination[] {
-  const { top, nodes } = inScreen(ed, source, ['name'])
+  const { top, nodes } = inScreen(ed, source, ['name'], MOST_LISTED + 1)
   return nodes
     .filter(({ guid }) => guid !== top)
     .slice(0, MOST_LISTED)

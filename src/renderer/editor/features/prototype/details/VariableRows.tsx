@@ -19,6 +19,8 @@ interface Props {
 const BLACK = { r: 0, g: 0, b: 0, a: 1 }
 const NOTHING = ''
 
+const SETTABLE = new Set(['BOOLEAN', 'FLOAT', 'STRING', 'COLOR'])
+
 const FIRST: Readonly<Partial<Record<string, EngineVariableAnyValue>>> = {
   BOOLEAN: { boolValue: true },
   FLOAT: { floatValue: 0 },
@@ -28,7 +30,14 @@ const FIRST: Readonly<Partial<Record<string, EngineVariableAnyValue>>> = {
 export function SetVariable({ action, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
-  const variables = useMemo(() => (ed.engine.destroyed ? [] : ed.engine.variables()), [ed])
+  // times and easings have no value that an action could give them
+  const variables = useMemo(
+    () =>
+      ed.engine.destroyed
+        ? []
+        : ed.engine.variables().filter(({ resolvedType }) => SETTABLE.has(String(resolvedType))),
+    [ed],
+  )
   const id = action.targetVariable?.id?.guid
   const chosen = variables.find((each) => each.id === id)
   const stored = action.targetVariableData
