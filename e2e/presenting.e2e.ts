@@ -129,6 +129,10 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
   })
   await editor.page.getByRole('button', { name: 'Present options' }).click()
   await editor.page.getByRole('menuitem', { name: 'Present in this tab' }).click()
+  // it goes on where the last presentation was closed; keys before its first picture are lost
+  await until('a screen', () => screen(editor.page))
+  await press('r')
+  await shows(editor.page, 'Begin')
   await press('ArrowRight')
   await shows(editor.page, 'Details')
   await until('the film', () =>

@@ -330,7 +330,8 @@ export class Run {
   }
 
   get scale(): Scale {
-    return this.player.options.scale ?? this.scaleOrder[0]!
+    // a device is seen whole, until somebody wants it otherwise
+    return this.player.options.scale ?? (this.device ? 'FIT' : this.scaleOrder[0]!)
   }
 
   // ---------------------------------------------------------------- what is on show

@@ -75,6 +75,20 @@ export function Device({ engine, state, canvas, page, site }: Props) {
     : { width: 0, height: 0, transform: '' }
   return (
     <>
+      {/* what blurs under a bar, also in the corners that the screen leaves out */}
+      {picture && (
+        <i
+          className="device-ground"
+          style={{
+            left: x,
+            top: y,
+            width: w,
+            height: h,
+            borderRadius: 0.75 * radius,
+            background: state.screenColor,
+          }}
+        />
+      )}
       <DeviceChrome
         layout={layout}
         screen={place}
