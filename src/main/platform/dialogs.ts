@@ -4,6 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import type { FolderData, FromHost } from '../../shared/wire.ts'
+import { followDownload } from './download.ts'
 import type { Layer } from './layer.ts'
 import type { AppWindow, BoxOptions, Dialogs, Filter, Saved, SaveOptions } from './types.ts'
 import type { BrowserWindow } from './windows.ts'
@@ -92,21 +93,12 @@ export class BrowserDialogs implements Dialogs {
     const id = this.#layer.number()
     const made = join(folder, 'file')
     const written = write(made)
-    this.#layer.downloads.set(id, { name: options.name, file: written.then(() => made) })
     const address = `/_save?id=${id}`
-    let guid: string | undefined
-    const path = new Promise<string | null>((done) => {
-      const off = [
-        browser.on('Browser.downloadWillBegin', (event) => {
-          if (String(event.url).endsWith(address)) guid = event.guid
-        }),
-        browser.on('Browser.downloadProgress', (event) => {
-          if (event.guid !== guid || event.state === 'inProgress') return
-          for (const remove of off) remove()
-          done(event.state === 'completed' ? event.filePath : null)
-        }),
-      ]
-    })
+    const { placed, path } = followDownload(browser, address)
+    const file = Promise.all([written, placed]).then(() => made)
+    // told below, whoever else waits
+    for (const each of [file, path]) each.catch(() => {})
+    this.#layer.downloads.set(id, { name: options.name, file })
     try {
       const expression = `Object.assign(document.createElement('a'), { href: '${address}', download: '' }).click()`
       await browser.send('Runtime.evaluate', { expression, userGesture: true }, session)

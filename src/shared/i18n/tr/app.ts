@@ -250,6 +250,7 @@ export const app: Catalogue = {
   '{n} files couldn’t be imported.': '{n} dosya içe aktarılamadı.',
   'Only .fig files can be imported.': 'Yalnızca .fig dosyaları içe aktarılabilir.',
   'Only {n} files can be imported at once.': 'Bir seferde en çok {n} dosya içe aktarılabilir.',
+  'The file can’t be written there. The disk may be full.': 'Dosya oraya yazılamıyor. Disk dolu olabilir.',
   'The local copy couldn’t be saved.': 'Yerel kopya kaydedilemedi.',
   'This can’t be saved: your system’s key store isn’t available to encrypt it.':
     'Bu kaydedilemiyor: şifrelemek için gereken sistem anahtarlığına ulaşılamıyor.',

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { followDownload } from './download.ts'
+
+/** What the browser tells from the opening of its dialog on. */
+function download(...events: { state: string; filePath?: string }[]) {
+  const listeners = new Map<string, (params: object) => void>()
+  const browser = {
+    on(event: string, listener: (params: object) => void) {
+      listeners.set(event, listener)
+      return () => void listeners.delete(event)
+    },
+  }
+  const { path, placed } = followDownload(browser, '/_save?id=1')
+  listeners.get('Browser.downloadWillBegin')?.({ guid: 'a', url: 'http://app/_save?id=1' })
+  for (const event of [{ state: 'inProgress' }, ...events])
+    listeners.get('Browser.downloadProgress')?.({ guid: 'a', ...event })
+  return { path, placed }
+}
+
+test('whoever chooses no place is told nothing, and whoever chose a full disk is', async () => {
+  const [going, canceled] = [{ state: 'inProgress' }, { state: 'canceled' }]
+  expect(await download(canceled).path).toBeNull()
+  const saved = download(going, going, { state: 'completed', filePath: '/home/a.fig' })
+  await saved.placed
+  expect(await saved.path).toBe('/home/a.fig')
+  await expect(download(going, going, canceled).path).rejects.toThrow('The disk may be full.')
+})

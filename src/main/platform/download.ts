@@ -1,0 +1,53 @@
+import { t } from '../../shared/i18n/index.ts'
+
+interface Progress {
+  guid: string
+  state: 'inProgress' | 'completed' | 'canceled'
+  filePath?: string
+}
+
+export interface DownloadEvents {
+  on(event: string, listener: (params: any) => void): () => void
+}
+
+/** Should a browser not tell of the choice, its file comes late rather than never, in ms. */
+const LATEST_MS = 30_000
+
+/**
+ * Follows the download of an address whose first byte waits until `placed`: so the browser has nothing to tell between
+ * the beginning and the choice of a place. `path` is null when the person chose none. A full disk ends a download in
+ * the browser's words like a person does, but only after the choice.
+ */
+export function followDownload(browser: DownloadEvents, address: string) {
+  let start = () => {}
+  const placed = new Promise<void>((done) => {
+    start = done
+  })
+  const late = setTimeout(start, LATEST_MS)
+  late.unref()
+  const path = new Promise<string | null>((done, fail) => {
+    let guid: string | undefined
+    let told = 0
+    let chosen = false
+    const began = Date.now()
+    const off = [
+      browser.on('Browser.downloadWillBegin', (event: { url: string; guid: string }) => {
+        if (event.url.endsWith(address)) guid = event.guid
+      }),
+      browser.on('Browser.downloadProgress', (event: Progress) => {
+        if (event.guid !== guid) return
+        if (event.state === 'inProgress') {
+          if (++told !== 2) return
+          chosen = Date.now() - began < LATEST_MS
+          return start()
+        }
+        for (const remove of off) remove()
+        clearTimeout(late)
+        if (event.state === 'completed') done(event.filePath ?? null)
+        else if (chosen) fail(new Error(t('The file can’t be written there. The disk may be full.')))
+        else done(null)
+      }),
+    ]
+  })
+  return { placed, path }
+}
