@@ -143,7 +143,7 @@ function drawSelection(pen: CanvasPen) {
     pen.line(x, y - 8, x, y + 8, 'handleStroke')
   }
   // distances need the room
-  if (it.view.showDimensions && !measured(it)) drawBadge(pen, box, color)
+  if (it.view.showDimensions && !measured(it) && !comparing(it)) drawBadge(pen, box, color)
 }
 
 /** Beside the text: on its edge they would cover the first and the last letter. */
@@ -200,6 +200,10 @@ function drawBadge(pen: CanvasPen, box: SelectionBox, color: string) {
   pen.rect(badge, color === 'component' ? 'component' : 'sizeBadgeFill', null, sizeBadge.radius)
   pen.text(text, badge.x + sizeBadge.padX, Math.round(badge.y) + 13, 'sizeBadgeText')
 }
+
+/** Whoever inspects sees how far the selection lies from the layer under the pointer: the page draws that. */
+const comparing = ({ viewer, hover, shownSelection }: EngineInstance): boolean =>
+  !!viewer?.inspect && hover !== null && !shownSelection.includes(hover)
 
 /** With Alt held the layer under the pointer shows how far the selection lies from it. */
 function measured(it: EngineInstance): Layer | null {

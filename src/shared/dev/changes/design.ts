@@ -1,5 +1,6 @@
-import { isInner } from '../../document/kinds.ts'
+import { isFlow, isInner, isText } from '../../document/kinds.ts'
 import { type BlobLookup, valuesEqual } from '../../document/values.ts'
+import { sizingOf } from '../../geometry/sizing.ts'
 import { type EngineNodeChange, type GuidText, MODEL } from '../../schema/index.ts'
 import { fieldLabel, isDesignField } from './fields.ts'
 import { valueText } from './values.ts'
@@ -66,7 +67,10 @@ export function diffDesign(
     const was = old.layers.get(layer.guid)
     if (!was) tell(layer, 'Added', depth)
     else {
-      const changes = propertyChanges(was, layer, blobs)
+      const parent = now.layers.get(layer.parentIndex?.guid ?? '')
+      const changes = propertyChanges(was, layer, blobs).filter(
+        ({ field }) => !isLaidOut(field, was, layer, parent),
+      )
       if (layer.type === 'INSTANCE')
         changes.push(...sublayerChanges(old.inside.get(layer.guid), now.inside.get(layer.guid), blobs))
       if (changes.length) tell(layer, 'Edited', depth, changes)
@@ -79,6 +83,25 @@ export function diffDesign(
   if (design) visit(design, 0)
   else if (earlier) gone(earlier, 0)
   return found
+}
+
+/** Whether a new place or size only follows from what changed around the layer, or in it. */
+function isLaidOut(
+  field: string,
+  was: LayerRecord,
+  layer: LayerRecord,
+  parent: LayerRecord | undefined,
+): boolean {
+  if (field === 'transform') {
+    const turned = (['m00', 'm01', 'm10', 'm11'] as const).some(
+      (part) => Math.fround(was.transform?.[part] ?? 0) !== Math.fround(layer.transform?.[part] ?? 0),
+    )
+    return !turned && isFlow(parent?.stackMode) && layer.stackPositioning !== 'ABSOLUTE'
+  }
+  if (field !== 'size' || isText(layer.type)) return false
+  const moved = (axis: 'x' | 'y') =>
+    Math.fround(was.size?.[axis] ?? 0) !== Math.fround(layer.size?.[axis] ?? 0)
+  return (['x', 'y'] as const).every((axis) => !moved(axis) || sizingOf(layer, parent, axis) !== 'FIXED')
 }
 
 function sideOf(root: GuidText, records: readonly LayerRecord[]) {
@@ -143,11 +166,19 @@ export function propertyChanges(
     }
     const { type, isArray } = byName.get(field)!
     if ((was == null && is == null) || !type) continue
-    if (valuesEqual(MODEL, type, isArray, was, is, blobs.before, blobs.after)) continue
+    if (valuesEqual(MODEL, type, isArray, asStored(was), asStored(is), blobs.before, blobs.after)) continue
     if (texts.before === texts.after && AS_SHOWN.has(field)) continue
     found.push({ field, label: fieldLabel(field), ...texts })
   }
   return found.sort((a, b) => a.label.localeCompare(b.label))
+}
+
+/** Files hold shorter numbers than a document that is being edited. */
+function asStored(value: unknown): unknown {
+  if (typeof value === 'number') return Math.fround(value)
+  if (Array.isArray(value)) return value.map(asStored)
+  if (value === null || typeof value !== 'object' || ArrayBuffer.isView(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, asStored(each)]))
 }
 
 /** What changed on the layers inside an instance. */

@@ -211,4 +211,5 @@ export const dev: Catalogue = {
   'Share this file to invite people to its prototype':
     'Prototipine insanları davet etmek için bu dosyayı paylaş',
   "This file isn't shared": 'Bu dosya paylaşılmıyor',
+  'This component has no properties.': 'Bu bileşenin özelliği yok.',
 }

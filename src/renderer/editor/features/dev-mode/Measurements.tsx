@@ -13,7 +13,8 @@ export function Measurements() {
   const { store } = useEditor()
   const { refs } = useEngineSelection(store)
   const hover = useTopic(store, 'hover', ({ hover }) => hover)
-  return hover !== null && refs.length > 0 && !refs.includes(hover) ? (
+  const pointing = useTopic(store, 'tool', ({ tool }) => tool === 'MOVE')
+  return pointing && hover !== null && refs.length > 0 && !refs.includes(hover) ? (
     <Lines selection={refs} hovered={hover} />
   ) : null
 }

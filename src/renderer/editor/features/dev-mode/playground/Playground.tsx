@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
-import { Button, Dialog, EmptyState, ScrollArea, Spinner, useT } from '../../../../design/index.ts'
+import { Button, Dialog, EmptyState, ScrollArea, Spinner, useT, useTheme } from '../../../../design/index.ts'
+import { instanceInfo } from '../../../components/instance-model.ts'
 import { EditorContext } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import { InstanceProperties } from '../../../panel/components/InstanceProperties.tsx'
@@ -17,12 +18,13 @@ function Window({ layer }: { layer: string }) {
   const t = useT()
   const ed = useEditor()
   const canvas = useRef<HTMLCanvasElement>(null)
+  const { resolved: theme } = useTheme()
   const [round, setRound] = useState(0)
   const [scratch, setScratch] = useState<Scratch | null>()
   useEffect(() => {
     let open = true
     let made: Scratch | null = null
-    void buildScratch(ed, layer, canvas.current!).then((built) => {
+    void buildScratch(ed, layer, canvas.current!, theme === 'light' ? 'LIGHT' : 'DARK').then((built) => {
       if (!open) return built?.end()
       made = built
       setScratch(built)
@@ -32,7 +34,7 @@ function Window({ layer }: { layer: string }) {
       made?.end()
       setScratch(undefined)
     }
-  }, [ed, layer, round])
+  }, [ed, layer, round, theme])
   const close = () => ed.ui.set({ playground: null })
   return (
     <Dialog
@@ -50,7 +52,7 @@ function Window({ layer }: { layer: string }) {
       {scratch === null && <EmptyState title={t("This component can't be tried out")} />}
       {scratch && (
         <EditorContext value={scratch.ed}>
-          <ScrollArea data-panel="right">
+          <ScrollArea>
             <Properties instance={scratch.instance} />
           </ScrollArea>
         </EditorContext>
@@ -61,12 +63,18 @@ function Window({ layer }: { layer: string }) {
 
 function Properties({ instance }: { instance: string }) {
   const t = useT()
+  const ed = useEditor()
   const [node] = useNodes([instance])
   if (!node) return null
+  const { rows, nested } = instanceInfo(ed, node)
   return (
     <section aria-label={t('Properties')}>
       <h3>{node.name}</h3>
-      <InstanceProperties node={node} />
+      {rows.length + nested.length > 0 ? (
+        <InstanceProperties node={node} />
+      ) : (
+        <p className="dev-hint">{t('This component has no properties.')}</p>
+      )}
     </section>
   )
 }

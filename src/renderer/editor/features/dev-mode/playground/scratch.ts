@@ -25,13 +25,14 @@ export async function buildScratch(
   from: EditorController,
   layer: string,
   canvas: HTMLCanvasElement,
+  theme: 'LIGHT' | 'DARK',
 ): Promise<Scratch | null> {
   const root = copied(from, layer)
   const bytes = root && from.engine.encodeSelectionKiwi({ refs: [root] })
   if (!bytes) return null
   const { images } = from.source
   const source = memoryDocumentSource(EMPTY_DOCUMENT, { ...(images && { images }) })
-  const engine = await createEngine(canvas, { fonts, sessionID: 1 })
+  const engine = await createEngine(canvas, { fonts, sessionID: 1, theme })
   const ends = [() => engine.destroy()]
   const end = () => {
     for (const stop of ends.splice(0).reverse()) stop()
