@@ -43,7 +43,7 @@ export const DESIGN = {
   price: '7:4',
   icon: '7:5',
   button: '7:20',
-  use: '7:7',
+  label: '7:21',
 }
 
 export const devDesign = (page: string): EngineMessage => ({
@@ -116,6 +116,6 @@ export const devDesign = (page: string): EngineMessage => ({
       stackPrimaryAlignItems: 'CENTER',
       stackCounterAlignItems: 'CENTER',
     }),
-    node('7:21', DESIGN.button, '!', text('Book now', { fillPaints: [solid(1, 1, 1)] })),
+    node(DESIGN.label, DESIGN.button, '!', text('Book now', { fillPaints: [solid(1, 1, 1)] })),
   ],
 })

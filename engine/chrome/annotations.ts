@@ -1,7 +1,7 @@
 import { CATEGORY_COLORS, categoriesOf } from '../../src/shared/dev/categories.ts'
 import { htmlToText, markdownLines } from '../../src/shared/dev/markdown.ts'
 import { annotationProperty } from '../../src/shared/dev/notes.ts'
-import { t } from '../../src/shared/i18n/index.ts'
+import { tx } from '../../src/shared/i18n/index.ts'
 import {
   type Annotation,
   type EngineAnnotationCategories,
@@ -78,7 +78,7 @@ function linesOf(it: EngineInstance, note: Annotation, record: EngineNodeChange)
   for (const { type } of properties) {
     if (!type) continue
     const { label, value } = annotationProperty(type, record)
-    lines.push({ text: t(label), strong: false, value })
+    lines.push({ text: tx('paint', label), strong: false, value })
   }
   const most = Math.floor((CARD.most - 2 * CARD.pad) / CARD.line)
   return lines.length > most ? [...lines.slice(0, most - 1), { text: '…', strong: false }] : lines

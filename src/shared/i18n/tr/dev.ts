@@ -162,7 +162,7 @@ export const dev: Catalogue = {
   'Angular gradient': 'Açısal gradyan',
   'Diamond gradient': 'Elmas gradyan',
   'Search pages': 'Sayfalarda ara',
-  'Ready for development': 'Geliştirmeye hazır',
+  'Ready for development': 'Geliştirme',
   'Focus view': 'Odak görünümü',
   'See all ready for dev': 'Geliştirmeye hazır olanların tümü',
   'Inspect on page': 'Sayfada incele',
@@ -212,4 +212,6 @@ export const dev: Catalogue = {
     'Prototipine insanları davet etmek için bu dosyayı paylaş',
   "This file isn't shared": 'Bu dosya paylaşılmıyor',
   'This component has no properties.': 'Bu bileşenin özelliği yok.',
+  'layer|Deleted': 'Silindi',
+  'layer|Added': 'Eklendi',
 }

@@ -5,6 +5,7 @@ import { diffDesign, type LayerChange } from '../../../../../shared/dev/changes/
 import { cssText } from '../../../../../shared/dev/code.ts'
 import { changedHint } from '../../../../../shared/dev/review/ready.ts'
 import { devStatusFor } from '../../../../../shared/dev/statuses.ts'
+import { tx } from '../../../../../shared/i18n/index.ts'
 import {
   Badge,
   Button,
@@ -111,7 +112,7 @@ function Window({ design }: { design: string }) {
                 onClick={() => choose(i)}
               >
                 <span>{name || t(typeLabel({ type: type as 'FRAME' }))}</span>
-                <small>{t(kind)}</small>
+                <small>{tx('layer', kind)}</small>
               </button>
             ))}
           </ScrollArea>
@@ -192,13 +193,13 @@ function Changed({ change, sides: { before, after } }: { change: LayerChange; si
               <tr key={`${layer?.id} ${field}`}>
                 <th scope="row">
                   {layer && `${layer.name} · `}
-                  {t(label)}
+                  {tx('paint', label)}
                 </th>
                 <td>
-                  <del>{t(before)}</del>
+                  <del>{tx('layer', before)}</del>
                 </td>
                 <td>
-                  <ins>{t(after)}</ins>
+                  <ins>{tx('layer', after)}</ins>
                 </td>
               </tr>
             ))}

@@ -1,5 +1,6 @@
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import { annotationsOf } from '../../../../../shared/dev/notes.ts'
+import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
 
 /** What designers noted on the layer. */
@@ -15,7 +16,7 @@ export function NotesSection({ input }: { input: InspectInput }) {
           {text && <p>{text}</p>}
           {properties.map(({ label, value }) => (
             <dl key={label}>
-              <dt>{t(label)}</dt>
+              <dt>{tx('paint', label)}</dt>
               <dd>{value}</dd>
             </dl>
           ))}

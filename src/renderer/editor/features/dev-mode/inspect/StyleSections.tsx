@@ -2,6 +2,7 @@ import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import { colorRows, effectRows, typographyRows } from '../../../../../shared/dev/panel/rows.ts'
 import { typographyOf } from '../../../../../shared/dev/type-info.ts'
 import { isText } from '../../../../../shared/document/kinds.ts'
+import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
 import { Copy, Value } from '../copied.tsx'
 
@@ -18,7 +19,7 @@ export function ColorsSection({ input }: StyleProps) {
       {groups.map(({ title, about, rows }) => (
         <div key={title} className="dev-group">
           <h3>
-            {t(title)}
+            {tx('paint', title)}
             {about && ` · ${about}`}
           </h3>
           {rows.map((row, i) => (

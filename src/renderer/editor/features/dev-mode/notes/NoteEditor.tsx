@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { CATEGORY_COLORS } from '../../../../../shared/dev/categories.ts'
 import { annotationProperty, type Note, propertiesFor } from '../../../../../shared/dev/notes.ts'
+import { tx } from '../../../../../shared/i18n/index.ts'
 import {
   Button,
   IconButton,
@@ -122,11 +123,11 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
           const { label, value } = annotationProperty(type, node)
           return (
             <div key={type} className="dev-note-pin">
-              <span>{t(label)}</span>
+              <span>{tx('paint', label)}</span>
               <span>{value}</span>
               <IconButton
                 icon="24.minus.small"
-                label={t('Unpin {name}', { name: t(label) })}
+                label={t('Unpin {name}', { name: tx('paint', label) })}
                 onClick={() => pin(type)}
               />
             </div>
@@ -137,7 +138,7 @@ function Editor({ asked }: { asked: NonNullable<EditorUiState['annotationEditor'
           label={t('Pin a property')}
           entries={pinnable.map((type) => ({
             id: type,
-            label: t(annotationProperty(type, node).label),
+            label: tx('paint', annotationProperty(type, node).label),
             checked: pinned.has(type),
           }))}
           onSelect={pin}

@@ -1,0 +1,221 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { NodeChange } from '../src/shared/schema/index.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { DESIGN, devDesign } from './dev-design.ts'
+import { asColleague, type EditorHands, openEditor } from './editor.ts'
+
+// One start serves them all: each begins where the one before ended.
+
+let app: Application
+let ed: EditorHands
+
+beforeAll(async () => {
+  app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' } })
+  ed = await openEditor(app, 'Shop')
+  const page = await ed.page.evaluate(() => window.__quorixEditor!.store.page)
+  await ed.page.evaluate(
+    ([design, button, label]) => {
+      const { engine } = window.__quorixEditor!
+      engine.applyChanges(design, 'user')
+      engine.command('ADD_COMPONENT_PROPERTY', {
+        ref: button,
+        type: 'TEXT',
+        name: 'Label',
+        defaultValue: 'Book now',
+        bind: [label],
+      })
+      engine.command('ZOOM_TO_FIT')
+    },
+    [devDesign(page), DESIGN.button, DESIGN.label] as const,
+  )
+  await ed.click(500, 700)
+  await app.window.keyboard.press('Shift+D')
+  await ed.page.getByRole('region', { name: 'Inspect panel' }).waitFor()
+})
+afterAll(() => app?.stop())
+
+const button = (name: string | RegExp) => ed.page.getByRole('button', { name })
+const press = (name: string | RegExp) => button(name).first().click()
+const keys = (...names: string[]) =>
+  names.reduce((before, name) => before.then(() => app.window.keyboard.press(name)), Promise.resolve())
+const row = (name: string) => ed.page.getByRole('treeitem').filter({ hasText: name })
+
+/** A place in a layer, as shares of its box, on the canvas. */
+const placeIn = (layer: string, x = 0.5, y = 0.5): Promise<[number, number]> =>
+  ed.page.evaluate(
+    ([ref, across, down]) => {
+      const { engine, store } = window.__quorixEditor!
+      const { zoom, ...camera } = store.camera
+      const box = engine.pageBox([ref])!
+      return [
+        (box.x + box.width * across) * zoom + camera.x,
+        (box.y + box.height * down) * zoom + camera.y,
+      ] as [number, number]
+    },
+    [layer, x, y] as const,
+  )
+const read = (layer: string) => ed.page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref), layer)
+
+test('a card is found in the tree, and its code copied; the panel follows a colleague', async () => {
+  await row('Checkout').locator('.ds-layer-disclosure').first().click()
+  await row('Card').click()
+  await app.window.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await app.window.keyboard.down('Shift')
+  await button('Copy all sections')
+    .first()
+    .click({ modifiers: ['Shift'] })
+  await app.window.keyboard.up('Shift')
+  const css = await ed.page.evaluate(() => navigator.clipboard.readText())
+  const card = await ed.page.evaluate((rules) => {
+    const made = document.createElement('div')
+    made.style.cssText = rules
+    document.body.append(made)
+    const { width, height, paddingLeft, display, gap, borderTopLeftRadius } = getComputedStyle(made)
+    made.remove()
+    return { width, height, paddingLeft, display, gap, borderTopLeftRadius }
+  }, css)
+  expect(card).toEqual({
+    width: '327px',
+    height: '200px',
+    paddingLeft: '20px',
+    display: 'flex',
+    gap: '12px',
+    borderTopLeftRadius: '16px',
+  })
+
+  const change: NodeChange = { guid: { sessionID: 7, localID: 2 }, stackHorizontalPadding: 28 }
+  asColleague(app, ed.fileKey, change)
+  await button('Padding: 28px').waitFor()
+})
+
+test('the distances to the layer under the pointer show', async () => {
+  await ed.moveTo(...(await placeIn(DESIGN.screen, 0.5, 0.9)))
+  const labels = () => ed.page.locator('.dev-measurements text').allTextContents()
+  await until('four distances', async () => (await labels()).length === 4)
+  expect((await labels()).sort()).toEqual(['24', '24', '240', '40'])
+})
+
+test('what changed in a marked design is listed, and can be looked through', async () => {
+  await row('Checkout').click()
+  await press('Mark as ready for dev')
+  await ed.page.getByRole('menuitemcheckbox', { name: 'Ready for dev' }).click()
+  const versions = () =>
+    ed.page.evaluate(async () =>
+      (await window.__quorixEditor!.source.listVersions!()).map(({ title }) => title),
+    )
+  await until('the version to compare with', async () =>
+    (await versions()).includes('“Checkout” marked Ready for dev'),
+  )
+  // a status tells by the second whether its design changed since
+  await new Promise((done) => setTimeout(done, 1100))
+  await keys('Shift+D')
+  await ed.page.evaluate(({ title, card, price }) => {
+    const editor = window.__quorixEditor!
+    editor.setProps([title], { textData: { characters: 'Plan a trip to the sea' } }, 'Edit text')
+    const color = { r: 1, g: 0.95, b: 0.8, a: 1 }
+    editor.setProps([card], { fillPaints: [{ type: 'SOLID', color }] }, 'Fill')
+    editor.engine.setSelection([price])
+    editor.engine.command('DELETE')
+  }, DESIGN)
+  await keys('Shift+D')
+  await row('Checkout').click()
+  await ed.page.locator('.dev-head .dev-status em', { hasText: 'Changed' }).waitFor()
+  await press('More options')
+  await ed.page.getByRole('menuitem', { name: 'Compare changes' }).click()
+  const changed = ed.page.getByRole('listbox', { name: 'Changed layers' }).getByRole('option')
+  await changed.first().waitFor()
+  expect(await changed.allInnerTexts()).toEqual([
+    expect.stringMatching(/^Card\s+Edited$/),
+    expect.stringMatching(/^Plan a trip to the north\s+Edited$/),
+    expect.stringMatching(/^From 240 a night\s+Deleted$/),
+  ])
+  const comparison = ed.page.getByRole('dialog', { name: 'Compare changes' })
+  expect(await comparison.locator('tr').innerText()).toMatch(/Fill\s+#ffffff\s+#fff2cc/)
+  await until('both pictures', async () => (await comparison.locator('img').count()) === 2)
+  expect(await comparison.locator('[data-sign="+"]').allInnerTexts()).toEqual(['+ background: #fff2cc;\n'])
+
+  await comparison.getByRole('textbox', { name: 'Reason' }).fill('Seaside offer')
+  await press('Done with changes')
+  const tag = ed.page.locator('.dev-head .dev-status')
+  await until('a design without changes', async () => (await tag.innerText()) === 'Ready for dev')
+  expect((await read(DESIGN.screen))?.sectionStatusInfo?.description).toBe('Seaside offer')
+  await keys('Control+z')
+  await until('its changes again', async () => (await tag.innerText()).includes('Changed'))
+  // the steps before were made by a designer
+  await keys('Control+z', 'Control+z')
+  expect((await read(DESIGN.card))?.fillPaints?.[0]?.color?.b).toBeCloseTo(0.8)
+})
+
+test('notes and distances are drawn, changed and taken back', async () => {
+  await keys('y')
+  await ed.click(...(await placeIn(DESIGN.card, 0.5, 0.8)))
+  await app.window.keyboard.type('# Card\nKeeps its shadow')
+  await press('Pin a property')
+  await ed.page.getByRole('menuitemcheckbox', { name: 'Corner radius' }).click()
+  await press('Done')
+  const notes = async () => (await read(DESIGN.card))?.annotations ?? []
+  await until('the note', async () => (await notes()).length === 1)
+  expect((await notes())[0]).toMatchObject({
+    label: 'Card\nKeeps its shadow',
+    properties: [{ type: 'CORNER_RADIUS' }],
+  })
+
+  await keys('Shift+M')
+  await ed.drag(await placeIn(DESIGN.card, 0.3, 0), await placeIn(DESIGN.screen, 0.3, 0))
+  const measured = () => ed.page.evaluate(() => window.__quorixEditor!.engine.devInfo().measurements)
+  await until('the distance', async () => (await measured()).length === 1)
+  expect(await measured()).toEqual([expect.objectContaining({ value: 40, text: '' })])
+  const [x, top] = await placeIn(DESIGN.screen, 0.3, 0)
+  const [, bottom] = await placeIn(DESIGN.card, 0.3, 0)
+  await ed.click(x, (top + bottom) / 2)
+  await ed.page.getByRole('textbox', { name: 'Measurement text' }).fill('safe area')
+  await keys('Enter')
+  await until('its words', async () => JSON.stringify(await measured()).includes('safe area'))
+  await keys('Delete')
+  expect(await measured()).toEqual([])
+  await keys('Control+z', 'Control+z', 'Control+z', 'Control+z')
+  expect([await measured(), await notes()]).toEqual([[], []])
+})
+
+test('a component gets its code, is tried out, and the file stays as it is', async () => {
+  await row('Button').click()
+  await press('Connect components')
+  await press('Save')
+  await keys('Escape')
+  await ed.page.locator('.dev-snippet', { hasText: '<Button label="Book now" />' }).waitFor()
+
+  await ed.saved()
+  const before = await ed.document()
+  await press('Explore component behavior')
+  const words = ed.page
+    .getByRole('dialog', { name: 'Component playground' })
+    .getByRole('textbox', { name: 'Label' })
+  await words.fill('Reserve')
+  await keys('Enter', 'Escape')
+  expect(await ed.document()).toEqual(before)
+})
+
+test('assets are saved one by one and together, and only web addresses become links', async () => {
+  await row('Card').click()
+  const folder = join(app.userData, 'assets')
+  mkdirSync(folder)
+  await app.chooseFiles([join(folder, 'star.svg')], [folder])
+  await press('Download Star icon')
+  await until('the icon', () => readdirSync(folder).length === 1)
+  expect(readFileSync(join(folder, 'star.svg'), 'utf8')).toContain('<svg')
+  await press('Add export settings')
+  await press('Add export settings')
+  await press('Export Card')
+  await until('all three sizes', () => readdirSync(folder).length === 4)
+  expect(readdirSync(folder).sort()).toEqual(['Card.png', 'Card@2x.png', 'Card@3x.png', 'star.svg'])
+
+  await press('Add a dev resource link')
+  await app.window.keyboard.type('javascript:alert(1)')
+  await keys('Enter')
+  await ed.page.getByRole('alert').filter({ hasText: 'https://' }).waitFor()
+  await ed.page.getByRole('textbox', { name: 'Dev resource link' }).fill('https://github.com/acme/card')
+  await keys('Enter')
+  await button('card · github.com').waitFor()
+})
