@@ -1,25 +1,114 @@
+import type { Shell } from './shell.ts'
+import { WelcomeWindow } from './windows/welcome.ts'
+
+const MOST_KEPT = 20
+/** ms that the kept accounts get before a window says that somebody has to log in. */
+const WELCOME_AFTER = 1500
+
 /**
- * Decides whether files may open. Without a server nobody signs in: the gate stands open, and what came
- * before the first window waits for it.
+ * Decides whether windows with files are open. Without a server nobody signs in, and they always are; with one the
+ * welcome window stands in their place until somebody did. What is to be opened meanwhile waits.
  */
 export class Gate {
-  /** No session is needed. */
-  readonly bypassed = true
-  #open = false
+  #shell: Shell
+  #welcome: WelcomeWindow | null = null
+  #isOpening = false
+  #hasStarted = false
   #queue: { key: string; run: () => void }[] = []
 
-  /** Runs at once when the application is open; a later action of the same key replaces the earlier one. */
+  constructor(shell: Shell) {
+    this.#shell = shell
+  }
+
+  /** No session is needed. */
+  get bypassed(): boolean {
+    return this.#shell.account.server === null
+  }
+
+  get #mayOpen(): boolean {
+    return this.bypassed || this.#shell.account.session !== null
+  }
+
+  /** The application has a window of its own although no file can open. */
+  get keepsRunning(): boolean {
+    return this.#welcome !== null || this.#isOpening
+  }
+
+  lookChanged(): void {
+    this.#welcome?.lookChanged()
+  }
+
+  /** Runs at once when files may open; a later action of the same key replaces the earlier one. */
   whenOpen(key: string, run: () => void): 'ran' | 'queued' {
-    if (this.#open) {
+    if (this.#hasStarted && this.#mayOpen && this.#shell.windows.controllers.size > 0) {
       run()
       return 'ran'
     }
     this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run }].slice(-MOST_KEPT)
+    this.#welcome?.focus()
     return 'queued'
   }
 
-  open() {
-    this.#open = true
+  /** Opens the first window. */
+  async start(): Promise<void> {
+    const { account } = this.#shell
+    account.onSession = () => void this.#follow()
+    this.#hasStarted = true
+    if (this.bypassed) return this.#open()
+    const late = new Promise((done) => setTimeout(done, WELCOME_AFTER))
+    await Promise.race([account.load(), late])
+    if (!account.session) this.#welcome = this.#newWelcome()
+    await this.#follow()
+  }
+
+  #newWelcome(bounds = this.#shell.windows.savedBounds()): WelcomeWindow {
+    return new WelcomeWindow(this.#shell, bounds, () => {
+      this.#welcome = null
+      const { controllers } = this.#shell.windows
+      if (controllers.size === 0 && !this.#isOpening) this.#shell.lifecycle.lastWindowClosed()
+    })
+  }
+
+  /** After each change of who is signed in. */
+  async #follow(): Promise<void> {
+    const { account, windows, menu } = this.#shell
+    if (!this.#hasStarted || account.state.loading) return
+    if (this.#mayOpen) {
+      if (windows.controllers.size === 0) await this.#open()
+      else this.#flush()
+      return
+    }
+    const open = [...windows.controllers.values()]
+    if (open.length === 0) return
+    this.#welcome ??= this.#newWelcome(open[0]!.bounds)
+    // the next person starts without the tabs of this one
+    for (const { tabs } of open) tabs.forgetAll()
+    windows.flushSession()
+    await Promise.all(open.map(({ win }) => win.destroy()))
+    menu.refresh()
+  }
+
+  async #open(): Promise<void> {
+    const { account, windows, platform } = this.#shell
+    if (this.#isOpening || windows.controllers.size > 0) return
+    this.#isOpening = true
+    try {
+      if (!this.bypassed) await account.toStore()
+      if (!this.#mayOpen) return
+      const welcome = this.#welcome
+      const first = windows.openSession(welcome ? await welcome.bounds() : undefined)
+      if (welcome) {
+        await platform.whenShown(first.win)
+        await welcome.close()
+        platform.app.toFront()
+      }
+    } finally {
+      this.#isOpening = false
+    }
+    this.#flush()
+  }
+
+  #flush(): void {
     for (const { run } of this.#queue.splice(0)) {
       try {
         run()
@@ -29,5 +118,3 @@ export class Gate {
     }
   }
 }
-
-const MOST_KEPT = 20

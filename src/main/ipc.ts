@@ -147,6 +147,7 @@ export function registerIpc(shell: Shell) {
   registerFileChannels()
   registerTabChannels()
   registerVuzirChannels()
+  registerAccountChannels()
 
   channels.handle('shortcuts:get', ['editor'], () => shortcuts())
   channels.handle('shortcuts:set', ['editor'], (_view, patch) => {
@@ -224,6 +225,29 @@ export function registerIpc(shell: Shell) {
       const texts = given.filter((hash): hash is string => str(hash, 64) !== null)
       return vuzir.images(str(fileKey, 200) ?? '', texts)
     })
+  }
+
+  function registerAccountChannels() {
+    const { account } = shell
+    const roles: Role[] = [...CONTENT, 'welcome']
+    const handle = (name: string, run: (arg: Arguments) => unknown) =>
+      channels.handle(`account:${name}`, roles, (_view, arg) => run(record(arg)))
+    handle('get', async () => {
+      await account.load()
+      return account.state
+    })
+    handle('signIn', ({ tenant, method }) =>
+      account.signIn({ tenant: str(tenant, 100) ?? undefined, method }),
+    )
+    handle('cancelSignIn', () => account.cancelSignIn())
+    handle('switchTo', ({ userId }) => account.switchTo(str(userId, 100) ?? ''))
+    handle('signOut', () => account.signOut())
+    handle('signOutAll', () => account.signOutAll())
+    handle('staySignedIn', () => account.staySignedIn())
+    handle('connect', ({ server }) => account.connect(str(server, 300) ?? ''))
+    handle('disconnect', () => account.disconnect())
+    handle('request', ({ method, path, body }) => account.request({ method, path, body }))
+    channels.listen('account:input', [...roles, 'tabbar'], () => account.input())
   }
 
   function registerTabChannels() {

@@ -64,6 +64,7 @@ export class Look {
     this.#sent = key
     this.#shell.views.push('theme:changed', state)
     for (const window of this.#shell.windows.controllers.values()) window.themeChanged()
+    this.#shell.gate.lookChanged()
     this.#shell.menu.markTheme(state.preference)
     return state
   }
@@ -93,6 +94,7 @@ export class Look {
     this.#shell.views.push('locale:changed', next)
     // with it go the names of the frames
     for (const window of this.#shell.windows.controllers.values()) window.layout()
+    this.#shell.gate.lookChanged()
     this.#shell.menu.refresh()
     this.#shell.store.localeChanged(next)
     return next
@@ -112,6 +114,7 @@ export class Look {
     this.#stop = stop
     this.#shell.settings.change({ zoomStop: stop })
     for (const window of this.#shell.windows.controllers.values()) window.layout()
+    this.#shell.gate.lookChanged()
     this.#shell.menu.refresh()
     return stop
   }

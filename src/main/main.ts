@@ -61,9 +61,9 @@ if (process.env.QUORIX_LOG === 'debug') {
   })
   console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
 }
+shell.account.start()
 store.start((reason) => void lifecycle.storeGone(reason))
-windows.openSession()
-gate.open()
+gate.start().catch((error) => console.error('[gate]', error))
 
 const fonts = startFonts(platform, shell.files, { googleFontsServer: serverOf('googleFontsServer') })
 shell.stopping.push(() => fonts.stop())
@@ -77,7 +77,10 @@ const quietly = async () => {
 }
 platform.system.on('suspend', () => void quietly().catch(console.error))
 platform.system.on('lock', () => void quietly().catch(console.error))
-platform.system.on('resume', () => shell.updater.checkIfDue())
+platform.system.on('resume', () => {
+  shell.updater.checkIfDue()
+  shell.account.resume()
+})
 
 platform.app.on('secondStart', (given) => {
   if (given.length === 0) platform.app.toFront()

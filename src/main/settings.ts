@@ -20,6 +20,8 @@ export interface ShellSettings {
   zoomStop?: number
   disableHardwareAcceleration?: true
   graphicsBackend?: Exclude<GraphicsBackend, 'default'>
+  /** The address of the cloud service that people here sign in to. */
+  server?: string
 }
 
 export function sanitizeSettings(saved: unknown): ShellSettings {
@@ -35,6 +37,7 @@ export function sanitizeSettings(saved: unknown): ShellSettings {
   if (given.graphicsBackend === 'webgl2' || given.graphicsBackend === 'webgpu') {
     clean.graphicsBackend = given.graphicsBackend
   }
+  if (typeof given.server === 'string' && /^https?:\/\/[^/\s]/.test(given.server)) clean.server = given.server
   return clean
 }
 

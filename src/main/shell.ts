@@ -2,6 +2,7 @@
 import type { UpdaterStatus } from '../shared/bridge.ts'
 import { t } from '../shared/i18n/index.ts'
 import { VUZIR_API } from '../shared/vuzir/rest.ts'
+import { Account } from './account/account.ts'
 import { Questions } from './ask.ts'
 import { FileDialogs } from './file-dialogs.ts'
 import { DataFolder } from './files.ts'
@@ -24,11 +25,12 @@ export class Shell {
   readonly data: DataFolder
   readonly settings: Settings
   policy: DesktopPolicy = mergePolicy([])
-  readonly gate = new Gate()
+  readonly gate: Gate
   readonly look: Look
   readonly views: Views
   readonly store: StoreHost
   readonly windows: Windows
+  readonly account: Account
   readonly questions: Questions
   readonly files: FileDialogs
   readonly troubleshooting: Troubleshooting
@@ -47,6 +49,8 @@ export class Shell {
     this.views = new Views(this)
     this.store = new StoreHost(this)
     this.windows = new Windows(this)
+    this.account = new Account(this)
+    this.gate = new Gate(this)
     this.questions = new Questions(platform)
     this.files = new FileDialogs(platform)
     this.troubleshooting = new Troubleshooting(this)

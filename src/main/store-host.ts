@@ -63,6 +63,11 @@ export class StoreHost {
     this.#spawn()
   }
 
+  /** Starts it anew: it learns at its start whether files need somebody signed in. */
+  renew() {
+    this.#process?.kill()
+  }
+
   /** The user wants it tried once more. */
   retry() {
     this.#restarts = []

@@ -2,6 +2,7 @@
  * `window.quorix`: the one way from a page to the main process. Each view's bridge script builds it
  * before the page runs; a page without it runs in a plain browser.
  */
+import type { DesktopAccountCalls } from './account/state.ts'
 import type { EditorFontCalls, FontCalls } from './fonts/calls.ts'
 import type { PluginCalls } from './plugins/calls.ts'
 import type { GroupColor, TabKind, TabStatus } from './tabs.ts'
@@ -152,6 +153,7 @@ export interface CommonBridge {
   onWindowState: Listen<{ fullScreen: boolean; focused: boolean }>
   onFullScreen: Listen<boolean>
   haptics: { tick(): void }
+  account: DesktopAccountCalls
   menu: {
     /** Answers the picked entry's id, or null. The point is in the page's own units. */
     popup(template: NativeMenuItem[], at: { x: number; y: number }): Promise<string | null>

@@ -52,8 +52,16 @@ const LONGEST_COPY_NAME = 300
 /** Longer than any change takes from the picture's arrival to the journal. */
 const SWEEP_GRACE_MS = 60 * 60_000
 
+/** What has to know of each file that is made here. */
+export interface NewFiles {
+  /** More fields for its record. */
+  asDraft(fileKey: string): Partial<FileMeta> | null
+  created(fileKey: string): Promise<void>
+}
+
 /** What spans records, documents and blobs: making, copying, importing, exporting and deleting files. */
 export class FileOperationsOnDisk implements FileOperations {
+  newFiles: NewFiles | null = null
   #sweep: unknown = null
 
   constructor(private readonly parts: OperationParts) {}
@@ -122,8 +130,14 @@ export class FileOperationsOnDisk implements FileOperations {
     return folderId == null ? null : this.parts.ws.tree.checkParent(folderId).id
   }
 
-  #add(meta: FileMeta): Promise<FileMeta> {
-    return this.parts.ws.queue.run(() => this.parts.ws.addFile(meta))
+  async #add(meta: FileMeta): Promise<FileMeta> {
+    const { ws, log } = this.parts
+    const { fileKey } = meta
+    const added = await ws.queue.run(() => ws.addFile({ ...meta, ...this.newFiles?.asDraft(fileKey) }))
+    this.newFiles
+      ?.created(fileKey)
+      .catch((error) => log('warn', `${fileKey}: nobody else heard of it`, error))
+    return added
   }
 
   async duplicateFile(

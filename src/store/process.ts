@@ -1,6 +1,7 @@
 import { hasCatalogue, parseLocale, registerCatalogue, setLocale, t } from '../shared/i18n/index.ts'
 import { TR } from '../shared/i18n/tr/index.ts'
 import type { StoreChildMessage, StoreInit, StoreRole, StoreTransport } from '../shared/store/index.ts'
+import { connectCloud } from './cloud/connect.ts'
 import { workerCompactor } from './files/compactor.ts'
 import { interchange } from './interchange.ts'
 import { LocalStore } from './root.ts'
@@ -42,6 +43,7 @@ export function runStoreProcess(parent: StoreParent, opened?: (store: LocalStore
       compactor: worker,
       interchange: { ...interchange, prepareImport: worker.prepareImport },
     })
+    await connectCloud(store)
     opened?.(store)
     server = new StoreServer(store, {
       generation: init.generation,

@@ -72,6 +72,14 @@ interface Parts {
   options: LocalStoreOptions
 }
 
+/** What a store may be given beside its own services. */
+export interface StoreExtension {
+  /** Answers the calls that it takes over, or has to hear of. */
+  serve(api: StoreRepositories): StoreRepositories
+  /** Ends before the documents do. */
+  close(): Promise<void>
+}
+
 /** An open workspace folder: the root of the store process. */
 export class LocalStore implements ServedStore {
   /** Services tell their events here, each on its topic. */
@@ -88,6 +96,7 @@ export class LocalStore implements ServedStore {
   session: { server: string; token: string } | null = null
   /** Resolves when the main process has said whether somebody is signed in. */
   readonly sessionKnown: Promise<void>
+  extension: StoreExtension | null = null
   connections = () => 0
   #markSessionKnown = () => {}
   #parts: Parts
@@ -232,7 +241,7 @@ export class LocalStore implements ServedStore {
     const api = withServices(served)
     // until a service takes the session, the gate alone has to know it
     api.multiplayer.setSession = async (session) => this.setSession(session)
-    return api
+    return this.extension?.serve(api) ?? api
   }
 
   info(): StoreInfo {
@@ -285,6 +294,9 @@ export class LocalStore implements ServedStore {
     this.#closed = true
     const { documents, compactor, lock } = this.#parts
     this.operations.close()
+    await this.extension
+      ?.close()
+      .catch((error) => this.log('error', 'what was added to the store didn’t end', error))
     try {
       await documents.extras.shutdown()
       await this.#parts.libraries.queue.idle()

@@ -1,24 +1,13 @@
+import { type IdleSession, idleSession } from '../../shared/account/idle.ts'
 import { isAccountRequest } from '../../shared/account/paths.ts'
-import { type AccountSession, type AccountUser, accountUser } from '../../shared/account/session.ts'
+import { type AccountSession, accountUser } from '../../shared/account/session.ts'
 import { isTenantId, SignInError, type SignInOptions } from '../../shared/account/sign-in.ts'
+import type { AccountState, SignInResult } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { AccountList, MAX_ACCOUNTS } from './account-list.ts'
 import type { AccountsFile } from './accounts-file.ts'
 import { type BrowserSignIn, signInWithBrowser } from './browser-sign-in.ts'
 import { Pictures } from './pictures.ts'
-
-/** What pages see. Tokens aren't part of it. */
-export interface AccountState {
-  /** The kept accounts haven't been read yet. */
-  loading: boolean
-  user: AccountUser | null
-  accounts: AccountUser[]
-  signingIn: boolean
-}
-
-export type SignInResult =
-  | { ok: true; state: AccountState }
-  | { ok: false; error: SignInError['code']; message: string; state: AccountState }
 
 /** The windows' part in a change of account. */
 export interface AccountWindows {
@@ -72,6 +61,7 @@ export class Accounts {
       user: current && view(current),
       accounts: this.#list.all().map(view),
       signingIn: this.#signIn !== null,
+      server: this.parts.server,
     }
   }
 
@@ -300,8 +290,14 @@ export class Accounts {
     if ((body as { code?: unknown } | null)?.code !== 'login_required') void this.sessionEnded(token)
   }
 
+  /** Tells the server why the current session is over. */
+  async endIdle(): Promise<void> {
+    const session = this.#list.current
+    if (session) await this.#ask(session, 'DELETE', '/me/sessions/current?reason=idle', undefined, ME_TIMEOUT)
+  }
+
   /** The current person as the server knows them now, and when their session runs idle. */
-  async fetchMe(): Promise<{ activeAt: number; idleLimitMs: number | null } | null> {
+  async fetchMe(): Promise<IdleSession | null> {
     const session = this.#list.current
     const answer =
       session && (await this.#ask(session, 'GET', '/me', undefined, ME_TIMEOUT).catch(() => null))
@@ -310,12 +306,7 @@ export class Accounts {
     if (answer.status === 401) this.#refused(session, body)
     if (!answer.ok) return null
     this.#update(session.token, body)
-    const { activeAt, idleLimitMs } = ((body as { session?: unknown }).session ?? {}) as Record<
-      string,
-      unknown
-    >
-    if (typeof activeAt !== 'number') return null
-    return { activeAt, idleLimitMs: typeof idleLimitMs === 'number' ? idleLimitMs : null }
+    return idleSession((body as { session?: unknown }).session)
   }
 
   #update(token: string, body: unknown): void {

@@ -418,6 +418,14 @@ export class TabManager {
     if (this.shell.windows.front === this.ctl) this.shell.menu.apply(this)
   }
 
+  /** Another person uses the window next. All tabs are saved by now. */
+  forgetAll() {
+    this.dispatch({ type: 'close', ids: this.state.tabs.map(({ id }) => id) })
+    this.state = { ...this.state, closed: [] }
+    this.push()
+    this.ctl.persist()
+  }
+
   debug() {
     const views = [...this.runtime].map(([id, { view, crashed }]) => ({
       id,

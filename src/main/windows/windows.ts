@@ -2,7 +2,7 @@ import type { Shell } from '../shell.ts'
 import { newTabId } from '../tabs/state.ts'
 import { backgroundOf } from '../views.ts'
 import { boundsOf, MIN_WINDOW_SIZE, WindowController } from './controller.ts'
-import { readSession, type WindowSession } from './session.ts'
+import { type Bounds, readSession, type WindowSession } from './session.ts'
 
 const NEW_WINDOW_OFFSET = 24
 /** Changes of one moment are written together. */
@@ -27,11 +27,17 @@ export class Windows {
     return open ?? this.controllers.values().next().value
   }
 
-  /** Opens the windows of the last session, at least one. */
-  openSession(): WindowController {
+  /** Where the first window was. */
+  savedBounds(): Bounds {
+    return boundsOf((readSession(this.#shell.data).windows[0] as Partial<WindowSession> | undefined) ?? null)
+  }
+
+  /** Opens the windows of the last session, at least one; the first in the place of another window, if there is one. */
+  openSession(bounds?: Bounds): WindowController {
     const [first, ...others] = readSession(this.#shell.data).windows as Partial<WindowSession>[]
     const id = typeof first?.id === 'string' && first.id ? first.id : 'main'
-    const main = this.#open(first ? { ...first, id } : null, true)
+    const place = bounds && { bounds }
+    const main = this.#open(first || place ? { ...first, ...place, id } : null, true)
     for (const record of others) {
       if (typeof record.id === 'string' && record.id && !this.controllers.has(record.id)) {
         this.#open(record, false)
@@ -74,7 +80,10 @@ export class Windows {
     this.controllers.delete(window.id)
     this.#focusOrder = this.#focusOrder.filter((id) => id !== window.id)
     if (this.keepSession) return
-    if (this.controllers.size === 0) return void this.#shell.lifecycle.lastWindowClosed()
+    if (this.controllers.size === 0) {
+      if (!this.#shell.gate.keepsRunning) this.#shell.lifecycle.lastWindowClosed()
+      return
+    }
     this.flushSession()
     this.#shell.menu.closedTabsChanged()
     this.front?.tabs.applyMenu()

@@ -58,6 +58,7 @@ function commonMembers(start: BridgeStart, line: Line): CommonBridge {
     onFullScreen: (run) =>
       line.onPush('window:state', (state: { fullScreen: boolean }) => run(state.fullScreen)),
     haptics: { tick: () => line.notify('haptics:tick') },
+    account: accountMembers(line),
     menu: {
       popup: (template, at) =>
         line.request('menu:popup', {
@@ -66,6 +67,35 @@ function commonMembers(start: BridgeStart, line: Line): CommonBridge {
           y: Number(at?.y) || 0,
         }),
     },
+  }
+}
+
+/** ms between two words that somebody is there. */
+const INPUT_EVERY = 10_000
+
+function accountMembers(line: Line): CommonBridge['account'] {
+  let toldAt = Number.NEGATIVE_INFINITY
+  const tellInput = () => {
+    if (performance.now() - toldAt < INPUT_EVERY) return
+    toldAt = performance.now()
+    line.notify('account:input')
+  }
+  for (const name of ['pointerdown', 'keydown', 'wheel'])
+    addEventListener(name, tellInput, { capture: true, passive: true })
+  return {
+    get: () => line.request('account:get'),
+    signIn: (options) => line.request('account:signIn', { tenant: options?.tenant, method: options?.method }),
+    cancelSignIn: () => line.request('account:cancelSignIn'),
+    switchTo: (userId) => line.request('account:switchTo', { userId: text(userId) }),
+    signOut: () => line.request('account:signOut'),
+    signOutAll: () => line.request('account:signOutAll'),
+    staySignedIn: () => line.request('account:staySignedIn'),
+    connect: (server) => line.request('account:connect', { server: text(server) }),
+    disconnect: () => line.request('account:disconnect'),
+    request: ({ method, path, body }) =>
+      line.request('account:request', { method: text(method), path: text(path), body }),
+    onChanged: (run) => line.onPush('account:changed', run),
+    onIdle: (run) => line.onPush('account:idle', run),
   }
 }
 

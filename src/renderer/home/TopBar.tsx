@@ -1,3 +1,4 @@
+import { AccountButton } from '../account/AccountButton.tsx'
 import { IconButton, SearchField, useT } from '../design/index.ts'
 import type { NotificationsService } from './account/bell.ts'
 import { DeveloperButton } from './account/DeveloperButton.tsx'
@@ -52,6 +53,7 @@ export function TopBar() {
             onSettings={() => slots.openSettings?.('notifications')}
           />
         )}
+        <AccountButton onSettings={slots.openSettings && (() => slots.openSettings?.('account'))} />
       </span>
     </header>
   )

@@ -8,6 +8,7 @@ import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { SettingsHost } from '../settings/SettingsHost.tsx'
 import { openSettings } from '../settings/state.ts'
+import { Transfers } from '../transfers/Transfers.tsx'
 import { START } from './browser.ts'
 import { loadWorkspaceData } from './data.ts'
 import { FileBrowser, Waiting } from './FileBrowser.tsx'
@@ -57,6 +58,7 @@ function Home() {
         <Waiting />
       )}
       <SettingsHost />
+      {backend && <Transfers source={backend.uploads} />}
       <TooltipManager />
       <ToastHost />
     </>

@@ -28,6 +28,10 @@ const ERRORS: Record<SignInErrorCode, () => string> = {
 export const signInErrorText = (code: string | null): string | null =>
   code !== null && Object.hasOwn(ERRORS, code) ? ERRORS[code as SignInErrorCode]() : null
 
+/** Whether a failure's message is one that people can do something about. */
+export const isSignInErrorText = (text: string): boolean =>
+  Object.values(ERRORS).some((each) => each() === text)
+
 /** What a way back without a code ends as. */
 export function wayBackError(error: string | null): SignInError {
   const code = error === 'access_denied' ? 'cancelled' : 'failed'

@@ -4,23 +4,15 @@ import { join } from 'node:path'
 import { encodeMessage, type NodeChange } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
-import { cloudOnDisk } from './on-disk.ts'
+import { connectCloud } from './connect.ts'
 
-/** For tests against the real service: a computer with a workspace on disk. Its files' journals aren't connected to their rooms. */
-export async function computer(server: string) {
+/** For tests against the real service: a computer with a workspace on disk. Only a `live` one gets to its files' rooms. */
+export async function computer(server: string, { live = false } = {}) {
   const workspaceDir = await mkdtemp(join(tmpdir(), 'mirelo-drafts-'))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   const net = { isDown: false, refuse: /^$/ }
-  const services = cloudOnDisk(store, {
-    time: {
-      now: () => performance.now(),
-      after(ms, run) {
-        const timer = setTimeout(run, ms)
-        return () => clearTimeout(timer)
-      },
-    },
-    connect: () => ({ send() {}, close() {} }),
-    journal: async () => 0,
+  const services = await connectCloud(store, {
+    ...(!live && { connect: () => ({ send() {}, close() {} }) }),
     client: {
       readDelays: [],
       async fetch(url, init) {
@@ -30,7 +22,8 @@ export async function computer(server: string) {
       sleep: async () => {},
     },
   })
-  const api = store.api({})
+  const owner = {}
+  const api = store.api(owner)
   const { drafts } = services
   return {
     ...services,
@@ -40,7 +33,6 @@ export async function computer(server: string) {
     multiplayer: multiplayerRepository(services),
     cloud: draftsRepository(services),
     async end() {
-      await services.close()
       await store.shutdown()
       await rm(workspaceDir, { recursive: true })
     },

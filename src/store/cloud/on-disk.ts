@@ -5,6 +5,7 @@ import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
+import { highestCounter } from '../counters.ts'
 import { readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
@@ -14,10 +15,11 @@ import { RoomVersions } from './calls/room-versions.ts'
 import type { CloudClientParts, CloudSession } from './client.ts'
 import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
+import { LayerNumbers } from './copies/numbers.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import type { LinkHost, Time } from './link-host.ts'
-import { CloudLinks } from './links.ts'
+import { CloudLinks, type CloudState } from './links.ts'
 import { SharedImages } from './transfers/images.ts'
 import { Thumbnails } from './transfers/thumbnails.ts'
 import { UploadTracker } from './transfers/tracker.ts'
@@ -27,13 +29,14 @@ import { type Content, Uploads } from './transfers/uploads.ts'
 export interface Outside {
   time: Time
   connect: LinkHost['connect']
-  /** As `LinkHost.journal`. */
-  journal(fileKey: string, make: Parameters<LinkHost['journal']>[0]): Promise<number>
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
 }
 
 /** Files that stay connected though nobody has them open: they are likely to be opened next. */
 const RECENT = 8
+
+/** ms that opening a file waits for its numbers. */
+const NUMBERS_PATIENCE = 3000
 
 export type CloudOnDisk = ReturnType<typeof cloudOnDisk>
 
@@ -57,9 +60,19 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
   }
 
   const saving = new SerialQueue()
+  /** What the records on disk say that the rooms have: after a crash nothing else is known. */
+  const sentOnDisk = new Map<string, number>()
+  const noteSaved = (records: CloudState['links']) => {
+    sentOnDisk.clear()
+    for (const [fileKey, { acked }] of Object.entries(records)) sentOnDisk.set(fileKey, acked)
+  }
   const links: CloudLinks = new CloudLinks(
     {
-      load: () => readJsonOrNull(saved),
+      async load() {
+        const state = await readJsonOrNull<CloudState>(saved)
+        noteSaved(state?.links ?? {})
+        return state
+      },
       save: (state) =>
         saving.run(async () => {
           const kept = structuredClone(state)
@@ -69,12 +82,16 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
           )
           for (const fileKey of live) await documents.store.flush(fileKey)
           await writeJsonAtomic(dirs.tmp, saved, kept)
+          noteSaved(kept.links)
         }),
       randomText: random,
       setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({
         own: (after) => ownOf(fileKey, after),
-        journal: (make) => outside.journal(fileKey, make),
+        journal: (make) =>
+          documents.journal.appendMerged(fileKey, (head, actor) =>
+            make((without) => documents.snapshots.structureWithout(actor, head, without)),
+          ),
         finishUpload: () => uploads.finish(fileKey),
         sendImages: (message) => upkeep.sendImages(fileKey, imagesOf(message)),
         fetchImages: (message) => images.fetchNow(fileKey, imagesOf(message)),
@@ -101,6 +118,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
       log,
       changed: (fileKey, state) => tellFile({ fileKey, state }),
       hear(fileKey, message) {
+        if (message.t === 'welcome') void numbers.ensure(fileKey)
         calls.heard(fileKey, message)
         tellFile({ fileKey, state: links.state(fileKey), message })
       },
@@ -204,7 +222,31 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     tell: (d) => store.serviceEvents.emit({ topic: 'cloud', d }),
   })
 
+  const numbers = new LayerNumbers(links, {
+    numbersOf: (fileKey) => documents.store.numbersOf(fileKey),
+    takeNumbers: (fileKey, block) => documents.store.takeNumbers(fileKey, block),
+    highest: async (fileKey, ordinal) =>
+      highestCounter((await documents.snapshots.headTable(fileKey)).table, ordinal),
+    ordinal: () => documents.files.deviceOrdinal,
+    log,
+  })
   const visits = new Visits(links, time, (fileKey) => personal.isOpen(fileKey))
+
+  documents.store.sentUpTo = (fileKey) => {
+    const linked = links.record(fileKey)?.acked
+    const kept = sentOnDisk.get(fileKey)
+    if (linked === undefined) return kept ?? null
+    return Math.min(linked, kept ?? 0)
+  }
+  // in the file's own line, so that no frame comes between a change and its link
+  documents.store.changes.on(({ fileKey, seq, kind, message }) => {
+    if (kind !== 'remote') links.live(fileKey)?.local(seq, message)
+  })
+  blobs.whenMissing = async (id) => (await images.downloads.want(id)) === true
+  store.operations.newFiles = drafts
+
+  /** Files that were opened, the last one at the end. */
+  const used = new Set<string>()
 
   return {
     links,
@@ -218,7 +260,32 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     drafts,
     versions,
     thumbnails,
+    /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
+    async numbered(fileKey: string) {
+      if (!links.signedIn || !links.record(fileKey)) return
+      if ((await documents.store.numbersOf(fileKey)).left > 0) return
+      await Promise.race([
+        numbers.ensure(fileKey),
+        new Promise<void>((done) => void time.after(NUMBERS_PATIENCE, done)),
+      ])
+    },
+    opened(fileKey: string) {
+      used.delete(fileKey)
+      used.add(fileKey)
+      links.join(fileKey)
+    },
+    /** Leaves the rooms of files that nobody has used for long. */
+    closed() {
+      for (const fileKey of [...used].slice(0, -RECENT)) {
+        const isBusy = personal.isOpen(fileKey) || (links.live(fileKey)?.pendingCount ?? 0) > 0
+        if (isBusy) continue
+        used.delete(fileKey)
+        links.part(fileKey)
+      }
+    },
     async setSession(session: CloudSession | null) {
+      // lists show the right account's files before the network answers
+      personal.setAccount(session?.userId ?? null)
       const status = await links.setSession(session)
       if (status.signedIn) void images.resume()
       void drafts.sessionChanged()

@@ -12,6 +12,7 @@ import {
   type ToRoom,
 } from '../../shared/cloud/room.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
+import { isStoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../queue.ts'
 import { Compaction } from './compaction.ts'
 import type { LinkEnd, LinkHost, Socket } from './link-host.ts'
@@ -171,6 +172,9 @@ export class RoomLink {
       this.#sent = new WeakSet()
       this.#patience.heard('')
     } catch (error) {
+      // damage took changes that may never have been sent: this copy can't tell any more what the room lacks
+      if (this.#socket === ahead && isStoreError(error) && error.code === 'stale')
+        return this.#end({ why: 'too-old' })
       host.log('warn', "the room wasn't reached", error)
       if (this.#socket === ahead) this.#lost(DROPPED)
     }

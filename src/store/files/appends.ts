@@ -75,12 +75,39 @@ export class Appender {
     })
   }
 
+  /**
+   * What a room and this copy's own changes come to, in one go: between the call of `make` and its entries nothing else
+   * gets into the journal. Answers the journal's last number.
+   */
+  async appendMerged(
+    fileKey: string,
+    make: (head: Head, actor: FileActor) => Promise<Pick<Entry, 'kind' | 'message'>[]>,
+  ): Promise<number> {
+    if (this.store.closing) throw shuttingDown()
+    return this.store.on(fileKey, async (head, actor) => {
+      const made = await make(head, actor)
+      if (made.length === 0) return head.lastSeq
+      const wallClock = this.store.parts.clock.now()
+      const refs = new Set(made.flatMap(({ message }) => [...readChange(message).refs]))
+      await this.#write(
+        actor,
+        head,
+        made.map((each) => ({ ...BY_STORE, ...each, wallClock })),
+        refs,
+      )
+      this.afterEdit(actor, head)
+      return head.lastSeq
+    })
+  }
+
   async #journal(
     actor: FileActor,
     head: Head,
     entry: Entry,
     { message, refs }: ReturnType<typeof readChange>,
   ): Promise<Acknowledgement> {
+    // the copy whose change waits mends a shared file's tree: with each doing it the room would get as many mends
+    if (this.store.sentUpTo(actor.key) !== null) return this.#write(actor, head, [entry], refs)
     const entries = await head.tree.mended(
       entry,
       message,

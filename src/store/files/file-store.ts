@@ -30,7 +30,7 @@ import { invalid } from '../workspace/rules.ts'
 import { FileActor, type Head } from './actor.ts'
 import type { Compactor } from './compactor.ts'
 import { loadHead } from './load.ts'
-import type { Generation } from './state.ts'
+import type { Generation, SessionBlock } from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 export interface Timers {
@@ -71,6 +71,11 @@ export class FileStore {
   /** A file was opened for editing that had to be converted from another schema. */
   whenOutdated: (actor: FileActor) => void = () => {}
   afterClose: (actor: FileActor) => void = () => {}
+  /**
+   * The last entry of a shared file's journal before anything that its room lacks; null for a file without a room. What
+   * comes later is never folded away.
+   */
+  sentUpTo: (fileKey: string) => number | null = () => null
   #actors = new Map<string, FileActor>()
   /** The one closed longest ago first. */
   #closed = new Set<FileActor>()
@@ -200,18 +205,22 @@ export class FileStore {
     tabId: string | null | undefined,
   ): Promise<number> {
     const { sessions } = head.state
-    let n = sessions.nextLocal
-    if (sessions.blockEnd !== undefined && n >= sessions.blockEnd) {
+    const { block } = sessions
+    const isGiven = block !== undefined && block.next < block.end
+    const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal
+    let n = isGiven ? block.next : sessions.nextLocal
+    if (!isGiven && sessions.blockEnd !== undefined && n >= sessions.blockEnd) {
       const block = await this.parts.nextSessionBlock?.(actor.key)
       if (!block) throw new StoreError('io', t('This branch has run out of session ids'))
       n = block.start
       sessions.blockEnd = block.end
     }
     if (n >= RESERVED_SESSION_LIMIT) throw outOfSessions()
-    sessions.nextLocal = n + 1
+    if (isGiven) block.next = n + 1
+    if (ordinal === this.parts.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
     // the counter is on disk before anybody makes a layer with it
     await this.saveState(actor, head)
-    const sessionID = sessionIdFor(this.parts.deviceOrdinal, n)
+    const sessionID = sessionIdFor(ordinal, n)
     actor.sessions.add(sessionID, owner, tabId)
     head.tree.begin(sessionID)
     return sessionID
@@ -224,6 +233,21 @@ export class FileStore {
       head.state.sessions.nextLocal = start + size
       await this.saveState(actor, head)
       return start
+    })
+  }
+
+  /** How many session numbers a shared file has left, and up to which this computer used its own. */
+  numbersOf(fileKey: string): Promise<{ left: number; used: number }> {
+    return this.on(fileKey, ({ state: { sessions } }) => ({
+      left: sessions.block ? sessions.block.end - sessions.block.next : 0,
+      used: sessions.nextLocal - 1,
+    }))
+  }
+
+  takeNumbers(fileKey: string, block: SessionBlock): Promise<void> {
+    return this.on(fileKey, async (head, actor) => {
+      head.state.sessions.block = block
+      await this.saveState(actor, head)
     })
   }
 
@@ -306,7 +330,8 @@ export class FileStore {
     if (this.closing) throw shuttingDown()
     return this.on(fileKey, (head, actor) => {
       const { deviceOrdinal, n } = splitSessionId(Number(sessionID))
-      if (!(deviceOrdinal >= 1 && n >= 1 && n < head.state.sessions.nextLocal)) {
+      const { nextLocal, block } = head.state.sessions
+      if (!(deviceOrdinal >= 1 && n >= 1 && n < Math.max(nextLocal, block?.next ?? 0))) {
         throw invalid(`session ${sessionID} was never opened for this file`)
       }
       actor.sessions.requireFree(sessionID)

@@ -30,6 +30,7 @@ import {
   generation,
   isState,
   newState,
+  pastOf,
   segmentName,
   segmentSeqOf,
   snapshotSeqOf,
@@ -60,14 +61,14 @@ export async function loadHead(loader: Loader): Promise<Head> {
   const journaled = await readHead(loader, state)
   if (snapshot) return loaded(loader, journaled, snapshot)
 
-  const { previous, ...current } = state.head
+  const { previous, unsent, ...current } = state.head
   log('warn', `${fileKey}: ${current.snapshot} can't be read`)
   const older = previous && (await readGeneration(loader, previous))
   if (!older) return withRebuiltState(loader, state)
   await rename(join(dir, current.snapshot), join(dir, `${current.snapshot}.damaged`)).catch(() => {})
   // the journal has everything since the document before
   const segments = [...new Set([...previous.segments, ...current.segments])]
-  state.head = { ...previous, segments, previous: null }
+  state.head = { ...previous, segments, previous: null, ...(unsent && { unsent }) }
   const fallen = await readHead(loader, state)
   const { truncatedBytes = 0, droppedFrames = 0 } = journaled.head.recovery ?? {}
   note(fallen.head, truncatedBytes, droppedFrames, 'previous')
@@ -99,9 +100,11 @@ interface Journaled {
 
 async function readHead(loader: Loader, state: FileState): Promise<Journaled> {
   const head = new Head(state)
-  const { previous, snapshotSeq } = state.head
+  const { snapshotSeq } = state.head
   // the previous generation serves subscribers that are a little behind; its names tell what it holds
-  const folded = previous?.segments.filter((name) => segmentSeqOf(name)! <= snapshotSeq) ?? []
+  const folded = pastOf(state.head)
+    .flatMap(({ segments }) => segments)
+    .filter((name) => segmentSeqOf(name)! <= snapshotSeq)
   head.spans = folded.map((segment, i) => {
     const next = folded[i + 1]
     return { segment, first: segmentSeqOf(segment)!, last: next ? segmentSeqOf(next)! - 1 : snapshotSeq }
@@ -115,8 +118,10 @@ async function readHead(loader: Loader, state: FileState): Promise<Journaled> {
   // in a folder that was copied while it was written to, the state can be older than the sessions in the journal
   for (const [sessionID] of head.ledger.lastBatches()) {
     const { deviceOrdinal, n } = splitSessionId(sessionID)
-    if (deviceOrdinal === loader.deviceOrdinal)
-      state.sessions.nextLocal = Math.max(state.sessions.nextLocal, n + 1)
+    const { sessions } = state
+    if (deviceOrdinal === loader.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
+    const { block } = sessions
+    if (deviceOrdinal === block?.ordinal && n < block.end) block.next = Math.max(block.next, n + 1)
   }
   return { head, gap }
 }

@@ -10,12 +10,13 @@ import {
 } from '../../shared/store/index.ts'
 import { checkSnapshotSave } from '../batches.ts'
 import { atomicWrite } from '../disk/atomic.ts'
+import { readPackedSnapshot } from '../disk/snapshot-file.ts'
 import type { Owner } from '../server.ts'
 import type { NewVersion } from '../versions.ts'
 import type { FileActor, Head } from './actor.ts'
 import { type FileStore, shuttingDown } from './file-store.ts'
 import type { FoldOutput } from './fold.ts'
-import { generation, segmentSeqOf, snapshotName, snapshotSeqOf } from './state.ts'
+import { generation, pastOf, reachingBackTo, segmentSeqOf, snapshotName, snapshotSeqOf } from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 const MB = 1024 * 1024
@@ -192,7 +193,7 @@ export class Snapshots {
     refsBefore: Set<string>,
   ) {
     const { dirs, clock } = this.store.parts
-    const { previous, ...old } = head.state.head
+    const { previous, unsent, ...old } = head.state.head
     if (old.snapshotSeq === upTo) {
       // the new file takes the old one's name: until the state knows it, no digest may speak against it
       delete head.state.head.sha1
@@ -200,9 +201,15 @@ export class Snapshots {
     }
     await atomicWrite(dirs.tmp, join(actor.dir, snapshotName(upTo)), out.snapshot!)
     const remaining = old.segments.filter((name) => !folded.includes(name))
+    const isNew = old.snapshotSeq !== upTo
+    const sent = this.store.sentUpTo(actor.key) ?? Number.POSITIVE_INFINITY
+    const reaching =
+      sent < old.snapshotSeq ? reachingBackTo(pastOf({ unsent, previous }), sent + 1) : undefined
+    const lacking = isNew ? reaching : unsent
     head.state.head = {
       ...generation(upTo, out.sha1, remaining, out.derivedDataVersion),
-      previous: old.snapshotSeq === upTo ? previous : { ...old, segments: folded },
+      previous: isNew ? { ...old, segments: folded } : previous,
+      ...(lacking && { unsent: lacking }),
     }
     const added = [...head.pendingRefs].filter((id) => !refsBefore.has(id))
     head.pendingRefs = new Set(added)
@@ -214,7 +221,7 @@ export class Snapshots {
     await this.store.saveState(actor, head)
 
     await this.#removeStale(actor, head)
-    const oldest = head.state.head.previous?.snapshotSeq ?? upTo
+    const oldest = pastOf(head.state.head)[0]?.snapshotSeq ?? upTo
     head.spans = head.spans.filter((span) => span.last > oldest)
     head.ledger.forgetUpTo(oldest)
     const sizes = await Promise.all(remaining.map((name) => stat(join(actor.dir, name)).then((s) => s.size)))
@@ -225,9 +232,9 @@ export class Snapshots {
 
   /** Removes what is older than the previous generation, also what a crash left behind. */
   async #removeStale(actor: FileActor, head: Head) {
-    const { previous, ...current } = head.state.head
+    const current = head.state.head
     const kept = new Set(
-      [current, previous].flatMap((each) => (each ? [each.snapshot, ...each.segments] : [])),
+      [current, ...pastOf(current)].flatMap(({ snapshot, segments }) => [snapshot, ...segments]),
     )
     for (const name of await readdir(actor.dir)) {
       const seq = snapshotSeqOf(name) ?? segmentSeqOf(name)
@@ -276,19 +283,20 @@ export class Snapshots {
   }
 
   /**
-   * The document's tree without the frames in `skip`: the file's own changes that its room hasn't seen. Null
-   * when one of them is folded into the snapshot already.
+   * The document's tree without the frames in `skip`: the file's own changes that its room hasn't seen. Null where the
+   * document from before them is gone. For a task that runs in the file's queue.
    */
-  structureAt(fileKey: string, skip: readonly number[]): Promise<Structure | null> {
-    return this.store.on(fileKey, async (head, actor) => {
-      const { snapshotSeq } = head.state.head
-      if (skip.some((seq) => seq <= snapshotSeq)) return null
-      const structure = applyStructure(new Map(), decodeMessage(await this.store.snapshot(actor, head)))
-      for (const frame of await this.store.readFrames(actor, head, snapshotSeq)) {
-        if (!skip.includes(frame.seq)) applyStructure(structure, decodeMessage(frame.message))
-      }
-      return structure
-    })
+  async structureWithout(actor: FileActor, head: Head, skip: readonly number[]): Promise<Structure | null> {
+    const first = Math.min(...skip)
+    const start = [...pastOf(head.state.head), head.state.head].findLast(
+      ({ snapshotSeq }) => snapshotSeq < first,
+    )
+    if (!start) return null
+    const packed = await readPackedSnapshot(join(actor.dir, start.snapshot), start.sha1)
+    const structure = applyStructure(new Map(), decodeMessage(await packed.message()))
+    for (const frame of await this.store.readFrames(actor, head, start.snapshotSeq))
+      if (!skip.includes(frame.seq)) applyStructure(structure, decodeMessage(frame.message))
+    return structure
   }
 
   /** The file of a snapshot that holds everything up to now. */

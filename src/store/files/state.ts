@@ -10,17 +10,32 @@ export interface Generation {
   derivedDataVersion?: number
 }
 
+interface Head extends Generation {
+  previous: Generation | null
+  /** Of a shared file: the document from before the changes that its room still lacks, and the journal from there on. */
+  unsent?: Generation
+}
+
+export interface SessionBlock {
+  ordinal: number
+  next: number
+  /** Isn't part of it. */
+  end: number
+}
+
 /** `store.json`: what the store keeps about one file's document. */
 export interface FileState {
   formatVersion: 1
   documentFormatVersion: number
-  head: Generation & { previous: Generation | null }
+  head: Head
   sessions: {
     /** Session counter of this device's next edit session on the file. */
     nextLocal: number
     lastBatchSeq: Record<string, number>
     /** Of a branch: the first session number past its reserved block. */
     blockEnd?: number
+    /** Of a shared file: this computer's number in it and session numbers that the service gave to nobody else. */
+    block?: SessionBlock
   }
   checkpoint: { lastAt: number | null; editedSince: boolean }
   thumbnail: { seq: number | null }
@@ -44,6 +59,7 @@ export function isState(value: unknown): value is FileState {
   return (
     isGeneration(head) &&
     (head!.previous == null || isGeneration(head!.previous)) &&
+    (head!.unsent === undefined || isGeneration(head!.unsent)) &&
     Number.isInteger(sessions?.nextLocal) &&
     isRecord(sessions!.lastBatchSeq) &&
     isRecord(checkpoint) &&
@@ -81,6 +97,20 @@ export function newState(generation: Generation, blobRefs: string[]): FileState 
     blobRefs,
     sync: null,
   }
+}
+
+/** What is kept of the past, oldest first. */
+export const pastOf = ({ unsent, previous }: Pick<Head, 'unsent' | 'previous'>): Generation[] =>
+  [unsent, previous].flatMap((each) => each ?? [])
+
+/** The newest of some generations in a row that is from before a change, with the journal of all that follow it. */
+export function reachingBackTo(past: readonly Generation[], seq: number): Generation | undefined {
+  const from = Math.max(
+    0,
+    past.findLastIndex(({ snapshotSeq }) => snapshotSeq < seq),
+  )
+  const [first] = past.slice(from)
+  return first && { ...first, segments: past.slice(from).flatMap(({ segments }) => segments) }
 }
 
 /** A generation without a version of its derived data when there is none. */

@@ -6,6 +6,7 @@ import { app } from './app.ts'
 import { assets } from './assets.ts'
 import { branches } from './branches.ts'
 import { brands } from './brands.ts'
+import { cloud } from './cloud.ts'
 import { collab } from './collab.ts'
 import { commands } from './commands.ts'
 import { components } from './components.ts'
@@ -37,6 +38,7 @@ export const TR: Catalogue = {
   ...variables,
   ...branches,
   ...brands,
+  ...cloud,
   ...access,
   ...shared,
   ...store,

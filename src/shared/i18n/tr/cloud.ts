@@ -1,6 +1,6 @@
-import type { Catalogue } from '../../shared/i18n/index.ts'
+import type { Catalogue } from '../runtime.ts'
 
-/** Turkish for what the cloud says. It goes into `TR` with the first screen that shows one of these. */
+/** Turkish for what the cloud says. */
 export const cloud: Catalogue = {
   'Log in to share files': 'Dosya paylaşmak için giriş yap',
   'Log in to do this.': 'Bunu yapmak için giriş yap.',
@@ -59,29 +59,4 @@ export const cloud: Catalogue = {
   '{n} images couldn’t download.': '{n} görsel indirilemedi.',
   '{n} image couldn’t download. Check your connection.': '{n} görsel indirilemedi. Bağlantını denetle.',
   '{n} images couldn’t download. Check your connection.': '{n} görsel indirilemedi. Bağlantını denetle.',
-}
-
-/** Turkish for signing in. */
-export const account: Catalogue = {
-  "Not an organization's single sign-on.": 'Bir kuruluşun tek oturum açma adresi değil.',
-  'You can be signed in to {n} accounts at most. Sign out of one first.':
-    'En fazla {n} hesapta oturum açık olabilir. Önce birinden çıkış yap.',
-  'sign-in cancelled': 'oturum açma iptal edildi',
-  "the browser didn't come back": 'tarayıcıdan yanıt gelmedi',
-  'This sign-in link is out of date. Start again from Mirelo.':
-    'Bu oturum açma bağlantısı artık geçerli değil. Mirelo’dan yeniden başla.',
-  "You're signed in. You can close this tab and go back to Mirelo.":
-    'Oturum açtın. Bu sekmeyi kapatıp Mirelo’ya dönebilirsin.',
-  'You can close this tab.': 'Bu sekmeyi kapatabilirsin.',
-  'Sign-in was cancelled. You can close this tab.': 'Oturum açma iptal edildi. Bu sekmeyi kapatabilirsin.',
-  'Sign-in was cancelled.': 'Oturum açma iptal edildi.',
-  'This server takes no new accounts.': 'Bu sunucu yeni hesap kabul etmiyor.',
-  'Your organization asks you to log in with its single sign-on.':
-    'Kuruluşun, kendi tek oturum açma yöntemiyle giriş yapmanı istiyor.',
-  'Your organization’s single sign-on didn’t confirm who you are.':
-    'Kuruluşunun tek oturum açma hizmeti kimliğini doğrulamadı.',
-  'Confirm your email address first, then log in.': 'Önce e-posta adresini doğrula, sonra giriş yap.',
-  'Your organization doesn’t allow logging in from this network.':
-    'Kuruluşun bu ağdan giriş yapılmasına izin vermiyor.',
-  'The server gave no session. Try again.': 'Sunucu oturum açmadı. Yeniden dene.',
 }

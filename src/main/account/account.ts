@@ -1,0 +1,256 @@
+import { IdleTimer, idleSession } from '../../shared/account/idle.ts'
+import type { AccountSession } from '../../shared/account/session.ts'
+import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { allowedServer } from '../policy.ts'
+import type { Shell } from '../shell.ts'
+import { within } from '../within.ts'
+import { Accounts, type AccountWindows } from './accounts.ts'
+import { AccountsFile } from './accounts-file.ts'
+
+const NOBODY: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
+/** ms that a server has to say that it is one. */
+const HEALTH_TIMEOUT = 10_000
+
+/** The server that this installation belongs to, if there is one, and who is signed in there. */
+export class Account {
+  /** Called after each change of the current session, and of the server. */
+  onSession: () => void = () => {}
+  #shell: Shell
+  #accounts: Accounts | null = null
+  /** The one that is kept; another counts only once somebody signed in there. */
+  #server: string | null = null
+  #idle: IdleTimer
+
+  constructor(shell: Shell) {
+    this.#shell = shell
+    this.#idle = new IdleTimer({
+      now: Date.now,
+      after(ms, run) {
+        const timer = setTimeout(run, ms)
+        timer.unref()
+        return () => clearTimeout(timer)
+      },
+      postActive: async () =>
+        idleSession((await this.request({ method: 'POST', path: '/me/sessions/active' })).body),
+      fetchSession: async () => (await this.#accounts?.fetchMe()) ?? 'unknown',
+      endSession: async () => this.#accounts?.endIdle(),
+      signOut: () => void this.#sessionEnded(),
+      notify: (notice) => this.#tellIdle(notice),
+    })
+    // a store that started again knows nobody
+    shell.store.client.connected.on(() => void this.toStore())
+    shell.store.client.multiplayer.watchSession(() => void this.#sessionEnded())
+  }
+
+  /** Reads which server counts; the administrator's rules are known by now. */
+  start(): void {
+    const wanted = process.env.MIRELO_SERVER || this.#shell.settings.read().server
+    const { server, ignored } = allowedServer(wanted, this.#shell.policy, '')
+    if (ignored) console.warn(`[account] ${ignored} isn't a server that the administrator allows`)
+    if (!server) return
+    this.#server = server
+    this.#accounts = this.#accountsOf(server)
+  }
+
+  get server(): string | null {
+    return this.#server
+  }
+
+  get state(): AccountState {
+    return this.#accounts ? { ...this.#accounts.state, server: this.#server } : NOBODY
+  }
+
+  get session(): AccountSession | null {
+    return this.#accounts?.session ?? null
+  }
+
+  /** Resolves when the kept accounts are read. */
+  async load(): Promise<void> {
+    await this.#accounts?.load()
+  }
+
+  #accountsOf(server: string): Accounts {
+    const { data, platform } = this.#shell
+    const accounts: Accounts = new Accounts({
+      server,
+      file: new AccountsFile(data, server, { keys: platform.keys }),
+      windows: this.#windows(),
+      userAgent: `Mirelo/${platform.app.version}`,
+      openBrowser: (address) => platform.system.openExternal(address),
+      fetch: (address, request) => fetch(address, request),
+      tell: () => this.#accounts === accounts && this.#tell(),
+      sessionChanged: (session) => {
+        if (this.#accounts === accounts) this.#sessionChanged(server, session)
+      },
+    })
+    return accounts
+  }
+
+  #windows(): AccountWindows {
+    const all = () => [...this.#shell.windows.controllers.values()]
+    return {
+      async settle() {
+        for (const { tabs } of all()) if (!(await tabs.keeping.settleAll('close'))) return false
+        return true
+      },
+      flush: () => Promise.all(all().map(({ tabs }) => tabs.keeping.flushQuietly())),
+      async leave() {
+        for (const { tabs } of all()) tabs.forgetAll()
+      },
+      async arrived() {
+        // its lists are the other person's
+        for (const { tabs } of all()) tabs.home.reload()
+      },
+    }
+  }
+
+  #tell(): void {
+    this.#shell.views.push('account:changed', this.state)
+  }
+
+  #sessionChanged(server: string, session: AccountSession | null): void {
+    if (session && server !== this.#server) {
+      this.#server = server
+      this.#shell.settings.change({ server })
+      this.#tell()
+    }
+    void this.toStore()
+    if (session) void this.#followIdle(session)
+    else this.#idle.stop()
+    this.onSession()
+  }
+
+  async #followIdle(session: AccountSession): Promise<void> {
+    this.#idle.start(null)
+    const idle = await this.#accounts?.fetchMe()
+    if (idle && this.session?.token === session.token) this.#idle.start(idle)
+  }
+
+  /** Hands the current session to the store process. */
+  async toStore(): Promise<void> {
+    const { store } = this.#shell
+    if (this.state.loading) return
+    const { session } = this
+    const given = session && { server: session.server, token: session.token, userId: session.user.id }
+    await store.client.multiplayer
+      .setSession(given)
+      .catch((error) => console.warn("[account] the store didn't take the session", error))
+  }
+
+  async #sessionEnded(): Promise<void> {
+    const token = this.session?.token
+    if (token) await this.#accounts?.sessionEnded(token)
+  }
+
+  async signIn(options?: { tenant?: unknown; method?: unknown }): Promise<SignInResult> {
+    if (!this.#accounts)
+      return { ok: false, error: 'failed', message: t('Connect to a server first.'), state: this.state }
+    const result = await this.#accounts.signIn(options)
+    if (result.ok) this.#shell.platform.app.toFront()
+    return { ...result, state: this.state }
+  }
+
+  /** Signs in to another server. The one before stays until that worked. */
+  async connect(given: string): Promise<SignInResult> {
+    const fail = (message: string): SignInResult => ({
+      ok: false,
+      error: 'failed',
+      message,
+      state: this.state,
+    })
+    const server = originOf(given)
+    if (!server) return fail(t('Enter an address such as https://files.example.com.'))
+    if (allowedServer(server, this.#shell.policy, '').ignored)
+      return fail(t('Your administrator doesn’t allow this server.'))
+    if (!(await isCloudService(server)))
+      return fail(t('There is no Mirelo cloud service at {server}.', { server }))
+    if (server === this.#server) return this.signIn()
+    const before = this.#accounts
+    if (before?.session) await before.signOutAll()
+    if (before?.session) return fail(t('Log out first.'))
+    const own = this.#accountsOf(server)
+    this.#accounts = own
+    const result = await this.signIn()
+    if (!result.ok && this.#accounts === own && !own.session) {
+      this.#accounts = before
+      this.#tell()
+    }
+    return { ...result, state: this.state }
+  }
+
+  /** Files on this computer belong to their person, with a server or without. */
+  async disconnect(): Promise<AccountState> {
+    await this.#accounts?.signOutAll()
+    if (this.session) return this.state
+    this.#accounts = null
+    this.#server = null
+    this.#shell.settings.change({ server: undefined })
+    this.#tell()
+    this.#shell.store.renew()
+    this.onSession()
+    return this.state
+  }
+
+  async #after(change: Promise<unknown> | undefined): Promise<AccountState> {
+    await change
+    return this.state
+  }
+
+  cancelSignIn(): AccountState {
+    this.#accounts?.cancelSignIn()
+    return this.state
+  }
+  switchTo = (userId: string) => this.#after(this.#accounts?.switchTo(userId))
+  signOut = () => this.#after(this.#accounts?.signOut())
+  signOutAll = () => this.#after(this.#accounts?.signOutAll())
+  staySignedIn = () => this.#after(this.#idle.stay())
+
+  async request(given: { method: unknown; path: unknown; body?: unknown }): Promise<AccountAnswer> {
+    return (await this.#accounts?.request(given)) ?? { status: 401, body: { error: t('Log in first') } }
+  }
+
+  /** Somebody uses the application. */
+  input(): void {
+    this.#idle.input()
+  }
+
+  /** The computer was asleep. */
+  resume(): void {
+    this.#idle.resume()
+  }
+
+  /** One page warns; all of them hear that it is over. */
+  #tellIdle(notice: IdleNotice): void {
+    const { views, windows } = this.#shell
+    if (notice.state !== 'warning') {
+      for (const role of ['home', 'editor'] as const) views.push('account:idle', notice, role)
+      return
+    }
+    const tabs = windows.front?.tabs
+    const front = tabs?.front && tabs.runtime.get(tabs.front.id)?.view
+    ;(front ?? tabs?.home)?.push('account:idle', notice)
+  }
+}
+
+/** http for this computer's own addresses where nothing else is said. */
+function originOf(given: string): string | null {
+  const text = given.trim()
+  const isOwn = /^(localhost|127\.|\[::1\])/.test(text)
+  const address = /^https?:\/\//i.test(text) ? text : `${isOwn ? 'http' : 'https'}://${text}`
+  return text && URL.canParse(address) ? new URL(address).origin : null
+}
+
+async function isCloudService(server: string): Promise<boolean> {
+  const asked = fetch(new URL('/health', server)).then(
+    async (answer) => answer.ok && ((await answer.json()) as { ok?: unknown }).ok === true,
+  )
+  let isOne = false
+  await within(
+    asked.then((answer) => {
+      isOne = answer
+    }),
+    HEALTH_TIMEOUT,
+  )
+  return isOne
+}

@@ -1,0 +1,70 @@
+import { t } from '../../shared/i18n/index.ts'
+import type { AppWindow, View } from '../platform/types.ts'
+import type { Shell } from '../shell.ts'
+import { backgroundOf } from '../views.ts'
+import { MIN_WINDOW_SIZE } from './controller.ts'
+import { keepAlive } from './revive.ts'
+import type { Bounds } from './session.ts'
+
+/** Stands in the place of the windows with files while nobody is signed in. */
+export class WelcomeWindow {
+  readonly #win: AppWindow
+  readonly #view: View
+  readonly #shell: Shell
+  #last: Bounds
+
+  constructor(shell: Shell, bounds: Bounds, onClosed: () => void) {
+    const { platform, look, views, questions } = shell
+    const theme = look.theme().resolved
+    this.#shell = shell
+    this.#last = bounds
+    this.#win = platform.openWindow({
+      bounds,
+      minimum: MIN_WINDOW_SIZE,
+      background: backgroundOf('welcome', theme),
+      dark: theme === 'dark',
+      title: 'Mirelo',
+    })
+    this.#view = views.create('welcome', { id: 'welcome', win: this.#win }, null, 'welcome')
+    keepAlive(this.#view, async () => {
+      const answer = await questions.keepsCrashing(this.#win, t('Welcome'))
+      if (answer === 'close') await this.close()
+      return !this.#win.closed
+    })
+    this.#win.on('resize', () => this.#layout())
+    this.#win.on('closeRequest', () => void this.close())
+    this.#win.on('closed', () => {
+      this.#view.destroy()
+      onClosed()
+    })
+    this.#layout()
+  }
+
+  #layout() {
+    const { width, height } = this.#win.content
+    const { zoom } = this.#shell.look
+    this.#view.place({ rect: { x: 0, y: 0, width, height }, zoom, shown: true, layer: 0 })
+  }
+
+  /** Another theme, or another size of the interface. */
+  lookChanged() {
+    const theme = this.#shell.look.theme().resolved
+    const colour = backgroundOf('welcome', theme)
+    this.#win.setTheme(theme === 'dark', colour)
+    this.#view.setBackground(colour, theme === 'dark')
+    this.#layout()
+  }
+
+  focus() {
+    this.#win.focus()
+  }
+
+  async bounds(): Promise<Bounds> {
+    this.#last = await this.#win.bounds().catch(() => this.#last)
+    return this.#last
+  }
+
+  close(): Promise<void> {
+    return this.#win.closed ? Promise.resolve() : this.#win.destroy()
+  }
+}

@@ -1,0 +1,41 @@
+import { useState } from 'react'
+import { Avatar, Icon, MenuButton, showToast, useT, useTheme } from '../design/index.ts'
+import './account.css'
+import { accountMenu } from './menu.ts'
+import { ServerDialog } from './ServerDialog.tsx'
+import { useAccount } from './use-account.ts'
+
+/** Who is signed in; its menu logs in and out. `onSettings` opens the settings, where there are any. */
+export function AccountButton({ onSettings }: { onSettings?: () => void }) {
+  const t = useT()
+  const { preference } = useTheme()
+  const { state, available, multi, run } = useAccount()
+  const [connects, setConnects] = useState(false)
+  if (!available || !state) return null
+  const { user } = state
+  const choose = async (id: string) => {
+    if (id === 'settings' || id === 'profile') return onSettings?.()
+    if (id === 'connect') return setConnects(true)
+    const failure = await run(id).catch(() => t('Couldn’t log in. Try again.'))
+    if (failure) showToast({ kind: 'error', message: failure })
+  }
+  return (
+    <>
+      <MenuButton
+        className="account-button"
+        label={t('Account')}
+        tooltip={user ? (user.name ?? user.email) : t('Account')}
+        align="end"
+        entries={() => accountMenu(state, { theme: preference, multi, settings: onSettings !== undefined })}
+        onSelect={(id) => void choose(id)}
+      >
+        {user ? (
+          <Avatar name={user.name ?? user.email} src={user.picture} size={24} />
+        ) : (
+          <Icon name="24.person" />
+        )}
+      </MenuButton>
+      {connects && <ServerDialog server={state.server} onClose={() => setConnects(false)} />}
+    </>
+  )
+}

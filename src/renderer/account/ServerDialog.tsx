@@ -1,0 +1,64 @@
+import { useState } from 'react'
+import { Banner, Button, Dialog, TextInput, useT } from '../design/index.ts'
+import { accountBridge, isDesktopAccount } from './api.ts'
+import './account.css'
+
+/** Where `npm run cloud` puts a service on this computer. */
+const OWN_SERVER = 'http://127.0.0.1:8790'
+
+/** Asks for the server that people work together on, and logs in there. */
+export function ServerDialog({ server, onClose }: { server?: string | null; onClose: () => void }) {
+  const t = useT()
+  const [address, setAddress] = useState(server ?? OWN_SERVER)
+  const [isWaiting, setWaiting] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  const account = accountBridge()
+  const close = () => {
+    if (isWaiting) void account?.cancelSignIn()
+    onClose()
+  }
+  async function connect() {
+    if (!isDesktopAccount(account)) return
+    setWaiting(true)
+    setError(null)
+    const result = await account.connect(address).catch((reason: Error) => reason)
+    setWaiting(false)
+    if (result instanceof Error) setError(result.message)
+    else if (result.ok) onClose()
+    else if (result.error !== 'cancelled') setError(result.message)
+  }
+
+  return (
+    <Dialog
+      open
+      title={t('Work with others')}
+      onClose={close}
+      footer={
+        <>
+          <Button onClick={close}>{t('Cancel')}</Button>
+          <Button variant="primary" disabled={!address.trim()} loading={isWaiting} onClick={connect}>
+            {t('Log in')}
+          </Button>
+        </>
+      }
+    >
+      <div className="account-server">
+        <p>
+          {t(
+            'Share files and draw together through a Mirelo cloud service. Your files stay on this computer as well.',
+          )}
+        </p>
+        <TextInput
+          label={t('Address of the service')}
+          value={address}
+          onChange={setAddress}
+          disabled={isWaiting}
+          autoFocus
+        />
+        {isWaiting && <p className="account-quiet">{t('Finish logging in in the window that opened.')}</p>}
+        {error !== null && <Banner tone="danger">{error}</Banner>}
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,28 @@
+import type { AccountCalls, AccountState, DesktopAccountCalls } from '../../shared/account/state.ts'
+import { bridge } from '../files/desktop.ts'
+
+/** The account as this page reaches it; none in a plain browser without a server. */
+export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined {
+  return typeof window === 'undefined' ? undefined : bridge()?.account
+}
+
+/** Whether the account is the desktop's, which keeps several and lets people choose their server. */
+export const isDesktopAccount = (account: AccountCalls | undefined): account is DesktopAccountCalls =>
+  account !== undefined && 'switchTo' in account
+
+let last: AccountState | null = null
+let isFollowing = false
+
+/** Without waiting, whether the last state seen has somebody in it. The first call only begins to look. */
+export function accountSignedIn(): boolean {
+  const account = accountBridge()
+  if (account && !isFollowing) {
+    isFollowing = true
+    const keep = (state: AccountState) => {
+      last = state
+    }
+    account.get().then(keep, () => {})
+    account.onChanged(keep)
+  }
+  return last?.user != null
+}

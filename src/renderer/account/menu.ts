@@ -1,0 +1,74 @@
+import { isSignInErrorText } from '../../shared/account/sign-in.ts'
+import type { AccountState, SignInResult } from '../../shared/account/state.ts'
+import { t } from '../../shared/i18n/index.ts'
+import type { MenuEntry } from '../design/index.ts'
+
+interface MenuOptions {
+  theme?: 'light' | 'dark' | 'system'
+  /** The account keeps several people signed in. */
+  multi?: boolean
+  /** There is a window with settings. */
+  settings?: boolean
+}
+
+/** What the account's button offers. */
+export function accountMenu(state: AccountState | null, options: MenuOptions = {}): MenuEntry[] {
+  const { theme = 'system', multi = false, settings = true } = options
+  const choice = (id: string, label: string) => ({ id: `theme:${id}`, label, checked: theme === id })
+  const common: MenuEntry[] = [
+    {
+      id: 'theme',
+      label: t('Change theme'),
+      icon: '24.window.layout',
+      items: [
+        choice('light', t('Light')),
+        choice('dark', t('Dark')),
+        choice('system', t('Use system setting')),
+      ],
+    },
+    ...(settings ? [{ id: 'settings', label: t('Settings'), icon: '24.sliders' } as const] : []),
+  ]
+  if (!state) return common
+  const { user, accounts } = state
+  if (!user) return [...signedOut(state), '-', ...common]
+  const list = accounts.length > 0 ? accounts : [user]
+  const isSeveral = multi && list.length > 1
+  return [
+    {
+      id: 'profile',
+      label: user.name ?? user.email,
+      profile: { email: user.email, ...(user.picture && { picture: user.picture }) },
+    },
+    '-',
+    ...common,
+    '-',
+    ...(isSeveral ? list : []).map((each) => ({
+      id: `account:${each.id}`,
+      label: each.name ?? each.email,
+      ...(each.name && { hint: each.email }),
+      avatar: { name: each.name ?? each.email, ...(each.picture && { picture: each.picture }) },
+      checked: each.id === user.id,
+      checkEnd: true,
+    })),
+    ...(multi ? [{ id: 'add-account', label: t('Add account'), icon: '24.plus' } as const] : []),
+    { id: 'log-out', label: t('Log out'), icon: '24.log-out' },
+    ...(isSeveral ? [{ id: 'log-out-all', label: t('Log out of all accounts') }] : []),
+  ]
+}
+
+function signedOut({ signingIn, server }: AccountState): MenuEntry[] {
+  if (signingIn)
+    return [
+      { id: 'waiting', label: t('Waiting for the browser…'), disabled: true },
+      { id: 'cancel-log-in', label: t('Cancel') },
+    ]
+  if (server === null) return [{ id: 'connect', label: t('Work with others…') }]
+  return [{ id: 'log-in', label: t('Log in with Google…') }]
+}
+
+/** What a person reads of a sign-in that didn't work; null for one that they gave up. */
+export function signInFailure(result: SignInResult): string | null {
+  if (result.ok || result.error === 'cancelled') return null
+  if (result.error === 'timeout') return t('Log in timed out. Try again.')
+  return isSignInErrorText(result.message) ? result.message : t('Couldn’t log in. Try again.')
+}

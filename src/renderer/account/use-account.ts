@@ -1,0 +1,54 @@
+import { useEffect, useState } from 'react'
+import type { AccountState } from '../../shared/account/state.ts'
+import { setThemePreference } from '../design/index.ts'
+import { accountBridge, isDesktopAccount } from './api.ts'
+import { signInFailure } from './menu.ts'
+
+/** Who is signed in, and what carries out a choice of the account's menu. */
+export function useAccount() {
+  const [state, setState] = useState<AccountState | null>(null)
+  useEffect(() => {
+    const account = accountBridge()
+    if (!account) return
+    let isWanted = true
+    account.get().then(
+      (state) => isWanted && setState(state),
+      () => {},
+    )
+    const stop = account.onChanged(setState)
+    return () => {
+      isWanted = false
+      stop()
+    }
+  }, [])
+  const account = accountBridge()
+  return { state, available: account !== undefined, multi: isDesktopAccount(account), run: runAccountChoice }
+}
+
+/** Answers what to tell the person when it didn't work. */
+export async function runAccountChoice(id: string): Promise<string | null> {
+  const account = accountBridge()
+  if (!account) return null
+  const desktop = isDesktopAccount(account) ? account : null
+  const [kind, value = ''] = id.split(/:(.*)/s)
+  switch (kind) {
+    case 'log-in':
+    case 'add-account':
+      return signInFailure(await account.signIn())
+    case 'cancel-log-in':
+      await account.cancelSignIn()
+      break
+    case 'log-out':
+      await account.signOut()
+      break
+    case 'log-out-all':
+      await desktop?.signOutAll()
+      break
+    case 'account':
+      await desktop?.switchTo(value)
+      break
+    case 'theme':
+      if (value === 'light' || value === 'dark' || value === 'system') void setThemePreference(value)
+  }
+  return null
+}

@@ -1,0 +1,85 @@
+import { useEffect, useRef } from 'react'
+import { Button, Dialog, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import type { SharedPeople } from './people.ts'
+import { useCopied, usePeople } from './ShareDialog.tsx'
+
+interface ViewProps {
+  people: SharedPeople
+  onBack: () => void
+  onClose: () => void
+}
+
+const FRAME = 'style="border: 1px solid rgba(0, 0, 0, 0.1);" width="800" height="450"'
+
+export function embedCode(link: string, key: string): string {
+  const node = /[?&]node-id=([\d-]+)/.exec(link)?.[1] ?? ''
+  const address = `${new URL(link).origin}/embed/${key}?node-id=${node}&embed-host=share`
+  return `<iframe ${FRAME} src="${address}" allowfullscreen></iframe>`
+}
+
+export function EmbedView({ people, onBack, onClose }: ViewProps) {
+  const t = useT()
+  const ed = useEditor()
+  const { info, state } = usePeople(people)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const [isCopied, noteCopied] = useCopied()
+  const key = info?.key ?? state?.key
+  const link = people.linkWith()
+  const code = key && link ? embedCode(link, key) : ''
+  useEffect(() => {
+    if (code) field.current?.select()
+  }, [code])
+  const page = ed.store.readNode(ed.store.page)?.name || t('this page')
+  const [before, after = ''] = t('Embed {page} in your webpage').split('{page}')
+  const copy = async () => {
+    await navigator.clipboard.writeText(code)
+    noteCopied()
+  }
+  return (
+    <Dialog
+      open
+      size="medium"
+      className="sharing"
+      title={t('Embed')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onBack}>{t('Cancel')}</Button>
+          <Button variant="primary" disabled={!code} onClick={() => void copy()}>
+            {isCopied ? t('Copied') : t('Copy')}
+          </Button>
+        </>
+      }
+    >
+      <div className="sharing-embed">
+        <p>
+          {before}
+          <b>{page}</b>
+          {after}
+        </p>
+        {key ? (
+          <textarea
+            ref={field}
+            readOnly
+            rows={4}
+            aria-label={t('Copy public embed code')}
+            value={code}
+            onFocus={(event) => event.currentTarget.select()}
+          />
+        ) : (
+          <p className="sharing-note">
+            {t('Share the file first (Copy link or an invite) to get its embed code.')}
+          </p>
+        )}
+        {!(info && info.linkAccess !== 'none' && !info.passwordProtected) && (
+          <p className="sharing-note">
+            {t(
+              'Only files anyone with the link can view, without a password, show in an embed. Change it in Share settings.',
+            )}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,99 @@
+import { useState } from 'react'
+import { Button, IconButton, Select, showToast, TextInput, useT } from '../../../design/index.ts'
+import type { SharedPeople } from './people.ts'
+
+const ADDRESS = /^[^\s@,;]+@[^\s@,;]+\.[^\s@,;]+$/
+
+/** Addresses however people write several of them. */
+const addressesIn = (text: string) => text.split(/[\s,;]+/).filter(Boolean)
+
+export function InviteBar({ people }: { people: SharedPeople }) {
+  const t = useT()
+  const [emails, setEmails] = useState<readonly string[]>([])
+  const [text, setText] = useState('')
+  const [role, setRole] = useState<'editor' | 'viewer'>('editor')
+  const [isBusy, setBusy] = useState(false)
+  const written = addressesIn(text)
+  const all = [...new Set([...emails, ...written])]
+  const isValid = all.length > 0 && all.every((email) => ADDRESS.test(email))
+
+  /** What is finished becomes a chip; the rest goes on being typed. */
+  const type = (next: string) => {
+    const parts = addressesIn(next)
+    const isOver = /[\s,;]$/.test(next)
+    const done = (isOver ? parts : parts.slice(0, -1)).filter((email) => ADDRESS.test(email))
+    if (done.length === 0) return setText(next)
+    setEmails([...new Set([...emails, ...done])])
+    setText(parts.filter((email) => !done.includes(email)).join(' '))
+  }
+  const send = async () => {
+    setBusy(true)
+    try {
+      await people.invite(all, role)
+      const message =
+        all.length === 1
+          ? t('Invited {email}', { email: all[0]! })
+          : t('Invited {n} people', { n: all.length })
+      showToast({ message })
+      setEmails([])
+      setText('')
+    } catch (error) {
+      showToast({
+        kind: 'error',
+        message: t('Couldn’t invite: {error}', { error: (error as Error).message }),
+      })
+    } finally {
+      setBusy(false)
+    }
+  }
+  return (
+    <div className="sharing-invite">
+      {emails.length > 0 && (
+        <ul className="sharing-chips">
+          {emails.map((email) => (
+            <li key={email}>
+              {email}
+              <IconButton
+                icon="16.close"
+                label={t('Remove {email}', { email })}
+                tooltip={false}
+                onClick={() => setEmails(emails.filter((each) => each !== email))}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      <div className="sharing-invite-line">
+        <TextInput
+          label={t('Email')}
+          placeholder={t('Add people by email')}
+          size="large"
+          value={text}
+          onChange={type}
+          disabled={isBusy}
+          autoFocus
+        />
+        <Select
+          label={t('Role of the invited')}
+          size="large"
+          width="hug"
+          value={role}
+          options={[
+            { value: 'editor', label: t('can edit') },
+            { value: 'viewer', label: t('can view') },
+          ]}
+          onChange={setRole}
+        />
+        <Button
+          variant="primary"
+          size="large"
+          disabled={!isValid}
+          loading={isBusy}
+          onClick={() => void send()}
+        >
+          {t('Invite')}
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,189 @@
+import { useState } from 'react'
+import type { FileMember } from '../../../../shared/cloud/records.ts'
+import { ServerDialog } from '../../../account/ServerDialog.tsx'
+import { useAccount } from '../../../account/use-account.ts'
+import { Avatar, Banner, Button, Dialog, Icon, Select, showToast, useT } from '../../../design/index.ts'
+import { InviteBar } from './InviteBar.tsx'
+import { audienceOf, type SharedPeople } from './people.ts'
+import { usePeople } from './ShareDialog.tsx'
+
+interface PeopleViewProps {
+  people: SharedPeople
+  onSettings: () => void
+}
+
+export function PeopleView({ people, onSettings }: PeopleViewProps) {
+  const t = useT()
+  const { info, members, requests } = usePeople(people)
+  const { state, available, run } = useAccount()
+  const [connects, setConnects] = useState(false)
+  if (!people.fileKey) return <p className="sharing-note">{t('Sharing needs a file in your workspace.')}</p>
+  if (!available)
+    return <p className="sharing-note">{t('Sharing needs the desktop app or a signed-in browser.')}</p>
+  const me = state?.user
+  if (!me) {
+    const logIn = async () => {
+      if (state?.server === null) return setConnects(true)
+      const failure = await run('log-in')
+      if (failure) showToast({ kind: 'error', message: failure })
+    }
+    return (
+      <div className="sharing-log-in">
+        <p className="sharing-note">{t('Log in to invite people to this file and work on it together.')}</p>
+        <Button variant="primary" loading={state?.signingIn} onClick={() => void logIn()}>
+          {state?.server === null ? t('Log in…') : t('Log in with Google…')}
+        </Button>
+        {connects && <ServerDialog onClose={() => setConnects(false)} />}
+      </div>
+    )
+  }
+  const own: FileMember = {
+    email: me.email,
+    userId: me.id,
+    name: me.name ?? '',
+    role: 'owner',
+    pending: false,
+  }
+  return (
+    <div className="sharing-people">
+      {info?.access.capped === 'external' && (
+        <Banner tone="warning">{t('Your organization only allows you to view this file.')}</Banner>
+      )}
+      {people.canShare && <InviteBar people={people} />}
+      <h3>{t('Who has access')}</h3>
+      <ul>
+        <LinkRow people={people} onSettings={onSettings} />
+        {(members.length > 0 ? members : [own]).map((member) => (
+          <MemberRow key={member.email} people={people} member={member} me={me.email} />
+        ))}
+      </ul>
+      {requests.length > 0 && (
+        <>
+          <h3>{t('Requests')}</h3>
+          <ul>
+            {requests.map((request) => (
+              <li key={request.userId} className="sharing-row">
+                <Avatar name={request.name || request.email} src={request.picture} size={28} />
+                <span className="sharing-name">
+                  <b>{request.name || request.email}</b> {t('wants to edit')}
+                </span>
+                <Button onClick={() => void people.answer(request, false)}>{t('Deny')}</Button>
+                <Button variant="primary" onClick={() => void people.answer(request, true)}>
+                  {t('Approve')}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+    </div>
+  )
+}
+
+/** Who the link reaches. */
+function LinkRow({ people, onSettings }: PeopleViewProps) {
+  const t = useT()
+  const { info } = usePeople(people)
+  const { audience, role } = audienceOf(info)
+  const isOpen = audience === 'anyone'
+  const text = (
+    <>
+      <span className="sharing-icon">
+        <Icon name={isOpen ? '24.globe' : '24.lock'} />
+      </span>
+      <span className="sharing-name">{isOpen ? t('Anyone') : t('People invited to file')}</span>
+      {role !== 'none' && (
+        <span className="sharing-role">{role === 'editor' ? t('can edit') : t('can view')}</span>
+      )}
+    </>
+  )
+  if (!people.canShare) return <li className="sharing-row">{text}</li>
+  return (
+    <li>
+      <button type="button" className="sharing-row" onClick={onSettings}>
+        {text}
+        <Icon name="24.chevron.right" />
+      </button>
+    </li>
+  )
+}
+
+interface MemberRowProps {
+  people: SharedPeople
+  member: FileMember
+  me: string
+}
+
+function MemberRow({ people, member, me }: MemberRowProps) {
+  const t = useT()
+  const { state } = usePeople(people)
+  const [gives, setGives] = useState(false)
+  const { email, name, picture, role, pending, userId } = member
+  const isMe = email === me
+  const isHere = !isMe && userId !== null && state?.peers.some((peer) => peer.userId === userId)
+  const shown = name || email
+  const isOwner = !state?.shared || state.role === 'owner'
+  const roles = { owner: t('owner'), editor: t('can edit'), viewer: t('can view') }
+  return (
+    <li className="sharing-row">
+      <Avatar name={shown} src={picture} size={28} />
+      <span className="sharing-name">
+        <span>
+          {shown}
+          {isMe && ` ${t('(you)')}`}
+          {pending && ` · ${t('invited')}`}
+          {isHere && ` · ${t('in this file')}`}
+        </span>
+        {name && <small>{email}</small>}
+      </span>
+      {role === 'owner' || isMe || !people.canShare ? (
+        <span className="sharing-role">{roles[role]}</span>
+      ) : (
+        <Select
+          label={t('{email} role', { email })}
+          variant="ghost"
+          width="hug"
+          value={role as string}
+          options={[
+            ...(isOwner && !pending ? [{ value: 'owner', label: t('Owner') }] : []),
+            { value: 'editor', label: roles.editor },
+            { value: 'viewer', label: roles.viewer },
+            '-',
+            { value: 'remove', label: t('Remove') },
+          ]}
+          onChange={(choice) =>
+            choice === 'owner'
+              ? setGives(true)
+              : void people.setRole(member, choice as 'editor' | 'viewer' | 'remove')
+          }
+        />
+      )}
+      {gives && (
+        <Dialog
+          open
+          title={t('Transfer ownership')}
+          onClose={() => setGives(false)}
+          footer={
+            <>
+              <Button onClick={() => setGives(false)}>{t('Cancel')}</Button>
+              <Button
+                variant="primary"
+                onClick={() => {
+                  setGives(false)
+                  void people.transfer(member)
+                }}
+              >
+                {t('Transfer ownership')}
+              </Button>
+            </>
+          }
+        >
+          {t(
+            '{name} will become the owner of this file, and you’ll have can edit access. You can’t undo this action.',
+            { name: shown },
+          )}
+        </Dialog>
+      )}
+    </li>
+  )
+}

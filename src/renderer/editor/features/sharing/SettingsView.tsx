@@ -1,0 +1,128 @@
+import { useState } from 'react'
+import { randomText } from '../../../../shared/cloud/keys.ts'
+import { getLocale, intlLocale } from '../../../../shared/i18n/index.ts'
+import { Button, Dialog, Select, Switch, TextInput, useT } from '../../../design/index.ts'
+import type { LinkPatch, SharedPeople } from './people.ts'
+import { usePeople } from './ShareDialog.tsx'
+
+const DAY = 24 * 60 * 60_000
+const PASSWORD_LETTERS = 16
+
+interface ViewProps {
+  people: SharedPeople
+  onBack: () => void
+  onClose: () => void
+}
+
+/** Who may open the file by its link, and what they may do with it. */
+export function SettingsView({ people, onBack, onClose }: ViewProps) {
+  const t = useT()
+  const { info, state } = usePeople(people)
+  const [changes, setChanges] = useState<LinkPatch>({})
+  const [isSaving, setSaving] = useState(false)
+  const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
+  const access = changes.linkAccess ?? info?.linkAccess ?? 'none'
+  const isOpen = access !== 'none'
+  const hasPassword =
+    changes.linkPassword === undefined ? (info?.passwordProtected ?? false) : changes.linkPassword !== null
+  const expiresAt =
+    changes.linkExpiresAt === undefined ? (info?.linkExpiresAt ?? null) : changes.linkExpiresAt
+  const isManaging = info?.access.canManage ?? !state?.shared
+
+  const save = async () => {
+    setSaving(true)
+    const isDone = Object.keys(changes).length === 0 || (await people.saveSettings(changes))
+    setSaving(false)
+    if (isDone) onBack()
+  }
+  const days = (n: number) => Date.now() + n * DAY
+  const date = (time: number) => new Intl.DateTimeFormat(intlLocale(), { dateStyle: 'medium' }).format(time)
+  return (
+    <Dialog
+      open
+      size="medium"
+      className="sharing"
+      title={t('Share settings')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onBack}>{t('Cancel')}</Button>
+          <Button variant="primary" loading={isSaving} onClick={() => void save()}>
+            {t('Save')}
+          </Button>
+        </>
+      }
+    >
+      <div className="sharing-settings" lang={getLocale()}>
+        <Row label={t('Who can open the link')}>
+          <Select
+            label={t('Who can open the link')}
+            value={isOpen ? 'anyone' : 'invited'}
+            options={[
+              { value: 'invited', label: t('People invited to file') },
+              { value: 'anyone', label: t('Anyone') },
+            ]}
+            onChange={(to) => change({ linkAccess: to === 'anyone' ? 'viewer' : 'none' })}
+          />
+        </Row>
+        {isOpen && (
+          <>
+            <Row label={t('They')}>
+              <Select
+                label={t('They')}
+                value={access}
+                options={[
+                  { value: 'viewer', label: t('can view') },
+                  { value: 'editor', label: t('can edit') },
+                ]}
+                onChange={(linkAccess) => change({ linkAccess })}
+              />
+            </Row>
+            <Row label={t('Link expires')}>
+              <Select
+                label={t('Link expires')}
+                value={expiresAt === null ? 'never' : 'set'}
+                options={[
+                  { value: 'never', label: t('Never') },
+                  ...(expiresAt === null ? [] : [{ value: 'set', label: date(expiresAt) }]),
+                  '-',
+                  ...[1, 7, 30].map((n) => ({ value: String(n), label: date(days(n)) })),
+                ]}
+                onChange={(to) =>
+                  to !== 'set' && change({ linkExpiresAt: to === 'never' ? null : days(Number(to)) })
+                }
+              />
+            </Row>
+            <Switch
+              label={t('Require a password')}
+              checked={hasPassword}
+              onChange={(on) => change({ linkPassword: on ? newPassword() : null })}
+            />
+            {typeof changes.linkPassword === 'string' && (
+              <TextInput
+                label={t('Password')}
+                value={changes.linkPassword}
+                onChange={(linkPassword) => change({ linkPassword })}
+              />
+            )}
+          </>
+        )}
+        <Switch
+          label={t('Viewers can copy, share, and export from this file')}
+          checked={changes.viewersCanCopy ?? info?.viewersCanCopy ?? true}
+          disabled={!isManaging}
+          onChange={(viewersCanCopy) => change({ viewersCanCopy })}
+        />
+      </div>
+    </Dialog>
+  )
+}
+
+const newPassword = () => randomText(PASSWORD_LETTERS, (bytes) => crypto.getRandomValues(bytes))
+
+const Row = ({ label, children }: { label: string; children: React.ReactNode }) => (
+  <div className="sharing-setting">
+    <span>{label}</span>
+    {children}
+  </div>
+)

@@ -1,0 +1,82 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { AccountGate } from '../../../account/AccountGate.tsx'
+import { Button, Dialog, useT } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { EmbedView } from './EmbedView.tsx'
+import { PeopleView } from './PeopleView.tsx'
+import { SharedPeople } from './people.ts'
+import { SettingsView } from './SettingsView.tsx'
+import './sharing.css'
+
+export function ShareDialog() {
+  const isOpen = useUi((ui) => ui.shareOpen)
+  return isOpen ? <OpenDialog /> : null
+}
+
+/** ms that a button says that something was copied. */
+const COPIED = 1500
+
+/** Whether something was copied just now, and what says so. */
+export function useCopied(): [isCopied: boolean, note: () => void] {
+  const [times, setTimes] = useState(0)
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (times === 0) return
+    setCopied(true)
+    const timer = setTimeout(() => setCopied(false), COPIED)
+    return () => clearTimeout(timer)
+  }, [times])
+  return [isCopied, () => setTimes((old) => old + 1)]
+}
+
+function OpenDialog() {
+  const t = useT()
+  const ed = useEditor()
+  const [view, setView] = useState<'people' | 'settings' | 'embed'>('people')
+  const [people, setPeople] = useState<SharedPeople | null>(null)
+  useEffect(() => {
+    const own = new SharedPeople(ed)
+    setPeople(own)
+    return () => own.close()
+  }, [ed])
+  const [isCopied, noteCopied] = useCopied()
+  const [isCopying, setCopying] = useState(false)
+  const close = () => {
+    ed.ui.set({ shareOpen: false })
+    ed.focusCanvas()
+  }
+  const copy = async () => {
+    if (!people) return
+    setCopying(true)
+    if (await people.copyLink()) noteCopied()
+    setCopying(false)
+  }
+  if (!people) return null
+  if (view === 'settings')
+    return <SettingsView people={people} onBack={() => setView('people')} onClose={close} />
+  if (view === 'embed') return <EmbedView people={people} onBack={() => setView('people')} onClose={close} />
+  return (
+    <Dialog
+      open
+      size="medium"
+      className="sharing"
+      title={t('Share “{name}”', { name: ed.source.fileName })}
+      onClose={close}
+      footer={
+        <AccountGate>
+          <Button variant="ghost" icon="24.code" onClick={() => setView('embed')}>
+            {t('Get embed code')}
+          </Button>
+          <span className="sharing-gap" />
+          <Button icon="24.link" loading={isCopying} onClick={() => void copy()}>
+            {isCopied ? t('Copied') : t('Copy link')}
+          </Button>
+        </AccountGate>
+      }
+    >
+      <PeopleView people={people} onSettings={() => setView('settings')} />
+    </Dialog>
+  )
+}
+
+export const usePeople = (people: SharedPeople) => useSyncExternalStore(people.subscribe, people.get)

@@ -1,0 +1,24 @@
+import type { Feature } from '../../registry.ts'
+import { EditorTransfers } from './EditorTransfers.tsx'
+import { followIntent } from './intent.ts'
+import { ShareDialog } from './ShareDialog.tsx'
+import { togetherOf } from './together.ts'
+
+/** Who else may open the file, and what of it is on its way. */
+export const feature: Feature = {
+  places: { 'over.share': ShareDialog, 'page.transfers': EditorTransfers },
+  commands: [
+    {
+      id: 'file.share-preview',
+      label: 'Share…',
+      enabled: ({ source }) => source.fileKey !== undefined,
+      run: (ed) => ed.ui.set({ shareOpen: true }),
+    },
+  ],
+  attach(ed) {
+    const { fileKey } = ed.source
+    if (!fileKey) return
+    togetherOf(ed)
+    void followIntent(ed, fileKey)
+  },
+}

@@ -1,0 +1,13 @@
+import type { OpenIntent } from '../../../../shared/shared-link.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { runEditorCommand } from '../../commands/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+/** Shows what the link asked for by which somebody opened the file; the window has led to its layer by now. */
+export async function followIntent(ed: EditorController, fileKey: string): Promise<void> {
+  const { multiplayer } = getStoreClient()
+  const intent = (await multiplayer.takeOpenIntent(fileKey).catch(() => null)) as OpenIntent | null
+  if (!intent || ed.engine.destroyed) return
+  if (intent.mode === 'proto') runEditorCommand(ed, 'view.present')
+  if (intent.mode === 'dev') runEditorCommand(ed, 'view.dev-mode')
+}

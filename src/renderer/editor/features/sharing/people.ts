@@ -1,0 +1,207 @@
+import type { EditRequest, FileInfo, FileMember } from '../../../../shared/cloud/records.ts'
+import type { RoomPeer, RoomRole } from '../../../../shared/cloud/room.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { intentQuery, type OpenIntent } from '../../../../shared/shared-link.ts'
+import type { MethodOf } from '../../../../shared/store/index.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { upFrom } from '../../controller/geometry.ts'
+import { captureSnapshot } from '../../session/snapshot.ts'
+
+/** The store's word on how a file's people work together on it. */
+export interface ShareState {
+  shared: boolean
+  key: string | null
+  role: RoomRole | null
+  peers: readonly RoomPeer[]
+}
+
+export interface People {
+  state: ShareState | null
+  info: FileInfo | null
+  members: readonly FileMember[]
+  requests: readonly EditRequest[]
+}
+
+export type LinkPatch = Partial<
+  Pick<FileInfo, 'linkAccess' | 'viewersCanCopy' | 'protoLinkAccess' | 'linkExpiresAt'>
+> & { linkPassword?: string | null }
+
+const NOBODY: People = { state: null, info: null, members: [], requests: [] }
+/** A step that is open when somebody shares the file ends soon. */
+const TRIES = 40
+const TRY_AGAIN = 50
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const fail = (message: string) => void showToast({ kind: 'error', message })
+
+/** Who may open a file and what its link lets them do, for as long as its dialog is open. */
+export class SharedPeople {
+  #now = NOBODY
+  readonly #listeners = new Set<() => void>()
+  readonly #stop: () => void
+
+  constructor(private readonly ed: Pick<EditorController, 'source' | 'engine' | 'store' | 'selection'>) {
+    this.#stop = getStoreClient().multiplayer.watch((event) => {
+      const told = event as { fileKey?: string; state?: ShareState; message?: { t?: string; kind?: string } }
+      if (told.fileKey !== this.fileKey || !told.state) return
+      this.#set({ state: told.state })
+      if (told.message?.t === 'notice' && told.message.kind === 'access-request') void this.#readRequests()
+    })
+    void this.refresh().catch(() => {})
+  }
+
+  close(): void {
+    this.#stop()
+    this.#listeners.clear()
+  }
+
+  get = (): People => this.#now
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  #set(more: Partial<People>): void {
+    this.#now = { ...this.#now, ...more }
+    for (const listener of [...this.#listeners]) listener()
+  }
+
+  get fileKey(): string | undefined {
+    return this.ed.source.fileKey
+  }
+
+  /** Everybody who edits may share; a file that isn't shared belongs to whoever has it. */
+  get canShare(): boolean {
+    const { state } = this.#now
+    return this.fileKey !== undefined && !(state?.shared && state.role === 'viewer')
+  }
+
+  /** The store's calls, for this file. */
+  #ask<T>(method: MethodOf<'multiplayer'>, ...args: unknown[]): Promise<T> {
+    return getStoreClient().multiplayer[method](this.fileKey, ...args) as Promise<T>
+  }
+
+  async refresh(known?: ShareState): Promise<void> {
+    if (!this.fileKey) return
+    const state = known ?? (await this.#ask<ShareState>('fileState'))
+    this.#set({ state })
+    if (!state.shared) return
+    const [members, info] = await Promise.all([
+      this.#ask<FileMember[]>('members').catch(() => []),
+      this.#ask<FileInfo>('fileInfo').catch(() => null),
+    ])
+    this.#set({ members, info })
+    if (state.role !== 'viewer') await this.#readRequests()
+  }
+
+  async #readRequests(): Promise<void> {
+    this.#set({ requests: await this.#ask<EditRequest[]>('requests').catch(() => []) })
+  }
+
+  /** The document as the engine has it, at a moment when the journal has all of it. */
+  async #content(): Promise<{ snapshot: Uint8Array; headSeq: number }> {
+    const { source } = this.ed
+    for (let left = TRIES; left > 0; left--) {
+      await source.flush()
+      const snapshot =
+        source.saveState?.().pendingSince == null ? captureSnapshot(this.ed as EditorController) : null
+      if (snapshot) return { snapshot, headSeq: source.knownHeadSeq ?? 0 }
+      await new Promise((done) => setTimeout(done, TRY_AGAIN))
+    }
+    throw new Error(t('The file is busy. Try again in a moment.'))
+  }
+
+  /** The first thing that needs the cloud brings the file there. */
+  async #ensureShared(): Promise<void> {
+    if (!this.fileKey) throw new Error(t("This file isn't in your workspace"))
+    const state = await this.#ask<ShareState>('fileState')
+    if (state.shared) return
+    await this.refresh(await this.#ask<ShareState>('share', await this.#content()))
+  }
+
+  async invite(emails: readonly string[], role: 'editor' | 'viewer'): Promise<void> {
+    await this.#ensureShared()
+    for (const email of emails) this.#set({ members: await this.#ask('invite', email, role) })
+    this.#set({ info: await this.#ask<FileInfo>('fileInfo').catch(() => null) })
+  }
+
+  async #change(run: () => Promise<Partial<People>>): Promise<boolean> {
+    try {
+      this.#set(await run())
+      return true
+    } catch (error) {
+      fail(messageOf(error))
+      return false
+    }
+  }
+
+  setRole({ email }: FileMember, role: 'editor' | 'viewer' | 'remove'): Promise<boolean> {
+    return this.#change(async () => ({
+      members:
+        role === 'remove' ? await this.#ask('removeMember', email) : await this.#ask('invite', email, role),
+    }))
+  }
+
+  /** One request for all settings: they are judged together. */
+  saveSettings(patch: LinkPatch): Promise<boolean> {
+    return this.#change(async () => {
+      await this.#ensureShared()
+      return { info: await this.#ask('updateLink', patch) }
+    })
+  }
+
+  answer({ userId }: EditRequest, approve: boolean): Promise<boolean> {
+    return this.#change(async () => {
+      const requests = await this.#ask<EditRequest[]>('answerRequest', userId, approve)
+      return { requests, members: await this.#ask('members') }
+    })
+  }
+
+  async transfer({ email, name }: FileMember): Promise<void> {
+    try {
+      const members = await this.#ask<FileMember[]>('transferOwnership', email)
+      this.#set({ members, state: await this.#ask('fileState') })
+      showToast({ message: t('{name} now owns this file', { name: name || email }) })
+    } catch (error) {
+      fail(t('Couldn’t transfer ownership: {error}', { error: messageOf(error) }))
+    }
+  }
+
+  /** The frame that holds the selection, else the page. */
+  #shownNode(): string | undefined {
+    const [ref] = this.ed.selection
+    let frame: string | undefined
+    for (const { type, guid } of upFrom(this.ed as EditorController, ref)) {
+      if (type === 'CANVAS') break
+      frame = guid
+    }
+    return frame ?? this.ed.store.page
+  }
+
+  linkWith(intent: OpenIntent = {}): string | null {
+    const { info } = this.#now
+    if (!info) return null
+    return info.link + intentQuery({ nodeId: this.#shownNode(), ...intent }).replace(/^&/, '?')
+  }
+
+  /** False when there is nothing on the clipboard. */
+  async copyLink(intent?: OpenIntent): Promise<boolean> {
+    try {
+      await this.#ensureShared()
+      if (!this.#now.info) this.#set({ info: await this.#ask('fileInfo') })
+      await navigator.clipboard.writeText(this.linkWith(intent)!)
+      return true
+    } catch (error) {
+      fail(t('Couldn’t copy the link: {error}', { error: messageOf(error) }))
+      return false
+    }
+  }
+}
+
+/** Whom a file's link reaches. */
+export function audienceOf(info: FileInfo | null): { audience: 'anyone' | 'invited'; role: string } {
+  if (!info || info.linkAccess === 'none') return { audience: 'invited', role: 'none' }
+  return { audience: 'anyone', role: info.linkAccess }
+}

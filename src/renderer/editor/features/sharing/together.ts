@@ -1,0 +1,100 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { showToast } from '../../../design/index.ts'
+import { withLinkPassword } from '../../../files/link-password.tsx'
+import { openFile } from '../../../files/open.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { answerForModes, syncEngine } from '../../controller/modes.ts'
+import { perFile } from '../../per-file.ts'
+
+interface FileState {
+  shared: boolean
+  role: 'owner' | 'editor' | 'viewer' | null
+  locked: boolean
+}
+
+interface FileEvent {
+  fileKey?: string
+  state?: FileState
+  replacedBy?: string
+  replacedWhy?: 'too-old' | 'read-only' | 'too-large'
+}
+
+/** Keeps the open file in line with what its person may do with it, and with what became of its copy. */
+class Together {
+  isViewer = false
+  #isLocked = false
+  #stop = () => {}
+
+  constructor(private readonly ed: EditorController) {
+    const { fileKey } = ed.source
+    if (!fileKey) return
+    const { multiplayer } = getStoreClient()
+    this.#stop = multiplayer.watch((event) => {
+      const { fileKey: key, state, replacedBy, replacedWhy } = event as FileEvent
+      if (key !== fileKey) return
+      if (state) this.#take(state)
+      if (replacedBy) tellReplaced(replacedBy, replacedWhy)
+    })
+    // nobody shares files where there is no such service
+    multiplayer.fileState(fileKey).then(
+      (state) => this.#take(state as FileState),
+      () => {},
+    )
+  }
+
+  #take({ shared, role, locked }: FileState): void {
+    const isViewer = shared && role === 'viewer'
+    if (isViewer !== this.isViewer) {
+      this.isViewer = isViewer
+      syncEngine(this.ed)
+    }
+    if (locked && !this.#isLocked) void this.#unlock()
+    this.#isLocked = locked
+  }
+
+  /** The link has a new password. */
+  async #unlock(): Promise<void> {
+    const { multiplayer } = getStoreClient()
+    try {
+      const opened = await withLinkPassword(
+        (password) => multiplayer.unlockFile(this.ed.source.fileKey, password),
+        { ask: true },
+      )
+      if (opened) return
+      const message = t(
+        'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
+      )
+      showToast({ message })
+    } catch (error) {
+      showToast({ kind: 'error', message: (error as Error).message })
+    }
+  }
+
+  dispose(): void {
+    this.#stop()
+  }
+}
+
+export const togetherOf = perFile((ed: EditorController) => new Together(ed))
+answerForModes({ viewOnly: (ed) => togetherOf(ed).isViewer })
+
+function tellReplaced(fileKey: string, why: FileEvent['replacedWhy']): void {
+  const message =
+    why === 'read-only'
+      ? t(
+          'Your changes couldn’t be saved: you can only view this file now. They’re kept in this copy, in your drafts; the latest version is in your files.',
+        )
+      : why === 'too-large'
+        ? t(
+            'A change was too large to save to this file. It’s kept in this copy, in your drafts; the latest version is in your files.',
+          )
+        : t(
+            'This file changed a lot while you were away. The latest version is in your files; this copy is no longer shared.',
+          )
+  showToast({
+    message,
+    duration: 0,
+    action: { label: t('Open latest'), onAction: () => void openFile(fileKey) },
+  })
+}

@@ -1,0 +1,65 @@
+import { t, tp } from '../../shared/i18n/index.ts'
+import type { UploadRecord } from '../../shared/store/transfers.ts'
+
+export const isDownload = ({ direction }: UploadRecord): boolean => direction === 'download'
+export const isInFlight = ({ state }: UploadRecord): boolean => state !== 'done' && state !== 'failed'
+
+const files = (n: number) => tp(n, '{n} file', '{n} files')
+
+/** What the panel is about, in a few words. */
+export function panelTitle(entries: readonly UploadRecord[]): string {
+  const flying = entries.filter(isInFlight)
+  if (flying.length > 0) {
+    const some = { files: files(flying.length) }
+    if (flying.every(isDownload)) return t('Downloading {files}', some)
+    return flying.some(isDownload) ? t('Transferring {files}', some) : t('Uploading {files}', some)
+  }
+  const failed = entries.filter(({ state }) => state === 'failed')
+  if (failed.length > 0) return failed.every(isDownload) ? t('Download failed') : t('Upload failed')
+  const all = { files: files(entries.length) }
+  return entries.every(isDownload) ? t('Downloaded {files}', all) : t('Uploaded {files}', all)
+}
+
+const UNITS = ['KB', 'MB', 'GB', 'TB']
+
+export function formatBytes(bytes: number): string {
+  if (bytes < 1000) return `${bytes} B`
+  let value = bytes / 1000
+  let unit = 0
+  while (value >= 1000 && unit < UNITS.length - 1) {
+    value /= 1000
+    unit++
+  }
+  return `${value >= 100 ? Math.round(value) : Math.round(value * 10) / 10} ${UNITS[unit]}`
+}
+
+export function timeLeftText(seconds: number): string {
+  const whole = Math.max(1, Math.ceil(seconds))
+  if (whole < 60) return tp(whole, '{n} second left', '{n} seconds left')
+  const minutes = Math.round(whole / 60)
+  if (minutes < 60) return tp(minutes, 'About {n} minute left', 'About {n} minutes left')
+  return tp(Math.round(minutes / 60), 'About {n} hour left', 'About {n} hours left')
+}
+
+export function statusText(entry: UploadRecord): string {
+  const { state, attempt = 2, bytesSent, bytesTotal } = entry
+  const down = isDownload(entry)
+  if (state === 'queued') return down ? t('Waiting to download…') : t('Waiting to upload…')
+  if (state === 'retrying') return t('Trying again ({n})…', { n: attempt })
+  if (state === 'done') {
+    if (bytesTotal > 0) return formatBytes(bytesTotal)
+    return down ? t('Downloaded') : t('Uploaded')
+  }
+  if (bytesTotal === 0) return t('Preparing…')
+  return t('{sent} of {total}', { sent: formatBytes(bytesSent), total: formatBytes(bytesTotal) })
+}
+
+export function speedText({ bytesPerSecond, secondsLeft }: UploadRecord): string | null {
+  if (bytesPerSecond === undefined) return null
+  const speed = t('{size} per second', { size: formatBytes(Math.round(bytesPerSecond)) })
+  return secondsLeft === undefined ? speed : `${speed} · ${timeLeftText(secondsLeft)}`
+}
+
+/** 0 to 100. */
+export const percentOf = ({ bytesSent, bytesTotal }: UploadRecord): number =>
+  bytesTotal > 0 ? Math.floor((100 * bytesSent) / bytesTotal) : 0

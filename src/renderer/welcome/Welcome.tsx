@@ -1,0 +1,97 @@
+import type { AccountState } from '../../shared/account/state.ts'
+import { welcomeScreen } from '../boot/account.ts'
+import { Banner, Button, Icon, Spinner, useT } from '../design/index.ts'
+import './welcome.css'
+
+export type Method = 'google' | 'sso'
+
+export const WELCOME_TEXT = {
+  title: 'Welcome to Mirelo',
+  line: 'Log in to open your files and start designing.',
+  google: 'Log in with Google',
+  sso: 'Log in with SSO',
+  waitingGoogle: 'Waiting for Google…',
+  waitingSso: 'Waiting for single sign-on…',
+  waitingNote: 'Finish logging in in the window that opened.',
+  cancel: 'Cancel',
+} as const
+
+interface WelcomeProps {
+  state: AccountState | null
+  method: Method | null
+  error: string | null
+  version?: string
+  onSignIn: (method: Method) => void
+  onCancel: () => void
+  /** Another server than the one that isn't there any more. */
+  onServer?: () => void
+  /** Files on this computer open without an account. */
+  onWithout?: () => void
+}
+
+export function Welcome({ state, method, error, version, onSignIn, onCancel, ...ways }: WelcomeProps) {
+  const t = useT()
+  const screen = welcomeScreen(state)
+  return (
+    <main className="welcome" data-welcome={screen}>
+      <div className="welcome-column">
+        <span className="welcome-logo">
+          <Icon name="24.mirelo" size={48} label="Mirelo" />
+        </span>
+        {screen !== 'splash' && (
+          <>
+            <p className="welcome-wordmark">Mirelo</p>
+            <h1>{t(WELCOME_TEXT.title)}</h1>
+          </>
+        )}
+        {screen === 'welcome' && (
+          <>
+            <p className="welcome-quiet">{t(WELCOME_TEXT.line)}</p>
+            <Button
+              variant="primary"
+              size="large"
+              fullWidth
+              data-welcome-google=""
+              onClick={() => onSignIn('google')}
+            >
+              {t(WELCOME_TEXT.google)}
+            </Button>
+            <Button variant="link" data-welcome-sso="" onClick={() => onSignIn('sso')}>
+              {t(WELCOME_TEXT.sso)}
+            </Button>
+            {error !== null && (
+              <Banner tone="danger" data-welcome-error="">
+                {error}
+              </Banner>
+            )}
+          </>
+        )}
+        {screen === 'signing-in' && (
+          <div className="welcome-waiting" data-welcome-waiting="" role="status">
+            <Spinner size={24} />
+            <p>{t(method === 'sso' ? WELCOME_TEXT.waitingSso : WELCOME_TEXT.waitingGoogle)}</p>
+            <p className="welcome-quiet">{t(WELCOME_TEXT.waitingNote)}</p>
+            <Button size="large" data-welcome-cancel="" onClick={onCancel}>
+              {t(WELCOME_TEXT.cancel)}
+            </Button>
+          </div>
+        )}
+      </div>
+      {screen !== 'splash' && (
+        <footer>
+          {screen === 'welcome' && ways.onServer && (
+            <Button variant="ghost" data-welcome-server="" onClick={ways.onServer}>
+              {t('Use another server…')}
+            </Button>
+          )}
+          {screen === 'welcome' && ways.onWithout && (
+            <Button variant="ghost" data-welcome-without="" onClick={ways.onWithout}>
+              {t('Continue without an account')}
+            </Button>
+          )}
+          <span>{version ? `Mirelo ${version}` : 'Mirelo'}</span>
+        </footer>
+      )}
+    </main>
+  )
+}

@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react'
+import type { AccountCalls, AccountState } from '../../shared/account/state.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { isDesktopAccount } from '../account/api.ts'
+import { signInFailure } from '../account/menu.ts'
+import { ServerDialog } from '../account/ServerDialog.tsx'
+import { type Method, Welcome } from './Welcome.tsx'
+
+interface WelcomeScreenProps {
+  account: AccountCalls
+  version?: string
+  /** Why a sign-in failed that came back to this page. */
+  initialError?: string | null
+}
+
+/** Signs in over any account. */
+export function WelcomeScreen({ account, version, initialError = null }: WelcomeScreenProps) {
+  const [state, setState] = useState<AccountState | null>(null)
+  const [method, setMethod] = useState<Method | null>(null)
+  const [error, setError] = useState(initialError)
+  const [choosesServer, setChoosesServer] = useState(false)
+  useEffect(() => {
+    let isWanted = true
+    account.get().then(
+      (state) => isWanted && setState(state),
+      () => {},
+    )
+    const stop = account.onChanged(setState)
+    return () => {
+      isWanted = false
+      stop()
+    }
+  }, [account])
+
+  async function signIn(method: Method) {
+    setMethod(method)
+    setError(null)
+    const before = state
+    if (state) setState({ ...state, signingIn: true })
+    try {
+      const result = await account.signIn({ method })
+      setState(result.state)
+      setError(signInFailure(result))
+    } catch {
+      // else it would wait for ever
+      setState(before)
+      setError(t('Couldn’t log in. Try again.'))
+    }
+  }
+  const cancel = async () => setState(await account.cancelSignIn())
+  const desktop = isDesktopAccount(account) ? account : null
+
+  return (
+    <>
+      <Welcome
+        state={state}
+        method={method}
+        error={error}
+        version={version}
+        onSignIn={signIn}
+        onCancel={cancel}
+        onServer={desktop ? () => setChoosesServer(true) : undefined}
+        onWithout={desktop ? () => void desktop.disconnect() : undefined}
+      />
+      {choosesServer && <ServerDialog server={state?.server} onClose={() => setChoosesServer(false)} />}
+    </>
+  )
+}

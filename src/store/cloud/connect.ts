@@ -1,0 +1,45 @@
+import { WebSocket } from 'ws'
+import type { LocalStore } from '../root.ts'
+import type { Socket, SocketEvents, Time } from './link-host.ts'
+import { type CloudOnDisk, cloudOnDisk, type Outside } from './on-disk.ts'
+import { servedWithCloud } from './served.ts'
+
+/** Timers that don't keep the process alive. */
+const time: Time = {
+  now: () => performance.now(),
+  after(ms, run) {
+    const timer = setTimeout(run, ms)
+    timer.unref()
+    return () => clearTimeout(timer)
+  },
+}
+
+/** ms until an address that doesn't answer is given up. */
+const HANDSHAKE = 20_000
+
+function openSocket(address: string, events: SocketEvents): Socket {
+  const socket = new WebSocket(address, { perMessageDeflate: false, handshakeTimeout: HANDSHAKE })
+  socket.on('open', events.open)
+  socket.on('message', (data: Buffer, isBinary) =>
+    events.message(isBinary ? new Uint8Array(data) : data.toString()),
+  )
+  // its close follows
+  socket.on('error', () => {})
+  socket.on('close', events.close)
+  return {
+    send: (data) => socket.send(data),
+    close: (code, reason) => socket.close(code, reason),
+  }
+}
+
+/** Lets an open workspace take part in the cloud, before it serves anybody. Nothing of it leaves the computer until somebody signs in. */
+export async function connectCloud(store: LocalStore, outside: Partial<Outside> = {}): Promise<CloudOnDisk> {
+  const cloud = cloudOnDisk(store, { time, connect: openSocket, ...outside })
+  // journals are folded from the start: what a room lacks has to be known before
+  await cloud.links.records()
+  store.extension = {
+    serve: (api) => servedWithCloud(api, cloud, store.ws),
+    close: () => cloud.close(),
+  }
+  return cloud
+}

@@ -1,0 +1,94 @@
+import type { ItemSelection, StoreRepositories } from '../../shared/store/index.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { trashContents } from '../workspace/repository.ts'
+import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
+import { withRoomVersions } from './calls/room-versions.ts'
+import type { CloudOnDisk } from './on-disk.ts'
+
+/** The store's calls, with what the cloud has to hear of them or do first. */
+export function servedWithCloud(
+  api: StoreRepositories,
+  cloud: CloudOnDisk,
+  ws: WorkspaceModel,
+): StoreRepositories {
+  const { drafts, copies, calls, thumbnails } = cloud
+  const { files, workspace } = api
+  const multiplayer = multiplayerRepository(cloud)
+  /** A file's document may still be on its way, or only in the cloud. */
+  const here = async (fileKey: string) => {
+    await copies.settled(fileKey)
+    await drafts.ensureLocal(fileKey)
+  }
+  const filesOf = ({ files = [], folders = [] }: ItemSelection) =>
+    [...ws.files.values()].flatMap(({ fileKey, folderId }) =>
+      files.includes(fileKey) || ws.tree.path(folderId).some(({ id }) => folders.includes(id))
+        ? [fileKey]
+        : [],
+    )
+  /** Their copies here go with them. */
+  const deleting = async (fileKeys: string[], run: () => Promise<void>) => {
+    await drafts.deleteFirst(fileKeys)
+    await run()
+    for (const fileKey of fileKeys) if (cloud.links.record(fileKey)) await cloud.links.unlink(fileKey)
+  }
+
+  return {
+    ...api,
+    files: {
+      ...withRoomVersions(files, cloud.versions),
+      async open(fileKey, options) {
+        await here(fileKey)
+        if (options?.mode === 'edit') await cloud.numbered(fileKey)
+        const opened = await files.open(fileKey, options)
+        cloud.opened(fileKey)
+        return opened
+      },
+      async close(fileKey, sessionID) {
+        await files.close(fileKey, sessionID)
+        cloud.closed()
+      },
+      async exportLocalCopy(fileKey, path, options) {
+        await here(fileKey)
+        return files.exportLocalCopy(fileKey, path, options)
+      },
+      async saveThumbnail(fileKey, png, size) {
+        await files.saveThumbnail(fileKey, png, size)
+        thumbnails.saved(fileKey)
+      },
+    },
+    workspace: {
+      ...workspace,
+      async duplicateFile(fileKey, options) {
+        await here(fileKey)
+        return workspace.duplicateFile(fileKey, options)
+      },
+      async renameFile(fileKey, name) {
+        const file = await workspace.renameFile(fileKey, name)
+        // nobody waits for the network; a draft's name is sent until it arrives
+        void (file.cloud ? drafts.renamed(fileKey) : calls.rename(fileKey, file.name))
+        return file
+      },
+      async trash(items) {
+        await drafts.trashFirst(filesOf(items), true)
+        return workspace.trash(items)
+      },
+      async restore(items) {
+        await drafts.trashFirst(filesOf(items), false)
+        return workspace.restore(items)
+      },
+      emptyTrash: () => deleting(trashContents(ws).files, () => workspace.emptyTrash()),
+      deleteForever: (items) =>
+        deleting(ws.collectDeletion(items).files, () => workspace.deleteForever(items)),
+    },
+    cloud: draftsRepository(cloud),
+    multiplayer: {
+      ...multiplayer,
+      async setSession(session) {
+        // whoever waits for a session needn't wait for the network
+        const answer = await api.multiplayer.setSession(session)
+        void multiplayer.setSession(session)
+        return answer
+      },
+    } as StoreRepositories['multiplayer'],
+  }
+}

@@ -1,0 +1,56 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { encodeMessage, guidKey } from '../../shared/schema/index.ts'
+import { LocalStore } from '../root.ts'
+
+const open = (workspaceDir: string) => LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
+
+test('what a shared file’s room lacks outlives every fold and a restart, with the tree from before it', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'unsent-'))
+  let sent = 0
+  const start = async () => {
+    const store = await open(folder)
+    store.documents.store.sentUpTo = () => sent
+    return store
+  }
+  let store = await start()
+  const { fileKey } = await store.api({}).workspace.createFile({ name: 'Shared' })
+  const draw = async () => {
+    const owner = {}
+    const { files } = store.api(owner)
+    const { sessionID } = await files.open(fileKey, { mode: 'edit' })
+    const guid = { sessionID, localID: 1 }
+    const nodeChanges = [{ guid, phase: 'CREATED' as const, type: 'FRAME' as const, name: 'Card' }]
+    const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
+    await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+    await files.close(fileKey, sessionID)
+    await store.documents.snapshots.compactedHead(fileKey)
+    return guidKey(guid)
+  }
+  const unsent = async () => {
+    const { changes, complete } = await store.changesAfter(fileKey, sent)
+    return complete && changes.map(({ seq }) => seq)
+  }
+  const drawn = [await draw(), await draw(), await draw(), await draw(), await draw()]
+  expect(await unsent()).toEqual([1, 2, 3, 4, 5])
+  sent = 2
+  drawn.push(await draw())
+  expect(await unsent()).toEqual([3, 4, 5, 6])
+
+  await store.shutdown()
+  store = await start()
+  expect(await unsent()).toEqual([3, 4, 5, 6])
+  const before = await store.documents.store.on(fileKey, (head, actor) =>
+    store.documents.snapshots.structureWithout(actor, head, [3, 4, 5, 6]),
+  )
+  expect(drawn.filter((key) => before!.has(key))).toEqual(drawn.slice(0, 2))
+
+  sent = 6
+  drawn.push(await draw(), await draw())
+  expect((await store.changesAfter(fileKey, 2)).complete).toBe(false)
+  expect(await unsent()).toEqual([7, 8])
+  await store.shutdown()
+  rmSync(folder, { recursive: true })
+})
