@@ -149,8 +149,12 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
   })
   // a driver that comes while a page loads waits for that page for ever
   await until('the first pages', async () => {
-    const { windows, loading } = (await request({ do: 'state' })) as { windows: unknown[]; loading: number }
-    return windows.length > 0 && loading === 0
+    const { windows, loading, welcome } = (await request({ do: 'state' })) as {
+      windows: unknown[]
+      loading: number
+      welcome: boolean
+    }
+    return (windows.length > 0 || welcome) && loading === 0
   })
   const connect = () => chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   /** The driver would accept a window's closing, which main holds back. */

@@ -29,9 +29,14 @@ export class Gate {
     return this.bypassed || this.#shell.account.session !== null
   }
 
-  /** The application has a window of its own although no file can open. */
+  /** The application has a window although no file can open. */
+  get isWelcoming(): boolean {
+    return this.#welcome !== null
+  }
+
+  /** Another window stays or comes when the last one with files closes. */
   get keepsRunning(): boolean {
-    return this.#welcome !== null || this.#isOpening
+    return this.isWelcoming || this.#isOpening
   }
 
   lookChanged(): void {

@@ -39,6 +39,7 @@ function answer(shell: Shell, request: TestRequest): unknown {
       return {
         store: store.debug(),
         front: windows.front?.id ?? null,
+        welcome: shell.gate.isWelcoming,
         loading: shell.views
           .all()
           .filter(([{ state, loaded }]) => state === 'loading' || (state === 'live' && !loaded)).length,

@@ -1,0 +1,104 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, editorOf, openEditor } from './editor.ts'
+import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+
+const cloud = new CloudProcess()
+let ada: Application
+let ben: Application
+beforeAll(() => cloud.start())
+afterAll(async () => {
+  await Promise.all([ada?.stop(), ben?.stop()])
+  await cloud.stop()
+})
+
+const names = ({ page }: EditorHands) =>
+  page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const nodes = engine.readNodes(
+      engine.pages().map(({ guid }) => guid),
+      { subtree: true },
+    )
+    return nodes.flatMap(({ type, name }) => (type === 'RECTANGLE' ? [name] : [])).sort()
+  })
+
+/** Draws a rectangle by hand and names it. */
+async function draw(app: Application, editor: EditorHands, name: string, at: [number, number]) {
+  await app.window.keyboard.press('r')
+  await editor.drag(at, [at[0] + 60, at[1] + 40])
+  await editor.page.evaluate((name) => {
+    const { engine } = window.__quorixEditor!
+    engine.setProps(engine.getSelection().refs, { name })
+  }, name)
+}
+
+const sees = (editor: EditorHands, ...expected: string[]) =>
+  expect.poll(() => names(editor), { timeout: 30_000 }).toEqual(expected.sort())
+
+test('two people draw in one file, offline too, and nothing is lost when one of them crashes', async () => {
+  const server = cloud.origin
+  const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+  ada = await startApplication({ env: adasBrowser.env })
+  const first = await openEditor(ada, 'Plan')
+  await draw(ada, first, 'Card', [400, 300])
+
+  // Ada shares her file, which brings her to a server
+  await first.page.getByRole('button', { name: 'Share', exact: true }).click()
+  await first.page.getByRole('button', { name: 'Log in…' }).click()
+  await first.page.getByRole('textbox', { name: 'Address of the service' }).fill(server)
+  await first.page.getByRole('button', { name: 'Log in', exact: true }).click()
+  await adasBrowser.signUp('Ada')
+  await first.page.getByRole('button', { name: /People invited to file/ }).click()
+  await first.page.getByRole('combobox', { name: 'Who can open the link' }).click()
+  await first.page.getByRole('option', { name: 'Anyone' }).click()
+  await first.page.getByRole('combobox', { name: 'They' }).click()
+  await first.page.getByRole('option', { name: 'can edit' }).click()
+  await first.page.getByRole('button', { name: 'Save' }).click()
+  await first.page.getByRole('button', { name: 'Copy link' }).click()
+  await first.page.getByRole('button', { name: 'Copied' }).waitFor()
+  await ada.browser.contexts()[0]!.grantPermissions(['clipboard-read'])
+  const link = await first.page.evaluate(() => navigator.clipboard.readText())
+  expect(link).toMatch(new RegExp(`^${server}/f/[\\w-]+\\?node-id=`))
+  await ada.window.keyboard.press('Escape')
+
+  // Ben logs in first: this server is set for him
+  ben = await startApplication({ env: { ...bensBrowser.env, MIRELO_SERVER: server } })
+  const welcome = await ben.frame('welcome')
+  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await bensBrowser.signUp('Ben')
+  await leftWelcome(ben)
+  const home = await ben.frame('files')
+  await ben.command('file.open-link')
+  await home.getByRole('textbox', { name: 'File link' }).fill(link)
+  await home.getByRole('button', { name: 'Open', exact: true }).click()
+  const tab = await until('the shared file', async () => (await ben.state()).windows[0].state.tabs[0])
+  let second = await editorOf(ben, tab.fileKey)
+  await sees(second, 'Card')
+
+  await draw(ben, second, 'Button', [600, 300])
+  await sees(first, 'Button', 'Card')
+  await draw(ada, first, 'Badge', [400, 500])
+  await sees(second, 'Badge', 'Button', 'Card')
+
+  // the service is gone for a while, and one of the applications with it
+  await cloud.kill()
+  await draw(ada, first, 'Offline A', [500, 500])
+  await draw(ben, second, 'Offline B', [700, 500])
+  await second.saved()
+  await ben.end('kill')
+  await cloud.start()
+  ben = await ben.restart()
+  second = await openEditor(ben, 'Plan', tab.fileKey)
+  const everything = ['Badge', 'Button', 'Card', 'Offline A', 'Offline B']
+  await sees(first, ...everything)
+  await sees(second, ...everything)
+
+  // no file of theirs has a token that others could use
+  for (const { userData } of [ada, ben]) {
+    const accounts = readFileSync(join(userData, 'accounts.json'), 'utf8')
+    expect(JSON.parse(accounts).accounts[0].token).toMatch(/^enc:/)
+    expect(readdirSync(userData)).not.toContain('session.json')
+  }
+})
