@@ -1,9 +1,13 @@
 import type { AccountCalls, AccountState, DesktopAccountCalls } from '../../shared/account/state.ts'
 import { bridge } from '../files/desktop.ts'
+import { webAccount } from './web-account.ts'
+import { webServer } from './web-session.ts'
 
 /** The account as this page reaches it; none in a plain browser without a server. */
 export function accountBridge(): AccountCalls | DesktopAccountCalls | undefined {
-  return typeof window === 'undefined' ? undefined : bridge()?.account
+  if (typeof window === 'undefined') return undefined
+  const hasServer = webServer() !== '' && globalThis.crypto?.subtle !== undefined
+  return bridge()?.account ?? (hasServer ? webAccount : undefined)
 }
 
 /** Whether the account is the desktop's, which keeps several and lets people choose their server. */

@@ -3,6 +3,7 @@
  * people do with items, `data.ts` what the store knows. Features with screens of their own register in `slots.ts`.
  */
 import { useEffect, useState } from 'react'
+import { IdleWarning } from '../account/IdleWarning.tsx'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
@@ -59,6 +60,7 @@ function Home() {
       )}
       <SettingsHost />
       {backend && <Transfers source={backend.uploads} />}
+      <IdleWarning />
       <TooltipManager />
       <ToastHost />
     </>

@@ -53,6 +53,10 @@ export const access: Catalogue = {
   'Waiting for Google…': 'Google bekleniyor…',
   'Waiting for single sign-on…': 'Tek oturum açma bekleniyor…',
   'Finish logging in in the window that opened.': 'Açılan pencerede girişi tamamla.',
+  'Are you still there?': 'Hâlâ orada mısın?',
+  'For your security, you’ll be logged out in {n} seconds because you’ve been inactive.':
+    'Etkin olmadığın için güvenliğin adına {n} saniye içinde oturumun kapatılacak.',
+  'Stay logged in': 'Oturumu açık tut',
   'Use another server…': 'Başka bir sunucu kullan…',
   'Continue without an account': 'Hesap olmadan devam et',
 }

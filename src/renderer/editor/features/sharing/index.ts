@@ -1,3 +1,4 @@
+import { IdleWarning } from '../../../account/IdleWarning.tsx'
 import type { Feature } from '../../registry.ts'
 import { EditorTransfers } from './EditorTransfers.tsx'
 import { followIntent } from './intent.ts'
@@ -6,7 +7,7 @@ import { togetherOf } from './together.ts'
 
 /** Who else may open the file, and what of it is on its way. */
 export const feature: Feature = {
-  places: { 'over.share': ShareDialog, 'page.transfers': EditorTransfers },
+  places: { 'over.share': ShareDialog, 'page.transfers': EditorTransfers, 'page.idle-warning': IdleWarning },
   commands: [
     {
       id: 'file.share-preview',

@@ -1,0 +1,87 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+vi.mock('../boot/web.ts', async (original) => ({ ...(await original<object>()), isWebApp: () => true }))
+
+const SERVER = 'https://design.example.com'
+const USER = { id: 'ada', email: 'ada@example.com', name: 'Ada', picture: null }
+
+class Kept {
+  readonly all = new Map<string, string>()
+  getItem = (key: string) => this.all.get(key) ?? null
+  setItem = (key: string, value: string) => void this.all.set(key, value)
+  removeItem = (key: string) => void this.all.delete(key)
+}
+
+let went: string | null
+let answers: Record<string, [number, object]>
+async function load(address: string, pending?: object) {
+  vi.resetModules()
+  went = null
+  const here = new URL(address, SERVER)
+  const session = new Kept()
+  if (pending) session.setItem('mirelo-sign-in', JSON.stringify(pending))
+  vi.stubGlobal('location', {
+    get href() {
+      return here.href
+    },
+    origin: SERVER,
+    assign: (to: string) => {
+      went = to
+    },
+  })
+  vi.stubGlobal('history', {
+    state: null,
+    replaceState: (_: unknown, __: string, to: URL) => (here.href = to.href),
+  })
+  vi.stubGlobal('localStorage', new Kept())
+  vi.stubGlobal('sessionStorage', session)
+  vi.stubGlobal('window', { addEventListener() {} })
+  const asked: string[] = []
+  vi.stubGlobal('fetch', async (to: URL, { method = 'GET' } = {}) => {
+    asked.push(`${method} ${to.pathname}`)
+    const [status, body] = answers[`${method} ${to.pathname}`] ?? [500, {}]
+    return new Response(JSON.stringify(body), { status })
+  })
+  return { ...(await import('./web-account.ts')), here, session, asked }
+}
+
+beforeEach(() => {
+  answers = {
+    'POST /auth/token': [200, { token: 'secret', expiresAt: Date.now() + 1e6, user: USER }],
+    'PATCH /me/profile': [200, { ...USER, name: 'Ada L.' }],
+    'GET /me/profile': [401, { code: 'session_ended' }],
+  }
+})
+
+test('a code that comes back is traded once, and leaves the address', async () => {
+  const page = await load('/?editor&file=a&auth_code=C&auth_state=S', { state: 'S', verifier: 'V' })
+  const [first, again] = await Promise.all([page.completeWebSignIn(), page.completeWebSignIn()])
+  expect(first).toBe(again)
+  expect(first).toMatchObject({ ok: true, state: { user: USER } })
+  expect([page.asked, page.here.search]).toEqual([['POST /auth/token'], '?editor=&file=a'])
+
+  await page.webAccount.request({ method: 'PATCH', path: '/me/profile', body: {} })
+  expect((await page.webAccount.get()).user?.name).toBe('Ada L.')
+  await page.webAccount.request({ method: 'GET', path: '/me/profile' })
+  expect((await page.webAccount.get()).user).toBe(null)
+  await expect(page.webAccount.request({ method: 'GET', path: '/files' })).rejects.toThrow('account path')
+})
+
+test.each([
+  ['?auth_error=access_denied&auth_state=S', 'cancelled', 'Sign-in was cancelled.'],
+  ['?auth_code=C&auth_state=other', 'failed', 'state mismatch'],
+])('%s signs nobody in', async (address, error, message) => {
+  const page = await load(`/${address}`, { state: 'S', verifier: 'V' })
+  expect(await page.completeWebSignIn()).toMatchObject({ ok: false, error, message })
+  expect([page.here.search, page.asked, page.session.all.size]).toEqual(['', [], 0])
+})
+
+test('signing in leaves for the server, with a way back to this very page', async () => {
+  const page = await load('/?editor&file=a')
+  expect(await page.webAccount.signIn({ tenant: 'no tenant' })).toMatchObject({ error: 'failed' })
+  void page.webAccount.signIn()
+  await vi.waitFor(() => expect(went).not.toBe(null))
+  const { origin, pathname, searchParams } = new URL(went!)
+  expect([origin, pathname, searchParams.get('method')]).toEqual([SERVER, '/auth/login', 'google'])
+  expect(searchParams.get('return')).toBe(`${SERVER}/?editor=&file=a`)
+})

@@ -1,0 +1,223 @@
+import { type IdleSession, IdleTimer, idleSession } from '../../shared/account/idle.ts'
+import { isAccountRequest } from '../../shared/account/paths.ts'
+import { type AccountSession, accountUser } from '../../shared/account/session.ts'
+import {
+  exchangeCode,
+  isTenantId,
+  loginAddress,
+  newProof,
+  SignInError,
+  type SignInOptions,
+  wayBackError,
+} from '../../shared/account/sign-in.ts'
+import type { AccountCalls, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
+import { t } from '../../shared/i18n/index.ts'
+import {
+  currentWebSession,
+  dropWebSession,
+  keepWebSession,
+  onWebSession,
+  webGuest,
+  webServer,
+} from './web-session.ts'
+
+const PENDING_KEY = 'mirelo-sign-in'
+const WAY_BACK = ['auth_code', 'auth_state', 'auth_error']
+
+const stateNow = (): AccountState => {
+  const user = currentWebSession()?.user ?? null
+  return { loading: false, user, accounts: user ? [user] : [], signingIn: false, server: webServer() || null }
+}
+const failed = (error: unknown): SignInResult => {
+  const code = error instanceof SignInError ? error.code : 'failed'
+  return { ok: false, error: code, message: (error as Error).message, state: stateNow() }
+}
+
+/** This page's address without some parameters. */
+function without(names: readonly string[]): URL {
+  const address = new URL(location.href)
+  for (const name of names) address.searchParams.delete(name)
+  return address
+}
+const cleanAddress = (names: readonly string[]) => history.replaceState(history.state, '', without(names))
+
+/** Leaves the page for the server's; the answer is for `completeWebSignIn` on the way back. */
+async function signIn({ tenant, method }: SignInOptions = {}): Promise<SignInResult> {
+  if (tenant !== undefined && !isTenantId(tenant)) return failed(new Error('not a tenant id'))
+  const proof = await newProof()
+  const { state, verifier } = proof
+  sessionStorage.setItem(PENDING_KEY, JSON.stringify({ state, verifier }))
+  const back = { return: without([...WAY_BACK, 'sso']).href }
+  const who = tenant === undefined ? { method: method === 'sso' ? method : 'google' } : { tenant }
+  location.assign(loginAddress(webServer(), back, proof, who as SignInOptions))
+  return new Promise(() => {})
+}
+
+async function complete(): Promise<SignInResult | null> {
+  if (typeof window === 'undefined') return null
+  const { searchParams } = new URL(location.href)
+  const tenant = searchParams.get('sso')
+  if (tenant !== null) {
+    cleanAddress(['sso'])
+    if (isTenantId(tenant)) return signIn({ tenant })
+  }
+  const [code, state, error] = WAY_BACK.map((name) => searchParams.get(name))
+  if (!code && !error) return null
+  cleanAddress(WAY_BACK)
+  const pending = JSON.parse(sessionStorage.getItem(PENDING_KEY) ?? 'null') as {
+    state: string
+    verifier: string
+  } | null
+  sessionStorage.removeItem(PENDING_KEY)
+  if (error || !code) return failed(wayBackError(error ?? null))
+  if (!pending || state !== pending.state) return failed(new Error('state mismatch'))
+  try {
+    keepWebSession(
+      await exchangeCode(webServer(), code, pending.verifier, (to, request) => fetch(to, request)),
+    )
+    return { ok: true, state: stateNow() }
+  } catch (reason) {
+    return failed(reason)
+  }
+}
+
+let completed: Promise<SignInResult | null> | null = null
+/** Ends a sign-in that came back to this page. The code counts once: whoever asks gets the same answer. */
+export function completeWebSignIn(): Promise<SignInResult | null> {
+  completed ??= complete()
+  return completed
+}
+
+const idleListeners = new Set<(notice: IdleNotice) => void>()
+const tellIdle = (notice: IdleNotice) => {
+  for (const listener of [...idleListeners]) listener(notice)
+}
+
+async function ask(session: AccountSession, method: string, path: string, body?: unknown) {
+  const answer = await fetch(new URL(path, session.server), {
+    method,
+    headers: {
+      authorization: `Bearer ${session.token}`,
+      ...(body !== undefined && { 'content-type': 'application/json' }),
+    },
+    ...(body !== undefined && { body: JSON.stringify(body) }),
+  })
+  return { status: answer.status, ok: answer.ok, body: (await answer.json().catch(() => null)) as unknown }
+}
+
+/** The server refused a session: it is over, unless the call just needs an account. */
+function refused(session: AccountSession, body: unknown): void {
+  const { code } = (body ?? {}) as { code?: unknown }
+  if (code === 'login_required' || currentWebSession()?.token !== session.token) return
+  dropWebSession()
+  if (code === 'idle_timeout') tellIdle({ state: 'logged-out' })
+}
+
+async function request({ method, path, body }: Parameters<AccountCalls['request']>[0]) {
+  if (!isAccountRequest(method, path)) throw new Error('not an account path')
+  const session = currentWebSession()
+  if (!session) return { status: 401, body: { error: t('Log in first') } }
+  const answer = await ask(session, method, path, body).catch(() => null)
+  if (!answer) return { status: 0, body: { error: t("You're offline") } }
+  const { status } = answer
+  if (status === 401) refused(session, answer.body)
+  else if (answer.ok && method === 'DELETE' && path === '/me') dropWebSession()
+  else if (answer.ok && method === 'PATCH' && path === '/me/profile') {
+    const user = accountUser(answer.body)
+    const current = currentWebSession()
+    if (user && current?.token === session.token) keepWebSession({ ...current, user })
+  }
+  return { status, body: answer.body }
+}
+
+/** What the server says of the session's time; "unknown" where it couldn't be asked. */
+async function idleFacts(method: string, path: string): Promise<IdleSession | 'unknown'> {
+  const session = currentWebSession()
+  const answer = session && (await ask(session, method, path).catch(() => null))
+  if (!session || !answer) return 'unknown'
+  if (answer.status === 401) refused(session, answer.body)
+  const facts = path === '/me' ? (answer.body as { session?: unknown } | null)?.session : answer.body
+  return (answer.ok && idleSession(facts)) || 'unknown'
+}
+
+let timer: IdleTimer | null = null
+/** The token that the timer runs for. */
+let timed: string | null = null
+
+function idle(): IdleTimer {
+  if (timer) return timer
+  const own = new IdleTimer({
+    now: Date.now,
+    after(ms, run) {
+      const timeout = setTimeout(run, ms)
+      return () => clearTimeout(timeout)
+    },
+    async postActive() {
+      const facts = await idleFacts('POST', '/me/sessions/active')
+      return facts === 'unknown' ? null : facts
+    },
+    fetchSession: () => idleFacts('GET', '/me'),
+    async endSession() {
+      const session = currentWebSession()
+      if (session) await ask(session, 'DELETE', '/me/sessions/current?reason=idle')
+    },
+    signOut: dropWebSession,
+    notify: tellIdle,
+  })
+  timer = own
+  for (const name of ['pointerdown', 'keydown', 'wheel'])
+    window.addEventListener(name, () => own.input(), { capture: true, passive: true })
+  const follow = async () => {
+    const token = currentWebSession()?.token ?? null
+    if (token === timed) return
+    timed = token
+    if (token === null) return own.stop()
+    own.start(null)
+    const facts = await idleFacts('GET', '/me')
+    if (timed === token && facts !== 'unknown') own.start(facts)
+  }
+  onWebSession(() => void follow())
+  void follow()
+  return own
+}
+
+/** The account of a page without the application around it. */
+export const webAccount: AccountCalls = {
+  get: async () => stateNow(),
+  signIn,
+  cancelSignIn: async () => stateNow(),
+  async signOut() {
+    const session = currentWebSession()
+    dropWebSession()
+    if (session) void ask(session, 'DELETE', '/me/sessions/current').catch(() => {})
+    return stateNow()
+  },
+  onChanged: (listener) => onWebSession(() => listener(stateNow())),
+  async staySignedIn() {
+    await idle().stay()
+    return stateNow()
+  },
+  onIdle(listener) {
+    idleListeners.add(listener)
+    idle()
+    return () => void idleListeners.delete(listener)
+  },
+  request,
+}
+
+interface SessionTaker {
+  setSession(session: unknown, options: { only: string[] }): Promise<unknown>
+}
+
+/** Hands the page's store who is signed in, now and after each change; for a shared file a guest will do. */
+export function connectWebSession(store: SessionTaker, fileKey?: string): () => void {
+  const hand = () => {
+    const session = currentWebSession() ?? (fileKey ? webGuest() : null)
+    const given = session && { server: session.server, token: session.token, userId: session.user.id }
+    store
+      .setSession(given, { only: fileKey ? [fileKey] : [] })
+      .catch((error) => console.warn('[multiplayer]', error))
+  }
+  hand()
+  return onWebSession(hand)
+}
