@@ -1,5 +1,6 @@
 /** People who log in to a cloud service by the application's own way through a browser. */
 import { type ChildProcess, spawn } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -65,7 +66,11 @@ export function ownBrowser() {
   chmodSync(program, 0o755)
   let seen = 0
   return {
-    env: { PATH: `${folder}:${process.env.PATH}` },
+    env: {
+      PATH: `${folder}:${process.env.PATH}`,
+      // what was sealed opens again after a restart, as with the system's own key store
+      QUORIX_TEST_KEY: randomBytes(32).toString('hex'),
+    },
     /** Makes an account on the page that opens next, which leads back to the application. */
     async signUp(name: string): Promise<void> {
       const address = await until('the page to log in on', () => {

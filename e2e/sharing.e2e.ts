@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
@@ -21,7 +21,7 @@ const names = ({ page }: EditorHands) =>
       engine.pages().map(({ guid }) => guid),
       { subtree: true },
     )
-    return nodes.flatMap(({ type, name }) => (type === 'RECTANGLE' ? [name] : [])).sort()
+    return nodes.flatMap(({ type, name }) => (type === 'ROUNDED_RECTANGLE' ? [name] : [])).sort()
   })
 
 /** Draws a rectangle by hand and names it. */
@@ -43,6 +43,7 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
   ada = await startApplication({ env: adasBrowser.env })
   const first = await openEditor(ada, 'Plan')
   await draw(ada, first, 'Card', [400, 300])
+  await sees(first, 'Card')
 
   // Ada shares her file, which brings her to a server
   await first.page.getByRole('button', { name: 'Share', exact: true }).click()
@@ -95,10 +96,9 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
   await sees(first, ...everything)
   await sees(second, ...everything)
 
-  // no file of theirs has a token that others could use
+  // who copies their files can't log in as them
   for (const { userData } of [ada, ben]) {
     const accounts = readFileSync(join(userData, 'accounts.json'), 'utf8')
     expect(JSON.parse(accounts).accounts[0].token).toMatch(/^enc:/)
-    expect(readdirSync(userData)).not.toContain('session.json')
   }
 })

@@ -18,9 +18,9 @@ afterAll(async () => {
   await cloud.stop()
 })
 
-/** Somebody at a computer of their own. */
-async function person() {
-  const [at, account] = [await newComputer(cloud.service.origin), await newcomer(cloud)]
+/** Somebody at a computer of their own. Who isn't `live` gets to no room. */
+async function person(live = true) {
+  const [at, account] = [await newComputer(cloud.service.origin, { live }), await newcomer(cloud)]
   ends.push(at.end)
   await at.signIn(await account.login())
   return { ...at, email: account.email }
@@ -37,6 +37,7 @@ async function share(owner: Awaited<ReturnType<typeof person>>) {
   expect(await owner.multiplayer.share(fileKey, { snapshot: whole, headSeq })).toMatchObject({
     role: 'owner',
   })
+  await expect.poll(() => owner.links.hasUnsent(fileKey), { timeout: 10_000 }).toBe(false)
   return { fileKey, key: owner.links.record(fileKey)!.key }
 }
 
@@ -55,7 +56,7 @@ it('opens a shared file from its link, once, and asks for the password that it h
   await expect(open('guess')).rejects.toMatchObject({ detail: { passwordRequired: true, wrong: true } })
   const [one, two] = await Promise.all([open('sesame'), open('sesame')])
   expect(two).toEqual(one)
-  expect(await bob.layers(one.fileKey)).toEqual(['Card'])
+  await expect.poll(() => bob.layers(one.fileKey), { timeout: 10_000 }).toEqual(['Card'])
   expect(bob.store.ws.files.get(one.fileKey)?.name).toBe('Plan')
   expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toEqual({ nodeId: '1:2' })
   expect(await bob.multiplayer.takeOpenIntent(one.fileKey)).toBe(null)
@@ -68,7 +69,7 @@ it('opens a shared file from its link, once, and asks for the password that it h
 })
 
 it('a fresh copy takes over only once it is there; the old one keeps its own work', async () => {
-  const [ada, bob] = [await person(), await person()]
+  const [ada, bob] = [await person(), await person(false)]
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.setLinkAccess(fileKey, 'editor')
   const { fileKey: old } = await bob.multiplayer.openShared(key, undefined, undefined, {})

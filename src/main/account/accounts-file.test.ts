@@ -70,7 +70,7 @@ test('an account that a locked key store hides is there again when it opens', as
 })
 
 test('writes only the newest of several states, and reads the file of one account', async () => {
-  writeFileSync(join(dir, 'session.json'), JSON.stringify(session('ada', { token: 'raw:abc' })))
+  writeFileSync(join(dir, 'account.json'), JSON.stringify(session('ada', { token: 'raw:abc' })))
   const file = open()
   const list = await file.read()
   expect(list.current?.token).toBe('abc')

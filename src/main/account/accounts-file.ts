@@ -7,7 +7,7 @@ import { AccountList } from './account-list.ts'
 
 const FILE = 'accounts.json'
 /** Of versions that knew one account. */
-const OLD_FILE = 'session.json'
+const OLD_FILE = 'account.json'
 
 type Entry = Record<string, unknown>
 

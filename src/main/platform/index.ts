@@ -73,7 +73,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     system: layer.system,
     debug: openDebug(layer),
     // a test run leaves the user's own key store alone
-    keys: options.test ? passingKeyStore() : openKeyStore(),
+    keys: options.test ? passingKeyStore(process.env.QUORIX_TEST_KEY) : openKeyStore(),
     clipboard: openClipboard(),
     openWindow: (window) => layer.openWindow(window),
     makeView: (view) => new BrowserView(layer, view),

@@ -72,9 +72,9 @@ async function readKey(open: () => KeyEntry): Promise<Buffer> {
   return made
 }
 
-/** One that forgets its key when the program ends. */
-export function passingKeyStore(): KeyStore {
-  let kept: Uint8Array | null = null
+/** One that forgets its key when the program ends, unless it was given one. */
+export function passingKeyStore(given = ''): KeyStore {
+  let kept: Uint8Array | null = given ? Buffer.from(given, 'hex') : null
   return openKeyStore(() => ({
     getSecret: async () => kept,
     async setSecret(secret) {

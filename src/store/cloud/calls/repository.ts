@@ -35,6 +35,9 @@ export function multiplayerRepository(cloud: CloudOnDisk) {
       const { snapshot, headSeq } = (content ?? {}) as Fields
       if (!(snapshot instanceof Uint8Array) || !Number.isInteger(headSeq))
         throw new StoreError('invalid', "share needs the file's snapshot and head seq")
+      // a new draft brings itself there
+      await uploads.settled(fileKey)
+      if (links.record(fileKey)) return links.state(fileKey)
       const images = [...messageImageHashes(decodeMessage(snapshot))]
       await uploads.share(
         fileKey,

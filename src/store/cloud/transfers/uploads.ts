@@ -59,6 +59,7 @@ interface Run {
 /** Brings files of this computer into the cloud, and goes on where an upload was interrupted. */
 export class Uploads {
   readonly #running = new Map<string, Run>()
+  readonly #sharing = new Map<string, Promise<unknown>>()
   #closed = false
 
   constructor(
@@ -68,15 +69,34 @@ export class Uploads {
     private readonly options: { retryDelays?: Delays; sleep?: Sleep } = {},
   ) {}
 
+  /** Resolves when a file isn't on its way into the cloud any more, whatever came of it. */
+  async settled(fileKey: string): Promise<void> {
+    await this.#sharing.get(fileKey)?.catch(() => {})
+  }
+
   /**
    * Makes a file of this computer the copy of a new one in the cloud. `register` tells the service of it; answers what
    * that answered.
    */
-  async share<T>(
+  share<T>(
     fileKey: string,
     content: Content,
     register: (key: string, name: string) => Promise<T>,
     key = this.links.newRoomKey(fileKey),
+  ): Promise<T> {
+    const sharing = this.#share(fileKey, content, register, key)
+    if (!this.#sharing.has(fileKey)) {
+      this.#sharing.set(fileKey, sharing)
+      void sharing.catch(() => {}).finally(() => this.#sharing.delete(fileKey))
+    }
+    return sharing
+  }
+
+  async #share<T>(
+    fileKey: string,
+    content: Content,
+    register: (key: string, name: string) => Promise<T>,
+    key: string,
   ): Promise<T> {
     const { links, tracker, host } = this
     const name = host.name(fileKey)
