@@ -27,8 +27,12 @@ async function person(live = true) {
 }
 
 async function share(owner: Awaited<ReturnType<typeof person>>) {
+  // made offline, it waits for somebody to share it
+  owner.net.isDown = true
   const { fileKey } = await owner.api.workspace.createFile({ name: 'Plan' })
   await owner.draw(fileKey, 'Card')
+  await owner.uploads.settled(fileKey)
+  owner.net.isDown = false
   const { snapshot, headSeq } = await owner.api.files.open(fileKey, { mode: 'view' })
   expect(headSeq).toBe(1)
   // what the editor sends has every change in it
