@@ -106,6 +106,63 @@ describe('fields and items', () => {
     ],
   ])('%s: %j', (_, expected, main, branch, key) => expect(both(main, branch, key).ids).toEqual(expected))
 
+  const blue = { guid: id('7:7') }
+  const paint = (r: number): NodeChange => ({
+    fillPaints: [{ type: 'SOLID', color: { r, g: 0, b: 0, a: 1 } }],
+  })
+  it.each<[string, NodeChange, NodeChange, string]>([
+    ['a colour or a style', paint(1), { ...paint(0), styleIdForFill: blue }, 'fillPaints'],
+    ['a style that says nothing of its colour', paint(1), { styleIdForFill: blue }, 'styleIdForFill'],
+    [
+      'a size or a text style',
+      { fontSize: 20 },
+      { styleIdForText: blue, fontSize: 14, lineHeight: { value: 2, units: 'RAW' } },
+      'fontSize',
+    ],
+  ])('%s is one choice, also inside an instance', (_, main, branch, field) => {
+    const read = ({ fillPaints, styleIdForFill, fontSize, styleIdForText, lineHeight }: NodeChange) => ({
+      ...{ fillPaints, styleIdForFill, fontSize, styleIdForText, lineHeight },
+    })
+    const chosen = (
+      a: NodeChange,
+      b: NodeChange,
+      key: '1:10' | '1:15',
+      conflict: string,
+      side: 'main' | 'branch',
+    ) => {
+      const [here, there] = [a, b].map((more) => change(base, { guid: id(key), ...more }))
+      const { ids, table } = merge(here!, there!, { [conflict]: side })
+      expect(ids).toEqual([conflict])
+      return table.get(key)!
+    }
+    for (const [a, b] of [
+      [main, branch],
+      [branch, main],
+    ] as const) {
+      for (const side of ['main', 'branch'] as const) {
+        const won = read(side === 'main' ? a : b)
+        expect(read(chosen(a, b, '1:10', `field:1:10:${field}`, side))).toEqual(won)
+        const inner = [override('1:2', a), override('1:2', b), '1:15'] as const
+        const instance = chosen(...inner, `item:1:15:symbolData:1:2#${field}`, side)
+        expect(read(instance.symbolData!.symbolOverrides![0]!)).toEqual(won)
+      }
+    }
+  })
+
+  it('keeps interactions that share an id', () => {
+    const interaction = (event: 'ON_CLICK' | 'ON_HOVER') => ({
+      id: { sessionID: 9, localID: 1 },
+      event: { interactionType: event },
+    })
+    const two = [interaction('ON_CLICK'), interaction('ON_HOVER')]
+    const third = { ...interaction('ON_CLICK'), id: { sessionID: 9, localID: 2 } }
+    const old = change(base, { guid: id('1:10'), prototypeInteractions: two })
+    const branch = change(old, { guid: id('1:10'), prototypeInteractions: [...two, third] })
+    const main = change(old, { guid: id('1:10'), name: 'A' })
+    const { merged } = mergeTables({ base: old, main, branch, direction: 'merge' })
+    expect(merged.toTable().get('1:10')!.prototypeInteractions).toEqual([...two, third])
+  })
+
   it('holds the items of both, the value of the receiving file and the latest time', () => {
     const modes = both({ variableSetModes: [light, mode(1)] }, { variableSetModes: [light, mode(2)] }, '1:30')
     expect(modes.table.get('1:30')!.variableSetModes).toEqual([light, mode(2), mode(1)])

@@ -35,8 +35,14 @@ type KeyOf = (item: Fields) => string | null
 function itemsOf(list: unknown, keyOf: KeyOf): Items {
   const items: Items = new Map()
   let nameless = 0
-  for (const item of Array.isArray(list) ? list : [])
-    if (item != null) items.set(keyOf(item) ?? `?${nameless++}`, item)
+  for (const item of Array.isArray(list) ? list : []) {
+    if (item == null) continue
+    const key = keyOf(item) ?? `?${nameless++}`
+    // files from elsewhere may hold several items of one name
+    let own = key
+    for (let time = 2; items.has(own); time++) own = `${key}*${time}`
+    items.set(own, item)
+  }
   return items
 }
 

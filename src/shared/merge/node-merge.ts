@@ -1,9 +1,10 @@
 import { type BlobLookup, isTypeConversion } from '../document/index.ts'
 import type { GuidText, NodeChange, NodeType } from '../schema/index.ts'
 import { fieldEqual, fieldOf, type ItemChange, type NodeDelta, ORDER_ITEM } from './differences.ts'
-import { ABSENT, type KeyedField } from './keyed-fields.ts'
+import { ABSENT, type Items, type KeyedField } from './keyed-fields.ts'
 import { childrenByParent, parentOf } from './merged-table.ts'
 import type { Role, Run } from './run.ts'
+import { styledUnits } from './styled.ts'
 import { EDIT_STAMPS, isBookkeeping, meantFields } from './work.ts'
 
 type Fields = Record<string, unknown>
@@ -136,8 +137,25 @@ function mergeFields(
 ) {
   const blob: BlobLookup = (index) => run.merged.blob(index)
   const changed = new Set([...(own?.fields ?? []), ...(own?.items ?? [])].map(({ field }) => field))
+  const theirFields = new Set(delta.fields.map(({ field }) => field))
+  const values = (field: string) => [fieldOf(result, field), fieldOf(there, field)] as const
+  const decided = new Set<string>()
+  for (const { names, told } of styledUnits(changed, theirFields, values)) {
+    for (const name of names) decided.add(name)
+    const [mine, theirs] = values(told)
+    const base = fieldOf(run.import(run.base, delta.key), told)
+    const conflict = {
+      kind: 'field',
+      guid: delta.key,
+      field: told,
+      base,
+      target: mine,
+      source: theirs,
+    } as const
+    if (run.disagree(conflict) === 'source') for (const name of names) put(result, name, fieldOf(there, name))
+  }
   for (const { field } of delta.fields) {
-    if (field === 'parentIndex' || skips(field)) continue
+    if (field === 'parentIndex' || decided.has(field) || skips(field)) continue
     const [mine, theirs] = [fieldOf(result, field), fieldOf(there, field)]
     if (changed.has(field)) {
       if (fieldEqual(field, mine, theirs, blob, blob, run.model)) continue
@@ -193,8 +211,10 @@ function mergeItems(
     const [items, theirs] = [named.items(before), named.items(after)]
     const order = [...items.keys()]
     const ownKeys = new Set(own?.items.filter((item) => item.field === field).map(({ itemKey }) => itemKey))
+    const decided = mergeStyled(run, delta, field, ownKeys, changes, items, theirs)
     let isReordered = false
     for (const { itemKey, before: old } of changes) {
+      if (decided.has(itemKey)) continue
       if (itemKey === ORDER_ITEM) {
         isReordered = !ownKeys.has(ORDER_ITEM)
         continue
@@ -213,6 +233,42 @@ function mergeItems(
     const sorted = named.ordered ? withBetween(ways[0], ways[1]) : new Set(ways.flat())
     put(result, field, named.rebuild(before === ABSENT ? after : before, items, sorted))
   }
+}
+
+/** The same for the layers inside an instance, whose fields are items behind the layer's path. Answers which it decided. */
+function mergeStyled(
+  run: Run,
+  { key: guid }: NodeDelta,
+  field: string,
+  ownKeys: ReadonlySet<string>,
+  changes: readonly ItemChange[],
+  items: Items,
+  theirs: Items,
+): Set<string> {
+  const decided = new Set<string>()
+  if (field !== 'symbolData') return decided
+  const before = new Map(changes.map(({ itemKey, before: old }) => [itemKey, old]))
+  const namesIn = (keys: Iterable<string>, path: string) =>
+    new Set([...keys].filter((key) => key.startsWith(path)).map((key) => key.slice(path.length)))
+  const paths = new Set([...before.keys()].map((key) => key.slice(0, key.indexOf('#') + 1)).filter(Boolean))
+  const valueIn = (all: Items, key: string) => (all.has(key) ? all.get(key) : ABSENT)
+  for (const path of paths) {
+    const values = (name: string) => [valueIn(items, path + name), valueIn(theirs, path + name)] as const
+    for (const { names, told } of styledUnits(namesIn(ownKeys, path), namesIn(before.keys(), path), values)) {
+      const itemKey = path + told
+      const [target, source] = values(told)
+      const base = before.has(itemKey) ? before.get(itemKey) : target
+      const pick = run.disagree({ kind: 'item', guid, field, itemKey, base, target, source })
+      for (const name of names) {
+        decided.add(path + name)
+        if (pick !== 'source') continue
+        const value = valueIn(theirs, path + name)
+        if (value === ABSENT) items.delete(path + name)
+        else items.set(path + name, value)
+      }
+    }
+  }
+  return decided
 }
 
 /** The first order, with what only the second has behind the item that it follows there. */
