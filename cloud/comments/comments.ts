@@ -122,11 +122,10 @@ function checked<T>(clean: () => T): T {
   }
 }
 
-const textOf = (body: Written) => ({
-  message: checked(() => cleanMessage(body.message)),
-  mentions: cleanMentions(body.mentions),
-  meta: cleanMeta(body.messageMeta),
-})
+function textOf(body: Written) {
+  const message = checked(() => cleanMessage(body.message))
+  return { message, mentions: cleanMentions(body.mentions), meta: cleanMeta(body.messageMeta, message) }
+}
 
 interface Written {
   message: unknown

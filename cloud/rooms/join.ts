@@ -5,7 +5,7 @@ import type { Service } from '../service.ts'
 import type { Hello } from './door.ts'
 import { reachesBack } from './frames.ts'
 import { iceFor } from './ice.ts'
-import type { Replay } from './replay.ts'
+import { endTooOld, type Replay } from './replay.ts'
 import type { Room } from './room.ts'
 import type { Session } from './session.ts'
 
@@ -30,12 +30,7 @@ export async function join(
 
   const { since } = hello
   if (!(await reachesBack(service.db, room.key, since, room.head))) {
-    session.say({
-      t: 'error',
-      code: 'too-old',
-      message: 'The file’s history doesn’t reach back to this copy',
-    })
-    return room.end(session, CLOSE.tooOld)
+    return endTooOld(session)
   }
   const snapshot = await one(
     service.db.all<{ seq: number }>('SELECT seq FROM snapshots WHERE room = $1 ORDER BY seq DESC LIMIT 1', [

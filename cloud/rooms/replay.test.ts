@@ -1,50 +1,22 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { CLOSE } from '../../src/shared/cloud/room.ts'
 import type { Db } from '../engines/db.ts'
 import { Replay } from './replay.ts'
 import type { Session } from './session.ts'
 
-beforeEach(() => {
-  vi.useFakeTimers()
-})
-afterEach(() => {
-  vi.useRealTimers()
-})
-
-it('sends those away who don’t read what they missed, once others wait for the room they take', async () => {
-  const replay = new Replay({ all: async () => [] } as unknown as Db)
-  const ended: string[] = []
-  const join = (name: string, userId: string, reads = false) => {
-    const hangUp: (() => void)[] = []
-    const session = {
-      ended: false,
-      sitter: { userId },
-      sendFrame: () => {},
-      drained: () => (reads ? Promise.resolve() : new Promise<void>((done) => hangUp.push(done))),
-      socket: { terminate: () => hangUp.forEach((done) => done()) },
-      room: {
-        end: () => {
-          session.ended = true
-          ended.push(name)
-        },
-      },
-    }
-    return replay.sendPage(session as unknown as Session)
-  }
-  const isServed = async (reader: Promise<void>) => {
-    let served = false
-    void reader.then(() => {
-      served = true
-    })
-    await vi.advanceTimersByTimeAsync(0)
-    return served
-  }
-  // however many sockets one person opens, others don't wait
-  for (let i = 0; i < 100; i++) void join(`eve ${i}`, 'eve')
-  expect(await isServed(join('ada', 'ada', true))).toBe(true)
-  for (let i = 0; i < 56; i++) void join(`mob ${i}`, `mob ${i}`)
-  const late = join('ada', 'ada', true)
-  expect([await isServed(late), ended]).toEqual([false, []])
-  await vi.advanceTimersByTimeAsync(10_100)
-  await late
-  expect(ended.length).toBeGreaterThan(0)
+test('a copy whose next frames went while it waited is turned away, and gets none with a gap before it', async () => {
+  const kept = [5, 6].map((seq) => ({ seq, size: 1, session: 1, batch: 1, bytes: new Uint8Array(1) }))
+  const replay = new Replay({ all: async () => kept } as unknown as Db)
+  const sent: number[] = []
+  const ends: number[] = []
+  const room = { key: 'a', head: 6, end: (_: unknown, code: number) => void ends.push(code) }
+  const session = (at: number) =>
+    ({
+      ...{ at, room, ended: false, sitter: { userId: 'u' }, say() {}, drained: async () => {} },
+      sendFrame: ({ seq }: { seq: number }) => void sent.push(seq),
+    }) as unknown as Session
+  await replay.sendPage(session(4))
+  expect([sent, ends]).toEqual([[5, 6], []])
+  await replay.sendPage(session(3))
+  expect([sent, ends]).toEqual([[5, 6], [CLOSE.tooOld]])
 })

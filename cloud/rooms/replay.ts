@@ -13,6 +13,16 @@ const PATIENCE = 10_000
 /** ms between two looks for a place. */
 const LOOK = 50
 
+/** The copy has to be fetched anew. */
+export function endTooOld(session: Session): void {
+  session.say({
+    t: 'error',
+    code: 'too-old',
+    message: 'The file’s history doesn’t reach back to this copy',
+  })
+  session.room.end(session, CLOSE.tooOld)
+}
+
 /** Sends what people missed. A page that isn't read holds memory: so places are few, and nobody keeps one for long. */
 export class Replay {
   /** The oldest first. */
@@ -29,6 +39,8 @@ export class Replay {
       const { room } = session
       const frames = await readFrames(this.db, room.key, session.at, room.head, PAGE)
       if (session.ended) return
+      // a snapshot that was stored while this one waited may have taken its first frames away
+      if (frames[0]?.seq !== session.at + 1) return endTooOld(session)
       for (const frame of frames) session.sendFrame(frame)
       await session.drained()
     } finally {

@@ -26,8 +26,8 @@ afterEach(() => rmSync(dir, { recursive: true }))
 /** Turns texts around; a locked one opens nothing. */
 const keys = { isLocked: false }
 const turned = (text: string) => [...text].reverse().join('')
-const open = () =>
-  new AccountsFile(new DataFolder(dir), `${SERVER}/`, {
+const open = (server = `${SERVER}/`) =>
+  new AccountsFile(new DataFolder(dir), server, {
     keys: {
       available: async () => !keys.isLocked,
       encrypt: async (text) => Buffer.from(turned(text)),
@@ -67,6 +67,34 @@ test('an account that a locked key store hides is there again when it opens', as
   file.forget()
   await file.save(list)
   expect(ids(await open().read())).toEqual(['bob', 'bob'])
+})
+
+test('whoever leaves stays away, though the key store still asks about another account', async () => {
+  const file = open()
+  const list = new AccountList([session('ada'), session('bob')])
+  await file.save(list)
+  keys.isLocked = true
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  list.put(session('cem'))
+  list.remove('bob')
+  const saving = file.save(list)
+  expect(JSON.parse(saved()).accounts).toMatchObject([{ user: { id: 'ada' } }])
+  await saving
+  warn.mockRestore()
+  keys.isLocked = false
+  await file.save(list)
+  expect(ids(await open().read())).toEqual(['ada', 'ada', 'cem'])
+})
+
+test('a start with another server leaves this one’s accounts alone', async () => {
+  await open().save(new AccountList([session('ada')]))
+  const other = open('https://other.test')
+  const list = await other.read()
+  expect(list.all()).toEqual([])
+  list.put(session('bob', { server: 'https://other.test' }))
+  await other.save(list)
+  expect(ids(await open().read())).toEqual(['ada', 'ada'])
+  expect(ids(await open('https://other.test').read())).toEqual(['bob', 'bob'])
 })
 
 test('writes only the newest of several states, and reads the file of one account', async () => {

@@ -15,6 +15,8 @@ type Entry = Record<string, unknown>
 export class AccountsFile {
   /** Entries whose tokens didn't open: the key store may be locked for now, and opens them at another start. */
   #unopened: Entry[] = []
+  /** Entries of other servers, for a start with their address. */
+  #elsewhere: Entry[] = []
   /** Sealed forms by token: the key store may ask the person each time. */
   readonly #sealed = new Map<string, string>()
   #line: Promise<void> = Promise.resolve()
@@ -30,6 +32,7 @@ export class AccountsFile {
     const saved = this.folder.readJson(FILE) ?? this.folder.readJson(OLD_FILE)
     const { accounts, current, token } = (saved ?? {}) as Entry
     const entries: unknown[] = Array.isArray(accounts) ? accounts : token === undefined ? [] : [saved]
+    this.#elsewhere = []
     const sessions = await Promise.all(entries.map((entry) => this.#open(entry, now)))
     return new AccountList(
       sessions.filter((session) => session !== null),
@@ -42,7 +45,11 @@ export class AccountsFile {
     const { server, expiresAt } = entry
     const user = accountUser(entry.user)
     const isOurs = typeof server === 'string' && withoutSlash(server) === withoutSlash(this.server)
-    if (!isOurs || typeof expiresAt !== 'number' || expiresAt <= now || !user) return null
+    if (typeof expiresAt !== 'number' || expiresAt <= now || !user) return null
+    if (!isOurs) {
+      if (typeof server === 'string') this.#elsewhere.push(entry)
+      return null
+    }
     const token = await unsealAsync(entry.token, this.sealing)
     if (token) {
       if (typeof entry.token === 'string' && entry.token.startsWith('enc:'))
@@ -60,25 +67,41 @@ export class AccountsFile {
     )
   }
 
-  /** Writes go one after the other, and only the newest state is written. */
+  /**
+   * At once, so that nobody who left comes back at the next start. The key store may ask first: sessions that it hasn't
+   * sealed follow when it has.
+   */
   save(list: AccountList): Promise<void> {
     const asked = ++this.#asked
     const sessions = list.all()
     const current = list.current?.user.id ?? null
+    this.#write(sessions, current)
+    const open = sessions.filter(({ token }) => !this.#sealed.has(token))
+    if (open.length === 0) return this.#line
     this.#line = this.#line.then(async () => {
-      try {
-        const accounts: Entry[] = []
-        for (const { token, ...rest } of sessions) accounts.push({ ...rest, token: await this.#seal(token) })
+      for (const { token } of open) {
         if (asked !== this.#asked) return
-        accounts.push(...this.#unopened)
-        if (accounts.length > 0) this.folder.write(FILE, { version: 1, current, accounts }, 0o600)
-        else this.#remove(FILE)
-        this.#remove(OLD_FILE)
-      } catch (error) {
-        console.warn("[account] the sessions weren't kept:", (error as Error).message)
+        await this.#seal(token).catch(notKept)
       }
+      // only the newest state is written
+      if (asked === this.#asked) this.#write(sessions, current)
     })
     return this.#line
+  }
+
+  #write(sessions: readonly AccountSession[], current: string | null): void {
+    const sealed = sessions.flatMap(({ token, ...rest }): Entry[] => {
+      const known = this.#sealed.get(token)
+      return known ? [{ ...rest, token: known }] : []
+    })
+    const accounts = [...sealed, ...this.#unopened, ...this.#elsewhere]
+    try {
+      if (accounts.length > 0) this.folder.write(FILE, { version: 1, current, accounts }, 0o600)
+      else this.#remove(FILE)
+      if (sealed.length === sessions.length) this.#remove(OLD_FILE)
+    } catch (error) {
+      notKept(error as Error)
+    }
   }
 
   async #seal(token: string): Promise<string> {
@@ -93,5 +116,7 @@ export class AccountsFile {
     rmSync(join(this.folder.path, name), { force: true })
   }
 }
+
+const notKept = ({ message }: Error) => console.warn("[account] a session wasn't kept:", message)
 
 const withoutSlash = (address: string) => address.replace(/\/+$/, '')

@@ -70,7 +70,10 @@ function waitForCode(
   failed: (error: SignInError) => void,
 ): void {
   listener.on('request', (request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1')
+    // "//" is a request that no address can be made of
+    const address = request.url ?? ''
+    const base = 'http://127.0.0.1'
+    const { pathname, searchParams } = new URL(URL.canParse(address, base) ? address : '/', base)
     if (pathname !== '/callback') {
       response.writeHead(404).end()
       return

@@ -1,10 +1,12 @@
 const TIMEOUT = 10_000
+/** A picture that didn't come is asked for again after this, in ms. */
+const AGAIN = 60_000
 const LARGEST = 512 * 1024
 const TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif']
 
 /** People's pictures as data addresses: pages ask no other server for them. */
 export class Pictures {
-  /** Null while one is on its way, and after a failure. */
+  /** Null while one is on its way, and for a while after a failure. */
   readonly #known = new Map<string, string | null>()
 
   constructor(
@@ -23,7 +25,7 @@ export class Pictures {
         this.#known.set(picture, data)
         this.arrived()
       },
-      () => {},
+      () => void setTimeout(() => this.#known.delete(picture), AGAIN).unref(),
     )
     return null
   }

@@ -8,7 +8,7 @@ import {
   MAX_ATTACHMENTS,
 } from './attachments.ts'
 import { COMMENT_ID, type CommentAnchor, type CommentAttachment, type MessageSegment } from './records.ts'
-import { cleanSegments, commentLength, MAX_COMMENT_LENGTH } from './text.ts'
+import { cleanSegments, commentLength, MAX_COMMENT_LENGTH, segmentsText } from './text.ts'
 
 const MENTIONS_MAX = 100
 const PERSON_LENGTH = 320
@@ -36,10 +36,13 @@ export function cleanMentions(value: unknown): string[] {
   return [...new Set<string>(people)].slice(0, MENTIONS_MAX)
 }
 
-/** Undefined for a text without formatting, or with one that can't be kept: its plain text says the same. */
-export function cleanMeta(value: unknown): MessageSegment[] | undefined {
+/**
+ * Undefined for a text without formatting, or with one that can't be kept: the message says the same. One that says
+ * something else is no formatting of it: letters and notices show the message.
+ */
+export function cleanMeta(value: unknown, message: string): MessageSegment[] | undefined {
   const segments = value == null ? null : cleanSegments(value)
-  return segments?.length ? segments : undefined
+  return segments?.length && segmentsText(segments).trim() === message ? segments : undefined
 }
 
 export function cleanEmoji(value: unknown): string {

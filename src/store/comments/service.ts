@@ -146,7 +146,7 @@ export class CommentsService {
     const attachments = cleanAttachments(given.attachments)
     const message = cleanMessage(given.message, attachments.length > 0)
     const mentions = cleanMentions(given.mentions)
-    const messageMeta = cleanMeta(given.messageMeta)
+    const messageMeta = cleanMeta(given.messageMeta, message)
     const threadId = typeof given.threadId === 'string' && given.threadId ? given.threadId : null
     const anchor = threadId ? null : validAnchor(given.anchor)
     if (!threadId && !anchor) throw new StoreError('invalid', t('A new comment needs its place'))
@@ -171,7 +171,8 @@ export class CommentsService {
     mentions: unknown,
     meta?: unknown,
   ): Promise<CommentsState> {
-    const messageMeta = cleanMeta(meta)
+    // whether it may be empty depends on the comment
+    const messageMeta = cleanMeta(meta, cleanMessage(message, true))
     const called = cleanMentions(mentions)
     return this.#write(fileKey, {
       ids: [id],

@@ -13,6 +13,8 @@ export class DownloadRow {
   readonly left = new Set<string>()
   readonly failed = new Set<string>()
   readonly #sizes = new Map<string, number>()
+  /** The sum of those sizes. */
+  #known = 0
   #count = 0
   #landed = 0
   #id = ''
@@ -40,15 +42,20 @@ export class DownloadRow {
     if (!this.failed.delete(sha1)) this.#count++
   }
 
-  /** How large an image is, as far as anybody says. */
-  noteSize(sha1: string, size: number): void {
-    if (!this.left.has(sha1) || this.#sizes.has(sha1) || !(size >= 0)) return
+  /** How large images are, as far as anybody says. */
+  noteSizes(sizes: readonly (readonly [sha1: string, size: number])[]): void {
+    const news = sizes.filter(([sha1, size]) => this.left.has(sha1) && !this.#sizes.has(sha1) && size >= 0)
+    for (const [sha1, size] of news) this.#setSize(sha1, size)
+    if (news.length > 0) this.tellTotal()
+  }
+
+  #setSize(sha1: string, size: number): void {
+    this.#known += size - (this.#sizes.get(sha1) ?? 0)
     this.#sizes.set(sha1, size)
-    this.tellTotal()
   }
 
   tellTotal(): void {
-    const known = [...this.#sizes.values()].reduce((sum, size) => sum + size, 0)
+    const known = this.#known
     // the others are taken for as large as these
     const average = known / Math.max(1, this.#sizes.size)
     this.tracker.setTotal(this.#id, Math.round(known + (this.#count - this.#sizes.size) * average))
@@ -66,7 +73,7 @@ export class DownloadRow {
   /** An image is here, or in no room. */
   landed(sha1: string, size = this.#sizes.get(sha1) ?? 0): void {
     this.left.delete(sha1)
-    this.#sizes.set(sha1, size)
+    this.#setSize(sha1, size)
     this.#landed += size
   }
 

@@ -104,7 +104,7 @@ export class ImageDownloads {
       for (let at = 0; at < ids.length; at += COUNTS.hashes) {
         const body = { sha1s: ids.slice(at, at + COUNTS.hashes) }
         const { sizes } = await this.client.call('POST /files/:key/blobs/sizes', { params, body })
-        for (const [sha1, size] of Object.entries(sizes)) row.noteSize(sha1, size)
+        row.noteSizes(Object.entries(sizes))
       }
     } catch {
       // then the total stays a guess
@@ -241,7 +241,7 @@ export class ImageDownloads {
     const onReceived = (received: number, total: number | null) => {
       job.received = received
       for (const row of this.#rowsOf(job)) {
-        if (total !== null) row.noteSize(sha1, total)
+        if (total !== null) row.noteSizes([[sha1, total]])
         row.tellProgress()
       }
     }
