@@ -13,10 +13,32 @@ export interface Grapheme {
   level: number
 }
 
+/** Scripts whose fonts draw one letter in pieces that shaping keeps apart: क्ष. */
+const PIECEWISE = /[\u0900-\u0dff]/
+
 function lettersOf(layout: TextLayout, text: string, line: number): Grapheme[] {
   const found: Grapheme[] = []
-  for (const run of layout.runs) if (run.line === line && !run.added) addRun(run, text, found)
+  for (const run of layout.runs) {
+    if (run.line !== line || run.added) continue
+    const first = found.length
+    addRun(run, text, found)
+    if (PIECEWISE.test(text.slice(run.from, run.to))) joinPieces(run, text, found, first)
+  }
   return found
+}
+
+function joinPieces(run: GlyphRun, text: string, found: Grapheme[], first: number) {
+  const starts = new Set([...cutGraphemes(text.slice(run.from, run.to))].map(({ index }) => run.from + index))
+  const pieces = found.splice(first).sort((a, b) => a.from - b.from)
+  for (const piece of pieces) {
+    const whole = found.at(-1)
+    if (starts.has(piece.from) || found.length === first || !whole) found.push(piece)
+    else {
+      whole.to = piece.to
+      whole.left = Math.min(whole.left, piece.left)
+      whole.right = Math.max(whole.right, piece.right)
+    }
+  }
 }
 
 /** What stands on a line, from left to right. */

@@ -443,3 +443,13 @@ test('a caret stands at the end of a line that is longer than any call takes arg
   const engine = editing('x'.repeat(150_000), { fontSize: 4 })
   expect(edit(engine).focus).toBe(150_000)
 })
+
+test('one press crosses a letter that its font draws in pieces', () => {
+  const engine = editing('नमस्ते')
+  const stops = [edit(engine).focus]
+  for (let i = 0; i < 4; i++) {
+    press(engine, 'ArrowLeft')
+    stops.push(edit(engine).focus)
+  }
+  expect(stops).toEqual([6, 2, 1, 0, 0])
+})
