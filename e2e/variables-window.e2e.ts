@@ -220,6 +220,8 @@ test('modes go out to token files and come back the same in another file', async
   await choose('Export modes')
   await until('both files', () => saved.length === 2)
   const sent = await records(page, 'Tokens')
+  // either file can be on disk first, but their order makes that of the modes
+  const files = sent.modes.map((mode) => saved.find((path) => path.includes(mode))!)
 
   editor = await openEditor(app, 'Empty')
   page = editor.page
@@ -232,11 +234,11 @@ test('modes go out to token files and come back the same in another file', async
   }
   const broken = join(folder, 'Broken.json')
   writeFileSync(broken, '{ "color": ')
-  await bring(...saved, broken)
+  await bring(...files, broken)
   await page.locator("text=Couldn't import “Broken.json”").waitFor()
   expect(await records(page, 'Tokens')).toEqual({ modes: ['Mode 1'], variables: [] })
 
-  await bring(...saved)
+  await bring(...files)
   await row('surface').waitFor()
   const byName = (a: { name?: string }, b: { name?: string }) => (a.name! < b.name! ? -1 : 1)
   const got = await records(page, 'Tokens')
