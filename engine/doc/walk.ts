@@ -104,7 +104,7 @@ function checked(type: string, isArray: boolean, value: unknown): unknown {
   }
   switch (type) {
     case 'float':
-      return Math.fround(finite(value))
+      return single(finite(value))
     case 'int':
       return Math.trunc(finite(value))
     case 'uint':
@@ -155,6 +155,11 @@ function checked(type: string, isArray: boolean, value: unknown): unknown {
   return result
 }
 
+const LARGEST = 3.4028234663852886e38
+
+/** As records keep it. Past the largest it would be endless, and nothing could be worked out from it any more. */
+const single = (value: number) => Math.max(-LARGEST, Math.min(LARGEST, Math.fround(value)))
+
 function finite(value: unknown): number {
   if (!Number.isFinite(value)) throw new Misfit(" isn't a number")
   return value as number
@@ -163,7 +168,7 @@ function finite(value: unknown): number {
 function isWholeMatrix(value: unknown): value is Matrix {
   if (typeof value !== 'object' || value === null || Object.keys(value).length !== 6) return false
   const { m00, m01, m02, m10, m11, m12 } = value as Matrix
-  return [m00, m01, m02, m10, m11, m12].every(Number.isFinite)
+  return [m00, m01, m02, m10, m11, m12].every((part) => Number.isFinite(part) && Math.abs(part) <= LARGEST)
 }
 
 function checkedBytes(value: unknown): Uint8Array {

@@ -14,7 +14,8 @@ export function withEvenInk(kit: CanvasKit, paint: Paint, draw: () => void) {
   paint.setShader(null)
 }
 
-function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader {
+/** None for what is no colour. */
+function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
   let own = inks.get(kit)
   if (!own) inks.set(kit, (own = new Map()))
   const key = `${r},${g},${b}`
@@ -26,6 +27,7 @@ function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader {
     }
     // The paint's own opacity still acts on it
     const color = kit.Shader.MakeColor(kit.Color4f(r, g, b, 1), kit.ColorSpace.SRGB)
+    if (!color) return null
     // laid over itself it stays the same colour
     own.set(key, (shader = kit.Shader.MakeBlend(kit.BlendMode.SrcOver, color, color)))
     color.delete()

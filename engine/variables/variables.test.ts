@@ -195,3 +195,10 @@ test('a shape on its own stands where its variable says after opening too', () =
   reopened.loadKiwi(engine.encodeDocumentKiwi())
   expect([engine, reopened].map((each) => each.pageBox(['9:1'])!.x)).toEqual([70, 70])
 })
+
+test('a number larger than records can hold keeps nobody from adding modes', () => {
+  const engine = testEngine(VARIABLES_DOCUMENT)
+  const huge = { collection: THEME, type: 'FLOAT', name: 'huge', value: 1e308 }
+  expect(engine.command('CREATE_VARIABLE', huge)).toBe(OK)
+  expect(engine.command('ADD_VARIABLE_MODE', { collection: THEME })).toBe(OK)
+})

@@ -107,7 +107,7 @@ export function fromData(data: Loose<VariableData> | null | undefined): Variable
 function literalOf({ dataType, value }: VariableData): Literal | null {
   if (value!.easingValue || dataType === 'EASING') return easingFromData(value!.easingValue)
   if (value!.colorValue) return value!.colorValue
-  if (typeof value!.floatValue === 'number') return value!.floatValue
+  if (typeof value!.floatValue === 'number') return Number.isFinite(value!.floatValue) ? value!.floatValue : 0
   if (typeof value!.textValue === 'string') return value!.textValue
   if (typeof value!.boolValue === 'boolean') return value!.boolValue
   if (dataType === 'FLOAT' || dataType === 'TIMING') return 0
