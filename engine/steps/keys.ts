@@ -5,6 +5,9 @@ import type { DocNode } from '../doc/node.ts'
 /** Longer keys are a sign of thousands of insertions at one place: the siblings get fresh ones. */
 const LONGEST_KEY = 64
 
+/** Other programs' files may bring keys of letters that none is made of here. */
+const SOUND = /^[ -~]*$/
+
 /**
  * Keys for `count` new children in front of the first `index` ones of `siblings`. Peers produce equal keys
  * daily, and nothing fits between those: then all siblings get fresh keys first.
@@ -15,7 +18,12 @@ export function placeKeys(doc: Doc, siblings: readonly DocNode[], index: number,
   const low = at > 0 ? keyOf(at - 1) : ''
   const high = at < siblings.length ? keyOf(at) : null
   const fits = high === null || (low < high && high.trimEnd() !== '' && low.trimEnd() !== high.trimEnd())
-  if (fits && low.length < LONGEST_KEY && (high?.length ?? 0) < LONGEST_KEY) {
+  if (
+    fits &&
+    SOUND.test(low + (high ?? '')) &&
+    low.length < LONGEST_KEY &&
+    (high?.length ?? 0) < LONGEST_KEY
+  ) {
     const keys = keysBetween(low, high, count)
     if (keys.every((key) => key.length <= LONGEST_KEY)) return keys
   }

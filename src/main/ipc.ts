@@ -1,6 +1,8 @@
 /** Every channel that pages may use. Each argument is checked here again, whatever the bridge script did. */
+
 import { join } from 'node:path'
 import type { MenuStatePatch, NativeMenuItem, OpenedTab } from '../shared/bridge.ts'
+import { MOST_FILES } from '../shared/export/paths.ts'
 import { t } from '../shared/i18n/index.ts'
 import { sanitizeShortcutSettings } from '../shared/shortcuts/settings.ts'
 import { isFileKey } from '../shared/store/index.ts'
@@ -44,7 +46,6 @@ export const str = (value: unknown, most: number): string | null =>
 
 const isNodeId = (value: unknown): value is string => typeof value === 'string' && /^\d+:\d+$/.test(value)
 
-const MOST_ASSETS = 5000
 const MOST_ASSET_BYTES = 2 ** 32
 const MOST_SNAPSHOT_BYTES = 2 ** 30
 
@@ -179,7 +180,7 @@ export function registerIpc(shell: Shell) {
       const name = 'files:exportAssets'
       const files = Array.isArray(arg.files) ? arg.files : []
       if (files.length === 0) return refuse(name, 'no files')
-      if (files.length > MOST_ASSETS) return refuse(name, 'too large')
+      if (files.length > MOST_FILES) return refuse(name, 'too large')
       // a single file brings its bytes along, several only their sizes
       const single = files.length === 1
       let bytes = 0

@@ -1,4 +1,5 @@
 import { crc32 } from '../container/crc32.ts'
+import { encodeCanvas } from './encode.ts'
 
 export type Profile = 'SRGB' | 'DISPLAY_P3'
 
@@ -107,7 +108,7 @@ export async function encodePixels(
     0,
     0,
   )
-  const blob = await canvas.convertToBlob({ type, quality })
+  const blob = await encodeCanvas(canvas, { type, quality }, colorSpace)
   return new Uint8Array(await blob.arrayBuffer())
 }
 

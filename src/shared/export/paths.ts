@@ -1,3 +1,6 @@
+/** What a folder takes in one go. */
+export const MOST_FILES = 5000
+
 /** Names that Windows keeps for devices, whatever follows the first dot. */
 const RESERVED = /^(con|prn|aux|nul|com\d|lpt\d)$/i
 

@@ -1,3 +1,4 @@
+import { encodeCanvas } from './encode.ts'
 import {
   convertPixels,
   encodePixels,
@@ -151,7 +152,7 @@ async function jpegOf(bitmap: ImageBitmap, data: Uint8Array, quality: number): P
   context.fillStyle = 'white'
   context.fillRect(0, 0, width, height)
   context.drawImage(bitmap, 0, 0)
-  const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality })
+  const blob = await encodeCanvas(canvas, { type: 'image/jpeg', quality })
   return {
     kind: 'jpeg',
     width,

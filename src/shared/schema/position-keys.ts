@@ -51,5 +51,7 @@ export function keysBetween(lo: string, hi: string | null, n: number): string[] 
 /** A key to append with: after the last sibling's, or the first key after "". */
 export const keyAfter = (key: string): string => keyBetween(key, null, 'LOW')
 
-const digit = (key: string, i: number) => (i < key.length ? key.charCodeAt(i) - FIRST_CODE : 0)
+/** Other programs' files may hold letters that are no digits. */
+const digit = (key: string, i: number) =>
+  i < key.length ? Math.max(0, Math.min(ABOVE_EVERY_DIGIT - 1, key.charCodeAt(i) - FIRST_CODE)) : 0
 const character = (value: number) => String.fromCharCode(FIRST_CODE + value)

@@ -1,6 +1,7 @@
+import { MOST_FILES } from '../../../shared/export/paths.ts'
 import { readingOrder } from '../../../shared/export/reading-order.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
-import { t } from '../../../shared/i18n/index.ts'
+import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { failureText } from '../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -15,8 +16,7 @@ const SLOW_MS = 600
 const tellError = (message: string) => showToast({ kind: 'error', message })
 
 /** Says that an export goes on, and offers to end it. */
-function watched() {
-  const end = new AbortController()
+function watched(end = new AbortController()) {
   let message = t('Exporting…')
   let toast = 0
   const cancel = { label: t('Cancel'), onAction: () => end.abort() }
@@ -43,10 +43,20 @@ export const saveExported = (ed: EditorController, files: readonly ExportedFile[
     return false
   })
 
-/** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again. */
-export async function exportItems(ed: EditorController, items: readonly ExportItem[]): Promise<boolean> {
+/** Draws the layers and saves what came out. False when nothing was saved: whoever asked may ask again, or end it. */
+export async function exportItems(
+  ed: EditorController,
+  items: readonly ExportItem[],
+  end?: AbortController,
+): Promise<boolean> {
   if (!mayExport(ed)) return false
-  const watch = watched()
+  const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
+  if (count > MOST_FILES) {
+    const n = MOST_FILES.toLocaleString(intlLocale())
+    tellError(t('Up to {n} files can be exported at once', { n }))
+    return false
+  }
+  const watch = watched(end)
   const { files, failed, lacking } = await renderItems(ed, items, watch).finally(watch.stop)
   if (watch.signal.aborted) return false
   if (failed.length > 0) {

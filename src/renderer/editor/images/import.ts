@@ -1,3 +1,4 @@
+import { encodeCanvas } from '../../../shared/export/encode.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { SVG_TYPE } from '../../../shared/svg/sniff.ts'
 import type { ImageStore } from '../source/contract.ts'
@@ -103,7 +104,7 @@ export async function importImage(
     let [bytes, mime] = [own, type]
     if (resized || !kept) {
       const canvas = await drawScaled(bitmap, size.width, size.height)
-      const encoded = await canvas.convertToBlob({ type: kept ? type : 'image/png', quality: 0.92 })
+      const encoded = await encodeCanvas(canvas, { type: kept ? type : 'image/png', quality: 0.92 })
       bytes = await bytesOf(encoded)
       mime = encoded.type
     }
@@ -143,7 +144,7 @@ export async function deriveProgressive(
     const canvas = await drawScaled(bitmap, size.width, size.height)
     // only JPEG pictures are sure to have no transparency
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
-    const encoded = await canvas.convertToBlob({ type, quality: TIER_JPEG_QUALITY })
+    const encoded = await encodeCanvas(canvas, { type, quality: TIER_JPEG_QUALITY })
     const tier = await store.put(await bytesOf(encoded), encoded.type)
     return { thumbHash, thumbnail: { hash: tier, ...size } }
   } catch {
@@ -208,7 +209,7 @@ async function firstFrame(gif: Uint8Array): Promise<Blob | null> {
   if (!first) return null
   const canvas = await drawScaled(first.bitmap, first.bitmap.width, first.bitmap.height)
   first.bitmap.close()
-  return canvas.convertToBlob({ type: 'image/png' })
+  return encodeCanvas(canvas, { type: 'image/png' })
 }
 
 async function videoPoster(file: File) {
@@ -236,7 +237,7 @@ async function videoPoster(file: File) {
     if (!width || !height) throw new Error(t('The video has no picture'))
     const canvas = new OffscreenCanvas(width, height)
     canvas.getContext('2d')?.drawImage(video, 0, 0)
-    const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 })
+    const blob = await encodeCanvas(canvas, { type: 'image/jpeg', quality: 0.9 })
     return { blob, width, height, duration: Number.isFinite(video.duration) ? video.duration : 0 }
   } finally {
     video.removeAttribute('src')

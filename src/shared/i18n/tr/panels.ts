@@ -264,6 +264,7 @@ export const panels: Catalogue = {
   'Something went wrong while talking to Vuzir. Try again.':
     'Vuzir ile iletişimde bir sorun oldu. Yeniden dene.',
   'Bring images from Vuzir': 'Görselleri Vuzir’den getir',
+  'Up to {n} files can be exported at once': 'Bir seferde en çok {n} dosya dışa aktarılabilir',
   'Connect to Vuzir': 'Vuzir’e bağlan',
   'Connect to Vuzir…': 'Vuzir’e bağlan…',
   'Vuzir connection': 'Vuzir bağlantısı',

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 import { describeSetting, exportFileName, isAnimatedSetting } from '../../../../shared/export/describe.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { Button, Checkbox, Dialog, tooltipProps, useT, VirtualList } from '../../../design/index.ts'
@@ -51,12 +51,16 @@ function ExportDialogBody() {
   const ticked = entries.filter(({ guid }) => !unticked.has(guid))
   const files = ticked.reduce((sum, { exportSettings }) => sum + exportSettings.length, 0)
 
+  const running = useRef<AbortController | null>(null)
   const close = () => {
+    running.current?.abort()
     ed.ui.set({ exportDialog: false })
     ed.focusCanvas()
   }
   const run = async () => {
     setBusy(true)
+    const end = new AbortController()
+    running.current = end
     const items = ticked.map(({ guid, name, exportSettings }) => ({
       ref: guid,
       name,
@@ -64,7 +68,7 @@ function ExportDialogBody() {
     }))
     try {
       // what wasn't saved can be tried again
-      if (await exportItems(ed, items)) close()
+      if ((await exportItems(ed, items, end)) && !end.signal.aborted) close()
     } finally {
       setBusy(false)
     }

@@ -1,4 +1,5 @@
 import { OK } from '../../../../../engine/index.ts'
+import { encodePixels, type Pixels } from '../../../../shared/export/images.ts'
 import {
   type AssetMove,
   isStoreError,
@@ -125,12 +126,6 @@ function changedLooks(items: readonly DraftItem[], written: ReadonlySet<string>)
   return found
 }
 
-interface Pixels {
-  pixels: Uint8ClampedArray<ArrayBuffer>
-  width: number
-  height: number
-}
-
 /** As the file's own tiles show it: of a set, its first variant. */
 function thumbnailPixels(ed: EditorController, id: string): Pixels | null {
   if (ed.engine.destroyed) return null
@@ -148,12 +143,5 @@ function thumbnailPixels(ed: EditorController, id: string): Pixels | null {
 }
 
 /** Null where nothing can be encoded: the library's picture stays what it was. */
-async function encodePng({ pixels, width, height }: Pixels): Promise<Uint8Array | null> {
-  try {
-    const canvas = new OffscreenCanvas(width, height)
-    canvas.getContext('2d')!.putImageData(new ImageData(pixels, width, height), 0, 0)
-    return new Uint8Array(await (await canvas.convertToBlob({ type: 'image/png' })).arrayBuffer())
-  } catch {
-    return null
-  }
-}
+const encodePng = (pixels: Pixels): Promise<Uint8Array | null> =>
+  encodePixels(pixels, 'image/png').catch(() => null)
