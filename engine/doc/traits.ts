@@ -20,6 +20,8 @@ export const Trait = {
   NOTED: 64,
   /** Has interactions or begins a flow, itself or as an instance's change. */
   PROTOTYPED: 128,
+  /** Export settings, its own or those that it gives a layer inside: as rare as notes, so they share the bit. */
+  EXPORTED: 64,
 } as const
 
 const BY_FIELD: Partial<Record<string, number>> = {
@@ -34,6 +36,7 @@ const BY_FIELD: Partial<Record<string, number>> = {
   annotations: Trait.NOTED,
   prototypeInteractions: Trait.PROTOTYPED,
   prototypeStartingPoint: Trait.PROTOTYPED,
+  exportSettings: Trait.EXPORTED,
 }
 
 export const isBackdropType = (type: string | undefined) => type === 'BACKGROUND_BLUR' || type === 'GLASS'

@@ -226,10 +226,15 @@ describe('SVG', () => {
   })
 })
 
-it('lists the layers that want to be exported, at any depth', () => {
+it('lists the layers that want to be exported, at any depth and in instances', () => {
   const exportSettings = [{ imageType: 'PNG' as const }]
-  const engine = engineOf(kit, [{ type: 'FRAME', children: [{ name: 'Icon', exportSettings }, {}] }])
-  expect(hooks.calls.exportList?.(engine)).toEqual([{ guid: '1:11', name: 'Icon', exportSettings }])
+  const icon = { name: 'Icon', exportSettings }
+  const listed = (...layers: Drawn[]) =>
+    hooks.calls.exportList?.(engineOf(kit, layers)).map(({ guid, name }) => `${guid} ${name}`)
+  const instance: Drawn = { type: 'INSTANCE', symbolData: { symbolID: { sessionID: 1, localID: 10 } } }
+  expect(listed({ type: 'FRAME', children: [icon, {}] }, {})).toEqual(['1:11 Icon'])
+  expect(listed({ type: 'SYMBOL', ...icon, children: [{}] }, instance)).toEqual(['1:10 Icon'])
+  expect(listed({ type: 'SYMBOL', children: [icon] }, instance)).toEqual(['1:11 Icon', 'I1:12;1:11 Icon'])
 })
 
 describe('thumbnails', () => {

@@ -1,5 +1,8 @@
 import { isText } from '../../src/shared/document/kinds.ts'
 import type { ExportSettings } from '../../src/shared/schema/index.ts'
+import type { Doc } from '../doc/doc.ts'
+import type { DocNode } from '../doc/node.ts'
+import { Trait } from '../doc/traits.ts'
 import { E_INVALID, E_MEMORY, E_UNSUPPORTED, type ExportResult, type Lacking } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
@@ -139,14 +142,35 @@ export function exportInfo(instance: EngineInstance, refs: readonly string[], se
 export function exportList(instance: EngineInstance, page?: string): Record<string, unknown>[] {
   instance.settle()
   const root = page ? instance.doc.node(page) : instance.page
+  const { holding, inside } = exported(instance.doc)
   const list: Record<string, unknown>[] = []
   const walk = (layers: readonly Layer[]) => {
     for (const layer of layers) {
+      if (!inside && !holding.has(layer.node)) continue
       const exportSettings = layer.get('exportSettings')
       if (exportSettings?.length) list.push({ guid: layer.id, name: layer.get('name'), exportSettings })
-      walk(layer.children)
+      if (inside || layer.node.type !== 'INSTANCE') walk(layer.children)
     }
   }
   if (root) walk(root.children)
   return list
+}
+
+/** The few layers with export settings and all around them, and whether instances may show some in them. */
+function exported(doc: Doc) {
+  const holding = new Set<DocNode>()
+  let inside = false
+  for (const node of doc.having(Trait.EXPORTED)) {
+    const { exportSettings, symbolData } = node.rec
+    const given = symbolData?.symbolOverrides?.some((change) => change.exportSettings?.length)
+    if (!given && !exportSettings?.length) continue
+    if (given) inside = true
+    holding.add(node)
+    for (let up = node.parent; up; up = up.parent) {
+      if (up.type === 'SYMBOL') inside = true
+      if (holding.has(up)) break
+      holding.add(up)
+    }
+  }
+  return { holding, inside }
 }

@@ -221,10 +221,12 @@ export function registerIpc(shell: Shell) {
     channels.handle('vuzir:status', CONTENT, () => vuzir.status())
     request('vuzir:connect', CONTENT, (_from, { token }) => vuzir.connect(str(token, 2000) ?? ''))
     channels.handle('vuzir:disconnect', CONTENT, () => vuzir.disconnect())
-    request('vuzir:images', ['editor'], (_from, { fileKey, hashes }) => {
+    request('vuzir:images', ['editor'], ({ view }, { fileKey, hashes, job }) => {
       const given = Array.isArray(hashes) ? hashes : []
       const texts = given.filter((hash): hash is string => str(hash, 64) !== null)
-      return vuzir.images(str(fileKey, 200) ?? '', texts)
+      return vuzir.images(str(fileKey, 200) ?? '', texts, (done, total) => {
+        if (!view.destroyed) view.push('vuzir:progress', { job, done, total })
+      })
     })
   }
 

@@ -1,5 +1,11 @@
 /** The connection to Vuzir: its token lies sealed in the user's folder and never reaches a page. */
-import type { VuzirImages, VuzirOutcome, VuzirStatus, VuzirUser } from '../shared/vuzir/calls.ts'
+import type {
+  VuzirImages,
+  VuzirOutcome,
+  VuzirProgress,
+  VuzirStatus,
+  VuzirUser,
+} from '../shared/vuzir/calls.ts'
 import {
   fetchVuzirImages,
   isImageRef,
@@ -50,12 +56,16 @@ export class VuzirConnectionStore {
     return AWAY
   }
 
-  async images(fileKey: string, hashes: readonly string[]): Promise<VuzirOutcome<VuzirImages>> {
+  async images(
+    fileKey: string,
+    hashes: readonly string[],
+    onProgress?: VuzirProgress,
+  ): Promise<VuzirOutcome<VuzirImages>> {
     if (!isVuzirFileKey(fileKey)) return { ok: false, error: 'not-found' }
     const token = await this.#opened()
     if (!token) return { ok: false, error: 'no-token' }
     const wanted = hashes.filter(isImageRef).slice(0, MAX_HASHES)
-    return fetchVuzirImages(this.#service, token, fileKey, wanted)
+    return fetchVuzirImages(this.#service, token, fileKey, wanted, { onProgress })
   }
 
   async #opened(): Promise<string | null> {

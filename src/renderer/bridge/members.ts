@@ -10,6 +10,7 @@ import type {
   TabbarBridge,
   ThemeState,
 } from '../../shared/bridge.ts'
+import type { VuzirProgress } from '../../shared/vuzir/calls.ts'
 import type { BridgeStart } from '../../shared/wire.ts'
 import { type Asset, exportAssets, fileNumber } from './files.ts'
 import { editorFontMembers, fontMembers } from './fonts.ts'
@@ -185,6 +186,7 @@ function menuStates(line: Line) {
 
 function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
   const shared = contentMembers(common, line)
+  let vuzirJobs = 0
   return {
     ...shared,
     clipboard: { readVector: () => line.request('clipboard:read-vector') },
@@ -193,11 +195,14 @@ function editorMembers(common: CommonBridge, line: Line, previews: Previews) {
     plugins: pluginMembers(line),
     vuzir: {
       ...shared.vuzir,
-      images: (fileKey: string, hashes: readonly string[]) =>
-        line.request('vuzir:images', {
-          fileKey: text(fileKey),
-          hashes: Array.isArray(hashes) ? hashes.map(text) : [],
-        }),
+      images: (fileKey: string, hashes: readonly string[], onProgress?: VuzirProgress) => {
+        const job = ++vuzirJobs
+        const off = line.onPush('vuzir:progress', (at: { job: number; done: number; total: number }) => {
+          if (at.job === job) onProgress?.(at.done, at.total)
+        })
+        const asked = { job, fileKey: text(fileKey), hashes: Array.isArray(hashes) ? hashes.map(text) : [] }
+        return line.request('vuzir:images', asked).finally(off)
+      },
     },
     tab: {
       onAttach: heldAttach(line),

@@ -1,4 +1,4 @@
-import type { VuzirCalls, VuzirImages, VuzirOutcome, VuzirUser } from '../../shared/vuzir/calls.ts'
+import type { EditorVuzirCalls, VuzirUser } from '../../shared/vuzir/calls.ts'
 import {
   fetchVuzirImages,
   looksLikeVuzirToken,
@@ -8,15 +8,8 @@ import {
 } from '../../shared/vuzir/rest.ts'
 import { desktopAs } from '../files/desktop.ts'
 
-export type Progress = (done: number, total: number) => void
-
-export interface VuzirClient extends VuzirCalls {
+export interface VuzirClient extends EditorVuzirCalls {
   kind: 'desktop' | 'web'
-  images(
-    fileKey: string,
-    hashes: readonly string[],
-    onProgress?: Progress,
-  ): Promise<VuzirOutcome<VuzirImages>>
 }
 
 /** Heard when this page connects or disconnects. */
@@ -41,8 +34,7 @@ export function vuzirClient(): VuzirClient {
     status: () => calls.status(),
     connect: (token) => calls.connect(token).then(told),
     disconnect: () => calls.disconnect().then(told),
-    images: async (fileKey, hashes) =>
-      editor ? editor.images(fileKey, hashes) : { ok: false, error: 'failed' },
+    images: async (...asked) => (editor ? editor.images(...asked) : { ok: false, error: 'failed' }),
   }
 }
 

@@ -1,12 +1,11 @@
 import { t, tp } from '../../shared/i18n/index.ts'
-import type { VuzirErrorCode, VuzirFailure, VuzirUser } from '../../shared/vuzir/calls.ts'
-import type { Progress } from './client.ts'
+import type { VuzirErrorCode, VuzirFailure, VuzirProgress, VuzirUser } from '../../shared/vuzir/calls.ts'
 
 /** What became of pictures that were fetched, and how people are told. */
 export type BringOutcome = { ok: true; brought: number; missing: number } | VuzirFailure
 export interface PendingImages {
   count: number
-  run(onProgress?: Progress): Promise<BringOutcome>
+  run(onProgress?: VuzirProgress): Promise<BringOutcome>
 }
 
 export const outcomeText = ({ brought, missing }: { brought: number; missing: number }): string =>

@@ -25,6 +25,8 @@ export interface VuzirImages {
   missing: string[]
 }
 
+export type VuzirProgress = (done: number, total: number) => void
+
 export interface VuzirCalls {
   status(): Promise<VuzirStatus>
   /** Rejected where the token can't be kept safely. */
@@ -32,5 +34,9 @@ export interface VuzirCalls {
   disconnect(): Promise<VuzirStatus>
 }
 export interface EditorVuzirCalls extends VuzirCalls {
-  images(fileKey: string, hashes: readonly string[]): Promise<VuzirOutcome<VuzirImages>>
+  images(
+    fileKey: string,
+    hashes: readonly string[],
+    onProgress?: VuzirProgress,
+  ): Promise<VuzirOutcome<VuzirImages>>
 }

@@ -1,4 +1,4 @@
-import type { VuzirFailure, VuzirImages, VuzirOutcome, VuzirUser } from './calls.ts'
+import type { VuzirFailure, VuzirImages, VuzirOutcome, VuzirProgress, VuzirUser } from './calls.ts'
 
 /** Vuzir's REST interface, as far as pasted pictures need it. Nothing here throws. */
 export interface VuzirService {
@@ -101,7 +101,7 @@ export async function vuzirImageUrls(
 
 interface FetchOptions {
   parallel?: number
-  onProgress?: (done: number, total: number) => void
+  onProgress?: VuzirProgress
   signal?: AbortSignal
 }
 

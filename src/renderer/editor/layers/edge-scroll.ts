@@ -12,7 +12,8 @@ export class EdgeScroll {
   constructor(
     private readonly view: HTMLElement,
     private readonly pitch: number,
-    private readonly scrolled: () => void,
+    /** Hears where the drag rests. */
+    private readonly scrolled: (y: number) => void,
   ) {
     this.#box = view.getBoundingClientRect()
   }
@@ -42,7 +43,19 @@ export class EdgeScroll {
     const before = this.view.scrollTop
     this.view.scrollTop += step
     if (this.view.scrollTop === before) return
-    this.scrolled()
+    this.scrolled(this.#y)
     this.#frame = requestAnimationFrame(this.#scroll)
   }
+}
+
+/** For rows dragged in whatever scrolls around them; null where nothing does. */
+export function edgeScrollAround(
+  row: Element,
+  pitch: number,
+  scrolled: (y: number) => void,
+): EdgeScroll | null {
+  for (let at = row.parentElement; at; at = at.parentElement)
+    if (at.scrollHeight > at.clientHeight && /auto|scroll/.test(getComputedStyle(at).overflowY))
+      return new EdgeScroll(at, pitch, scrolled)
+  return null
 }

@@ -1,5 +1,9 @@
 import { type PointerEvent, useRef, useState } from 'react'
 import { dropIndex } from '../../design/index.ts'
+import { type EdgeScroll, edgeScrollAround } from '../layers/edge-scroll.ts'
+
+/** A row's height in px. */
+const PITCH = 32
 
 interface Drag {
   from: number
@@ -12,7 +16,22 @@ interface Drag {
 export function useReorder(onMove: (from: number, to: number) => void) {
   const container = useRef<HTMLDivElement>(null)
   const [drag, setDrag] = useState<Drag | null>(null)
-  const rows = () => [...(container.current?.querySelectorAll('[data-reorder-row]') ?? [])]
+  const scroll = useRef<EdgeScroll | null>(null)
+  const look = (y: number) =>
+    setDrag((now) => {
+      if (!now || !container.current) return now
+      const rows = [...container.current.querySelectorAll('[data-reorder-row]')]
+      const rects = rows.map((row) => row.getBoundingClientRect())
+      const to = dropIndex(rects, now.from, y)
+      if (to === now.to) return now
+      const { top } = container.current.getBoundingClientRect()
+      const edge = to > now.from ? rects[to]?.bottom : rects[to]?.top
+      return { ...now, to, line: to === now.from || edge === undefined ? null : edge - top }
+    })
+  const end = () => {
+    scroll.current?.stop()
+    setDrag(null)
+  }
   return {
     container,
     dragging: drag?.from ?? null,
@@ -22,23 +41,19 @@ export function useReorder(onMove: (from: number, to: number) => void) {
         if (event.button !== 0) return
         event.preventDefault()
         event.currentTarget.setPointerCapture(event.pointerId)
+        scroll.current = edgeScrollAround(event.currentTarget, PITCH, look)
         setDrag({ from: index, to: index, line: null })
       },
-      onPointerMove(event: PointerEvent<HTMLElement>) {
+      onPointerMove({ clientY }: PointerEvent<HTMLElement>) {
         if (!drag) return
-        const rects = rows().map((row) => row.getBoundingClientRect())
-        const to = dropIndex(rects, drag.from, event.clientY)
-        if (to === drag.to) return
-        const top = container.current?.getBoundingClientRect().top ?? 0
-        const rect = rects[to]
-        const edge = to > drag.from ? rect?.bottom : rect?.top
-        setDrag({ ...drag, to, line: to === drag.from || edge === undefined ? null : edge - top })
+        scroll.current?.follow(clientY)
+        look(clientY)
       },
       onPointerUp() {
         if (drag && drag.to !== drag.from) onMove(drag.from, drag.to)
-        setDrag(null)
+        end()
       },
-      onPointerCancel: () => setDrag(null),
+      onPointerCancel: end,
     }),
   }
 }

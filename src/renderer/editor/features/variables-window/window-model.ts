@@ -2,6 +2,7 @@ import { createContext, type MouseEvent, type RefObject, useContext, useMemo, us
 import { keys, useSelection } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
 import { useAssets } from '../../panel/variables/pills.tsx'
 import {
   clipboardText,
@@ -142,7 +143,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   }
   const lastCopy = useRef<{ ids: readonly string[]; text: string } | null>(null)
 
-  const readOnly = isDev || !!collection?.node.sourceLibraryKey
+  const readOnly = isDev || isViewOnly(ed) || !!collection?.node.sourceLibraryKey
   const extended = !!collection?.parent
   const locked = readOnly || extended
   return {

@@ -1,8 +1,11 @@
 import { type PointerEvent, useState } from 'react'
 import type { PropertyDef } from '../../components/instance-model.ts'
+import { type EdgeScroll, edgeScrollAround } from '../../layers/edge-scroll.ts'
 
 /** A press becomes a drag after so many px. */
 const START = 3
+/** A row's height in px. */
+const PITCH = 32
 
 interface Drag {
   id: string
@@ -29,26 +32,33 @@ export function usePropertyDrag(
     const from = { x: event.clientX, y: event.clientY }
     let over: Drag['over'] = null
     let started = false
+    let scroll: EdgeScroll | null = null
     const stop = new AbortController()
     const { signal } = stop
 
-    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
-      if (!started) {
-        if (Math.hypot(clientX - from.x, clientY - from.y) < START) return
-        started = true
-        onStart()
-      }
+    const look = (y: number) => {
       over = null
       for (const row of list?.querySelectorAll<HTMLElement>('[data-definition]') ?? []) {
         const { top, bottom } = row.getBoundingClientRect()
         const id = row.dataset.definition ?? ''
-        if (clientY < top || clientY >= bottom || !group.some((each) => each.id === id)) continue
-        over = { id, after: clientY > (top + bottom) / 2 }
+        if (y < top || y >= bottom || !group.some((each) => each.id === id)) continue
+        over = { id, after: y > (top + bottom) / 2 }
       }
       setDrag({ id: def.id ?? '', over })
     }
+    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
+      if (!started) {
+        if (Math.hypot(clientX - from.x, clientY - from.y) < START) return
+        started = true
+        scroll = edgeScrollAround(event.target as Element, PITCH, look)
+        onStart()
+      }
+      scroll?.follow(clientY)
+      look(clientY)
+    }
     const end = () => {
       stop.abort()
+      scroll?.stop()
       setDrag(null)
       if (!started) return
       // the click that follows is no click on the row
