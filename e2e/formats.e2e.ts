@@ -11,13 +11,17 @@ import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { PAINTS_DOCUMENT } from '../src/renderer/editor/samples/paints.ts'
 import type * as pipeline from '../src/shared/export/pipeline.ts'
+import { prepareFigImport, writeLocalCopy } from '../src/shared/interchange/index.ts'
 import {
+  decodeMessage,
   encodeMessage,
+  guidKey,
   type Message,
   messageToKiwi,
   type NodeChange,
   type Paint,
 } from '../src/shared/schema/index.ts'
+import { sha1Hex } from '../src/store/interchange.ts'
 import { until } from './application.ts'
 import { blockDifferences, type Picture } from './ink.ts'
 import { canvasShot, pictureOf, svgShot } from './shots.ts'
@@ -142,6 +146,9 @@ const doubled: Allowance = (layer) =>
 const misdrawn: Allowance = (layer) =>
   holds(layer, ({ blendMode }) => blendMode === 'HUE' || blendMode === 'SATURATION') ? 1 : doubled(layer)
 
+/** Other programs don't know our brushes. */
+const brushed: Allowance = ({ strokeBrush }) => (strokeBrush ? 1 : 0)
+
 /** The squares of 120 px (column,row) in which two pictures differ too much, and by how much. */
 function differences(a: Picture, b: Picture, most = SMOOTHING, allowed?: Allowance): Record<string, number> {
   expect([b.width, b.height]).toEqual([a.width, a.height])
@@ -177,6 +184,26 @@ describe.each([
     const shot = await canvasShot(page, design.frame)
     await page.close()
     expect(differences(headless, pictureOf(`${name} canvas`, shot), SMOOTHING, onSheet(moving))).toEqual({})
+  })
+
+  it('looks the same when it comes back from a copy for other programs', async () => {
+    const nodeChanges = design.message.nodeChanges!.map((node) => ({ phase: 'CREATED' as const, ...node }))
+    const { bytes } = await writeLocalCopy({
+      message: encodeMessage({ ...design.message, nodeChanges }),
+      meta: { name, thumbnail: null },
+      thumbnail: null,
+      blobRefs: [SHEET_PICTURE.hash],
+      blob: async () => picture,
+      now: 0,
+      partial: false,
+    })
+    const read = await prepareFigImport(bytes, { name, sessionID: 2 ** 21 + 1 }, sha1Hex)
+    for (const [hash, image] of read.images) addEncoded(hash, image)
+    const message = decodeMessage(read.message)
+    const isTop = ({ parentIndex, type }: NodeChange) => type === 'FRAME' && parentIndex?.guid.sessionID === 0
+    const { guid } = message.nodeChanges!.find(isTop)!
+    const shot = pictureOf(`${name} fig`, exported({ message, frame: guidKey(guid!) }, 'PNG'))
+    expect(differences(headless, shot, 0, onSheet(brushed))).toEqual({})
   })
 
   it.each([
