@@ -131,6 +131,15 @@ test('a slot is filled with ordinary layers, emptied and reset', () => {
   expect(find(engine, button!, 'Dot').derived).toBe(true)
 })
 
+test('an instance dropped into a row stands between the neighbours it was dropped between', () => {
+  const engine = scene()
+  run(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
+  engine.setProps(['1:20'], { stackMode: 'HORIZONTAL' } as never)
+  const drop = (x: number) => run(engine, 'INSERT_INSTANCE', { main: '1:10', parent: '1:20', x, y: 20 })[0]
+  const [first, last, middle] = [drop(310), drop(590), drop(390)]
+  expect(engine.readNode('1:20', { childIds: true })!.childIds).toEqual([first, middle, last])
+})
+
 test('pushed changes become the component’s, and the instance looks the same', () => {
   const engine = scene()
   run(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })

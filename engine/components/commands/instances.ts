@@ -16,9 +16,9 @@ import { command } from '../../commands/command.ts'
 import { isLibraryCopy, storedAround } from '../../doc/layers.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_READONLY } from '../../engine.ts'
-import type { Command } from '../../hooks.ts'
+import { type Command, hooks } from '../../hooks.ts'
 import { type EngineInstance, Failed } from '../../instance.ts'
-import type { Layer } from '../../layer.ts'
+import type { Layer, Vector } from '../../layer.ts'
 import { aliasIn } from '../../variables/given.ts'
 import { named } from '../../variables/lists.ts'
 import { shelfOf } from '../../variables/shelf.ts'
@@ -63,14 +63,21 @@ function insert(it: EngineInstance, args: Given<typeof INSERT>): string[] {
   const parent = slotTarget(it, asked) ?? (asked as DocNode)
   if (asked.holder && parent === asked) it.refuse({ code: 'inside-instance' })
   if (!holdsLayers(parent.type)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
-  const instance = it.steps.write!.create(parent, instanceFields(main))
-  const { x, y } = instance.get('size')
-  const flows = isFlow(parent.get('stackMode'))
-  if (args.x !== undefined && args.y !== undefined && !flows) {
-    const at = { x: args.x, y: args.y }
-    const own = parent.type === 'CANVAS' ? at : apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
-    const [dx, dy] = args.centered ? [x / 2, y / 2] : [0, 0]
-    it.steps.write!.set(instance, { transform: translation(own.x - dx, own.y - dy) })
+  let at: Vector | null = null
+  if (args.x !== undefined && args.y !== undefined) {
+    it.settle()
+    at = { x: args.x, y: args.y }
+    if (parent.type !== 'CANVAS') at = apply(invert(it.doc.pageMatrix(parent)), at.x, at.y)
+  }
+  const write = it.steps.write!
+  // in a row, a column or a grid the point says between which neighbours
+  const slot = at && isFlow(parent.get('stackMode')) ? hooks.dropSlot(parent, at, []) : null
+  const instance = write.create(parent, { ...instanceFields(main), ...slot?.fields }, slot?.index)
+  if (at && !slot) {
+    const { x, y } = instance.get('size')
+    // the middle of an odd width would leave its edges between pixels
+    const corner = args.centered ? { x: Math.round(at.x - x / 2), y: Math.round(at.y - y / 2) } : at
+    write.set(instance, { transform: translation(corner.x, corner.y) })
   }
   it.select([instance.key])
   return [instance.key]

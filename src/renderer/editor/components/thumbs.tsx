@@ -53,21 +53,42 @@ export function NodeThumb({ node, kind, size = 40 }: { node: string; kind: strin
 }
 
 function Described({ id, kind }: { id: string; kind: string }) {
+  const { engine } = useEditor()
   const [node] = useNodes([id])
-  return <RecordGlyph kind={kind} node={node ?? null} />
+  const fields = ['variableDataValues']
+  return <RecordGlyph kind={kind} node={node ?? null} find={(named) => engine.readNode(named, { fields })} />
 }
 
 type Look = Pick<NodeRecord, 'styleType' | 'variableResolvedType' | 'fillPaints' | 'variableDataValues'>
 
-/** A style or variable by its colour, where it has one of its own. */
-export function RecordGlyph({ kind, node }: { kind: string; node: Look | null }) {
+type Found = Pick<NodeRecord, 'variableDataValues'> | null | undefined
+const MOST_ALIASES = 20
+
+/** What a variable is worth at first, in itself or by the one that it names. */
+function firstValue(variable: Found, find: (id: string) => Found): unknown {
+  for (let i = 0; variable && i < MOST_ALIASES; i++) {
+    const [first] = readValues(variable.variableDataValues).values()
+    if (first?.kind !== 'alias') return first?.value
+    variable = find(first.id)
+  }
+  return null
+}
+
+interface RecordGlyphProps {
+  kind: string
+  node: Look | null
+  /** Finds the variables that others name. */
+  find: (id: string) => Found
+}
+
+/** A style or variable by its colour, where it has one. */
+export function RecordGlyph({ kind, node, find }: RecordGlyphProps) {
   const { styleType, variableResolvedType: resolvedType, fillPaints } = node ?? {}
   const [fill] = fillPaints ?? []
   if (styleType === 'FILL' && fill?.color)
     return <Swatch shape="round" size={16} color={rgbToHex(fill.color)} opacity={(fill.opacity ?? 1) * 100} />
   if (resolvedType === 'COLOR') {
-    const [first] = readValues(node!.variableDataValues).values()
-    const color = first?.kind === 'literal' ? first.value : null
+    const color = firstValue(node, find)
     if (isColor(color)) return <Swatch size={16} color={rgbToHex(color)} opacity={(color.a ?? 1) * 100} />
   }
   if (styleType === 'TEXT') return <span className="asset-thumb-text">Ag</span>

@@ -29,10 +29,17 @@ export function PublishedThumb({
     }
   }, [libraries, library, wanted])
   const node = wanted && payloads?.get(asset.key)
+  const find = (id: string) => {
+    const named = libraries
+      .get()
+      .manifests.get(library)
+      ?.assets.find(({ guid }) => guid === id)
+    return named && payloads?.get(named.key)
+  }
   if (!node) return <RemoteThumb asset={asset} size={size} />
   return (
     <Box size={size}>
-      <RecordGlyph kind={asset.kind} node={node} />
+      <RecordGlyph kind={asset.kind} node={node} find={find} />
     </Box>
   )
 }

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
+import { markdownPlain } from '../../../../shared/dev/markdown.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { isHiddenName } from '../../../../shared/variables/records.ts'
 import {
@@ -44,7 +45,7 @@ export function AssetDetails({ asset, anchor, onInsert, onClose }: AssetDetailsP
         {variantCount > 1 && <small>{tp(variantCount, '{n} variant', '{n} variants')}</small>}
         {description && (
           <p ref={text} data-open={open ? '' : undefined}>
-            {description}
+            {markdownPlain(description)}
           </p>
         )}
         {overflows && (

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, memo, type PointerEvent } from 'react'
+import { markdownPlain } from '../../../../shared/dev/markdown.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { IS_MAC, tooltipProps, useT } from '../../../design/index.ts'
 import { displayLabel } from '../../components/search.ts'
@@ -54,7 +55,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
       aria-description={hint}
       // screen readers click without a pointer
       onClick={(event) => event.detail === 0 && actions.insert(asset)}
-      {...tooltipProps(description ? `${name}\n${description}` : name)}
+      {...tooltipProps(description ? `${name}\n${markdownPlain(description)}` : name)}
     >
       <span className="asset-picture" style={cell ? { height: cell.height } : undefined}>
         <AssetPicture asset={asset} size={size} />

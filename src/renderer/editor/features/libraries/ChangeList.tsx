@@ -68,7 +68,7 @@ export function ChangeList({ rows, selected, plan, onSelect }: ChangeListProps) 
   const last = useRef<string | null>(null)
   const groups = GROUPS.map(([title, has]) => ({ title, rows: rows.filter(has) }))
   const ordered = groups.flatMap((group) => group.rows)
-  const needed = ({ key }: ChangeRow) => plan.chosen.has(key) && !selected.has(key)
+  const needed = ({ key, status }: ChangeRow) => status !== 'removed' && plan.usedBy.has(key)
   const locked = (row: ChangeRow) => row.status === 'moved' || needed(row) || row.errors.length > 0
   const choose = (row: ChangeRow, on: boolean) => {
     const next = new Set(selected)

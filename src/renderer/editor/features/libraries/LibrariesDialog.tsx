@@ -13,6 +13,7 @@ import {
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
+import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { missingLibraries } from '../../libraries/swap.ts'
 import { acceptable } from '../../libraries/updates.ts'
@@ -147,7 +148,11 @@ function OwnLibrary() {
       <h3>{t('This file')}</h3>
       <div className="library-row">
         <span className="library-thumb">
-          <Icon name="24.file" />
+          {published ? (
+            <LibraryThumb library={ed.source.libraries?.libraryKey ?? null} />
+          ) : (
+            <Icon name="24.file" />
+          )}
         </span>
         <span className="library-row-name">
           <strong>{name}</strong>

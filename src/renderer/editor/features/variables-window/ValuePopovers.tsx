@@ -38,6 +38,7 @@ export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: Valu
         placement="bottom-start"
         title="Create alias"
         types={[variable.type]}
+        except={id}
         current={value.kind === 'alias' ? value.id : null}
         onPick={alias}
       />
@@ -47,6 +48,7 @@ export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: Valu
     return (
       <ColorPopover
         {...{ anchor, onClose }}
+        variable={id}
         color={literal}
         onChange={(next, info) => setVariableValue(ed, id, mode, { kind: 'literal', value: next }, info)}
         onAlias={alias}
@@ -64,6 +66,7 @@ export function ValuePopover({ kind, variable: id, mode, anchor, onClose }: Valu
 }
 
 interface ColorPopoverProps {
+  variable: string
   anchor: DOMRect
   onClose: () => void
   color: Color
@@ -71,7 +74,7 @@ interface ColorPopoverProps {
   onAlias: (target: EditorVariable) => void
 }
 
-function ColorPopover({ anchor, onClose, color, onChange, onAlias }: ColorPopoverProps) {
+function ColorPopover({ anchor, onClose, variable, color, onChange, onAlias }: ColorPopoverProps) {
   const t = useT()
   const ed = useEditor()
   const [documentColors] = useState(() => pageColors(ed))
@@ -82,7 +85,13 @@ function ColorPopover({ anchor, onClose, color, onChange, onAlias }: ColorPopove
       placement="bottom-start"
       value={{ type: 'SOLID', color: { ...color, a: 1 }, opacity: color.a ?? 1 }}
       libraries={
-        <VariableList label={t('Create alias')} types={['COLOR']} onPick={onAlias} onDone={onClose} />
+        <VariableList
+          label={t('Create alias')}
+          types={['COLOR']}
+          except={variable}
+          onPick={onAlias}
+          onDone={onClose}
+        />
       }
       onChange={({ color: next = color, opacity = 1 }, info) => onChange({ ...next, a: opacity }, info)}
       onCancel={() => ed.cancelEdit()}

@@ -46,15 +46,15 @@ const keepGrid = (on: boolean) => keep(GRID_KEY, on ? '1' : '0')
 
 /** Variables and styles to pick from: type to search, arrows and Enter to choose. */
 export function VariableList(props: VariableListProps) {
-  const { types, scope, styleKind, literals, current, currentStyle, onDone, footer, onBrowse } = props
+  const { types, scope, styleKind, literals, except, current, currentStyle, onDone, footer, onBrowse } = props
   const t = useT()
   const { sources, valueOf } = useAssetSources(props.consumer)
   const [query, setQuery] = useState('')
   const [grid, setGrid] = useState(keptGrid)
   const colors = types.includes('COLOR') || styleKind === 'FILL'
   const lines = useMemo(
-    () => listLines(sources, { types, scope, styleKind, literals }, query, grid && colors),
-    [sources, types.join(), scope, styleKind, literals, query, grid, colors],
+    () => listLines(sources, { types, scope, styleKind, literals, except }, query, grid && colors),
+    [sources, types.join(), scope, styleKind, literals, except, query, grid, colors],
   )
   const places = useMemo(() => itemPlaces(lines), [lines])
   const checked = (item: ListItem) =>

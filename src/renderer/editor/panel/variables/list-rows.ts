@@ -34,6 +34,8 @@ export interface Offer {
   scope?: string | null
   styleKind?: StyleKind
   literals?: readonly LiteralChoice[]
+  /** A variable that isn't offered: it can't be its own alias. */
+  except?: string
 }
 
 type Matches = (name: string) => boolean
@@ -96,12 +98,12 @@ function styleLines(source: AssetSource, offer: Offer, matches: Matches, grid: b
 }
 
 function variableLines(source: AssetSource, offer: Offer, matches: Matches, grid: boolean): ListLine[] {
-  const { types, scope = null } = offer
+  const { types, scope = null, except } = offer
   if (types.length === 0) return []
   const inCollection = new Map<string, EditorVariable[]>()
   for (const variable of source.variables) {
-    const { type, scopes, name, collection } = variable
-    if (!types.includes(type) || !scopeAllows(scopes, scope) || !matches(name)) continue
+    const { id, type, scopes, name, collection } = variable
+    if (id === except || !types.includes(type) || !scopeAllows(scopes, scope) || !matches(name)) continue
     const known = inCollection.get(collection)
     if (known) known.push(variable)
     else inCollection.set(collection, [variable])
