@@ -147,3 +147,99 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
   })
   await press('Escape')
 })
+
+/** Where a layer of the running prototype lies in the window that shows it. */
+const middleIn = (page: Frame, ref: string) =>
+  page.evaluate((ref) => {
+    const player = (window as Player).__quorixPresent!
+    const { viewScale, screen, baseScroll } = player.presentState({ peek: true })!
+    const [own, around] = [player.pageBox([ref])!, player.pageBox([screen!])!]
+    const canvas = player.canvas!.getBoundingClientRect()
+    const left = canvas.x + Math.max(0, (canvas.width - around.width * viewScale) / 2)
+    const top = canvas.y + Math.max(0, (canvas.height - around.height * viewScale) / 2)
+    return [
+      left + (own.x + own.width / 2 - around.x - baseScroll[0]) * viewScale,
+      top + (own.y + own.height / 2 - around.y - baseScroll[1]) * viewScale,
+    ] as const
+  }, ref)
+const words = (page: Frame, ref: string) =>
+  page.evaluate((ref) => (window as Player).__quorixPresent!.readNode(ref)!.textData!.characters, ref)
+
+const [SHOP, COUNT, ADD] = ['6:1', '6:13', '6:15']
+
+test('a preview torn off into a window of its own keeps its state, and shows what its designer does', async () => {
+  const { page } = editor
+  await page.evaluate((shop) => window.__quorixEditor!.engine.setSelection([shop]), SHOP)
+  await press('Shift+Space')
+  await shows(page, 'Shop')
+  await editor.click(...(await middleIn(page, ADD)))
+  await until('the first one', async () => (await words(page, COUNT)) === '1')
+
+  const header = page.locator('.preview-header h2')
+  const opened = app.browser.contexts()[0]!.waitForEvent('page')
+  const at = (await header.boundingBox())!
+  await app.window.mouse.move(at.x + 20, at.y + 8)
+  await app.window.mouse.down()
+  // the driver's mouse doesn't leave a view
+  await page.evaluate(() =>
+    document
+      .querySelector('.preview-drag')!
+      .dispatchEvent(new PointerEvent('pointermove', { clientX: 300, clientY: -40, screenX: 300 })),
+  )
+  const own = await opened
+  await app.window.mouse.up()
+  const alone = () =>
+    page.evaluate(() => (window as Player).__quorixPresent?.canvas?.ownerDocument !== document)
+  await until('the other window', alone)
+  await shows(page, 'Shop')
+  expect(await words(page, COUNT)).toBe('1')
+  await own.mouse.click(...(await middleIn(page, ADD)))
+  await until('the second one', async () => (await words(page, COUNT)) === '2')
+
+  const color = () =>
+    page.evaluate(() => (window as Player).__quorixPresent!.presentState({ peek: true })!.screenColor)
+  await page.evaluate((shop) => {
+    const fill = { type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }
+    window.__quorixEditor!.engine.setProps([shop], { fillPaints: [fill] } as never)
+  }, SHOP)
+  await until('the new colour', async () => (await color()) === '#ff0000')
+  expect(await words(page, COUNT)).toBe('2')
+  await page.evaluate(() => window.__quorixEditor!.engine.runCommand('DELETE', {}))
+  await shows(page, 'Begin')
+  await page.evaluate(() => window.__quorixEditor!.engine.undo())
+
+  await own.close()
+  await until('no preview', () => page.evaluate(() => window.__quorixEditor!.ui.get().preview === null))
+})
+
+test('a form takes what fits, goes on after a reload, and keeps no password', async () => {
+  const { page } = editor
+  await page.evaluate(() => {
+    localStorage.setItem('quorix.present.web', JSON.stringify({ keepState: true }))
+    window.__quorixEditor!.engine.setSelection(['6:4'])
+  })
+  await page.getByRole('button', { name: 'Present options' }).click()
+  await page.getByRole('menuitem', { name: 'Present in this tab' }).click()
+  await shows(page, 'Form')
+  const type = async (ref: string, text: string) => {
+    await editor.click(...(await middleIn(page, ref)))
+    await page.locator('.present-entry').waitFor({ state: 'attached' })
+    await app.window.keyboard.insertText(text)
+  }
+  await type('6:42', 'Ayşe')
+  // a second press leaves the keyboard where it was
+  await type('6:42', ' Yılmaz Demir')
+  await until('as much as fits', async () => (await words(page, '6:42')) === 'Ayşe Yılmaz ')
+  await press('Tab')
+  await app.window.keyboard.insertText('secret')
+  await until('dots', async () => (await words(page, '6:43')) === '••••••')
+  await press('Escape')
+  await press('Control+r')
+  await until('an empty password', async () => (await words(page, '6:43')) === 'Password')
+  expect(await words(page, '6:42')).toBe('Ayşe Yılmaz ')
+  await press('Enter')
+  await shows(page, 'Thanks')
+  await press('Escape')
+  await shows(page, null)
+  await page.evaluate(() => localStorage.removeItem('quorix.present.web'))
+})

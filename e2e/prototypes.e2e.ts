@@ -167,6 +167,53 @@ test('a shop counts, changes its language, and keeps a heart red when its card s
   expect(after === before).toBe(true)
 })
 
+test('a long page scrolls under its header, its list keeps the wheel, and it is found again where it was', async () => {
+  await present('6:3')
+  const scrolled = (ref: string) =>
+    page.evaluate((ref) => {
+      const saved = (window as unknown as { __quorixEngine: Engine }).__quorixEngine.presentSave()!
+      return JSON.parse(saved).designs['6:3']?.scrolls[ref]?.[1] ?? 0
+    }, ref)
+  const color = (x: number, y: number) =>
+    page.evaluate(
+      ([x, y]) => {
+        const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+        engine.frameNow()
+        const context = new OffscreenCanvas(1, 1).getContext('2d')!
+        context.drawImage(engine.canvas!, -x!, -y!)
+        return [...context.getImageData(0, 0, 1, 1).data.slice(0, 3)].join()
+      },
+      [x, y],
+    )
+  const turn = async (...by: number[]) => {
+    for (const each of by) await page.mouse.wheel(0, each)
+    await page.waitForTimeout(300)
+  }
+  const edge = 640 - 190
+  await page.mouse.move(640, 480)
+  await turn(100, 2000, 2000)
+  // the list went to its end, and the page didn't move with the rest
+  expect(await scrolled('6:33')).toBeGreaterThan(800)
+  expect(await scrolled('6:3')).toBe(0)
+  await page.mouse.move(edge, 300)
+  await turn(500)
+  expect(await scrolled('6:3')).toBe(500)
+  // header, waiting title, the part itself
+  expect([await color(edge, 10), await color(edge, 100), await color(edge, 200)]).toEqual([
+    '30,30,30',
+    '255,255,255',
+    '229,244,255',
+  ])
+  await turn(5000)
+  const end = await scrolled('6:3')
+  await click('6:34')
+  expect((await state())!.screen).toBe('6:4')
+  await page.waitForTimeout(400)
+  await page.keyboard.press('ArrowLeft')
+  expect((await state())!.screen).toBe('6:3')
+  expect(await scrolled('6:3')).toBe(end)
+})
+
 /** Pixels that differ once the canvas is painted anew: what a frame painted only in part must show the same. */
 const patched = () =>
   page.evaluate(() => {

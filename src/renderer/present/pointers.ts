@@ -33,8 +33,7 @@ export function forwardPointers(
   let isDown = false
   const onPointer = (event: PointerEvent) => {
     if (!event.isPrimary || engine.destroyed) return
-    const { offsetX: x, offsetY: y } = event
-    let { type } = event
+    let { type, offsetX: x, offsetY: y } = event
     // other buttons mean nothing here; one may still be held when the first is let go
     if (type === 'pointerdown') {
       if (event.button !== 0) return
@@ -45,15 +44,18 @@ export function forwardPointers(
     } else if (type === 'pointerup') return
     const isMove = type === 'pointermove'
     if (event.pointerType === 'touch') {
-      if (type === 'pointerdown') touch = { x, y, moved: false }
+      if (type === 'pointerdown') touch = { x: event.clientX, y: event.clientY, moved: false }
       else if (!isMove) touch = null
       else if (touch && !touch.moved) {
-        if (Math.hypot(x - touch.x, y - touch.y) < TOUCH_SLOP) return
+        if (Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < TOUCH_SLOP) return
         touch.moved = true
       }
     }
     if (type === 'pointerdown') {
       before()
+      // the canvas may have moved under the press
+      const place = canvas.getBoundingClientRect()
+      ;[x, y] = [event.clientX - place.left, event.clientY - place.top]
       canvas.setPointerCapture(event.pointerId)
       canvas.focus({ preventScroll: true })
     }

@@ -56,8 +56,10 @@ export function screenSize(ed: EditorController, node: string | null): Vector {
 
 function firstBox(ed: EditorController, node: string | null): PreviewBox {
   const room = { x: innerWidth / 3, y: innerHeight - HEADER - 4 * MARGIN }
-  const { x: w, y } = shrinkInto(screenSize(ed, node), room, MIN_VIEWER)
-  const h = Math.min(y, room.y) + HEADER
+  const { x, y } = shrinkInto(screenSize(ed, node), room, MIN_VIEWER)
+  // no higher than the screen at that width: its ground would show as a line
+  const w = Math.round(x)
+  const h = Math.floor(Math.min((w * y) / x, room.y)) + HEADER
   return { x: innerWidth - w - 240 - MARGIN, y: 2 * MARGIN + 32, w, h }
 }
 

@@ -29,7 +29,8 @@ export async function openPopout({
       own.head.append(Object.assign(own.createElement('link'), { rel: 'stylesheet', href: node.href }))
     else if (node instanceof HTMLStyleElement) own.head.append(own.importNode(node, true))
   }
-  for (const node of document.head.children) dress(node)
+  // the first sheets stand behind the page's content
+  for (const node of document.querySelectorAll('style, link[rel="stylesheet"]')) dress(node)
   const theme = () => {
     for (const { name } of [...own.documentElement.attributes]) own.documentElement.removeAttribute(name)
     for (const { name, value } of document.documentElement.attributes)
