@@ -33,7 +33,8 @@ export function TextEntry({ engine, field, read, leave }: Props) {
   }, [text, from, to])
   const pass = () => {
     const element = input.current
-    if (!element || engine.destroyed) return
+    // a key may have led to the next field, whose words aren't here yet
+    if (!element || engine.destroyed || engine.presentState({ peek: true })?.field?.id !== id) return
     const { value, selectionStart, selectionEnd } = element
     const taken = engine.presentText(value, selectionStart, selectionEnd, composing.current)
     if (taken !== value && !composing.current) {
