@@ -52,8 +52,8 @@ const GLYPHS: Partial<Record<ActionKind, readonly string[]>> = {
   VIDEO_JUMP: PLAY,
 }
 
-export function drawSign(pen: CanvasPen, { kind, at }: Sign, isOpen: boolean) {
-  pen.dot(at.x, at.y, SIGN, 'prototypeNoodle', isOpen ? 'prototypeLabelText' : 'prototypeNoodle')
+export function drawSign(pen: CanvasPen, { kind, at }: Sign, color: string, isOpen: boolean) {
+  pen.dot(at.x, at.y, SIGN, color, isOpen ? 'prototypeLabelText' : color)
   const lines = new Pen()
   for (const line of GLYPHS[kind] ?? ARROW) {
     const points = line.split(' ').map(Number)

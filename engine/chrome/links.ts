@@ -91,6 +91,8 @@ function links(it: EngineInstance): { links: Link[]; signs: Sign[] } {
       }
       if (isDrawn) continue
       place ??= onCanvas(it, layer)
+      // from far it would hide its layer
+      if (Math.min(place.width, place.height) < SIGN) continue
       const sign = signOf(layer, interactionRef(layer, index), actions[0], place, unled++)
       if (isIn(it, sign.at)) signs.push(sign)
     }
@@ -148,7 +150,15 @@ export function drawLinks(pen: CanvasPen) {
   drawCurves(pen, strong.prototypeNoodle, 'prototypeNoodle')
   drawCurves(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo')
   drawCurves(pen, open, 'prototypeNoodle', 3)
-  for (const sign of signs) drawSign(pen, sign, sameInteraction(it.link, sign.ref))
+  for (const sign of signs) {
+    const isQuiet = refs.length > 0 && !refs.includes(sign.layer.id)
+    drawSign(
+      pen,
+      sign,
+      isQuiet ? 'prototypeNoodleQuiet' : 'prototypeNoodle',
+      sameInteraction(it.link, sign.ref),
+    )
+  }
   drawFlows(pen)
   if (it.input?.gesture) return
   for (const { interaction, curve } of labelled) {

@@ -215,11 +215,19 @@ function valueFor(type: VarType, data: VariableData | undefined, source: Layer):
   const value = evaluate(data, valuesAt(source))
   if (type === 'STRING')
     return value === null ? null : typeof value === 'string' ? value : text(value) || null
-  const kind = { BOOLEAN: 'boolean', FLOAT: 'number', TIMING: 'number', COLOR: 'object', EASING: 'object' }[
-    type
-  ]
-  return typeof value === kind ? (value as Literal) : null
+  return isValueOf(type, value) ? value : null
 }
+
+const KINDS: Readonly<Record<VarType, string>> = {
+  STRING: 'string',
+  BOOLEAN: 'boolean',
+  FLOAT: 'number',
+  TIMING: 'number',
+  COLOR: 'object',
+  EASING: 'object',
+}
+export const isValueOf = (type: VarType, value: unknown): value is Literal =>
+  value !== null && typeof value === KINDS[type]
 
 /** In every mode, so that a later choice of modes doesn't set a counter back. */
 export function setVariable(run: Run, variable: Variable, value: Literal, undo: Undo = null) {

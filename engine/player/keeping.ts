@@ -1,10 +1,9 @@
-import type { Literal } from '../../src/shared/variables/values.ts'
 import { contentOf } from '../components/assigned.ts'
 import { familyOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
-import { shelfOf, type Variable } from '../variables/shelf.ts'
-import { setVariable, showVariant } from './actions.ts'
+import { shelfOf } from '../variables/shelf.ts'
+import { isValueOf, setVariable, showVariant } from './actions.ts'
 import type { Run } from './run.ts'
 import { designState, type OpenOverlay, type Pair, type RunState, type Scene } from './state.ts'
 
@@ -26,7 +25,7 @@ export function restore(run: Run, text: string): Status {
   run.reset()
   for (const [id, value] of entries(kept.variables)) {
     const variable = shelfOf(doc).variable(id)
-    if (variable && fits(variable, value)) setVariable(run, variable, value as Literal)
+    if (variable && isValueOf(variable.type, value)) setVariable(run, variable, value)
   }
   for (const [id, mode] of entries(kept.modes)) {
     const collection = shelfOf(doc).collection(id)
@@ -65,18 +64,6 @@ const entries = (from: unknown): [string, unknown][] =>
 const list = (from: unknown): unknown[] => (Array.isArray(from) ? from : [])
 const isPair = (value: unknown): value is Pair =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)
-
-function fits({ type }: Variable, value: unknown): boolean {
-  const kinds = {
-    STRING: 'string',
-    BOOLEAN: 'boolean',
-    FLOAT: 'number',
-    TIMING: 'number',
-    COLOR: 'object',
-    EASING: 'object',
-  }
-  return value !== null && typeof value === kinds[type]
-}
 
 function overlayFrom(from: unknown, lives: (id: unknown) => boolean): OpenOverlay[] {
   const { id, source, x, y } = (from ?? {}) as Partial<OpenOverlay>
