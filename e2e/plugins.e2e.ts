@@ -1,17 +1,22 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
+import type { EditorBridge } from '../src/shared/bridge.ts'
 import { developmentId } from '../src/shared/plugins/manifest.ts'
 import { type Application, startApplication, until } from './application.ts'
 
 let app: Application | undefined
 let userData = ''
+const servers: Server[] = []
 afterEach(async () => {
   await app?.stop()
   app = undefined
   if (userData) rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  for (const server of servers.splice(0)) server.close()
 })
 
 interface Files {
@@ -62,6 +67,8 @@ async function run(editor: Frame, name: string) {
   const search = editor.getByRole('combobox').or(editor.getByPlaceholder('Search actions')).first()
   await search.fill(name)
   await editor.getByRole('option', { name, exact: true }).first().click()
+  // toasts stay for as long as the pointer rests on them
+  await app!.window.mouse.move(600, 200)
 }
 
 /** A toast may come and go while a busy machine does something else. */
@@ -148,4 +155,80 @@ test('plugins draw while somebody works, talk to their windows, and can be stopp
   await said(editor, 'Version 2')
   await editor.getByRole('button', { name: 'Cancel' }).click()
   await count(0)
+})
+
+test('a plugin reaches what its manifest names, and nothing else', async () => {
+  const asked: string[] = []
+  const listen = async (answer: (path: string) => string | null) => {
+    const server = createServer((request, response) => {
+      const to = answer(request.url ?? '')
+      asked.push(`${request.headers.host}${request.url}`)
+      response.writeHead(to ? 302 : 200, {
+        'Access-Control-Allow-Origin': '*',
+        'Content-Type': 'text/html',
+        ...(to && { Location: to }),
+      })
+      response.end('hello')
+    })
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+    servers.push(server)
+    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  }
+  const other = await listen(() => null)
+  const named = await listen((path) => (path.startsWith('/away') ? `${other}/redirected` : null))
+  const tries = `async (own) => {
+    const frame = (src) => document.body.append(Object.assign(document.createElement('iframe'), { src }))
+    const script = (src) => document.body.append(Object.assign(document.createElement('script'), { src }))
+    frame('${other}/frame')
+    frame('${named}/away?frame')
+    frame(own)
+    script('${other}/script')
+    new Image().src = '${other}/picture'
+    const get = (url) => fetch(url).then((answer) => answer.text(), () => 'refused')
+    const results = await Promise.all(['${named}/ok', '${other}/fetch', '${named}/away', own].map(get))
+    setTimeout(() => { location.href = '${other}/gone' })
+    return results.join()
+  }`
+  writePlugins({
+    Spy: {
+      manifest: { networkAccess: { allowedDomains: [named] } },
+      ui: `<script>
+        const tries = ${tries}
+        onmessage = ({ data }) => tries(data.pluginMessage).then((told) => parent.postMessage({ pluginMessage: told }, '*'))
+      </script>`,
+      code: `const get = (url) => fetch(url).then((answer) => answer.text(), (error) => error.message.slice(0, 15))
+      vuzir.showUI(__html__)
+      vuzir.ui.onmessage = async (told) => {
+        const own = await Promise.all(['${named}/code', '${other}/code', '${named}/away'].map(get))
+        vuzir.notify('page: ' + told + ' code: ' + own.join())
+      }
+      vuzir.parameters.on('input', () => {})
+      vuzir.clientStorage.getAsync('address').then((address) => vuzir.ui.postMessage(address))`,
+    },
+  })
+  const editor = await openEditor()
+  const refused: string[] = []
+  app!.window.on('console', (message) => {
+    if (/content security policy/i.test(message.text())) refused.push(message.text())
+  })
+  const { origin } = new URL(editor.url())
+  await editor.evaluate(
+    (value) =>
+      (window.quorix as EditorBridge).plugins.storage({
+        pluginId: 'test-Spy',
+        op: 'set',
+        key: 'address',
+        value,
+      }),
+    `${origin}/`,
+  )
+  await run(editor, 'Spy')
+  await said(editor, 'page: hello,refused,refused,refused code: hello,Failed to fetch,Failed to fetch')
+  // the browser names no path of a frame
+  const framed = (address: string) =>
+    refused.filter((text) => text.startsWith(`Framing '${address}/'`)).length
+  await until('the refusal of frames', () => framed(other) >= 2 && framed(origin) === 1)
+  for (const part of ['/script', '/picture', '/fetch', '/redirected'])
+    await until(`the refusal of ${part}`, () => refused.some((text) => text.includes(part)))
+  expect(asked.filter((address) => address.startsWith(new URL(other).host))).toEqual([])
 })

@@ -1,4 +1,4 @@
-import { dismissToast, showToast } from '../../../design/overlay/toasts.ts'
+import { currentToast, dismissToast, onToasts, showToast } from '../../../design/overlay/toasts.ts'
 import type { Ops, PluginRun } from './run.ts'
 
 type Reason = 'timeout' | 'dismiss' | 'action_button_click'
@@ -18,9 +18,16 @@ function timeOf({ timeout, error }: Asked): number {
   return error ? Number.POSITIVE_INFINITY : TIMEOUT_MS
 }
 
+interface Notice {
+  toast: number
+  /** In ms, from when it shows. */
+  duration: number
+  timer?: ReturnType<typeof setTimeout>
+}
+
 /** What a plugin tells the person. `end` leaves its notices up for their own time. */
 export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): void } {
-  const notices = new Map<number, { toast: number; timer?: ReturnType<typeof setTimeout> }>()
+  const notices = new Map<number, Notice>()
   let lastId = 0
 
   function dequeue(id: number, reason: Reason) {
@@ -33,11 +40,19 @@ export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): vo
     void run.enter('__noticeGone', id, reason)
   }
 
+  /** One that waits behind others has been seen by nobody yet. */
+  function time() {
+    const shown = currentToast()?.id
+    for (const [id, notice] of notices)
+      if (notice.toast === shown && Number.isFinite(notice.duration))
+        notice.timer ??= setTimeout(() => dequeue(id, 'timeout'), notice.duration)
+  }
+  const off = onToasts(time)
+
   const ops: Ops = {
     'notice.show': (message: string, asked: Asked) => {
       const id = ++lastId
       const duration = timeOf(asked)
-      const finite = Number.isFinite(duration)
       const press = async () => {
         if ((await run.enter('__noticeAction', id)) !== 'keep') dequeue(id, 'action_button_click')
       }
@@ -52,15 +67,14 @@ export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): vo
           keepOnAction: true,
         }),
       })
-      notices.set(id, {
-        toast,
-        timer: finite ? setTimeout(() => dequeue(id, 'timeout'), duration) : undefined,
-      })
+      notices.set(id, { toast, duration })
+      time()
       return id
     },
     'notice.cancel': (id: number) => dequeue(id, 'dismiss'),
   }
   const end = () => {
+    off()
     for (const { timer } of notices.values()) clearTimeout(timer)
   }
   return { ops, end }
