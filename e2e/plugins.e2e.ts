@@ -4,33 +4,54 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
-import { afterEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import { developmentId } from '../src/shared/plugins/manifest.ts'
 import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, editorOf, openEditor } from './editor.ts'
+import { plugins } from './plugin-files.ts'
 
-let app: Application | undefined
-let userData = ''
+let app: Application
+let hands: EditorHands
+let editor: Frame
+/** A host that the plugin's manifest names, and one that it doesn't. */
+let named: string
+let other: string
+const asked: string[] = []
+const userData = mkdtempSync(join(tmpdir(), 'mirelo-plugins-'))
 const servers: Server[] = []
-afterEach(async () => {
+
+beforeAll(async () => {
+  other = await listen(() => null)
+  named = await listen((path) => (path.startsWith('/away') ? `${other}/redirected` : null))
+  writePlugins()
+  app = await startApplication({ userData })
+  hands = await openEditor(app, 'Untitled')
+  await listenToToasts()
+})
+afterAll(async () => {
   await app?.stop()
-  app = undefined
-  if (userData) rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
-  for (const server of servers.splice(0)) server.close()
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  for (const server of servers) server.close()
 })
 
-interface Files {
-  code: string
-  ui?: string
-  manifest?: object
+async function listen(sentTo: (path: string) => string | null) {
+  const server = createServer((request, response) => {
+    const to = sentTo(request.url ?? '')
+    asked.push(`${request.headers.host}${request.url}`)
+    const cors = { 'Access-Control-Allow-Origin': '*', 'Content-Type': 'text/html' }
+    response.writeHead(to ? 302 : 200, { ...cors, ...(to && { Location: to }) }).end('hello')
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  servers.push(server)
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
 const folderOf = (name: string) => join(userData, 'made', name)
 
-/** Plugins in folders of their own, as if somebody had imported them. */
-function writePlugins(plugins: Record<string, Files>) {
-  userData = mkdtempSync(join(tmpdir(), 'mirelo-plugins-'))
-  const list = Object.entries(plugins).map(([name, { code, ui, manifest }], i) => {
+/** In folders of their own, as if somebody had imported them. */
+function writePlugins() {
+  const list = Object.entries(plugins(named, other)).map(([name, { code, ui, manifest }], i) => {
     const folder = folderOf(name)
     mkdirSync(folder, { recursive: true })
     const file = { name, id: `test-${name}`, api: '1.0.0', main: 'code.js', documentAccess: 'dynamic-page' }
@@ -45,10 +66,8 @@ function writePlugins(plugins: Record<string, Files>) {
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(list))
 }
 
-async function openEditor(): Promise<Frame> {
-  app = await startApplication({ userData })
-  await app.command('file.new')
-  const editor = await app.frame('editor&file')
+async function listenToToasts() {
+  editor = hands.page
   await editor.waitForSelector('[data-ds="EditorToolbar"]')
   await editor.evaluate(() => {
     const told: string[] = []
@@ -58,21 +77,20 @@ async function openEditor(): Promise<Frame> {
         (window as unknown as { told: string[] }).told.push(toast.textContent ?? '')
     }).observe(document.body, { childList: true, subtree: true, characterData: true })
   })
-  return editor
 }
 
 /** Finds a plugin in the Actions menu and starts it. */
-async function run(editor: Frame, name: string) {
+async function run(name: string) {
   await editor.locator('[data-tool="actions"]').click()
   const search = editor.getByRole('combobox').or(editor.getByPlaceholder('Search actions')).first()
   await search.fill(name)
   await editor.getByRole('option', { name, exact: true }).first().click()
   // toasts stay for as long as the pointer rests on them
-  await app!.window.mouse.move(600, 200)
+  await app.window.mouse.move(600, 200)
 }
 
 /** A toast may come and go while a busy machine does something else. */
-async function said(editor: Frame, text: string) {
+async function said(text: string) {
   await until(`“${text}”`, () =>
     editor.evaluate(
       (wanted) => (window as unknown as { told: string[] }).told.some((each) => each.includes(wanted)),
@@ -85,145 +103,58 @@ async function said(editor: Frame, text: string) {
 }
 
 test('plugins draw while somebody works, talk to their windows, and can be stopped', async () => {
-  writePlugins({
-    Count: { code: "vuzir.closePlugin('There are ' + vuzir.currentPage.children.length)" },
-    Many: {
-      code: `let left = 500
-      const draw = () => {
-        for (let i = 0; i < 50; i++) {
-          const box = vuzir.createRectangle()
-          box.resize(20, 20)
-          box.x = (left % 25) * 30
-          box.y = Math.floor(left-- / 25) * 30
-        }
-        if (left > 0) setTimeout(draw, 30)
-        else vuzir.closePlugin('All drawn')
-      }
-      draw()`,
-    },
-    Talk: {
-      ui: `<!doctype html><p id="told"></p><script>
-        onmessage = ({ data: { pluginMessage } }) => {
-          const sum = pluginMessage.reduce((a, b) => a + b, 0)
-          document.getElementById('told').textContent = 'Sum ' + sum + ' ' + document.documentElement.className
-          parent.postMessage({ pluginMessage: new Uint8Array([sum, 7]) }, '*')
-        }
-      </script>`,
-      code: `vuzir.showUI(__html__, { themeColors: true })
-      vuzir.ui.postMessage(new Uint8Array([1, 2, 3]))
-      vuzir.ui.onmessage = (bytes) => vuzir.notify('Got ' + bytes.length + ' bytes, first ' + bytes[0])`,
-    },
-    Loop: { code: 'for (;;) {}' },
-    Stays: { code: "vuzir.on('close', () => new Promise(() => {})); vuzir.notify('Version 1')" },
-  })
-  const editor = await openEditor()
-  const { window } = app!
+  const { window } = app
   const count = async (expected: number) => {
-    await run(editor, 'Count')
-    await said(editor, `There are ${expected}`)
+    await run('Count')
+    await said(`There are ${expected}`)
   }
 
   // a drag over the canvas while it draws: neither gets into the other's way
-  await run(editor, 'Many')
+  await run('Many')
   await window.mouse.move(700, 300)
   await window.mouse.down()
   for (let i = 0; i < 20; i++) await window.mouse.move(700 + i * 5, 300 + i * 3)
   await window.mouse.up()
-  await said(editor, 'All drawn')
+  await said('All drawn')
   await count(500)
   await window.keyboard.press('Escape')
   await window.keyboard.press('Control+z')
   await count(0)
 
-  await run(editor, 'Talk')
-  await said(editor, 'Got 2 bytes, first 6')
+  await run('Talk')
+  await said('Got 2 bytes, first 6')
   const page = await until('the window', () =>
-    app!.window.frames().find((frame) => frame.url() === 'about:srcdoc'),
+    window.frames().find((frame) => frame.url() === 'about:srcdoc'),
   )
   expect(await page.locator('#told').textContent()).toMatch(/^Sum 6 vuzir-(light|dark)$/)
   await editor.getByRole('dialog', { name: 'Talk' }).getByRole('button', { name: 'Close' }).click()
   await until('its end', async () => (await editor.getByRole('dialog', { name: 'Talk' }).count()) === 0)
 
-  await run(editor, 'Loop')
-  await said(editor, 'Loop took too long and was stopped')
+  await run('Loop')
+  await said('Loop took too long and was stopped')
   await editor.getByRole('button', { name: 'Dismiss' }).click()
 
   // one whose goodbye never ends starts again when its file is saved
-  await run(editor, 'Stays')
-  await said(editor, 'Version 1')
+  await run('Stays')
+  await said('Version 1')
   writeFileSync(join(folderOf('Stays'), 'code.js'), "vuzir.notify('Version 2')")
-  await said(editor, 'Version 2')
+  await said('Version 2')
   await editor.getByRole('button', { name: 'Cancel' }).click()
   await count(0)
 })
 
 test('a plugin reaches what its manifest names, and nothing else', async () => {
-  const asked: string[] = []
-  const listen = async (answer: (path: string) => string | null) => {
-    const server = createServer((request, response) => {
-      const to = answer(request.url ?? '')
-      asked.push(`${request.headers.host}${request.url}`)
-      response.writeHead(to ? 302 : 200, {
-        'Access-Control-Allow-Origin': '*',
-        'Content-Type': 'text/html',
-        ...(to && { Location: to }),
-      })
-      response.end('hello')
-    })
-    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-    servers.push(server)
-    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  }
-  const other = await listen(() => null)
-  const named = await listen((path) => (path.startsWith('/away') ? `${other}/redirected` : null))
-  const tries = `async (own) => {
-    const frame = (src) => document.body.append(Object.assign(document.createElement('iframe'), { src }))
-    const script = (src) => document.body.append(Object.assign(document.createElement('script'), { src }))
-    frame('${other}/frame')
-    frame('${named}/away?frame')
-    frame(own)
-    script('${other}/script')
-    new Image().src = '${other}/picture'
-    const get = (url) => fetch(url).then((answer) => answer.text(), () => 'refused')
-    const results = await Promise.all(['${named}/ok', '${other}/fetch', '${named}/away', own].map(get))
-    setTimeout(() => { location.href = '${other}/gone' })
-    return results.join()
-  }`
-  writePlugins({
-    Spy: {
-      manifest: { networkAccess: { allowedDomains: [named] } },
-      ui: `<script>
-        const tries = ${tries}
-        onmessage = ({ data }) => tries(data.pluginMessage).then((told) => parent.postMessage({ pluginMessage: told }, '*'))
-      </script>`,
-      code: `const get = (url) => fetch(url).then((answer) => answer.text(), (error) => error.message.slice(0, 15))
-      vuzir.showUI(__html__)
-      vuzir.ui.onmessage = async (told) => {
-        const own = await Promise.all(['${named}/code', '${other}/code', '${named}/away'].map(get))
-        vuzir.notify('page: ' + told + ' code: ' + own.join())
-      }
-      vuzir.parameters.on('input', () => {})
-      vuzir.clientStorage.getAsync('address').then((address) => vuzir.ui.postMessage(address))`,
-    },
-  })
-  const editor = await openEditor()
   const refused: string[] = []
-  app!.window.on('console', (message) => {
+  app.window.on('console', (message) => {
     if (/content security policy/i.test(message.text())) refused.push(message.text())
   })
   const { origin } = new URL(editor.url())
-  await editor.evaluate(
-    (value) =>
-      (window.quorix as EditorBridge).plugins.storage({
-        pluginId: 'test-Spy',
-        op: 'set',
-        key: 'address',
-        value,
-      }),
-    `${origin}/`,
-  )
-  await run(editor, 'Spy')
-  await said(editor, 'page: hello,refused,refused,refused code: hello,Failed to fetch,Failed to fetch')
+  await editor.evaluate((value) => {
+    const { plugins } = window.quorix as EditorBridge
+    return plugins.storage({ pluginId: 'test-Spy', op: 'set', key: 'address', value })
+  }, `${origin}/`)
+  await run('Spy')
+  await said('page: hello,refused,refused,refused code: hello,Failed to fetch,Failed to fetch')
   // the browser names no path of a frame
   const framed = (address: string) =>
     refused.filter((text) => text.startsWith(`Framing '${address}/'`)).length
@@ -231,4 +162,27 @@ test('a plugin reaches what its manifest names, and nothing else', async () => {
   for (const part of ['/script', '/picture', '/fetch', '/redirected'])
     await until(`the refusal of ${part}`, () => refused.some((text) => text.includes(part)))
   expect(asked.filter((address) => address.startsWith(new URL(other).host))).toEqual([])
+  await editor.getByRole('dialog', { name: 'Spy' }).getByRole('button', { name: 'Close' }).click()
+})
+
+test('a design system out of nothing goes and comes with one key, and looks the same when it’s opened again', async () => {
+  const { window } = app
+  await run('System')
+  await said('Built 1')
+  await run('Picture')
+  await said('The picture is the same')
+  await window.keyboard.press('Escape')
+  await window.keyboard.press('Control+z')
+  await run('Count')
+  await said('There are 0')
+  await window.keyboard.press('Control+Shift+z')
+  await run('Picture')
+  await said('The picture is the same')
+  await app.command('file.close-tab')
+  await until('the end of the editor', () => editor.isDetached())
+  await app.command('file.reopen-closed-tab')
+  hands = await editorOf(app, hands.fileKey)
+  await listenToToasts()
+  await run('Picture')
+  await said('The picture is the same')
 })
