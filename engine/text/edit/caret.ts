@@ -49,7 +49,8 @@ const isOdd = (level: number) => (level & 1) === 1
 const startOf = (g: Grapheme) => (isOdd(g.level) ? g.right : g.left)
 const endOf = (g: Grapheme) => (isOdd(g.level) ? g.left : g.right)
 
-function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
+/** With `only`, just what the run has at that index, or last before it; it then runs left to right. */
+function addRun(run: GlyphRun, text: string, found: Grapheme[], only?: number) {
   const { clusters, advances, level } = run
   const rtl = isOdd(level)
   let pen = run.x
@@ -59,6 +60,11 @@ function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
     while (end < clusters.length && clusters[end] === clusters[i]) width += advances[end++]
     const from = clusters[i]
     const to = rtl ? (i > 0 ? clusters[i - 1] : run.to) : end < clusters.length ? clusters[end] : run.to
+    if (only !== undefined && to <= only && end < clusters.length) {
+      pen += width
+      i = end
+      continue
+    }
     const cluster = text.slice(from, to)
     const parts = cluster.length === 1 ? [{ segment: cluster, index: 0 }] : [...cutGraphemes(cluster)]
     const edges = innerEdges(run, i, end, parts.length, width)
@@ -67,6 +73,7 @@ function addRun(run: GlyphRun, text: string, found: Grapheme[]) {
       const [left, right] = [pen + edges[at], pen + edges[at + 1]]
       found.push({ from: from + index, to: from + index + segment.length, left, right, level })
     })
+    if (only !== undefined) return
     pen += width
     i = end
   }
@@ -99,10 +106,28 @@ export function lineOf(layout: TextLayout, index: number, before = false): numbe
 export function caretPlace(layout: TextLayout, text: string, index: number, before = false): CaretPlace {
   const line = lineOf(layout, index, before)
   const { top, height, x, width, rtl } = layout.lines[line]
-  const stops = stopsOf(layout, text, line)
   // in the middle of a letter, where only other people's changes put it, it stands before that letter
-  const stop = stops.findLast((each) => each.index <= index)
-  return { x: stop?.x ?? (rtl ? x + width : x), top, height, line }
+  const at =
+    plainPlace(layout, text, line, index) ??
+    stopsOf(layout, text, line).findLast((each) => each.index <= index)?.x
+  return { x: at ?? (rtl ? x + width : x), top, height, line }
+}
+
+/** On a line that runs left to right only the letter at the caret counts: a long line has thousands, and each key asks. */
+function plainPlace(layout: TextLayout, text: string, line: number, index: number): number | undefined {
+  let around: GlyphRun | undefined
+  let isLast = true
+  for (const run of layout.runs) {
+    if (run.line !== line || run.added) continue
+    if (run.level !== 0 || layout.lines[line].rtl) return undefined
+    if (run.from > index) isLast = false
+    else if (!around || run.from > around.from) around = run
+  }
+  if (!around || PIECEWISE.test(text.slice(around.from, around.to))) return undefined
+  const found: Grapheme[] = []
+  addRun(around, text, found, index)
+  const letter = found.findLast(({ from }) => from <= index)
+  return letter && (isLast && index >= letter.to ? letter.right : letter.left)
 }
 
 interface Stop {

@@ -8,6 +8,7 @@ import { hooks } from '../../parts.ts'
 import { startTextInNode } from '../fixture.ts'
 import { newFillAt } from '../new-fill.ts'
 import { textLayoutOf } from '../texts.ts'
+import { caretPlace, graphemesOf } from './caret.ts'
 import { TextEdit } from './text-edit.ts'
 
 beforeAll(startTextInNode)
@@ -452,4 +453,27 @@ test('one press crosses a letter that its font draws in pieces', () => {
     stops.push(edit(engine).focus)
   }
   expect(stops).toEqual([6, 2, 1, 0, 0])
+})
+
+test('a caret stands where the letters of its line meet, whatever styles and marks they have', () => {
+  const characters = 'Office e\u0301t 👩‍👩‍👧 fi\u200d end of a line that wraps   \nnext'
+  const styled = Array.from(characters, (_, at) => (at > 3 && at < 14 ? 4 : 0))
+  const engine = editing('', {
+    textAutoResize: 'HEIGHT',
+    size: { x: 90, y: 20 },
+    textData: {
+      characters,
+      characterStyleIDs: styled,
+      styleOverrideTable: [{ styleID: 4, fontSize: 30 }],
+    },
+  })
+  const layout = textLayoutOf(engine.it.doc.node('1:2')!)!
+  expect(layout.lines.length).toBeGreaterThan(3)
+  for (let index = 0; index <= characters.length; index++) {
+    const { x, line } = caretPlace(layout, characters, index)
+    const letters = graphemesOf(layout, characters, line)
+    const at = letters.findLast(({ from }) => from <= index)
+    const isEnd = at === letters.at(-1) && index >= (at?.to ?? 0)
+    expect(x, `${index}`).toBeCloseTo((isEnd ? at?.right : at?.left) ?? layout.lines[line]!.x, 3)
+  }
 })
