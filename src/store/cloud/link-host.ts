@@ -54,10 +54,10 @@ export interface LinkHost {
    */
   journal(make: (readTree: ReadTree) => Promise<Entry[]>): Promise<number>
   /**
-   * Sends the file's first content, which hasn't arrived. "later" is tried again, "elsewhere" says that the room began
-   * with another computer's.
+   * Sends the file's first content, which hasn't arrived. "later" is tried again, "refused" only when somebody asks for
+   * it, and "elsewhere" says that the room began with another computer's.
    */
-  finishUpload?(): Promise<'done' | 'later' | 'elsewhere'>
+  finishUpload?(): Promise<'done' | 'later' | 'refused' | 'elsewhere'>
   /** Sends the pictures of a change ahead of it. */
   sendImages?(message: Uint8Array): Promise<void>
   /** Gets those of a colleague's. */

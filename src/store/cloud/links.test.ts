@@ -25,7 +25,12 @@ function start(saved: unknown, answers: Record<string, [status: number, body: ob
       save: async (state) => void states.push(structuredClone(state)),
       randomText: (length) => `${++count}`.padStart(length, 'r'),
       setDeviceOrdinal: async (ordinal) => void ordinals.push(ordinal),
-      file: () => ({ own: async () => [], journal: async () => 0, checkAccess: async () => false }),
+      file: () => ({
+        own: async () => [],
+        hasOwn: async () => false,
+        journal: async () => 0,
+        checkAccess: async () => false,
+      }),
       wanted: async (fileKeys) => fileKeys.filter((key) => key !== 'old'),
       connect(address, events) {
         const line = new Line(events)

@@ -51,7 +51,10 @@ export type FileHost = Pick<
   | 'sendSnapshot'
   | 'checkAccess'
   | 'renders'
->
+> & {
+  /** Whether there is any entry that `own` would answer. */
+  hasOwn(after: number): Promise<boolean>
+}
 
 export interface CloudLinksHost {
   load(): Promise<unknown>
@@ -228,12 +231,20 @@ export class CloudLinks {
   async hasUnsent(fileKey: string): Promise<boolean> {
     const record = this.record(fileKey)
     if (!record) return false
-    return record.pendingUpload === true || (await this.host.file(fileKey).own(record.acked)).length > 0
+    return record.pendingUpload === true || this.host.file(fileKey).hasOwn(record.acked)
   }
 
-  /** The local file that is a copy of a room's. */
+  /** Whether a link is the signed-in person's, or nobody's yet. Somebody else's copy has their rights and their work. */
+  isOwn({ uid }: LinkRecord): boolean {
+    return uid === undefined || this.userId === null || uid === this.userId
+  }
+
+  /** The signed-in person's local copy of a room's file. */
   copyOf(roomKey: string): string | null {
-    return Object.keys(this.#links).find((fileKey) => this.#links[fileKey]!.key === roomKey) ?? null
+    const found = Object.entries(this.#links).find(
+      ([, record]) => record.key === roomKey && this.isOwn(record),
+    )
+    return found?.[0] ?? null
   }
 
   /** From now on a file is a copy of a shared one; one that it `replaces` is none any more. */
@@ -303,7 +314,7 @@ export class CloudLinks {
     const isClosed = this.#blocked.has(fileKey) || this.#locked.has(fileKey)
     if (!record || !this.signedIn || this.#live.has(fileKey) || isClosed) return
     // work of one account must not reach the room as another's
-    if (record.uid !== undefined && this.userId !== null && record.uid !== this.userId) return
+    if (!this.isOwn(record)) return
     const { host } = this
     const link: RoomLink = new RoomLink({
       ...host.file(fileKey),

@@ -60,17 +60,13 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
   }
 
   const saving = new SerialQueue()
-  /** What the records on disk say that the rooms have: after a crash nothing else is known. */
-  const sentOnDisk = new Map<string, number>()
-  const noteSaved = (records: CloudState['links']) => {
-    sentOnDisk.clear()
-    for (const [fileKey, { acked }] of Object.entries(records)) sentOnDisk.set(fileKey, acked)
-  }
+  /** The records as they are on disk: after a crash nothing else is known. */
+  let onDisk: CloudState['links'] = {}
   const links: CloudLinks = new CloudLinks(
     {
       async load() {
         const state = await readJsonOrNull<CloudState>(saved)
-        noteSaved(state?.links ?? {})
+        onDisk = state?.links ?? {}
         return state
       },
       save: (state) =>
@@ -80,14 +76,20 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
           const live = Object.keys(kept.links).filter(
             (fileKey) => links.live(fileKey) && ws.files.has(fileKey),
           )
-          for (const fileKey of live) await documents.store.flush(fileKey)
+          for (const fileKey of live)
+            await documents.store.flush(fileKey).catch((error) => {
+              log('warn', `${fileKey}: what its room sent last isn't on disk`, error)
+              const old = onDisk[fileKey]
+              if (old) kept.links[fileKey] = old
+            })
           await writeJsonAtomic(dirs.tmp, saved, kept)
-          noteSaved(kept.links)
+          onDisk = kept.links
         }),
       randomText: random,
       setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({
         own: (after) => ownOf(fileKey, after),
+        hasOwn: (after) => documents.store.hasOwnAfter(fileKey, after),
         journal: (make) =>
           documents.journal.appendMerged(fileKey, (head, actor) =>
             make((without) => documents.snapshots.structureWithout(actor, head, without)),
@@ -106,12 +108,13 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
         const here = fileKeys.filter((fileKey) => ws.files.has(fileKey))
         const viewedAt = (fileKey: string) => ws.prefs.viewedAt[fileKey] ?? 0
         const recent = new Set([...here].sort((a, b) => viewedAt(b) - viewedAt(a)).slice(0, RECENT))
-        const isWanted = async (fileKey: string) =>
-          recent.has(fileKey) ||
-          personal.isOpen(fileKey) ||
-          (await links.hasUnsent(fileKey).catch(() => true))
-        const wanted = await Promise.all(here.map(isWanted))
-        return here.filter((_, i) => wanted[i])
+        const wanted: string[] = []
+        // one after the other: a large workspace must not keep the disk from everybody else
+        for (const fileKey of here) {
+          const isWanted = recent.has(fileKey) || personal.isOpen(fileKey)
+          if (isWanted || (await links.hasUnsent(fileKey).catch(() => true))) wanted.push(fileKey)
+        }
+        return wanted
       },
       connect: outside.connect,
       time,
@@ -190,7 +193,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     },
     time,
   })
-  const access = new Access(links, { gone: (fileKey) => drafts.left(fileKey) })
+  const access = new Access(links, { gone: (fileKey) => drafts.gone(fileKey) })
   const copies = new Copies(links, access, {
     newFileKey,
     create: (file) => hosts.createSharedFile(file),
@@ -234,7 +237,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
 
   documents.store.sentUpTo = (fileKey) => {
     const linked = links.record(fileKey)?.acked
-    const kept = sentOnDisk.get(fileKey)
+    const kept = onDisk[fileKey]?.acked
     if (linked === undefined) return kept ?? null
     return Math.min(linked, kept ?? 0)
   }

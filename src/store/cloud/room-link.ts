@@ -152,6 +152,7 @@ export class RoomLink {
         const finish = await host.finishUpload?.()
         if (this.#socket !== ahead) return
         if (finish === 'elsewhere') return this.#end({ why: 'too-old' })
+        if (finish === 'refused') return this.#forget()
         if (finish !== 'done') return this.#lost(DROPPED)
       }
       if (!this.#loaded)

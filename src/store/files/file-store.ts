@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import {
@@ -30,7 +31,7 @@ import { invalid } from '../workspace/rules.ts'
 import { FileActor, type Head } from './actor.ts'
 import type { Compactor } from './compactor.ts'
 import { loadHead } from './load.ts'
-import type { Generation, SessionBlock } from './state.ts'
+import { type Generation, type SessionBlock, segmentName, segmentSeqOf } from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 export interface Timers {
@@ -405,6 +406,23 @@ export class FileStore {
       }))
       return { changes, complete, headSeq }
     })
+  }
+
+  /**
+   * Whether the journal holds changes after a number that no room sent. Of a file that isn't loaded only the journal's
+   * end is read.
+   */
+  async hasOwnAfter(fileKey: string, fromSeq: number): Promise<boolean> {
+    const isOwn = ({ kind, seq }: { kind: string; seq: number }) => kind !== 'remote' && seq > fromSeq
+    const { dir, head } = this.actor(fileKey)
+    if (head) return (await this.changesAfter(fileKey, fromSeq)).changes.some(isOwn)
+    const bases = (await readdir(dir)).flatMap((name) => segmentSeqOf(name) ?? []).sort((a, b) => b - a)
+    for (const base of bases) {
+      const { frames } = scanSegment(await readWhole(join(dir, segmentName(base))), undefined, false)
+      if (frames.some(isOwn)) return true
+      if (base <= fromSeq + 1) return false
+    }
+    return false
   }
 
   /** The changes after a number as far back as they are kept: the first may be a later one than asked. */

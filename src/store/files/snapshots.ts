@@ -79,6 +79,8 @@ export class Snapshots {
     if (long && !actor.folding && this.#rested(actor)) {
       this.store.track(`${actor.key}: compaction failed`, this.compact(actor))
     }
+    // a shared file's versions are everybody's, in its room
+    if (this.store.sentUpTo(actor.key) !== null) return
     const { editedSince, lastAt } = state.checkpoint
     const { clock } = this.store.parts
     if (editedSince && lastAt !== null && hasPassed(CHECKPOINT_INTERVAL_MS, lastAt, clock.now())) {

@@ -61,6 +61,7 @@ export class ServiceHosts {
       documentSize: (fileKey) => this.#documentSize(fileKey),
       isOpen: (fileKey) => store.actor(fileKey).sessions.size > 0,
       isLibrary: (fileKey) => libraries.isPublished(fileKey),
+      hasOwnPast: async (fileKey) => (await documents.versions.list(fileKey)).length > 0,
       async headSnapshot(fileKey) {
         const { path } = await snapshots.compactedHead(fileKey)
         return currentMessageBytes(await readSnapshotFile(path))

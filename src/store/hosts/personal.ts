@@ -26,6 +26,8 @@ export interface DraftFiles {
   documentSize(fileKey: string): Promise<number>
   isOpen(fileKey: string): boolean
   isLibrary(fileKey: string): boolean
+  /** There are versions that nobody else has, from before it was shared. */
+  hasOwnPast(fileKey: string): Promise<boolean>
   /** The whole document at its head, as an encoded message. */
   headSnapshot(fileKey: string): Promise<Uint8Array>
   headSeq(fileKey: string): Promise<number>

@@ -38,6 +38,7 @@ export class PageHosts {
       documentSize: async (fileKey) => this.#documentSize(fileKey),
       isOpen: (fileKey) => files.isOpen(fileKey),
       isLibrary: (fileKey) => libraries.records.has(fileKey),
+      hasOwnPast: (fileKey) => files.run(fileKey, (_, { record }) => record.versions.length > 0),
       headSnapshot: async (fileKey) => (await documents.headSnapshot(fileKey)).message,
       headSeq: async (fileKey) => (await files.changesAfter(fileKey, 0)).headSeq,
       load: async () => readRecord(storage.get(KEYS.cloud)),

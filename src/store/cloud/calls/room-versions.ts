@@ -135,47 +135,60 @@ export const versionRecordOf = ({ editors, kind, ...version }: Version): Version
   editors: editors.map(({ id }) => id),
 })
 
-/** The files' calls, with the versions of shared files where they are. */
+/** The files' calls, with the versions of shared files where they are: those from before a file was shared stay here. */
 export function withRoomVersions(files: FilesRepository, versions: RoomVersions): FilesRepository {
-  const where = <T>(fileKey: string, room: (key: string) => Promise<T>, here: () => Promise<T>) => {
+  const isHere = async (fileKey: string, id: string) =>
+    (await files.listVersions(fileKey)).some((version) => version.id === id)
+  const where = async <T>(
+    fileKey: string,
+    id: string,
+    room: (key: string) => Promise<T>,
+    here: () => Promise<T>,
+  ) => {
     const key = versions.keyOf(fileKey)
-    return key === null ? here() : room(key)
+    return key === null || (await isHere(fileKey, id)) ? here() : room(key)
   }
   return {
     ...files,
-    listVersions: (fileKey) =>
-      where(
-        fileKey,
-        (key) => versions.list(key),
-        () => files.listVersions(fileKey),
-      ),
-    createVersion: (fileKey, input) =>
-      where(
-        fileKey,
-        (key) => versions.create(fileKey, key, input),
-        () => files.createVersion(fileKey, input),
-      ),
+    async listVersions(fileKey) {
+      const key = versions.keyOf(fileKey)
+      const own = await files.listVersions(fileKey)
+      if (key === null) return own
+      const others = await versions.list(key).catch((error) => {
+        if (own.length === 0) throw error
+        return []
+      })
+      return [...others, ...own].sort((a, b) => b.createdAt - a.createdAt)
+    },
+    createVersion(fileKey, input) {
+      const key = versions.keyOf(fileKey)
+      return key === null ? files.createVersion(fileKey, input) : versions.create(fileKey, key, input)
+    },
     updateVersion: (fileKey, id, patch) =>
       where(
         fileKey,
+        id,
         (key) => versions.update(key, id, patch),
         () => files.updateVersion(fileKey, id, patch),
       ),
     openVersion: (fileKey, id) =>
       where(
         fileKey,
+        id,
         (key) => versions.open(fileKey, key, id),
         () => files.openVersion(fileKey, id),
       ),
     restoreDiff: (fileKey, id) =>
       where(
         fileKey,
+        id,
         (key) => versions.restoreDiff(fileKey, key, id),
         () => files.restoreDiff(fileKey, id),
       ),
     duplicateVersion: (fileKey, id) =>
       where(
         fileKey,
+        id,
         (key) => versions.duplicate(fileKey, key, id),
         () => files.duplicateVersion(fileKey, id),
       ),

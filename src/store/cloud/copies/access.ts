@@ -6,7 +6,7 @@ import type { CloudLinks } from '../links.ts'
 import { closesFile, refusalCode } from '../refusals.ts'
 
 export interface AccessHost {
-  /** The file is gone from the cloud, its link with it. */
+  /** The file is gone from the cloud: its link goes too. */
   gone(fileKey: string): Promise<void>
 }
 
@@ -81,7 +81,7 @@ export class Access {
     } catch (error) {
       const code = refusalCode(error)
       if (code === 'gone') {
-        await links.unlink(fileKey)
+        links.part(fileKey)
         await this.host.gone(fileKey)
         return true
       }

@@ -56,14 +56,11 @@ export class Copies {
     { password, early = false, fresh = false }: { password?: string; early?: boolean; fresh?: boolean } = {},
   ): Promise<string> {
     const { links, host } = this
-    const known = (await links.records()).find(([, record]) => record.key === key)?.[0]
-    if (known !== undefined && host.name(known) === null) await links.unlink(known)
-    else if (known !== undefined) {
-      if (!(await host.hasDocument(known))) {
-        const { role } = links.record(known)!
-        await links.unlink(known)
-        await this.linkInto(known, key, role)
-      }
+    await links.records()
+    const known = links.copyOf(key)
+    if (known !== null && host.name(known) === null) await links.unlink(known)
+    else if (known !== null) {
+      if (!(await host.hasDocument(known))) await this.linkInto(known, key, links.record(known)!.role)
       if (fresh)
         await this.refill(known).catch((error) => host.log('warn', "couldn't refresh a shared copy", error))
       return known
@@ -120,9 +117,8 @@ export class Copies {
     void this.host.follow(fileKey, document)
   }
 
-  /** Brings the document of a file that this computer only lists. */
+  /** Brings the document of a file that this computer only lists. What linked it before counts until that is here. */
   async linkInto(fileKey: string, key: string, role: RoomRole = 'owner'): Promise<void> {
-    if (this.links.record(fileKey)) return
     const { seq, message, document } = await this.#read(key, fileKey).catch((error) => {
       // an empty document in its place would make the other computer believe that its own had arrived
       if (refusalCode(error) === 'no_snapshot')
@@ -144,8 +140,13 @@ export class Copies {
     const { seq, message, document } = await this.#read(record.key)
     // somebody may have opened it meanwhile
     if (links.record(fileKey) !== record || record.since > seq || !(await isFree())) return
-    links.live(fileKey)?.stop()
-    await host.fill(fileKey, message, document)
+    links.part(fileKey)
+    try {
+      await host.fill(fileKey, message, document)
+    } catch (error) {
+      links.join(fileKey)
+      throw error
+    }
     // linked anew: its earlier sessions wrote frames that the document may still lack
     await this.#link(fileKey, record.key, record.role, seq, document)
   }

@@ -23,8 +23,8 @@ export class DraftCache {
   constructor(
     private readonly host: PersonalHost,
     private readonly links: CloudLinks,
-    /** Where documents come and go one after the other. */
-    private readonly line: SerialQueue,
+    /** Where a file's document comes and goes one after the other. */
+    private readonly lineOf: (fileKey: string) => SerialQueue,
     private readonly account: () => string | null,
   ) {}
 
@@ -76,6 +76,7 @@ export class DraftCache {
   async #isPinned(fileKey: string): Promise<boolean> {
     const { host, links } = this
     if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !links.record(fileKey)) return true
+    if (await host.hasOwnPast(fileKey).catch(() => true)) return true
     return links.hasUnsent(fileKey).catch(() => true)
   }
 
@@ -87,7 +88,7 @@ export class DraftCache {
     let count = 0
     for (const { fileKey, size } of cached) {
       if (!all && used <= limit) break
-      if (!(await this.line.run(() => this.#drop(fileKey)))) continue
+      if (!(await this.lineOf(fileKey).run(() => this.#drop(fileKey)))) continue
       used -= size
       count++
     }

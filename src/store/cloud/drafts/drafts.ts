@@ -42,11 +42,13 @@ export interface DraftsParts {
 export class PersonalDrafts {
   readonly cache: DraftCache
   readonly #refresh: DraftRefresh
-  /** Documents come and go one after the other. */
-  readonly #line = new SerialQueue()
+  /** A draft's document comes and goes one after the other. */
+  readonly #lines = new Map<string, SerialQueue>()
   #status: DraftsStatus = { uid: null, online: false, checked: false, syncedAt: null, migration: null }
   /** Grows with every change of account: what began before stops. */
   #generation = 0
+  /** When drafts got another name or place here: a list that was asked for before knows nothing of it. */
+  readonly #changedAt = new Map<string, number>()
   #syncing: Promise<void> | null = null
   #again = false
   #closed = false
@@ -55,7 +57,12 @@ export class PersonalDrafts {
 
   constructor(private readonly parts: DraftsParts) {
     const { host, links } = parts
-    this.cache = new DraftCache(host, links, this.#line, () => this.#status.uid)
+    this.cache = new DraftCache(
+      host,
+      links,
+      (fileKey) => this.#lineOf(fileKey),
+      () => this.#status.uid,
+    )
     this.#refresh = new DraftRefresh(host, links)
   }
 
@@ -233,6 +240,7 @@ export class PersonalDrafts {
     if (uid === null) return this.status
     const { client } = this.parts.links
     const isCurrent = this.#watch()
+    const askedAt = this.parts.time.now()
     try {
       const lists = await Promise.all([
         client.call('GET /me/drafts', {}),
@@ -244,6 +252,7 @@ export class PersonalDrafts {
         uid,
         lists.flatMap(({ drafts }) => drafts),
         isCurrent,
+        (fileKey) => (this.#changedAt.get(fileKey) ?? Number.NEGATIVE_INFINITY) >= askedAt,
       )
     } catch (error) {
       if (isCurrent()) {
@@ -261,9 +270,15 @@ export class PersonalDrafts {
     this.#set({ checked: true, ...(isOffline && { online: false }) })
   }
 
+  #lineOf(fileKey: string): SerialQueue {
+    const line = this.#lines.get(fileKey) ?? new SerialQueue()
+    this.#lines.set(fileKey, line)
+    return line
+  }
+
   /** Brings a draft's document before anything reads it. */
   ensureLocal(fileKey: string): Promise<void> {
-    return this.#line.run(async () => {
+    return this.#lineOf(fileKey).run(async () => {
       const { host, links, copies } = this.parts
       const meta = host.getMeta(fileKey)
       const place = meta && placeOf(meta)
@@ -275,8 +290,6 @@ export class PersonalDrafts {
         )
       if (!links.signedIn || place.key === null) throw offline()
       try {
-        // left over where dropping the document was interrupted
-        await links.unlink(fileKey)
         await copies.linkInto(fileKey, place.key)
       } catch (error) {
         if (!isStoreError(error) || error.code !== 'offline') throw error
@@ -301,8 +314,10 @@ export class PersonalDrafts {
       if (place.onlyHere && !isTrashed)
         await host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, pendingCreate: true } })
       if (!isRegistered(place)) continue
+      this.#changedAt.set(fileKey, this.parts.time.now())
       const route = isTrashed ? 'POST /files/:key/trash' : 'POST /files/:key/restore'
       await links.client.call(route, { params: { key: place.key } }).catch(unless('already'))
+      this.#changedAt.set(fileKey, this.parts.time.now())
     }
   }
 
@@ -320,7 +335,10 @@ export class PersonalDrafts {
   /** A draft got a new name here. */
   async renamed(fileKey: string): Promise<void> {
     const meta = this.parts.host.getMeta(fileKey)
-    if (meta && isRegistered(placeOf(meta))) await this.#refresh.sendName(fileKey)
+    if (!meta || !isRegistered(placeOf(meta))) return
+    this.#changedAt.set(fileKey, this.parts.time.now())
+    await this.#refresh.sendName(fileKey)
+    this.#changedAt.set(fileKey, this.parts.time.now())
   }
 
   /** The person canceled the upload: the next round doesn't begin it again. */
@@ -329,6 +347,14 @@ export class PersonalDrafts {
     const place = meta && placeOf(meta)
     if (place)
       await this.parts.host.patchMeta(fileKey, { cloud: { uid: place.uid, key: null, onlyHere: true } })
+  }
+
+  /** The service has a file no more. What only this computer has of it becomes a draft of its own. */
+  async gone(fileKey: string): Promise<void> {
+    const meta = this.parts.host.getMeta(fileKey)
+    const place = meta && placeOf(meta)
+    if (isRegistered(place)) await this.#refresh.missing(meta!)
+    else await this.parts.links.unlink(fileKey)
   }
 
   /** A fresh copy took over a draft's room; the old one, with work of its own, becomes another draft. */

@@ -12,8 +12,16 @@ export class DraftRefresh {
     private readonly links: CloudLinks,
   ) {}
 
-  /** `isCurrent` says whether the account is still the one that the list was read for. */
-  async take(uid: string, listed: readonly Draft[], isCurrent: () => boolean): Promise<void> {
+  /**
+   * `isCurrent` says whether the account is still the one that the list was read for, `isOld` whether a draft was
+   * renamed or moved here since.
+   */
+  async take(
+    uid: string,
+    listed: readonly Draft[],
+    isCurrent: () => boolean,
+    isOld: (fileKey: string) => boolean,
+  ): Promise<void> {
     const own = new Map<string, FileMeta>()
     const reserved = new Set<string>()
     for (const meta of this.host.metas()) {
@@ -26,12 +34,14 @@ export class DraftRefresh {
       if (!isCurrent()) return
       const meta = own.get(draft.key)
       own.delete(draft.key)
+      if (meta && isOld(meta.fileKey)) continue
       if (meta) await this.#update(meta, draft)
       else if (!reserved.has(draft.key)) await this.#add(uid, draft)
     }
     for (const meta of own.values()) {
       if (!isCurrent()) return
-      await this.#missing(meta).catch((error) =>
+      if (isOld(meta.fileKey)) continue
+      await this.missing(meta).catch((error) =>
         this.host.log('warn', `cloud: what became of ${meta.fileKey} is unknown`, error),
       )
     }
@@ -40,6 +50,9 @@ export class DraftRefresh {
   async #update(meta: FileMeta, draft: Draft): Promise<void> {
     const { fileKey } = meta
     const place = placeOf(meta)!
+    // a crash came between its registration and its link: it is sent again
+    if (!place.remote && !place.onlyHere && !this.links.record(fileKey))
+      return this.host.patchMeta(fileKey, { cloud: { uid: place.uid, key: place.key, pendingCreate: true } })
     const patch: Partial<FileMeta> = {}
     if (place.renamed) await this.sendName(fileKey)
     else if (draft.name !== meta.name) patch.name = draft.name
@@ -90,7 +103,7 @@ export class DraftRefresh {
   }
 
   /** The service lists a draft no more. Only its clear word takes a file away from here. */
-  async #missing(meta: FileMeta): Promise<void> {
+  async missing(meta: FileMeta): Promise<void> {
     const { host, links } = this
     const { fileKey } = meta
     const place = placeOf(meta)!

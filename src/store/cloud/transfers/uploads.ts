@@ -39,8 +39,14 @@ export interface UploadsHost {
   log: Log
 }
 
-/** What became of a file's first content: there, to be tried again, or another computer's came first. */
-export type Finish = 'done' | 'later' | 'elsewhere'
+/**
+ * What became of a file's first content: there, to be tried again, refused until somebody makes room or asks again, or
+ * another computer's came first.
+ */
+export type Finish = 'done' | 'later' | 'refused' | 'elsewhere'
+
+/** Trying again by itself would only send everything once more. */
+const LASTING = new Set(['quota_exceeded', 'too_large', 'account_suspended', 'capacity_reached'])
 
 /** One part of an upload that isn't a file's. */
 export interface Part {
@@ -182,8 +188,10 @@ export class Uploads {
       }
       host.log('warn', "an interrupted upload didn't finish", error)
       tracker.failed(run.id, reasonOf(error))
+      const code = refusalCode(error)
       // another computer was faster, or its answer has been forgotten
-      return refusalCode(error) === 'already' || refusalCode(error) === 'head_moved' ? 'elsewhere' : 'later'
+      if (code === 'already' || code === 'head_moved') return 'elsewhere'
+      return code && LASTING.has(code) ? 'refused' : 'later'
     }
   }
 
