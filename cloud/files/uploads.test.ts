@@ -50,6 +50,7 @@ async function computer(
       setDeviceOrdinal: async () => {},
       file: (fileKey) => ({
         own: async () => [],
+        hasOwn: async () => false,
         journal: async () => 0,
         checkAccess: async () => false,
         finishUpload: () => uploads.finish(fileKey),
