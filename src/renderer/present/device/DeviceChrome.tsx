@@ -36,8 +36,9 @@ interface Props {
 export function DeviceChrome({ layout, screen, scale, radius, screenColor, site, collapsed = false }: Props) {
   const { dark, tint } = barColors(screenColor)
   const width = screen.w / scale
-  const style: CSSProperties & { '--tint': string } = {
+  const style: CSSProperties & { '--tint': string; '--radius': string } = {
     '--tint': tint,
+    '--radius': `${radius}px`,
     width,
     height: screen.h / scale,
     borderRadius: radius,
