@@ -45,9 +45,7 @@ describe('a page looks as another program draws it', () => {
     expect(inkDifference(ours, theirs)).toBeLessThan(0.3)
   }
 
-  // the browser prints a colour that fades to nothing as a mask, and masks are passed over
-  const { 'gradients in user space': _fading, ...printed } = DRAWINGS
-  it.each(Object.entries(printed))('printed: %s', async (name, svg) => {
+  it.each(Object.entries(DRAWINGS))('printed: %s', async (name, svg) => {
     const page = await browser.newPage()
     const address = `data:image/svg+xml;base64,${Buffer.from(svg).toString('base64')}`
     await page.setContent(`<body style="margin:0"><img style="display:block" src="${address}">`)
