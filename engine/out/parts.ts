@@ -23,6 +23,9 @@ function sizeAt(box: Box, density: number): { width: number; height: number } {
   return { width: side(box.width), height: side(box.height) }
 }
 
+/** Files may give a layer a size that is no number. */
+const isArea = ({ width, height }: Box) => width > 0 && height > 0 && Number.isFinite(width * height)
+
 /** A layer (or only its shadows) as pixels, over a box in its own space. */
 export function partPixels(
   instance: EngineInstance,
@@ -31,7 +34,7 @@ export function partPixels(
   density: number,
   shadows?: readonly Effect[],
 ): EnginePixels | null {
-  if (!(box.width > 0 && box.height > 0)) return null
+  if (!isArea(box)) return null
   const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
   return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
@@ -48,7 +51,7 @@ export function paintPixels(
   box: Box,
   density: number,
 ): EnginePixels | null {
-  if (!(box.width > 0 && box.height > 0)) return null
+  if (!isArea(box)) return null
   const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
   return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
@@ -67,7 +70,7 @@ export function letterPixels(
   { run, glyphs, box }: ColorLetters,
   density: number,
 ): EnginePixels | null {
-  if (!(box.width > 0 && box.height > 0)) return null
+  if (!isArea(box)) return null
   const { width, height } = sizeAt(box, density)
   const look = pictureLook(instance, density)
   return drawPixels(box, width, height, null, isP3(layer.node), (canvas) => {
