@@ -225,7 +225,7 @@ export function PresetGlyph({ type, easing }: { type: EasingName; easing?: Easin
   return (
     <svg
       className="preset-glyph"
-      viewBox={`${left - 10} ${top - 10} ${side + 20} ${side + 20}`}
+      viewBox={`${left - 24} ${top - 24} ${side + 48} ${side + 48}`}
       width={24}
       height={24}
       aria-hidden

@@ -1,0 +1,143 @@
+import { afterEach, expect, test } from 'vitest'
+import { type Application, startApplication } from './application.ts'
+import { type EditorHands, openEditor, switchTo } from './editor.ts'
+import { layer, panelOf } from './panel.ts'
+
+let app: Application
+afterEach(() => app?.stop())
+
+const FRAME = '9:1'
+const TITLE = '9:2'
+const CARD = '9:3'
+const BADGE = '8:1'
+const INSTANCES = ['9:4', '9:5']
+const SECOND = 1_000_000
+
+const inFrame = (position: string) => ({ parentIndex: { guid: FRAME, position } })
+const instance = (position: string) => ({
+  ...inFrame(position),
+  ...{ type: 'INSTANCE', symbolData: { symbolID: BADGE }, size: { x: 60, y: 40 }, fillPaints: undefined },
+})
+const LAYERS = [
+  layer(FRAME, 'a', 0, 0, { type: 'FRAME', size: { x: 400, y: 240 }, name: 'Scene' }),
+  layer(TITLE, 'a', 30, 30, {
+    ...inFrame('a'),
+    ...{ type: 'TEXT', name: 'Title', size: { x: 260, y: 40 }, fontSize: 32 },
+    ...{ textData: { characters: 'Office affairs' }, fontName: { family: 'Inter', style: 'Bold', postscript: '' } },
+  }),
+  layer(CARD, 'b', 40, 110, { ...inFrame('b'), name: 'Card' }),
+  layer(INSTANCES[0]!, 'c', 180, 110, instance('c')),
+  layer(INSTANCES[1]!, 'd', 280, 110, instance('d')),
+  layer(BADGE, 'b', 0, 400, { type: 'SYMBOL', size: { x: 60, y: 40 }, name: 'Badge', fillPaints: [] }),
+  layer('8:2', 'a', 0, 10, { parentIndex: { guid: BADGE, position: 'a' }, size: { x: 20, y: 20 } }),
+]
+
+/** The canvas's pixels around the frame at a time of its timeline, as one text. */
+const pictureAt = ({ page }: EditorHands, timeUs: number) =>
+  page.evaluate(
+    async ([time, frame]) => {
+      const { engine, canvas } = window.__quorixEditor!
+      engine.setSelection([])
+      engine.setMotion({ on: true, root: frame, timeUs: time, autoKeyframe: false })
+      engine.setCamera({ x: 320, y: 40, zoom: 1 })
+      do {
+        await new Promise((done) => setTimeout(done, 100))
+        engine.frameNow()
+      } while (engine.stats().unfinished)
+      const copy = Object.assign(document.createElement('canvas'), { width: 400, height: 240 })
+      const context = copy.getContext('2d')!
+      context.drawImage(canvas!, -320, -40)
+      const digest = await crypto.subtle.digest('SHA-1', context.getImageData(0, 0, 400, 240).data)
+      return [...new Uint8Array(digest)].join()
+    },
+    [timeUs, FRAME] as const,
+  )
+
+test('a design moves as it was told to, also when its file is opened again, and each undo takes one thing back', async () => {
+  app = await startApplication()
+  let editor = await openEditor(app, 'Moving')
+  const { page } = editor
+  await page.waitForSelector('.design-panel')
+  const hands = panelOf(page, app.window)
+  const { keyboard, mouse } = app.window
+  await hands.make(LAYERS, [TITLE])
+  const undoLabel = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
+  const motion = () => page.evaluate(() => window.__quorixEditor!.ui.get().motion!)
+  const rows = (name: string) => page.locator('.timeline-row', { hasText: name })
+
+  await page.locator('.ds-toolbar [aria-label="Motion"]').click()
+  await page.waitForSelector('.timeline')
+
+  // a style is tried while the mouse rests on it, and nobody else hears of that
+  const steps = await undoLabel()
+  await page.evaluate(() => {
+    const heard = ((window as unknown as { heard: string[] }).heard = [] as string[])
+    window.__quorixEditor!.engine.on('DOCUMENT_CHANGED', ({ label }) => void heard.push(label ?? ''))
+  })
+  const heard = () => page.evaluate(() => (window as unknown as { heard: string[] }).heard)
+  await hands.button('Animation styles').click()
+  for (const name of ['Fade in', 'Spin in', 'Slide in'])
+    await page.getByRole('menuitem', { name, exact: true }).hover()
+  await expect.poll(() => rows('Opacity').count()).toBe(1)
+  expect([await undoLabel(), await heard()]).toEqual([steps, []])
+  await page.getByRole('menuitem', { name: 'Slide in', exact: true }).click()
+  await expect.poll(heard).toEqual(['Apply animation style'])
+  expect(await page.locator('.motion-clip').count()).toBe(2)
+
+  // three keyframes of a fill, made by changing it at a time
+  await hands.select([CARD])
+  await page.getByRole('button', { name: 'Auto-keyframe' }).click()
+  const time = page.getByRole('textbox', { name: 'Playhead' })
+  for (const [at, color] of [
+    ['0', 'FF0000'],
+    ['500', '00FF00'],
+    ['1s', '0000FF'],
+  ] as const) {
+    await time.fill(at)
+    await keyboard.press('Enter')
+    await hands.type('Fill', color)
+  }
+  await expect.poll(() => rows('Fill').locator('.timeline-diamond').count()).toBe(3)
+  await page.getByRole('button', { name: 'Auto-keyframe' }).click()
+
+  // the middle one goes where the hand puts it, in one step
+  const key = rows('Fill').locator('.timeline-diamond').nth(1)
+  const box = (await key.boundingBox())!
+  await mouse.move(box.x + 8, box.y + 12)
+  await mouse.down()
+  await mouse.move(box.x + 58, box.y + 12, { steps: 8 })
+  await mouse.up()
+  expect(await undoLabel()).toBe('Move keyframes')
+  expect((await motion()).selectedKeyframes).toHaveLength(1)
+  await keyboard.press('Control+z')
+  await expect.poll(async () => Math.round((await key.boundingBox())!.x)).toBe(Math.round(box.x))
+
+  // an animated component, used twice at different times
+  await page.evaluate(
+    ([[first, second], second1]) => {
+      const { engine } = window.__quorixEditor!
+      for (const [timeUs, value] of [
+        [0, 0],
+        [second1, 40],
+      ])
+        engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: ['8:2'], field: 'TRANSLATION_X', timeUs, value })
+      engine.setSelection([first!])
+      engine.runMotionCommand('MOTION_SET_INSTANCE_OFFSET', { node: second, offsetUs: second1 / 2 })
+    },
+    [INSTANCES, SECOND] as const,
+  )
+  const times = [0, 0.25 * SECOND, 0.5 * SECOND, SECOND, 5 * SECOND]
+  const before: string[] = []
+  for (const each of times) before.push(await pictureAt(editor, each))
+  expect(new Set(before).size).toBeGreaterThan(3)
+
+  await editor.saved()
+  app = await app.restart()
+  editor = await openEditor(app, 'Moving', editor.fileKey)
+  await editor.page.waitForSelector('.design-panel')
+  await editor.page.locator('.ds-toolbar [aria-label="Motion"]').click()
+  const after: string[] = []
+  for (const each of times) after.push(await pictureAt(editor, each))
+  expect(after).toEqual(before)
+  await switchTo(app, 'Moving', editor)
+})
