@@ -1,4 +1,5 @@
 import type { Box, Point } from '../src/shared/geometry/matrix.ts'
+import type { MotionSamples, MotionShape } from '../src/shared/motion/scene.ts'
 import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 import type { PresentCalls } from './player/types.ts'
@@ -653,14 +654,24 @@ export interface MotionCalls {
   motionTimeline(root: string | null): Record<string, unknown> | null
   motionFieldStates(nodes: string[]): Record<string, unknown>
   motionResolved(node: string): Record<string, unknown> | null
-  motionShapes(root: string): Record<string, unknown>[]
-  motionSamples(root: string, times: number[]): Record<string, unknown>[]
+  /** At rest, parents first; null for what is no design. */
+  motionShapes(root: string): MotionShape[] | null
+  motionSamples(root: string, times: readonly number[]): MotionSamples | null
+  /** The picture that such a shape lacks, in its own space. */
+  motionRaster(root: string, node: string, scale: number): EnginePixels | null
   motionRenderFrame(
     root: string,
     timeUs: number,
     scale: number,
-    options?: { allowPending?: boolean },
+    options?: MotionFrameOptions,
   ): EnginePixels | null
+}
+
+export interface MotionFrameOptions {
+  /** Draws with what is there, else 'busy' is answered while something is on its way. */
+  allowPending?: boolean
+  /** A number per export: all its frames show the document as it was at the first. */
+  run?: number
 }
 
 export interface PasteOptions {

@@ -1,3 +1,4 @@
+import type { CanvasKit } from 'canvaskit-wasm'
 import { NodeTable } from '../src/shared/document/index.ts'
 import {
   decodeMessage,
@@ -20,8 +21,12 @@ export type TestEngine = EngineCalls & {
   table: NodeTable
 }
 
-export function testEngine(message: EngineMessage = blankDocument(), sessionID = 1): TestEngine {
-  const it = new EngineInstance({ sessionID, theme: 'DARK', wire: 'kiwi' })
+export function testEngine(
+  message: EngineMessage = blankDocument(),
+  sessionID = 1,
+  kit?: CanvasKit,
+): TestEngine {
+  const it = new EngineInstance({ sessionID, theme: 'DARK', wire: 'kiwi' }, kit)
   const events: EngineEvent[] = []
   const hear = () => {
     for (const event of it.takeEvents()) {

@@ -70,6 +70,8 @@ export interface Posed {
 export interface Posing {
   /** Whether layers show at that time now: while commands write, they are as the document has them. */
   readonly shows: boolean
+  /** That time. */
+  readonly timeUs: number
   /** The design that does. */
   readonly design: DocNode | null
   /** Brings layers to that time once they changed, or off it for those who write by the document itself. */

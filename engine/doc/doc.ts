@@ -68,6 +68,8 @@ export class Doc {
   pose: Posing | null = null
   /** Rises with everything that says what layers do over time. */
   motion = 0
+  /** Rises whenever records changed. */
+  edits = 0
   /** Layers are brought to another time: nothing of them changed that pages have to hear of. */
   posing = false
   /** Part of a larger document: what is missing here may be there. */

@@ -8,8 +8,13 @@ const STEP = 33
 
 const shown = new WeakMap<EngineInstance, Set<Layer>>()
 
-/** Seconds that shaders see: running on the canvas, standing at 0 in all that leaves the engine. */
-export const shaderTime = (look: Look): number => (look.leaves ? 0 : performance.now() / 1000)
+/** Seconds that shaders see: a timeline's, else running on the canvas, standing at 0 in all that leaves the engine. */
+export function shaderTime({ leaves, instance }: Look): number {
+  const { pose } = instance.doc
+  // with the timeline they come round as it does
+  if (pose?.shows) return pose.timeUs / 1_000_000
+  return leaves ? 0 : performance.now() / 1000
+}
 
 const NO_POINTER = [-1, -1] as const
 
@@ -24,7 +29,7 @@ export function pointerIn(look: Look, layer: Layer): readonly [x: number, y: num
 }
 
 export function noteMoving(look: Look, layer: Layer): void {
-  if (look.leaves) return
+  if (look.leaves || look.instance.doc.pose?.shows) return
   const layers = shown.get(look.instance)
   if (layers) layers.add(layer)
   else shown.set(look.instance, new Set([layer]))

@@ -3,7 +3,7 @@ import { fieldKey } from '../../src/shared/motion/fields.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { Calls } from '../calls/table.ts'
 import type { DocNode } from '../doc/node.ts'
-import { OK } from '../engine.ts'
+import { type EnginePixels, OK } from '../engine.ts'
 import type { Hooks, Notes } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
@@ -11,9 +11,12 @@ import type { Write } from '../steps/write.ts'
 import { clipCommands } from './commands/clips.ts'
 import { keyCommands } from './commands/keys.ts'
 import { timelineCommands } from './commands/timeline.ts'
+import { exportAt, renderFrame } from './frames.ts'
 import { timelineModel, timelineRoot } from './model.ts'
 import { tracksOf } from './plan.ts'
 import { type MotionView, Pose } from './pose.ts'
+import { motionResolved } from './resolved.ts'
+import { motionRaster, motionSamples, motionShapes } from './shapes.ts'
 
 /** Fields of layers that say something about motion. */
 const ABOUT: readonly (keyof NodeChange)[] = [
@@ -100,6 +103,15 @@ const motionCalls = {
     }
     return states
   },
+  motionResolved(it, id) {
+    const layer = designFor(it, id)
+    return layer && (motionResolved(layer) as unknown as Record<string, unknown> | null)
+  },
+  motionShapes,
+  motionSamples,
+  motionRaster,
+  // the wrapper turns the word into a flag
+  motionRenderFrame: (it, ...args) => renderFrame(it, ...args) as EnginePixels | null,
 } satisfies Calls
 
 /** What leaves the engine without a time shows the design itself, and so does what other parts store of it. */
@@ -120,6 +132,7 @@ export function installMotion(hooks: Hooks) {
   const { changed, moved, writeShown, copied } = hooks
   hooks.changed = (doc, changes, view) => {
     if (isAboutMotion(changes)) doc.motion++
+    doc.edits++
     changed(doc, changes, view)
   }
   hooks.moved = (write, written) => {
@@ -143,6 +156,13 @@ export function installMotion(hooks: Hooks) {
     if (call) Object.assign(hooks.calls, { [name]: atRest(call) })
   }
   Object.assign(hooks.calls, motionCalls)
+  const { exportNodes } = hooks.calls
+  hooks.calls.exportNodes = (it, refs, settings, options) => {
+    const { motionTimeUs } = options ?? {}
+    return motionTimeUs === undefined
+      ? exportNodes!(it, refs, settings, options)
+      : exportAt(it, refs, settings, { ...options, motionTimeUs })
+  }
   Object.assign(hooks.commands, keyCommands, clipCommands, timelineCommands)
 }
 

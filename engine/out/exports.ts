@@ -34,7 +34,7 @@ const tooLarge = () => ({
 })
 
 /** Faces still on their way; those that are missing for good are drawn in another. */
-function waitsForFont(layer: Layer): boolean {
+export function waitsForFont(layer: Layer): boolean {
   if (!isText(layer.get('type')) || !textStarted()) return false
   const { fonts } = texts()
   const { isLacking, lacksFont, spec } = settingOf(layer)

@@ -17,6 +17,12 @@ export function giveExportImage(instance: EngineInstance, hash: string, image: E
   own.set(hash.toLowerCase(), image)
 }
 
+/** Another engine with the same document has them too. */
+export function shareExportImages(from: EngineInstance, to: EngineInstance): void {
+  const own = given.get(from)
+  if (own) given.set(to, own)
+}
+
 export const clearExportImages = (instance: EngineInstance): void => {
   given.delete(instance)
 }

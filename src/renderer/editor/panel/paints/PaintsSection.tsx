@@ -9,6 +9,7 @@ import type { Paint } from '../../images/paints.ts'
 import { ItemList } from '../ItemList.tsx'
 import { EACH_CHANGE, type Shows } from '../looks.ts'
 import { refsOf } from '../mixed.ts'
+import { MotionField } from '../motion/MotionField.tsx'
 import type { SectionProps } from '../places.ts'
 import { useSelectedWords } from '../selected-words.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
@@ -64,7 +65,7 @@ export function PaintsSection({
     const pick = (anchor: DOMRect) => onPick({ kind: 'paint', field, index, anchor })
     if (paint.type === 'SOLID' && paintVariable(paint))
       return <BoundPaintRow {...{ nodes, field, index, paint }} onPick={pick} />
-    return (
+    const shown = (
       <PaintRow
         paint={paint}
         label={title}
@@ -73,6 +74,9 @@ export function PaintsSection({
         onCancel={() => ed.cancelEdit()}
       />
     )
+    if (paint.type !== 'SOLID') return shown
+    const collection = slot === 'fill' ? 'fills' : 'strokes'
+    return <MotionField field={{ type: 'INDEXED_ITEM', collection, index }}>{shown}</MotionField>
   }
   const filled = paints.length > 0 || shared === null || styled
   return (

@@ -1,0 +1,88 @@
+import type { CanvasKit } from 'canvaskit-wasm'
+import { beforeAll, expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+import { startLookInNode } from '../look/fixture.ts'
+
+let kit: CanvasKit
+beforeAll(async () => {
+  kit = await startLookInNode()
+})
+
+const SECOND = 1_000_000
+const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+const red = { r: 1, g: 0, b: 0, a: 1 }
+
+function scene() {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 }, transform: at(700, 20) }),
+      layer('1:2', '1:1', '!', {
+        size: { x: 100, y: 50 },
+        transform: at(50, 40),
+        fillPaints: [{ type: 'SOLID', color: red }],
+      }),
+      layer('1:3', '1:1', '"', { transform: at(0, 200) }),
+    ),
+    1,
+    kit,
+  )
+  const key = (field: unknown, timeUs: number, value: unknown) =>
+    engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
+      nodes: ['1:2'],
+      field,
+      timeUs,
+      value,
+      easing: 'LINEAR',
+    })
+  key('TRANSLATION_XY', 0, { x: 0, y: 0 })
+  key('TRANSLATION_XY', SECOND, { x: 100, y: 20 })
+  key('OPACITY', 0, 0)
+  key('OPACITY', SECOND, 1)
+  return engine
+}
+
+test('a design is told as shapes at rest, and by what moves at some times', () => {
+  const engine = scene()
+  const shapes = engine.motionShapes('1:1')!
+  expect(shapes.map(({ node, parent }) => [node, parent])).toEqual([
+    ['1:1', null],
+    ['1:2', '1:1'],
+    ['1:3', '1:1'],
+  ])
+  expect(shapes[0]).toMatchObject({ transform: [1, 0, 0, 1, 0, 0], width: 400, height: 300, clips: true })
+  expect(shapes[1]).toMatchObject({ transform: [1, 0, 0, 1, 50, 40], opacity: 1 })
+  expect(shapes[1]!.paths).toMatchObject([
+    { source: 'fills', index: 0, paint: { type: 'SOLID', color: red } },
+  ])
+
+  const samples = engine.motionSamples('1:1', [0, SECOND / 2, SECOND])!
+  expect(samples.layers.map(({ node }) => node)).toEqual(['1:2'])
+  expect(samples.layers[0]!.samples.map(({ t, o }) => [t[4], t[5], o])).toEqual([
+    [50, 40, 0],
+    [100, 50, 0.5],
+    [150, 60, 1],
+  ])
+})
+
+test('the canvas stands still meanwhile, and the frames of one export know nothing of later edits', () => {
+  const engine = scene()
+  const before = engine.readNode('1:2')
+  engine.events()
+  engine.motionSamples('1:1', [SECOND / 2])
+  expect(engine.readNode('1:2')).toEqual(before)
+  expect(engine.events()).toEqual([])
+
+  /** Alpha where the layer lies at the start, and at the end. */
+  const look = (timeUs: number, run: number) => {
+    const { width, height, pixels } = engine.motionRenderFrame('1:1', timeUs, 1, { run })!
+    expect([width, height]).toEqual([400, 300])
+    return [60 + 50 * width, 240 + 70 * width].map((at) => pixels[at * 4 + 3])
+  }
+  expect(look(SECOND, 7)).toEqual([0, 255])
+  engine.setProps(['1:2'], { size: { x: 60, y: 50 } })
+  expect(engine.motionShapes('1:1')![1]).toMatchObject({ width: 60 })
+  expect([look(SECOND, 7), look(SECOND, 8)]).toEqual([
+    [0, 255],
+    [0, 0],
+  ])
+})

@@ -1,0 +1,64 @@
+import type { EnginePixels, ExportResult, MotionFrameOptions } from '../engine.ts'
+import { hooks } from '../hooks.ts'
+import type { EngineInstance } from '../instance.ts'
+import { pendingPictures } from '../look/demand.ts'
+import { setKit } from '../look/kit.ts'
+import { admitPictures } from '../look/pictures.ts'
+import { exportNodes, waitsForFont } from '../out/exports.ts'
+import { shareExportImages } from '../out/images.ts'
+import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
+import { shownLayers, shownPaints } from '../out/target.ts'
+import { timelineRoot } from './model.ts'
+import { passRequests, twinFor } from './twin.ts'
+
+/** A design at a time, in its own box on transparent ground; null when it is too large. */
+export function renderFrame(
+  live: EngineInstance,
+  root: string,
+  timeUs: number,
+  scale: number,
+  { allowPending = false, run }: MotionFrameOptions = {},
+): EnginePixels | 'busy' | null {
+  const twin = twinFor(live, root, run ?? null)
+  if (!twin || !(scale > 0)) return null
+  const { it, design, pose } = twin
+  admitPictures()
+  setKit(live.kit)
+  pose.set({ on: true, root, timeUs, autoKeyframe: false })
+  it.settle()
+  const box = { x: 0, y: 0, width: design.size.x, height: design.size.y }
+  const size = pictureSize(box, scale)
+  if (!size) return null
+  const { width, height } = size
+  if (!allowPending) {
+    const coming = pendingPictures(it, shownPaints([design]), scale)
+    const waits = coming > 0 || [...shownLayers([design])].some(waitsForFont)
+    passRequests(live, it)
+    if (waits) return 'busy'
+  }
+  const room = { ...box, width: width / scale, height: height / scale }
+  // the writers of films and pictures expect sRGB, whatever the document's colours are
+  return drawPixels(room, width, height, null, false, (canvas) =>
+    hooks.paint(canvas, design, pictureLook(it, scale)),
+  )
+}
+
+/** Layers in a still format, as they are at a time of the first one's timeline. */
+export function exportAt(
+  live: EngineInstance,
+  refs: readonly string[],
+  settings: Parameters<typeof exportNodes>[2],
+  options: { allowPending?: boolean; motionTimeUs: number },
+): ExportResult {
+  let layer = live.doc.layer(refs[0] ?? '')
+  while (layer?.holder) layer = layer.holder
+  const design = layer && timelineRoot(layer.node)
+  const twin = design && twinFor(live, design.key)
+  if (!twin) return exportNodes(live, refs, settings, options)
+  const { it, pose } = twin
+  pose.set({ on: true, root: design.key, timeUs: options.motionTimeUs, autoKeyframe: false })
+  shareExportImages(live, it)
+  const result = exportNodes(it, refs, settings, options)
+  passRequests(live, it)
+  return result
+}

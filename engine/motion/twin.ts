@@ -1,0 +1,86 @@
+import { loadPageOf } from '../calls/writes.ts'
+import type { DocNode } from '../doc/node.ts'
+import { OK } from '../engine.ts'
+import { EngineInstance } from '../instance.ts'
+import { timelineRoot } from './model.ts'
+import { Pose } from './pose.ts'
+
+/**
+ * A second engine with the same records, which shows a design at any time while people work on the first. Code and
+ * pixels are the canvas's own, and the canvas neither moves nor waits.
+ */
+interface Twin {
+  it: EngineInstance
+  page: string
+  /** What the document was when it was made. */
+  edits: number
+  /** The export that it belongs to: all of its frames show the document as it was at the first. */
+  run: number | null
+  timer: ReturnType<typeof setTimeout>
+}
+
+const UNUSED_MS = 5000
+const twins = new WeakMap<EngineInstance, Twin[]>()
+
+export const twinsOf = (live: EngineInstance): number => twins.get(live)?.length ?? 0
+
+/** The twin's own node of a design; null where there is none of that id. */
+export function twinFor(
+  live: EngineInstance,
+  root: string,
+  run: number | null = null,
+): { it: EngineInstance; design: DocNode; pose: Pose } | null {
+  const all = twins.get(live) ?? []
+  twins.set(live, all)
+  const source = live.doc.node(root)
+  const pinned = run === null ? undefined : all.find((one) => one.run === run)
+  if (!pinned && (!source?.page || timelineRoot(source) !== source)) return null
+  const page = pinned?.page ?? source!.page!.key
+  live.settle()
+  const { edits } = live.doc
+  let twin =
+    pinned ??
+    (run === null
+      ? all.find((one) => one.run === null && one.page === page && one.edits === edits)
+      : undefined)
+  if (!twin) {
+    if (run === null) drop(live, (one) => one.run === null)
+    const it = new EngineInstance(
+      { sessionID: live.doc.sessionID, theme: live.theme, wire: 'kiwi' },
+      live.kit,
+    )
+    if (loadPageOf(it, live, page) !== OK) return null
+    it.doc.pose = new Pose(it)
+    twin = { it, page, edits, run, timer: setTimeout(() => {}, 0) }
+    all.push(twin)
+  }
+  const { it, timer } = twin
+  clearTimeout(timer)
+  const own = twin
+  twin.timer = setTimeout(() => drop(live, (one) => one === own), UNUSED_MS)
+  // nobody waits for it in tests and scripts
+  ;(twin.timer as { unref?(): void }).unref?.()
+  const design = it.doc.node(root)
+  if (!design) return null
+  it.layOutAround(design)
+  return { it, design, pose: it.doc.pose as Pose }
+}
+
+function drop(live: EngineInstance, goes: (twin: Twin) => boolean) {
+  const all = twins.get(live)
+  if (!all) return
+  for (const twin of all.filter(goes)) {
+    clearTimeout(twin.timer)
+    twin.it.release('all')
+  }
+  twins.set(
+    live,
+    all.filter((twin) => !goes(twin)),
+  )
+}
+
+/** What the twin lacks is asked for by the engine whose pages bring it. */
+export function passRequests(live: EngineInstance, it: EngineInstance) {
+  for (const event of it.takeEvents())
+    if (event.type === 'REQUEST_IMAGE' || event.type === 'REQUEST_FONT') live.raise(event)
+}
