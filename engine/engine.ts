@@ -655,10 +655,10 @@ export interface MotionCalls {
   motionFieldStates(nodes: string[]): Record<string, unknown>
   motionResolved(node: string): Record<string, unknown> | null
   /** At rest, parents first; null for what is no design. */
-  motionShapes(root: string): MotionShape[] | null
-  motionSamples(root: string, times: readonly number[]): MotionSamples | null
+  motionShapes(root: string, run?: number): MotionShape[] | null
+  motionSamples(root: string, times: readonly number[], run?: number): MotionSamples | null
   /** The picture that such a shape lacks, in its own space. */
-  motionRaster(root: string, node: string, scale: number): EnginePixels | null
+  motionRaster(root: string, node: string, scale: number, run?: number): EnginePixels | null
   motionRenderFrame(
     root: string,
     timeUs: number,
@@ -670,8 +670,10 @@ export interface MotionCalls {
 export interface MotionFrameOptions {
   /** Draws with what is there, else 'busy' is answered while something is on its way. */
   allowPending?: boolean
-  /** A number per export: all its frames show the document as it was at the first. */
+  /** A number per export: all that it asks for shows the document as it was at the first. */
   run?: number
+  /** As films need it: on white, with even sides. */
+  film?: boolean
 }
 
 export interface PasteOptions {

@@ -73,8 +73,8 @@ const parted = new WeakMap<TextLayout, Map<string, readonly GlyphRun[]>>()
 /** The letters of a part of a text; what is drawn beside them goes with the part next to it. */
 function runsOf(
   layout: TextLayout,
-  { from, to }: ElementPose,
-  all: readonly ElementPose[],
+  { from, to }: Pick<ElementPose, 'from' | 'to'>,
+  all: readonly Pick<ElementPose, 'from' | 'to'>[],
 ): readonly GlyphRun[] {
   let known = parted.get(layout)
   if (!known) parted.set(layout, (known = new Map()))
@@ -113,6 +113,20 @@ export function drawElement(
   for (const { style, path, decoration } of stylePaths(layer))
     if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   canvas.restore()
+}
+
+/** The letters of one part of the text as outlines, where it rests. */
+export function elementLetters(
+  layer: Layer,
+  element: Pick<ElementPose, 'from' | 'to'>,
+  all: readonly Pick<ElementPose, 'from' | 'to'>[],
+): readonly Letters[] {
+  const runs = runsOf(textLayoutOf(layer), element, all)
+  return [...new Set(runs.map(({ style }) => style))].map((style) => {
+    const pen = new Pen()
+    for (const run of runs) if (run.style === style) addRun(pen, run)
+    return { paints: stylePaints(layer, style), path: pen.path(), decoration: false }
+  })
 }
 
 export function drawRuns(

@@ -1,11 +1,11 @@
-import { multiply } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
 import type { KeyframeField } from '../../src/shared/motion/fields.ts'
 import { fieldKey } from '../../src/shared/motion/fields.ts'
 import { type FieldAt, type LayerMotion, layerAt, movesAt } from '../../src/shared/motion/layer-at.ts'
 import { elementRanks } from '../../src/shared/motion/stagger.ts'
 import { movesMatrix } from '../../src/shared/motion/transform.ts'
 import type { Color, TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
-import type { Box, ElementPose, Layer, Matrix } from '../layer.ts'
+import type { Box, ElementPose, Layer } from '../layer.ts'
 import { type TextElement, textElements } from '../text/elements.ts'
 import { textStarted } from '../text/texts.ts'
 import type { LayerPlan } from './plan.ts'
@@ -38,9 +38,16 @@ function rowOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Ro
   return { elements, ranks: elementRanks(elements.length, order) }
 }
 
-/** Null for texts that move as one. */
-export function elementsAt(layer: Layer, plan: LayerPlan, timeUs: number): ElementPose[] | null {
-  const { stagger, staggered, tracks, anchor } = plan
+/** What moves one element, as long after the timeline's start. */
+interface ElementPart {
+  behaviour: TextElementDelayBehaviour
+  part: TextElement
+  motion: LayerMotion
+  delayUs: number
+}
+
+/** The finest parts of a text, each with what moves it; null for texts that move as one. */
+export function elementParts(layer: Layer, { stagger, staggered, tracks }: LayerPlan) {
   if ((!stagger && !staggered.length) || !textStarted()) return null
   const rows = staggered.map((clip) => ({ ...clip, row: rowOf(layer, clip.behaviour) }))
   const own = stagger && rowOf(layer, stagger)
@@ -48,36 +55,18 @@ export function elementsAt(layer: Layer, plan: LayerPlan, timeUs: number): Eleme
   const finest = [own, ...rows.map(({ row }) => row)].reduce((a, b) =>
     (b?.elements.length ?? 0) > (a?.elements.length ?? 0) ? b : a,
   )!
-  const { size } = layer.laid
-  const origin = { x: anchor.x * size.x, y: anchor.y * size.y }
   return finest.elements.map((element) => {
-    let matrix: Matrix | null = null
-    let opacity = 1
-    let colors: (Color | null)[] | null = null
-    let clips = false
-    const add = (
-      behaviour: TextElementDelayBehaviour,
-      part: TextElement,
-      motion: LayerMotion,
-      at: number,
-    ) => {
-      const values = layerAt(motion, at, (field) => restOf(layer, field))
-      const around = pivotOf(behaviour, part.box, origin)
-      const moved = movesMatrix(movesAt(values), around)
-      matrix = matrix ? multiply(matrix, moved) : moved
-      opacity *= numberOf(values.get('OPACITY')) ?? 1
-      colors = colorsOf(layer, values) ?? colors
-      clips ||= behaviour.clipContent === true
-    }
+    const parts: ElementPart[] = []
     if (own) {
       const i = partAt(own, element)
       const motion = { tracks: tracks.filter(({ field }) => isEach(field)), clips: [] }
-      add(stagger!, own.elements[i]!, motion, timeUs - own.ranks[i]! * (stagger!.delayMs ?? 0) * 1000)
+      const delayUs = own.ranks[i]! * (stagger!.delayMs ?? 0) * 1000
+      parts.push({ behaviour: stagger!, part: own.elements[i]!, motion, delayUs })
     }
     for (const { row, behaviour, delay, fields } of rows) {
       const i = partAt(row, element)
       const most = row.ranks.reduce((a, b) => Math.max(a, b), 0)
-      const playing = fields
+      const clips = fields
         .filter(({ field }) => isEach(field))
         .map(({ field, clip: each }) => {
           // the series fills the clip exactly
@@ -87,9 +76,30 @@ export function elementsAt(layer: Layer, plan: LayerPlan, timeUs: number): Eleme
             clip: { ...each, durationUs, startUs: each.startUs + row.ranks[i]! * delay * durationUs },
           }
         })
-      add(behaviour, row.elements[i]!, { tracks: [], clips: playing }, timeUs)
+      parts.push({ behaviour, part: row.elements[i]!, motion: { tracks: [], clips }, delayUs: 0 })
     }
-    return { ...element, matrix: matrix!, opacity, colors, clips }
+    return { element, parts }
+  })
+}
+
+export function elementsAt(layer: Layer, plan: LayerPlan, timeUs: number): ElementPose[] | null {
+  const all = elementParts(layer, plan)
+  if (!all) return null
+  const { size } = layer.laid
+  const origin = { x: plan.anchor.x * size.x, y: plan.anchor.y * size.y }
+  return all.map(({ element, parts }) => {
+    let matrix = IDENTITY
+    let opacity = 1
+    let colors: (Color | null)[] | null = null
+    let clips = false
+    for (const { behaviour, part, motion, delayUs } of parts) {
+      const values = layerAt(motion, timeUs - delayUs, (field) => restOf(layer, field))
+      matrix = multiply(matrix, movesMatrix(movesAt(values), pivotOf(behaviour, part.box, origin)))
+      opacity *= numberOf(values.get('OPACITY')) ?? 1
+      colors = colorsOf(layer, values) ?? colors
+      clips ||= behaviour.clipContent === true
+    }
+    return { ...element, matrix, opacity, colors, clips }
   })
 }
 

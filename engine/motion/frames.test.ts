@@ -49,7 +49,7 @@ test('a design is told as shapes at rest, and by what moves at some times', () =
     ['1:2', '1:1'],
     ['1:3', '1:1'],
   ])
-  expect(shapes[0]).toMatchObject({ transform: [1, 0, 0, 1, 0, 0], width: 400, height: 300, clips: true })
+  expect(shapes[0]).toMatchObject({ transform: [1, 0, 0, 1, 0, 0], width: 400, height: 300 })
   expect(shapes[1]).toMatchObject({ transform: [1, 0, 0, 1, 50, 40], opacity: 1 })
   expect(shapes[1]!.paths).toMatchObject([
     { source: 'fills', index: 0, paint: { type: 'SOLID', color: red } },

@@ -11,13 +11,15 @@ import { shownLayers, shownPaints } from '../out/target.ts'
 import { timelineRoot } from './model.ts'
 import { passRequests, twinFor } from './twin.ts'
 
+const WHITE = { r: 1, g: 1, b: 1, a: 1 }
+
 /** A design at a time, in its own box on transparent ground; null when it is too large. */
 export function renderFrame(
   live: EngineInstance,
   root: string,
   timeUs: number,
   scale: number,
-  { allowPending = false, run }: MotionFrameOptions = {},
+  { allowPending = false, run, film = false }: MotionFrameOptions = {},
 ): EnginePixels | 'busy' | null {
   const twin = twinFor(live, root, run ?? null)
   if (!twin || !(scale > 0)) return null
@@ -29,16 +31,18 @@ export function renderFrame(
   const box = { x: 0, y: 0, width: design.size.x, height: design.size.y }
   const size = pictureSize(box, scale)
   if (!size) return null
-  const { width, height } = size
+  const [width, height] = [size.width, size.height].map((side) => side + (film ? side % 2 : 0)) as [
+    number,
+    number,
+  ]
   if (!allowPending) {
     const coming = pendingPictures(it, shownPaints([design]), scale)
     const waits = coming > 0 || [...shownLayers([design])].some(waitsForFont)
     passRequests(live, it)
     if (waits) return 'busy'
   }
-  const room = { ...box, width: width / scale, height: height / scale }
   // the writers of films and pictures expect sRGB, whatever the document's colours are
-  return drawPixels(room, width, height, null, false, (canvas) =>
+  return drawPixels(box, width, height, film ? WHITE : null, false, (canvas) =>
     hooks.paint(canvas, design, pictureLook(it, scale)),
   )
 }

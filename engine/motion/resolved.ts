@@ -4,6 +4,7 @@ import type { DocNode } from '../doc/node.ts'
 import { timelineRoot } from './model.ts'
 import { type LayerPlan, planOf, tracksOf } from './plan.ts'
 import { liveTimeline } from './timeline.ts'
+import { clipKeyUs } from './turns.ts'
 
 /** What moves in a design, with times from its start: animations as the keyframes that they come to. */
 export interface ResolvedMotion {
@@ -42,10 +43,10 @@ function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
     ...manual,
     ...played.map(({ field, clip, series }) => ({
       field,
-      keyframes: clip.keys.map(({ timeUs, value, easing }) => ({
-        timeUs: clip.startUs + Math.round((timeUs * clip.durationUs) / Math.max(1, clip.builtUs)),
-        value,
-        easing: easing ?? clip.easing,
+      keyframes: clip.keys.map((key) => ({
+        timeUs: clipKeyUs(clip, key),
+        value: key.value,
+        easing: key.easing ?? clip.easing,
       })),
       ...(series && {
         stagger: { delayMs: series.delayMs ?? 0, grouping: series.grouping ?? 'CHARACTER' },

@@ -1,114 +1,42 @@
-import { isText } from '../../src/shared/document/kinds.ts'
-import { apply, IDENTITY, invert } from '../../src/shared/geometry/matrix.ts'
-import { gradientMap, gradientStops } from '../../src/shared/look/gradient.ts'
-import { type PathData, pathText } from '../../src/shared/look/path.ts'
+import { IDENTITY, multiply } from '../../src/shared/geometry/matrix.ts'
+import { pathText } from '../../src/shared/look/path.ts'
 import {
   type MotionSample,
   type MotionSamples,
   type MotionShape,
-  type Rgba,
-  type ScenePaint,
   type ScenePath,
   type Six,
   sixOf,
 } from '../../src/shared/motion/scene.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
-import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
+import { clipsChildren, paintsChildren } from '../doc/layers.ts'
 import type { EnginePixels } from '../engine.ts'
-import { dashLengths } from '../geom/measure.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { Box, Layer } from '../layer.ts'
+import type { Box, Fields, Layer, Matrix } from '../layer.ts'
 import { blends } from '../look/blend.ts'
 import { drawnBounds } from '../look/bounds.ts'
-import { colorLetters } from '../look/color-letters.ts'
 import { setKit } from '../look/kit.ts'
-import { outline } from '../look/outline.ts'
+import { areaOf } from '../look/outline.ts'
 import { isShown } from '../look/paints.ts'
-import { strokePieces } from '../look/stroke.ts'
-import { lettersOf } from '../look/text.ts'
+import { inkArea } from '../look/stroke.ts'
+import { elementLetters } from '../look/text.ts'
 import { variant } from '../look/variant.ts'
 import { drawPixels, pictureLook, pictureSize } from '../out/pixels.ts'
+import { elementParts } from './elements.ts'
+import { addLetters, figure, type Ink, inkOf, rgba, untrimmed } from './ink.ts'
+import { type LayerPlan, planOf } from './plan.ts'
+import { turnsOf } from './turns.ts'
 import { twinFor } from './twin.ts'
 
 /** A design's layers as paths, and as pictures where no path says what they show. */
 
-const rgba = (color: Paint['color'], opacity = 1): Rgba => ({
-  r: color?.r ?? 0,
-  g: color?.g ?? 0,
-  b: color?.b ?? 0,
-  a: (color?.a ?? 1) * opacity,
-})
-
-/** Null for paints that only pixels show. */
-function scenePaint(paint: Paint, { laid }: Layer): ScenePaint | null {
-  const { type = 'SOLID', opacity = 1, color } = paint
-  if (blends(paint.blendMode)) return null
-  if (type === 'SOLID') return { type, color: rgba(color, opacity) }
-  if (type !== 'GRADIENT_LINEAR' && type !== 'GRADIENT_RADIAL') return null
-  const map = gradientMap(paint.transform, laid.size.x, laid.size.y)
-  const stops = gradientStops(paint).map((stop) => ({
-    position: stop.position,
-    color: rgba(stop.color, opacity),
-  }))
-  if (!map || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
-  const back = invert(map)
-  if (type === 'GRADIENT_RADIAL') {
-    const [from, to, side] = [apply(back, 0.5, 0.5), apply(back, 1, 0.5), apply(back, 0.5, 1)]
-    const [x, y] = [to.x - from.x, to.y - from.y]
-    const [u, v] = [side.x - from.x, side.y - from.y]
-    // only a circle is said by two points
-    const isRound = Math.abs(Math.hypot(x, y) - Math.hypot(u, v)) < 0.5 && Math.abs(x * u + y * v) < 0.5
-    return isRound ? { type, stops, from, to } : null
-  }
-  // colours go across the lines of equal colour, which a skewed box slants
-  const from = apply(back, 0, 0)
-  const steep = map.m00 ** 2 + map.m01 ** 2
-  return { type, stops, from, to: { x: from.x + map.m00 / steep, y: from.y + map.m01 / steep } }
-}
-
-type Figure = Pick<ScenePath, 'data' | 'evenOdd' | 'source'> & Partial<Pick<ScenePath, 'stroke'>>
-const filled = (path: PathData, source: ScenePath['source'] = 'fills'): Figure => ({
-  data: pathText(path),
-  evenOdd: path.evenOdd === true,
-  source,
-})
-
-/** Answers whether all of the layer's own ink is among them. */
-function addPaths(layer: Layer, paths: ScenePath[]): boolean {
-  let whole = true
-  const add = (figure: Figure, paints: readonly Paint[]) => {
-    for (const [index, paint] of paints.entries()) {
-      if (!isShown(paint)) continue
-      const shown = scenePaint(paint, layer)
-      if (shown) paths.push({ ...figure, paint: shown, index })
-      else whole = false
-    }
-  }
-  if (!paintsItself(layer)) return true
-  const fills = layer.get('fillPaints')
-  if (isText(layer.get('type'))) {
-    if (colorLetters(layer).length) return false
-    for (const { path, paints } of lettersOf(layer)) add(filled(path), paints)
-  } else {
-    const shape = outline(layer)
-    if (shape.regions) for (const one of shape.regions) add(filled(one.path), one.style?.fillPaints ?? fills)
-    else if (shape.filled) add(filled(shape.fill), fills)
-  }
-  const strokes = layer.get('strokePaints')
-  if (!strokes.some(isShown)) return whole
-  for (const { path, line } of strokePieces(layer)) {
-    const { width = 1, cap, join = 'MITER', miterLimit = 4, dash } = line ?? {}
-    const stroke: ScenePath['stroke'] = line && {
-      weight: width,
-      cap: cap === 'ROUND' || cap === 'SQUARE' ? cap : 'NONE',
-      join: join === 'ROUND' || join === 'BEVEL' ? join : 'MITER',
-      miterLimit,
-      dashes: dashLengths(dash) ?? [],
-    }
-    add({ ...filled(path, 'strokes'), ...(stroke && { stroke }) }, strokes)
-  }
-  return whole
+function restingTwin(live: EngineInstance, root: string, run: number | undefined) {
+  const twin = twinFor(live, root, run ?? null)
+  twin?.pose.set({ on: false })
+  twin?.it.settle()
+  setKit(live.kit)
+  return twin
 }
 
 /** Whether only a picture shows what the layer and all in it make together. */
@@ -116,54 +44,111 @@ const isPicture = (layer: Layer): boolean =>
   blends(layer.get('blendMode')) ||
   layer.get('type') === 'TRANSFORM' ||
   layer.get('effects').some(({ visible }) => visible !== false) ||
-  layer.children.some(
-    (child) => child.get('visible') && (child.get('mask') || blends(child.get('blendMode'))),
-  )
-
-const pictureOf = ({ x, y, width }: Box): MotionShape['raster'] => ({ width, transform: [1, 0, 0, 1, x, y] })
+  layer.children.some((child) => child.get('visible') && blends(child.get('blendMode')))
 
 /** What of a layer is drawn as a picture, and its box: all of it, or its own ink without what lies in it. */
 function rasterOf(layer: Layer): { part: Layer; box: Box } | null {
   if (isPicture(layer)) {
     // where it lies and how much of it shows is told beside it
-    const part = variant(layer, { opacity: 1, blendMode: 'PASS_THROUGH' })
+    const part = variant(layer, { opacity: 1, blendMode: 'PASS_THROUGH', mask: false })
     return { part, box: drawnBounds(layer) }
   }
-  if (addPaths(layer, [])) return null
-  const part = variant(layer, { opacity: 1, effects: [] }, [])
+  if (inkOf(layer).whole) return null
+  const part = variant(layer, { opacity: 1, effects: [], mask: false }, [])
   return { part, box: hooks.drawnBox(layer) }
 }
 
-export function motionShapes(live: EngineInstance, root: string): MotionShape[] | null {
-  const twin = twinFor(live, root)
+const placeOf = ({ x, y, width }: Box): MotionShape['raster'] => ({ width, transform: [1, 0, 0, 1, x, y] })
+
+/** What cuts off the layers in it, as SVG writes it. */
+const clipOf = (layer: Layer): string | null =>
+  layer.children.length && paintsChildren(layer) && clipsChildren(layer) ? pathText(areaOf(layer)) : null
+
+const STILL = {
+  opacity: 1,
+  paths: [] as ScenePath[],
+  turns: [],
+  curves: [],
+  anchor: [0, 0],
+} satisfies Partial<MotionShape>
+const elementName = (layer: Layer, i: number) => `${layer.id}/${i}`
+
+/** From a text's space into that of a box that cuts a part of it off. */
+const intoBox = ({ x, y }: Box, matrix: Matrix) => multiply({ ...IDENTITY, m02: -x, m12: -y }, matrix)
+
+/** Each letter, word or line that moves by itself, within its own box where it ends at that. */
+function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
+  const all = elementParts(layer, plan)
+  const elements = all?.map(({ element }) => element) ?? []
+  const text = layer.get('textData')?.characters ?? ''
+  return (
+    all?.flatMap(({ element, parts }, i): MotionShape[] => {
+      const ink: Ink = { paths: [], whole: true }
+      addLetters(ink, layer, elementLetters(layer, element, elements))
+      const { from, to, box } = element
+      const { x, y, width, height } = box
+      const letters: MotionShape = {
+        ...STILL,
+        node: elementName(layer, i),
+        parent: layer.id,
+        name: text.slice(from, to),
+        transform: sixOf(IDENTITY),
+        width,
+        height,
+        paths: ink.paths,
+        anchor: [x + width / 2, y + height / 2],
+        ...turnsOf(parts),
+      }
+      if (!parts.some(({ behaviour }) => behaviour.clipContent)) return [letters]
+      const node = `${letters.node}/box`
+      const clip = `M0 0L${width} 0L${width} ${height}L0 ${height}Z`
+      const frame = { ...letters, ...STILL, node, clip, transform: [1, 0, 0, 1, x, y] as const }
+      return [frame, { ...letters, parent: node, transform: sixOf(intoBox(box, IDENTITY)) }]
+    }) ?? null
+  )
+}
+
+function shapeOf(layer: Layer, parent: string | null, plan: LayerPlan | null): MotionShape {
+  const { size, transform } = layer.laid
+  const mask = layer.get('mask') && parent !== null ? (layer.get('maskType') ?? 'ALPHA') : undefined
+  const shape: MotionShape = {
+    node: layer.id,
+    parent,
+    name: layer.get('name'),
+    transform: parent === null ? sixOf(IDENTITY) : sixOf(transform),
+    opacity: Math.min(1, layer.get('opacity')),
+    width: size.x,
+    height: size.y,
+    ...(mask && { mask }),
+    paths: [],
+    anchor: plan ? [plan.anchor.x * size.x, plan.anchor.y * size.y] : [0, 0],
+    ...turnsOf(plan ? [{ motion: plan, delayUs: 0 }] : []),
+  }
+  if (mask === 'OUTLINE') {
+    const paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } } as const
+    return { ...shape, opacity: 1, paths: [{ ...figure(inkArea(layer)), paint, source: null, index: 0 }] }
+  }
+  const raster = rasterOf(layer)
+  if (raster) return { ...shape, raster: placeOf(raster.box) }
+  const clip = clipOf(layer)
+  return { ...shape, ...(clip && { clip }), paths: inkOf(layer).paths }
+}
+
+export function motionShapes(live: EngineInstance, root: string, run?: number): MotionShape[] | null {
+  const twin = restingTwin(live, root, run)
   if (!twin) return null
-  const { it, design, pose } = twin
-  pose.set({ on: false })
-  it.settle()
-  setKit(live.kit)
   const shapes: MotionShape[] = []
   const visit = (layer: Layer, parent: string | null) => {
     if (!layer.get('visible') || layer.get('type') === 'SLICE') return
-    const whole = isPicture(layer)
-    const raster = rasterOf(layer)
-    const paths: ScenePath[] = []
-    if (!raster) addPaths(layer, paths)
-    const { size, transform } = layer.laid
-    shapes.push({
-      node: layer.id,
-      parent,
-      name: layer.get('name'),
-      transform: parent === null ? sixOf(IDENTITY) : sixOf(transform),
-      opacity: Math.min(1, layer.get('opacity')),
-      width: size.x,
-      height: size.y,
-      clips: !whole && paintsChildren(layer) && clipsChildren(layer),
-      paths,
-      ...(raster && { raster: pictureOf(raster.box) }),
-    })
-    if (!whole) for (const child of layer.children) visit(child, layer.id)
+    const plan = parent === null ? null : planOf(layer.node)
+    const shape = shapeOf(layer, parent, plan)
+    const parts = plan && !shape.raster && !shape.mask ? elementShapes(layer, plan) : null
+    if (parts) return void shapes.push({ ...shape, paths: [] }, ...parts)
+    shapes.push(shape)
+    if (shape.mask === 'OUTLINE' || isPicture(layer)) return
+    for (const child of layer.children) visit(child, layer.id)
   }
-  visit(design, null)
+  visit(twin.design, null)
   return shapes
 }
 
@@ -173,19 +158,15 @@ export function motionRaster(
   root: string,
   node: string,
   scale: number,
+  run?: number,
 ): EnginePixels | null {
-  const twin = twinFor(live, root)
+  const twin = restingTwin(live, root, run)
   const layer = twin?.it.doc.layer(node)
-  if (!twin || !layer) return null
-  const { it, pose } = twin
-  pose.set({ on: false })
-  it.settle()
-  setKit(live.kit)
-  const raster = rasterOf(layer)
+  const raster = layer && rasterOf(layer)
   const size = raster && pictureSize(raster.box, scale)
-  if (!raster || !size) return null
+  if (!twin || !raster || !size) return null
   return drawPixels(raster.box, size.width, size.height, null, false, (canvas) =>
-    hooks.paint(canvas, raster.part, pictureLook(it, scale)),
+    hooks.paint(canvas, raster.part, pictureLook(twin.it, scale)),
   )
 }
 
@@ -194,9 +175,19 @@ const colorsOf = (paints: readonly Paint[]) =>
     (paint.type ?? 'SOLID') === 'SOLID' ? rgba(paint.color, isShown(paint) ? (paint.opacity ?? 1) : 0) : null,
   )
 
+function trimOf(layer: Layer): MotionSample['trim'] {
+  const value = untrimmed(layer) && layer.get('pathTrim')?.value
+  if (!value) return null
+  const [start, end] = [value.x, value.y].map((share) => Math.min(1, Math.max(0, share))) as [number, number]
+  if (start <= end) return [start, end]
+  // an open line has no way on through its start
+  return inkOf(layer).paths.some(({ data, stroke }) => stroke && data.endsWith('Z'))
+    ? [start, end + 1]
+    : [end, start]
+}
+
 function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
   const { size, transform } = layer.laid
-  const trim = layer.get('pathTrim')?.value
   return {
     t: isRoot ? sixOf(IDENTITY) : sixOf(transform),
     o: layer.get('visible') ? Math.min(1, layer.get('opacity')) : 0,
@@ -205,53 +196,105 @@ function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
     fills: colorsOf(layer.get('fillPaints')),
     strokes: colorsOf(layer.get('strokePaints')),
     sw: layer.get('strokePaints').length ? (layer.get('strokeWeight') ?? 1) : 0,
-    trim: trim ? [trim.x, trim.y] : null,
+    trim: trimOf(layer),
   }
 }
+
+/** Fields that move no path. */
+const PAINTED = new Set<keyof Fields>(['opacity', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'])
 
 const same = (a: Six, b: Six) => a.every((value, i) => value === b[i])
 const differs = (a: MotionSample, b: MotionSample) =>
   a !== b && (!same(a.t, b.t) || JSON.stringify(a) !== JSON.stringify(b))
+
+const dataOf = (layer: Layer) => inkOf(layer).paths.map(({ data }) => data)
+
+/** One layer through the times. */
+class Followed {
+  readonly samples: MotionSample[] = []
+  readonly parts = new Map<number, MotionSample[]>()
+  readonly rest: MotionSample
+  /** It is a picture, or a part of one: only the whole picture moves. */
+  readonly #isStill: boolean
+  readonly #paths: string
+  readonly #clip: string | null
+  #last: MotionSample
+  #rev: number
+  /** Something of it moves that the shapes leave out. */
+  isLost = false
+
+  constructor(
+    readonly layer: Layer,
+    readonly isRoot: boolean,
+    readonly inPicture: boolean,
+  ) {
+    this.rest = this.#last = sampleOf(layer, isRoot)
+    this.#isStill = inPicture || isPicture(layer) || !inkOf(layer).whole
+    this.#paths = dataOf(layer).join()
+    this.#clip = clipOf(layer)
+    this.#rev = layer.rev
+  }
+
+  take() {
+    const { layer, rest, isRoot } = this
+    // most layers rest most of the time
+    if (layer.rev !== this.#rev) {
+      this.#rev = layer.rev
+      this.#last = { ...sampleOf(layer, isRoot), ...(this.#isOtherShape() && this.#otherPaths()) }
+      const placed = { ...this.#last, ...(!this.inPicture && { t: rest.t, o: rest.o }) }
+      this.isLost ||= (this.#isStill && differs(rest, placed)) || 'effects' in (layer.posed?.fields ?? {})
+    }
+    this.samples.push(this.#last)
+    for (const [i, { matrix, opacity, colors, clips, box }] of (layer.posed?.elements ?? []).entries()) {
+      const samples = this.parts.get(i) ?? []
+      this.parts.set(i, samples)
+      const fills = rest.fills.map((own, at) => (colors?.[at] ? { ...colors[at], a: own?.a ?? 1 } : own))
+      const t = sixOf(clips ? intoBox(box, matrix) : matrix)
+      samples.push({ ...rest, t, o: opacity, fills })
+    }
+  }
+
+  #otherPaths(): Pick<MotionSample, 'paths' | 'clip'> {
+    const [paths, clip] = [dataOf(this.layer), clipOf(this.layer)]
+    return {
+      ...(paths.join() !== this.#paths && { paths }),
+      ...(clip && clip !== this.#clip && { clip }),
+    }
+  }
+
+  #isOtherShape(): boolean {
+    const { size } = this.layer.laid
+    const fields = Object.keys(this.layer.posed?.fields ?? {}) as (keyof Fields)[]
+    return size.x !== this.rest.w || size.y !== this.rest.h || fields.some((field) => !PAINTED.has(field))
+  }
+}
 
 /** Only layers that differ from how they rest at some of the times. */
 export function motionSamples(
   live: EngineInstance,
   root: string,
   times: readonly number[],
+  run?: number,
 ): MotionSamples | null {
-  const twin = twinFor(live, root)
+  const twin = restingTwin(live, root, run)
   if (!twin) return null
   const { it, design, pose } = twin
-  pose.set({ on: false })
-  it.settle()
-  const all: {
-    layer: Layer
-    rest: MotionSample
-    rev: number
-    last: MotionSample
-    samples: MotionSample[]
-  }[] = []
-  const visit = (layer: Layer) => {
-    const rest = sampleOf(layer, layer === design)
-    all.push({ layer, rest, rev: layer.rev, last: rest, samples: [] })
-    for (const child of layer.children) visit(child)
+  const all: Followed[] = []
+  const visit = (layer: Layer, inPicture: boolean) => {
+    if (!layer.get('visible')) return
+    all.push(new Followed(layer, layer === design, inPicture))
+    for (const child of layer.children) visit(child, inPicture || isPicture(layer))
   }
-  visit(design)
+  visit(design, false)
   for (const timeUs of times) {
     pose.set({ on: true, root, timeUs, autoKeyframe: false })
     it.settle()
-    for (const one of all) {
-      const { layer } = one
-      // most layers rest most of the time
-      if (layer.rev !== one.rev) {
-        one.rev = layer.rev
-        one.last = sampleOf(layer, layer === design)
-      }
-      one.samples.push(one.last)
-    }
+    for (const one of all) one.take()
   }
-  const layers = all
-    .filter(({ rest, samples }) => samples.some((sample) => differs(rest, sample)))
-    .map(({ layer, samples }) => ({ node: layer.id, samples }))
-  return { times, layers }
+  const layers = all.flatMap(({ layer, rest, samples, parts }) => [
+    ...(samples.some((sample) => differs(rest, sample)) ? [{ node: layer.id, rest, samples }] : []),
+    ...[...parts].map(([i, own]) => ({ node: elementName(layer, i), rest, samples: own })),
+  ])
+  const lost = all.flatMap(({ isLost, layer }) => (isLost ? layer.get('name') : []))
+  return { times, layers, lost }
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
+import { isAnimatedSetting } from './animated/settings.ts'
 import {
   describeSetting,
   exportFileName,
   exportMime,
-  isAnimatedSetting,
   QUALITY_LEVELS,
   qualityFor,
   qualityLevel,

@@ -1,4 +1,4 @@
-import type { ExportSettings } from '../schema/index.ts'
+import { animatedMime } from './animated/settings.ts'
 import { splitExt } from './paths.ts'
 import type { Constraint, Setting, StillFormat } from './settings.ts'
 
@@ -12,12 +12,6 @@ const FORMATS: Record<string, { extension: string; label: string; mime: string }
 }
 export const STILL_FORMATS = Object.keys(FORMATS) as StillFormat[]
 export const formatLabel = (format: StillFormat): string => FORMATS[format]!.label
-
-const MOVING = new Set<ExportSettings['imageType'] | undefined>(['MP4', 'WEBM', 'GIF', 'LOTTIE', 'DOTLOTTIE'])
-
-/** Exports of motion share a layer's list with the still ones, and come last in it. */
-export const isAnimatedSetting = (setting: Setting): boolean =>
-  MOVING.has(setting.imageType) || (setting.imageType === 'SVG' && setting.svgAnimated === true)
 
 export const formatOf = ({ imageType }: Setting): StillFormat =>
   STILL_FORMATS.includes(imageType as StillFormat) ? (imageType as StillFormat) : 'PNG'
@@ -49,7 +43,7 @@ export const exportFileName = (name: string, setting: Setting): string =>
 export function exportMime(fileName: string): string {
   const extension = splitExt(fileName)[1].toLowerCase()
   const format = Object.values(FORMATS).find((one) => one.extension === extension)
-  return format?.mime ?? 'application/octet-stream'
+  return format?.mime ?? animatedMime(extension) ?? 'application/octet-stream'
 }
 
 export type QualityLevel = 'LOW' | 'MEDIUM' | 'HIGH'

@@ -1,3 +1,5 @@
+import type { MaskType } from '../schema/index.ts'
+
 /** A design as shapes that move: what formats without pixels are made of. Matrices are a, b, c, d, e, f as in SVG. */
 
 export type Six = readonly [a: number, b: number, c: number, d: number, e: number, f: number]
@@ -23,8 +25,11 @@ export interface ScenePath {
   data: string
   evenOdd: boolean
   paint: ScenePaint
-  /** The list that the paint stands in, and its place there: strokes beside an edge are areas too. */
-  source: 'fills' | 'strokes'
+  /**
+   * The list of the layer's that the paint stands in, and its place there: strokes beside an edge are areas too.
+   * Null for paints of a part alone, which stay as they are.
+   */
+  source: 'fills' | 'strokes' | null
   index: number
   /** Absent: the path is filled. */
   stroke?: {
@@ -36,7 +41,7 @@ export interface ScenePath {
   }
 }
 
-/** A layer as it rests. */
+/** A layer as it rests, or a part of a text that moves by itself. */
 export interface MotionShape {
   node: string
   parent: string | null
@@ -45,11 +50,21 @@ export interface MotionShape {
   opacity: number
   width: number
   height: number
-  clips: boolean
+  /** The path that cuts off what lies in it. */
+  clip?: string
+  /** Isn't drawn: what lies before it, up to the next mask, shows through it alone. */
+  mask?: MaskType
   paths: ScenePath[]
   /** What no path can say is a picture: so wide in the layer's units, and where it lies. */
   raster?: { width: number; transform: Six }
+  /** The point that it turns and grows around. */
+  anchor: readonly [x: number, y: number]
+  /** Times at which something of it begins or ends. */
+  turns: readonly number[]
+  /** The ways that its values take between them, where a cubic curve says those. */
+  curves: readonly Curve[]
 }
+export type Curve = readonly [x1: number, y1: number, x2: number, y2: number]
 
 /** A layer at a time. */
 export interface MotionSample {
@@ -60,17 +75,23 @@ export interface MotionSample {
   w: number
   h: number
   /** The colours of solid paints, by their places. */
-  fills: (Rgba | null)[]
-  strokes: (Rgba | null)[]
+  fills: readonly (Rgba | null)[]
+  strokes: readonly (Rgba | null)[]
   /** The stroke's weight. */
   sw: number
+  /** Shares of the line's length, for lines that aren't cut already; beyond 1 it runs on through its start. */
   trim: readonly [start: number, end: number] | null
+  /** The data of all its paths, where they aren't as they rest. */
+  paths?: readonly string[]
+  clip?: string
 }
 
 export interface MotionSamples {
   times: readonly number[]
   /** Those that differ from how they rest at some time. */
-  layers: { node: string; samples: MotionSample[] }[]
+  layers: { node: string; rest: MotionSample; samples: MotionSample[] }[]
+  /** Names of layers that do something else besides, which shapes don't show. */
+  lost: string[]
 }
 
 export const sixOf = ({

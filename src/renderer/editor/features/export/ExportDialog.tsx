@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from 'react'
-import { describeSetting, exportFileName, isAnimatedSetting } from '../../../../shared/export/describe.ts'
+import { isAnimatedSetting } from '../../../../shared/export/animated/settings.ts'
+import { describeSetting, exportFileName } from '../../../../shared/export/describe.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { Button, Checkbox, Dialog, tooltipProps, useT, VirtualList } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'

@@ -34,6 +34,7 @@ import { useOpenItem } from '../ItemList.tsx'
 import type { Shows } from '../looks.ts'
 import { common, refsOf } from '../mixed.ts'
 import type { PageSectionProps, SectionProps } from '../places.ts'
+import { AnimatedExport } from './AnimatedExport.tsx'
 import { ExportPreview } from './ExportPreview.tsx'
 import { ExportSettingsPopover } from './ExportSettingsPopover.tsx'
 import './export.css'
@@ -47,7 +48,12 @@ declare module '../../controller/ui-state.ts' {
 
 const SIZES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
 
-export const ExportSection = ({ nodes }: SectionProps) => <Settings nodes={nodes} />
+export const ExportSection = ({ nodes, mode }: SectionProps) => (
+  <>
+    {mode === 'motion' && <AnimatedExport nodes={nodes} />}
+    <Settings nodes={nodes} />
+  </>
+)
 ExportSection.shows = {} satisfies Shows
 
 export const PageExportSection = ({ node }: PageSectionProps) =>

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
-import { isAnimatedSetting } from '../../../../shared/export/describe.ts'
+import { isAnimatedSetting } from '../../../../shared/export/animated/settings.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
@@ -34,6 +34,15 @@ export function writeKeepingAnimated(
     return { exportSettings: animated.length > 0 ? [...list, ...animated] : list }
   }
   ed.batch(label, () => writeEach(ed, refs, write))
+}
+
+/** A layer has one export of motion. */
+export const animatedSettingOf = (node: Pick<NodeRecord, 'exportSettings'>): Setting | undefined =>
+  listOf(node).find(isAnimatedSetting)
+
+export function writeAnimated(ed: EditorController, refs: readonly string[], setting: Setting): void {
+  const write = (node: NodeRecord) => ({ exportSettings: [...stillsOf(node), setting] })
+  ed.batch('Export settings', () => writeEach(ed, refs, write))
 }
 
 /** Larger trees are judged by their beginning. */

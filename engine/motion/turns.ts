@@ -1,0 +1,29 @@
+import type { FieldClip } from '../../src/shared/motion/clips.ts'
+import { bezierOf, DEFAULT_KEYFRAME_EASING, type Easing } from '../../src/shared/motion/easing.ts'
+import type { LayerMotion } from '../../src/shared/motion/layer-at.ts'
+import type { MotionShape } from '../../src/shared/motion/scene.ts'
+import type { Key } from '../../src/shared/motion/tracks.ts'
+
+/** When a clip's keyframe comes, on the timeline. */
+export const clipKeyUs = ({ startUs, durationUs, builtUs }: FieldClip, key: Key): number =>
+  startUs + Math.round((key.timeUs * durationUs) / Math.max(1, builtUs))
+
+/** When what moves a layer begins and ends, and the ways it takes. */
+export function turnsOf(
+  motions: readonly { motion: LayerMotion; delayUs: number }[],
+): Pick<MotionShape, 'turns' | 'curves'> {
+  const times = new Set<number>()
+  const curves = new Map<string, NonNullable<ReturnType<typeof bezierOf>>>()
+  const add = (timeUs: number, easing: Easing) => {
+    times.add(timeUs)
+    const curve = bezierOf(easing)
+    if (curve) curves.set(curve.join(), curve)
+  }
+  for (const { motion, delayUs } of motions) {
+    for (const { keyframes } of motion.tracks)
+      for (const { timeUs, easing } of keyframes) add(timeUs + delayUs, easing ?? DEFAULT_KEYFRAME_EASING)
+    for (const { clip } of motion.clips)
+      for (const key of clip.keys) add(clipKeyUs(clip, key) + delayUs, key.easing ?? clip.easing)
+  }
+  return { turns: [...times].sort((a, b) => a - b), curves: [...curves.values()] }
+}

@@ -1,0 +1,56 @@
+import type { Engine } from '../../../../../engine/index.ts'
+import type { Frames, Picture } from '../../../../shared/export/animated/gif.ts'
+import { type FramePlan, frameUs } from '../../../../shared/export/animated/settings.ts'
+import { READY_TIMEOUT_MS } from '../../../../shared/export/settings.ts'
+
+/** Lets the page go on. Timers of hidden windows come once a second; messages come at once. */
+export const nextTurn = (): Promise<void> =>
+  new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => {
+      port1.close()
+      resolve()
+    }
+    port2.postMessage(null)
+  })
+
+export interface FramesWanted {
+  root: string
+  plan: FramePlan
+  scale: number
+  /** The number of this export. */
+  run: number
+  film: boolean
+  signal?: AbortSignal
+}
+
+/** The engine's pictures of a timeline; null when the first can't be drawn. Pictures and fonts get some time to arrive. */
+export async function framesOf(
+  engine: Engine,
+  { root, plan, scale, run, film, signal }: FramesWanted,
+): Promise<Frames | null> {
+  const goesOn = () => !signal?.aborted && !engine.destroyed
+  const draw = (index: number, allowPending: boolean) =>
+    engine.motionRenderFrame(root, frameUs(plan, index), scale, { allowPending, run, film })
+  const until = Date.now() + READY_TIMEOUT_MS
+  let first = draw(0, false)
+  while (!first && engine.motionRenderBusy && Date.now() < until && goesOn()) {
+    await new Promise((resolve) => setTimeout(resolve, 60))
+    if (goesOn()) first = draw(0, false)
+  }
+  if (!goesOn()) return null
+  first ??= draw(0, true)
+  if (!first) return null
+  let last: { index: number; picture: Picture } = { index: 0, picture: first }
+  return {
+    count: plan.frames,
+    async at(index) {
+      if (!goesOn()) return null
+      if (last.index === index) return last.picture
+      await nextTurn()
+      const picture = goesOn() ? draw(index, true) : null
+      if (picture) last = { index, picture }
+      return picture
+    },
+  }
+}

@@ -1,0 +1,118 @@
+import { encodeGif, type Frames, MOST_GIF_FPS } from '../../../../shared/export/animated/gif.ts'
+import {
+  type AnimatedSettings,
+  MOST_VIDEO_SIDE,
+  planFrames,
+  scaleFor,
+} from '../../../../shared/export/animated/settings.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { TimelineModel } from '../../../../shared/motion/model.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { framesOf, nextTurn } from './frames.ts'
+import { mixSound } from './sound.ts'
+
+export interface AnimatedJob {
+  /** A design that lies on its page itself. */
+  root: string
+  name: string
+  settings: AnimatedSettings
+}
+export interface Watching {
+  onFrame?: (done: number, all: number) => void
+  signal?: AbortSignal
+}
+/** `notes` say what the file lacks. */
+export type AnimatedFile =
+  | { bytes: Uint8Array; error?: undefined; notes: string[] }
+  | { bytes?: undefined; error: string; notes?: undefined }
+
+let runs = 0
+
+/** One timeline as one file, as it is now: what changes meanwhile shows in the next. Never throws. */
+export async function renderAnimated(
+  ed: EditorController,
+  job: AnimatedJob,
+  watching: Watching = {},
+): Promise<AnimatedFile> {
+  try {
+    return await render(ed, job, watching)
+  } catch (error) {
+    return { error: error instanceof Error && error.message ? error.message : String(error) }
+  }
+}
+
+async function render(
+  ed: EditorController,
+  { root, name, settings }: AnimatedJob,
+  { onFrame = () => {}, signal }: Watching,
+): Promise<AnimatedFile> {
+  const { engine } = ed
+  const { format } = settings
+  const model = engine.motionTimeline(root) as TimelineModel | null
+  const size = engine.readNode(root, { fields: ['size'] })?.size
+  if (model?.root !== root || !size) return { error: t('Select a top-level frame to export animations') }
+  const fps = format === 'GIF' ? Math.min(MOST_GIF_FPS, settings.fps) : settings.fps
+  const plan = planFrames(model.durationUs, model.playback, fps)
+  if (!plan) return { error: t('The animation is too long to export') }
+
+  const notes: string[] = []
+  const isVideo = format === 'MP4' || format === 'WEBM'
+  let scale = scaleFor(settings.size, size.x, size.y)
+  const most = MOST_VIDEO_SIDE / Math.max(size.x, size.y)
+  if (isVideo && scale > most) {
+    scale = most
+    notes.push(t('Videos are at most {n} pixels wide and high: it became smaller', { n: MOST_VIDEO_SIDE }))
+  }
+  const run = ++runs
+  const failed = (): AnimatedFile => ({
+    error: signal?.aborted ? t('Export cancelled') : t('Couldn’t draw the animation'),
+  })
+  const wanted = { root, plan, scale, run, film: isVideo, signal }
+  // the first picture comes once its fonts and pictures are there, which all formats need
+  const frames = await framesOf(engine, wanted)
+  if (!frames) return failed()
+  const told = (done: number) => onFrame(done, plan.frames)
+
+  if (format === 'GIF') {
+    const bytes = await encodeGif(frames, { fps, loop: settings.loop }, told)
+    return bytes ? { bytes, notes } : failed()
+  }
+  if (isVideo) {
+    const file = await video(ed, model, settings, frames, told, notes)
+    return file ? { bytes: file, notes } : failed()
+  }
+  const { vectorFile, vectorScene } = await import('./vector.ts')
+  const found = await vectorScene(engine, wanted, onFrame)
+  if (!found) return failed()
+  const { lost } = found
+  if (lost.length) {
+    const names = lost.slice(0, 3).join(', ') + (lost.length > 3 ? '…' : '')
+    notes.push(t('Some of what moves in {names} only shows in videos and GIFs', { names }))
+  }
+  await nextTurn()
+  return { bytes: await vectorFile(found, format, name, scale), notes }
+}
+
+async function video(
+  ed: EditorController,
+  model: TimelineModel,
+  settings: AnimatedSettings,
+  frames: Frames,
+  onFrame: (done: number) => void,
+  notes: string[],
+): Promise<Uint8Array | null> {
+  const silent = t('The video has no sound')
+  const sound = await mixSound(ed, model).catch((error: Error) => {
+    notes.push(`${silent}: ${error.message}`)
+    return null
+  })
+  const { encodeVideo, UnsupportedFormat } = await import('./video.ts')
+  try {
+    const made = await encodeVideo(frames, settings, sound, onFrame)
+    if (made?.isMuted) notes.push(`${silent}: ${t('this device can’t write it')}`)
+    return made && made.bytes
+  } catch (error) {
+    if (error instanceof UnsupportedFormat) throw new Error(t('This format isn’t supported on this device'))
+    throw error
+  }
+}

@@ -1,0 +1,67 @@
+import { animatedFileName } from '../../../../shared/export/animated/settings.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { mayExport } from '../access.ts'
+import type { ExportedFile } from '../render.ts'
+import { saveExported } from '../run.ts'
+import { type AnimatedJob, renderAnimated } from './render.ts'
+
+const busy = new WeakSet<EditorController>()
+
+/** An editor exports one animation at a time. Answers what ends the turn; null while somebody else has it. */
+export function takeAnimatedExport(ed: EditorController): (() => void) | null {
+  if (busy.has(ed)) return null
+  busy.add(ed)
+  return () => void busy.delete(ed)
+}
+
+/** Draws the timelines one after another and saves what came out. A toast says how far it is, and can end it. */
+export async function exportAnimated(ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> {
+  if (!mayExport(ed)) return false
+  const done = takeAnimatedExport(ed)
+  if (!done) {
+    showToast({ kind: 'error', message: t('An animation is already being exported') })
+    return false
+  }
+  const end = new AbortController()
+  const message = t('Exporting the animation…')
+  const action = { label: t('Cancel'), onAction: () => end.abort() }
+  const toast = showToast({ message, progress: 0, duration: 0, action })
+  try {
+    const { files, errors, notes } = await renderJobs(ed, jobs, end.signal, (progress) =>
+      updateToast(toast, { progress }),
+    )
+    dismissToast(toast)
+    if (end.signal.aborted) return false
+    for (const error of errors) showToast({ kind: 'error', message: error })
+    const saved = files.length > 0 && (await saveExported(ed, files))
+    if (saved) for (const note of notes) showToast({ message: note, duration: NOTE_MS })
+    return saved
+  } finally {
+    dismissToast(toast)
+    done()
+  }
+}
+
+const NOTE_MS = 10_000
+
+async function renderJobs(
+  ed: EditorController,
+  jobs: readonly AnimatedJob[],
+  signal: AbortSignal,
+  onProgress: (share: number) => void,
+) {
+  const [files, errors, notes]: [ExportedFile[], string[], string[]] = [[], [], []]
+  for (const [i, job] of jobs.entries()) {
+    const onFrame = (frame: number, frames: number) => onProgress((i + frame / frames) / jobs.length)
+    const file = await renderAnimated(ed, job, { onFrame, signal })
+    if (signal.aborted) break
+    const named = (text: string) => `${job.name}: ${text}`
+    if (file.bytes) {
+      files.push({ name: animatedFileName(job.name, job.settings), bytes: file.bytes })
+      notes.push(...file.notes.map(named))
+    } else errors.push(named(file.error))
+  }
+  return { files, errors, notes }
+}

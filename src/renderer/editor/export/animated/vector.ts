@@ -1,0 +1,98 @@
+import type { Engine } from '../../../../../engine/index.ts'
+import type { LottieImage } from '../../../../shared/export/animated/lottie.ts'
+import {
+  joinSamples,
+  type Scene,
+  sceneOf,
+  sceneTimes,
+  timelineTimes,
+} from '../../../../shared/export/animated/scene.ts'
+import type { FramePlan } from '../../../../shared/export/animated/settings.ts'
+import { encodePixels } from '../../../../shared/export/images.ts'
+import type { MotionSamples } from '../../../../shared/motion/scene.ts'
+import { nextTurn } from './frames.ts'
+
+const TIMES_AT_ONCE = 60
+
+export interface VectorScene {
+  scene: Scene
+  images: { node: string; width: number; height: number; png: Uint8Array }[]
+  /** Names of layers that do more than these formats can say. */
+  lost: string[]
+}
+
+/** A timeline as shapes that move. Null when it can't be had, or nobody wants it any more. */
+export async function vectorScene(
+  engine: Engine,
+  {
+    root,
+    plan,
+    scale,
+    run,
+    signal,
+  }: { root: string; plan: FramePlan; scale: number; run: number; signal?: AbortSignal },
+  onTime: (done: number, all: number) => void,
+): Promise<VectorScene | null> {
+  const shapes = engine.motionShapes(root, run)
+  if (!shapes?.length) return null
+  const pictures = shapes.flatMap(({ raster, node }) => (raster ? node : []))
+  const images: VectorScene['images'] = []
+  for (const node of pictures) {
+    const picture = engine.motionRaster(root, node, scale, run)
+    if (picture)
+      images.push({ node, ...picture, png: await encodePixels(picture, 'image/png', undefined, 'SRGB') })
+    if (signal?.aborted || engine.destroyed) return null
+  }
+  const times = sceneTimes(plan, shapes)
+  const shown = timelineTimes(plan, times)
+  const samples: MotionSamples[] = []
+  for (let from = 0; from < shown.length; from += TIMES_AT_ONCE) {
+    await nextTurn()
+    if (signal?.aborted || engine.destroyed) return null
+    const some = engine.motionSamples(root, shown.slice(from, from + TIMES_AT_ONCE), run)
+    if (!some) return null
+    samples.push(some)
+    onTime(Math.min(shown.length, from + TIMES_AT_ONCE), shown.length)
+  }
+  const moving = joinSamples(samples)
+  const scene = sceneOf(plan, times, shapes, moving)
+  return scene && { scene, images, lost: moving.lost }
+}
+
+const dataAddress = (png: Uint8Array) => {
+  let text = ''
+  for (let at = 0; at < png.length; at += 8192) text += String.fromCharCode(...png.subarray(at, at + 8192))
+  return `data:image/png;base64,${btoa(text)}`
+}
+
+const utf8 = (text: string) => new TextEncoder().encode(text)
+
+export async function vectorFile(
+  { scene, images }: VectorScene,
+  format: string,
+  name: string,
+  scale: number,
+): Promise<Uint8Array> {
+  if (format === 'SVG') {
+    const { writeAnimatedSvg } = await import('../../../../shared/export/animated/svg.ts')
+    const pictures = images.map(
+      ({ node, width, height, png }) => [node, { width, height, href: dataAddress(png) }] as const,
+    )
+    return utf8(writeAnimatedSvg(scene, scale, new Map(pictures)))
+  }
+  const { writeLottie } = await import('../../../../shared/export/animated/lottie.ts')
+  const isArchive = format === 'DOTLOTTIE'
+  const assets = images.map(({ node, width, height, png }, i): [string, LottieImage] => {
+    const id = `image_${i}`
+    const where = isArchive ? { u: '/images/', p: `${id}.png`, e: 0 } : { u: '', p: dataAddress(png), e: 1 }
+    return [node, { id, w: width, h: height, ...where }]
+  })
+  const document = utf8(JSON.stringify(writeLottie(scene, name, scale, new Map(assets))))
+  if (!isArchive) return document
+  const { writeDotLottie } = await import('../../../../shared/export/animated/archive.ts')
+  return writeDotLottie(
+    document,
+    images.map(({ png }) => png),
+    scene.plan.playback !== 'ONCE',
+  )
+}

@@ -1,0 +1,85 @@
+import type { AudioCodec, VideoCodec } from 'mediabunny'
+import type { Frames } from '../../../../shared/export/animated/gif.ts'
+import { type AnimatedSettings, bitrateFor } from '../../../../shared/export/animated/settings.ts'
+
+/** By how many players take them. Few browsers make AAC on Linux. */
+const VIDEO: Record<string, VideoCodec[]> = {
+  MP4: ['avc', 'hevc', 'vp9', 'av1'],
+  WEBM: ['vp9', 'av1', 'vp8'],
+}
+const AUDIO: Record<string, AudioCodec[]> = { MP4: ['aac', 'opus'], WEBM: ['opus', 'vorbis'] }
+const AUDIO_BITRATE = 192_000
+
+export class UnsupportedFormat extends Error {}
+
+export interface Video {
+  bytes: Uint8Array
+  /** Its sound couldn't be written. */
+  isMuted: boolean
+}
+
+/** Null when a frame is missing: somebody called it off, or it can't be drawn. */
+export async function encodeVideo(
+  frames: Frames,
+  { format, fps, quality }: AnimatedSettings,
+  sound: AudioBuffer | null,
+  onFrame: (done: number) => void,
+): Promise<Video | null> {
+  const media = await import('mediabunny')
+  const first = await frames.at(0)
+  if (!first) return null
+  const { width, height } = first
+  const video = {
+    width,
+    height,
+    frameRate: fps,
+    quality: new media.Quality({ bitrate: bitrateFor(width, height, fps, quality) }),
+  }
+  const codec = await media.getFirstEncodableVideoCodec(VIDEO[format]!, video)
+  if (!codec) throw new UnsupportedFormat()
+  const spoken = sound && {
+    numberOfChannels: sound.numberOfChannels,
+    sampleRate: sound.sampleRate,
+    quality: new media.Quality({ bitrate: AUDIO_BITRATE }),
+  }
+  const voice = spoken && (await media.getFirstEncodableAudioCodec(AUDIO[format]!, spoken))
+
+  const target = new media.BufferTarget()
+  const container =
+    format === 'MP4' ? new media.Mp4OutputFormat({ fastStart: 'in-memory' }) : new media.WebMOutputFormat()
+  const output = new media.Output({ format: container, target })
+  const pictures = new media.VideoSampleSource({ codec, quality: video.quality, keyFrameInterval: 2 })
+  output.addVideoTrack(pictures, { frameRate: fps })
+  const sounds = voice && new media.AudioBufferSource({ codec: voice, quality: spoken!.quality })
+  if (sounds) output.addAudioTrack(sounds)
+  try {
+    await output.start()
+    if (sounds) {
+      await sounds.add(sound!)
+      sounds.close()
+    }
+    for (let i = 0; i < frames.count; i++) {
+      const frame = await frames.at(i)
+      if (!frame) {
+        await output.cancel()
+        return null
+      }
+      const sample = new media.VideoSample(frame.pixels as Uint8Array<ArrayBuffer>, {
+        format: 'RGBX',
+        codedWidth: width,
+        codedHeight: height,
+        timestamp: i / fps,
+        duration: 1 / fps,
+      })
+      // waits while the encoder has enough to do
+      await pictures.add(sample)
+      sample.close()
+      onFrame(i + 1)
+    }
+    await output.finalize()
+  } catch (error) {
+    await output.cancel().catch(() => {})
+    throw error
+  }
+  return { bytes: new Uint8Array(target.buffer!), isMuted: sound !== null && !voice }
+}

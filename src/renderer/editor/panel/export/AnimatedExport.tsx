@@ -1,0 +1,118 @@
+import { useMemo, useState } from 'react'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import {
+  ANIMATED_FORMATS,
+  type AnimatedSettings,
+  animatedLabel,
+  animatedOf,
+  DEFAULT_ANIMATED,
+  FRAME_RATES,
+  settingOf,
+} from '../../../../shared/export/animated/settings.ts'
+import { QUALITY_LEVELS, sizeText } from '../../../../shared/export/describe.ts'
+import { parseScale } from '../../../../shared/export/settings.ts'
+import {
+  Button,
+  Checkbox,
+  PanelSection,
+  PropertyGrid,
+  PropertyRow,
+  Select,
+  TextInput,
+  useT,
+} from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useNodes } from '../../controller/hooks.ts'
+import { exportAnimated } from '../../export/animated/run.ts'
+import { exitToCanvas } from '../handlers.ts'
+import { refsOf } from '../mixed.ts'
+import { animatedSettingOf, writeAnimated } from './settings.ts'
+
+/** The designs whose timelines the layers are in. */
+function designsOf(ed: EditorController, refs: readonly string[]): string[] {
+  const found = refs.map((ref) => (ed.engine.motionTimeline(ref) as { root?: string } | null)?.root)
+  return [...new Set(found.filter((root) => root !== undefined))]
+}
+
+/** The selection's timelines as files that play. */
+export function AnimatedExport({ nodes }: { nodes: readonly NodeRecord[] }) {
+  const t = useT()
+  const ed = useEditor()
+  const refs = refsOf(nodes)
+  const designs = useMemo(() => (ed.engine.destroyed ? [] : designsOf(ed, refs)), [ed, refs])
+  const roots = useNodes(designs).filter((node) => node !== null)
+  const [busy, setBusy] = useState(false)
+  const first = roots[0]
+  if (!first) return null
+  const entry = animatedSettingOf(first)
+  const settings = entry ? animatedOf(entry) : DEFAULT_ANIMATED
+  const change = (fields: Partial<AnimatedSettings>) =>
+    writeAnimated(ed, designs, settingOf({ ...settings, ...fields }))
+  const { format } = settings
+  const isVideo = format === 'MP4' || format === 'WEBM'
+
+  const run = async () => {
+    setBusy(true)
+    const jobs = roots.map((node) => {
+      const own = animatedSettingOf(node)
+      return { root: node.guid, name: node.name ?? '', settings: own ? animatedOf(own) : settings }
+    })
+    await exportAnimated(ed, jobs).finally(() => setBusy(false))
+  }
+  return (
+    <PanelSection title={t('Export animation')}>
+      <PropertyGrid labels>
+        <PropertyRow labels={[t('Format'), t('Size')]}>
+          <Select
+            label={t('Animation format')}
+            value={format}
+            options={ANIMATED_FORMATS.map((value) => ({ value, label: animatedLabel(value) }))}
+            onChange={(next) => change({ format: next })}
+          />
+          <TextInput
+            label={t('Animation size')}
+            value={sizeText({ constraint: settings.size })}
+            onCommit={(text) => {
+              const size = parseScale(text)
+              if (size) change({ size })
+            }}
+            onExit={exitToCanvas(ed)}
+          />
+        </PropertyRow>
+        <PropertyRow labels={[t('Frames per second'), isVideo ? t('Quality') : '']}>
+          <Select
+            label={t('Frames per second')}
+            value={String(settings.fps)}
+            options={FRAME_RATES.map((fps) => ({ value: String(fps), label: String(fps) }))}
+            onChange={(fps) => change({ fps: Number(fps) })}
+          />
+          {isVideo && (
+            <Select
+              label={t('Video quality')}
+              value={settings.quality}
+              options={QUALITY_LEVELS.map(({ value, label }) => ({ value, label: t(label) }))}
+              onChange={(quality) => change({ quality })}
+            />
+          )}
+          {format === 'GIF' && (
+            <Checkbox
+              tone="panel"
+              label={t('Loop')}
+              checked={settings.loop}
+              onChange={(loop) => change({ loop })}
+            />
+          )}
+        </PropertyRow>
+      </PropertyGrid>
+      <div className="export-run">
+        <Button fullWidth loading={busy} onClick={() => void run()}>
+          <span className="export-name">
+            {roots.length === 1
+              ? t('Export {name}', { name: first.name ?? '' })
+              : t('Export {n} animations', { n: roots.length })}
+          </span>
+        </Button>
+      </div>
+    </PanelSection>
+  )
+}

@@ -1,0 +1,18 @@
+declare module 'gifenc' {
+  type Palette = number[][]
+  interface FrameOptions {
+    palette?: Palette
+    delay?: number
+    repeat?: number
+    transparent?: boolean
+    transparentIndex?: number
+    dispose?: number
+  }
+  export function GIFEncoder(): {
+    writeFrame(indices: Uint8Array, width: number, height: number, options?: FrameOptions): void
+    finish(): void
+    bytes(): Uint8Array
+  }
+  export function quantize(pixels: Uint8Array | Uint8ClampedArray, most: number): Palette
+  export function applyPalette(pixels: Uint8Array | Uint8ClampedArray, palette: Palette): Uint8Array
+}

@@ -1,0 +1,113 @@
+import { cubicBezierAt } from '../../motion/curves.ts'
+import type { Curve } from '../../motion/scene.ts'
+
+/** Samples of a value as the fewest keyframes that say the same. */
+
+export interface ValueKey {
+  timeUs: number
+  /** The sample that it is. */
+  at: number
+  value: readonly number[]
+  /** To the next one; absent: straight. */
+  way?: Curve | 'HOLD'
+}
+type Values = readonly (readonly number[])[]
+
+/** Further than that nobody finds one movement over several keyframes. */
+const TURNS_AHEAD = 6
+
+const isNear = (a: readonly number[], b: readonly number[], miss: number) =>
+  a === b || (a.length === b.length && a.every((value, i) => Math.abs(value - b[i]!) <= miss))
+
+/**
+ * Null where the value never changes by more than `miss`. Between `turns`, indices among the times, one of the
+ * `curves` may say the whole way.
+ */
+export function keysOf(
+  times: readonly number[],
+  values: Values,
+  miss: number,
+  turns: readonly number[] = [],
+  curves: readonly Curve[] = [],
+): ValueKey[] | null {
+  if (values.every((value) => isNear(value, values[0]!, miss))) return null
+  const last = times.length - 1
+  const cuts = [...new Set([0, ...turns, last])].sort((a, b) => a - b)
+  const keys: ValueKey[] = []
+  const put = (index: number, way?: ValueKey['way']) =>
+    keys.push({ timeUs: times[index]!, at: index, value: values[index]!, ...(way && { way }) })
+  let at = 0
+  while (at < cuts.length - 1) {
+    const found = wayFrom(at)
+    if (found) put(cuts[at]!, found.way)
+    else for (const index of thinned(times, values, miss, cuts[at]!, cuts[at + 1]!)) put(index)
+    at = found?.to ?? at + 1
+  }
+  put(last)
+  return keys
+
+  function wayFrom(start: number): { to: number; way?: ValueKey['way'] } | null {
+    const from = cuts[start]!
+    for (let to = Math.min(cuts.length - 1, start + TURNS_AHEAD); to > start; to--) {
+      const end = cuts[to]!
+      if (end === from + 1) return { to }
+      if (isWay(from, end)) return { to }
+      const way = curves.find((curve) => isWay(from, end, curve))
+      if (way) return { to, way }
+      // a value that stands till it jumps
+      if (to === start + 1 && isStill(from, end)) return { to, way: 'HOLD' }
+    }
+    return null
+  }
+
+  function isStill(from: number, end: number) {
+    for (let i = from + 1; i < end; i++) if (!isNear(values[i]!, values[from]!, miss)) return false
+    return true
+  }
+
+  function isWay(from: number, end: number, curve?: Curve) {
+    const [a, b] = [values[from]!, values[end]!]
+    const span = times[end]! - times[from]!
+    for (let i = from + 1; i < end; i++) {
+      const gone = (times[i]! - times[from]!) / span
+      const share = curve ? cubicBezierAt(curve, gone) : gone
+      const value = values[i]!
+      if (value.length !== a.length || b.length !== a.length) return false
+      for (let k = 0; k < value.length; k++)
+        if (Math.abs(a[k]! + (b[k]! - a[k]!) * share - value[k]!) > miss) return false
+    }
+    return true
+  }
+}
+
+/**
+ * The samples that straight lines between them need, without the end's. Each start keeps the slopes that still meet
+ * all samples since: however long a line is, no sample is looked at twice.
+ */
+function thinned(
+  times: readonly number[],
+  values: Values,
+  miss: number,
+  from: number,
+  end: number,
+): number[] {
+  const kept = [from]
+  let start = from
+  let low = values[from]!.map(() => Number.NEGATIVE_INFINITY)
+  let high = low.map(() => Number.POSITIVE_INFINITY)
+  for (let i = from + 1; i <= end; i++) {
+    const slopes = (by: number) =>
+      values[start]!.map((value, k) => (values[i]![k]! + by - value) / (times[i]! - times[start]!))
+    const exact = slopes(0)
+    if (i > start + 1 && exact.some((slope, k) => !(slope >= low[k]! && slope <= high[k]!))) {
+      start = i - 1
+      kept.push(start)
+      low = low.map(() => Number.NEGATIVE_INFINITY)
+      high = high.map(() => Number.POSITIVE_INFINITY)
+    }
+    const [least, most] = [slopes(-miss), slopes(miss)]
+    low = low.map((slope, k) => Math.max(slope, least[k]!))
+    high = high.map((slope, k) => Math.min(slope, most[k]!))
+  }
+  return kept
+}

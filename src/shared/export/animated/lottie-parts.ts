@@ -1,0 +1,123 @@
+import { CLOSE, CUBIC, MOVE, POINTS_OF, parsePathText, QUAD } from '../../look/path.ts'
+import type { ScenePaint, ScenePath } from '../../motion/scene.ts'
+import type { ValueKey } from './keys.ts'
+
+/** Values as Lottie documents hold them. */
+
+export type Json = Record<string, unknown>
+
+export const round = (value: number): number => Math.round(value * 1000) / 1000 || 0
+export const still = (value: unknown): Json => ({ a: 0, k: value })
+export const stillList = (value: readonly number[]): Json => still(value.map(round))
+
+const STRAIGHT = [0, 0, 1, 1] as const
+
+/** `one` makes a key's value out of its numbers; a bend counts for all of them at once, or for each by itself. */
+export function moving(
+  keys: readonly ValueKey[],
+  fps: number,
+  one: (key: ValueKey) => unknown,
+  whole = false,
+): Json {
+  const frames = keys.map((key, i) => {
+    const frame = { t: round((key.timeUs * fps) / 1_000_000), s: one(key) }
+    if (i === keys.length - 1) return frame
+    if (key.way === 'HOLD') return { ...frame, h: 1 }
+    const [x1, y1, x2, y2] = key.way ?? STRAIGHT
+    const each = (value: number) => (whole ? value : key.value.map(() => value))
+    return { ...frame, o: { x: each(x1), y: each(y1) }, i: { x: each(x2), y: each(y2) } }
+  })
+  return { a: 1, k: frames }
+}
+
+export interface Contour {
+  c: boolean
+  v: number[][]
+  i: number[][]
+  o: number[][]
+}
+const NOTHING: Contour = { c: false, v: [[0, 0]], i: [[0, 0]], o: [[0, 0]] }
+
+/** `shift` is added to both directions. */
+export function contoursOf(data: string, shift = 0): Contour[] {
+  const path = parsePathText(data)
+  const all: Contour[] = []
+  let at = 0
+  for (const verb of path?.verbs ?? []) {
+    const open = all.at(-1)
+    if (verb === CLOSE) {
+      if (open) close(open)
+      continue
+    }
+    const [a, b, c] = Array.from({ length: POINTS_OF[verb]! }, (_, k) =>
+      [0, 1].map((axis) => path!.points[at + k * 2 + axis]! + shift),
+    ) as [number[], number[], number[]]
+    at += POINTS_OF[verb]! * 2
+    if (verb === MOVE) all.push({ c: false, v: [a], i: [[0, 0]], o: [[0, 0]] })
+    else if (open) {
+      const from = open.v.at(-1)!
+      const to = verb === CUBIC ? c : verb === QUAD ? b : a
+      const minus = (p: number[], q: number[], share = 1) => p.map((value, k) => (value - q[k]!) * share)
+      if (verb === CUBIC) open.o.splice(-1, 1, minus(a, from))
+      if (verb === QUAD) open.o.splice(-1, 1, minus(a, from, 2 / 3))
+      open.v.push(to)
+      open.i.push(verb === CUBIC ? minus(b, to) : verb === QUAD ? minus(a, to, 2 / 3) : [0, 0])
+      open.o.push([0, 0])
+    }
+  }
+  return all.map(({ c, v, i, o }) => ({ c, v: v.map(rounded), i: i.map(rounded), o: o.map(rounded) }))
+}
+const rounded = (point: number[]) => point.map(round)
+
+/** A last corner on the first one is that. */
+function close(contour: Contour) {
+  const { v, i, o } = contour
+  contour.c = true
+  const last = v.at(-1)!
+  if (v.length < 2 || v[0]!.some((value, k) => Math.abs(value - last[k]!) > 1e-6)) return
+  i[0] = i.at(-1)!
+  for (const list of [v, i, o]) list.pop()
+}
+
+/** One path shape for each contour. */
+export function pathShapes(
+  data: readonly string[],
+  keys: readonly ValueKey[] | null,
+  fps: number,
+  shift = 0,
+): Json[] {
+  if (!keys) return contoursOf(data[0]!, shift).map((contour) => still(contour))
+  const each = new Map(keys.map((key) => [key, contoursOf(data[key.at]!, shift)]))
+  const most = Math.max(...[...each.values()].map((all) => all.length))
+  return Array.from({ length: most }, (_, k) =>
+    moving(keys, fps, (key) => [each.get(key)![k] ?? NOTHING], true),
+  )
+}
+
+export function gradient(paint: Exclude<ScenePaint, { type: 'SOLID' }>): Json {
+  const { type, stops, from, to } = paint
+  const colors = stops.flatMap(({ position, color }) => [position, color.r, color.g, color.b])
+  const alphas = stops.flatMap(({ position, color }) => [position, color.a])
+  return {
+    t: type === 'GRADIENT_LINEAR' ? 1 : 2,
+    s: stillList([from.x, from.y]),
+    e: stillList([to.x, to.y]),
+    g: { p: stops.length, k: stillList([...colors, ...alphas]) },
+    o: still(100),
+  }
+}
+
+export function lineShape({ cap, join, miterLimit, dashes }: NonNullable<ScenePath['stroke']>): Json {
+  const all = dashes.length % 2 ? [...dashes, ...dashes] : dashes
+  const dash = all.map((length, i) => ({
+    n: i % 2 ? 'g' : 'd',
+    nm: i % 2 ? 'gap' : 'dash',
+    v: still(round(length)),
+  }))
+  return {
+    lc: cap === 'ROUND' ? 2 : cap === 'SQUARE' ? 3 : 1,
+    lj: join === 'ROUND' ? 2 : join === 'BEVEL' ? 3 : 1,
+    ml: miterLimit,
+    ...(dash.length && { d: [...dash, { n: 'o', nm: 'offset', v: still(0) }] }),
+  }
+}

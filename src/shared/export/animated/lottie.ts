@@ -1,0 +1,242 @@
+import type { MotionSample, ScenePath } from '../../motion/scene.ts'
+import {
+  gradient,
+  type Json,
+  lineShape,
+  moving,
+  pathShapes,
+  round,
+  still,
+  stillList,
+} from './lottie-parts.ts'
+import {
+  clipData,
+  colorAt,
+  Keys,
+  MISS,
+  type Placed,
+  pathData,
+  placesOf,
+  type Scene,
+  type SceneLayer,
+  weightAt,
+} from './scene.ts'
+
+/** A picture of a layer, as the document's `assets` list it. */
+export interface LottieImage extends Json {
+  id: string
+  w: number
+}
+
+const RADIANS = 180 / Math.PI
+const RESTING: Json = {
+  a: still([0, 0]),
+  p: still([0, 0]),
+  r: still(0),
+  s: still([100, 100]),
+  sk: still(0),
+  sa: still(0),
+  o: still(100),
+}
+const MATTES = { ALPHA: 1, OUTLINE: 1, LUMINANCE: 3 }
+
+/** Layers draw their first on top; a layer's opacity isn't its children's, which a composition of theirs mends. */
+class Writer {
+  readonly compositions: Json[] = []
+  readonly #keys: Keys
+  readonly #fps: number
+  readonly #end: number
+  #last = 0
+
+  constructor(
+    readonly scene: Scene,
+    readonly images: ReadonlyMap<string, LottieImage>,
+  ) {
+    this.#keys = new Keys(scene)
+    this.#fps = scene.plan.fps
+    this.#end = scene.plan.frames
+  }
+
+  entry(name: string, type: number, parent: number | null, more: Json): Json & { ind: number } {
+    const common = { ddd: 0, ty: type, nm: name, sr: 1, ao: 0, bm: 0, ip: 0, op: this.#end, st: 0 }
+    return { ...common, ind: ++this.#last, ...(parent !== null && { parent }), ks: RESTING, ...more }
+  }
+
+  /** One after the other from the back; what follows a mask shows through it. */
+  siblings(layers: readonly SceneLayer[], parent: number, out: Json[]) {
+    const rest = [...layers]
+    for (let layer = rest.shift(); layer; layer = rest.shift()) {
+      const { mask, name } = layer.shape
+      if (!mask) {
+        this.#layer(layer, parent, out)
+        continue
+      }
+      const next = rest.findIndex(({ shape }) => shape.mask)
+      const shown = rest.splice(0, next < 0 ? rest.length : next)
+      if (!shown.length) continue
+      const through = this.#composition(name, layer, (inner, origin) => this.siblings(shown, origin, inner))
+      const shape = this.#composition(name, layer, (inner, origin) => this.#layer(layer, origin, inner))
+      out.push(this.entry(name, 0, parent, { ...through.look, tt: MATTES[mask] }))
+      out.push(this.entry(name, 0, parent, { ...shape.look, td: 1 }))
+    }
+  }
+
+  #layer(layer: SceneLayer, parent: number, out: Json[]) {
+    const { shape, samples, children } = layer
+    const places = placesOf(layer)
+    const opacity = this.#number(layer, ({ o }) => o, MISS.share, 100)
+    if (!children.length || samples.every(({ o }) => o > 0.999))
+      return this.#own(layer, this.#transform(layer, places), opacity, parent, out)
+    // what lies in it fades as one with it
+    const all = this.#composition(shape.name, layer, (inner, origin) =>
+      this.#own(layer, RESTING, still(100), origin, inner),
+    )
+    const ks = { ...this.#transform(layer, places, all.shift), o: opacity }
+    out.push(this.entry(shape.name, 0, parent, { ...all.look, ks }))
+  }
+
+  #own(layer: SceneLayer, ks: Json, opacity: Json, parent: number, out: Json[]) {
+    const { shape, children } = layer
+    const shapes = shape.paths.map((path, i) => this.#group(layer, path, i)).reverse()
+    const own = shapes.length
+      ? this.entry(shape.name, 4, parent, { ks: { ...ks, o: opacity }, shapes })
+      : this.entry(shape.name, 3, parent, { ks })
+    out.push(own)
+    const image = this.images.get(shape.node)
+    if (shape.raster && image) {
+      const { width, transform } = shape.raster
+      const scale = (100 * width) / image.w
+      const place = { p: stillList([transform[4], transform[5]]), s: stillList([scale, scale]), o: opacity }
+      out.push(this.entry(shape.name, 2, own.ind, { refId: image.id, ks: { ...RESTING, ...place } }))
+    }
+    const clip = clipData(layer)
+    if (!clip || !children.length) return this.siblings(children, own.ind, out)
+    const cut = this.#composition(shape.name, layer, (inner, origin) =>
+      this.siblings(children, origin, inner),
+    )
+    const masks = pathShapes(clip, this.#keys.paths(layer, clip), this.#fps, cut.shift).map((pt) => ({
+      inv: false,
+      mode: 'a',
+      pt,
+      o: still(100),
+      x: still(0),
+    }))
+    out.push(this.entry(shape.name, 0, own.ind, { ...cut.look, hasMask: true, masksProperties: masks }))
+  }
+
+  /** Compositions end at their edges: theirs lie far outside of what shows. */
+  #composition(name: string, { shape }: SceneLayer, fill: (inner: Json[], origin: number) => void) {
+    const { width, height } = this.scene.root.shape
+    const shift = Math.ceil(Math.max(width, height, shape.width, shape.height))
+    const origin = this.entry(name, 3, null, { ks: { ...RESTING, p: still([shift, shift]) } })
+    const inner: Json[] = [origin]
+    fill(inner, origin.ind)
+    const refId = `comp_${this.compositions.length}`
+    this.compositions.push({ id: refId, nm: name, layers: inner.reverse() })
+    const ks = { ...RESTING, a: still([shift, shift]) }
+    return { shift, look: { refId, w: 3 * shift, h: 3 * shift, ks } }
+  }
+
+  #number(layer: SceneLayer, read: (sample: MotionSample) => number, miss: number, times = 1): Json {
+    const keys = this.#keys.of(layer, (sample) => [read(sample)], miss)
+    if (!keys) return still(round(read(layer.samples[0]!) * times))
+    return moving(keys, this.#fps, ({ value }) => [round(value[0]! * times)])
+  }
+
+  #transform(layer: SceneLayer, places: readonly Placed[], shift = 0): Json {
+    const list = (read: (placed: Placed) => readonly number[], miss: number, times = 1) => {
+      const values = places.map(read)
+      const keys = this.#keys.series(layer, values, miss)
+      const out = (value: readonly number[]) => value.map((one) => round(one * times))
+      return keys ? moving(keys, this.#fps, ({ value }) => out(value)) : still(out(values[0]!))
+    }
+    const scalar = (read: (placed: Placed) => number) => {
+      const { a, k } = list((placed) => [read(placed)], MISS.turn)
+      return a ? { a, k } : still((k as number[])[0])
+    }
+    return {
+      a: stillList(layer.shape.anchor.map((value) => value + shift)),
+      p: list(({ place }) => place, MISS.place),
+      r: scalar(({ turn }) => turn),
+      s: list(({ scale }) => scale, MISS.scale, 100),
+      sk: scalar(({ slant }) => -Math.atan(slant) * RADIANS),
+      sa: still(0),
+      o: still(100),
+    }
+  }
+
+  #group(layer: SceneLayer, path: ScenePath, index: number): Json {
+    const data = pathData(layer, path, index)
+    const paths = pathShapes(data, this.#keys.paths(layer, data), this.#fps)
+    const shapes = paths.map((ks, i) => ({ ty: 'sh', nm: `Path ${i + 1}`, ks }))
+    const nm = `${path.stroke ? 'Stroke' : 'Fill'} ${index + 1}`
+    const it = [...shapes, ...this.#trim(layer, path), this.#style(layer, path), { ty: 'tr', ...RESTING }]
+    return { ty: 'gr', nm, it }
+  }
+
+  #trim(layer: SceneLayer, { stroke }: ScenePath): Json[] {
+    const trims = layer.samples.map(({ trim }) => trim ?? [0, 1])
+    if (!stroke || trims.every(([start, end]) => start === 0 && end === 1)) return []
+    // past its end a line runs on through its start, which only an offset says
+    const runsOn = trims.some(([, end]) => end > 1)
+    const part = (read: (trim: readonly number[]) => number, times: number) =>
+      this.#number(layer, ({ trim }) => read(trim ?? [0, 1]), MISS.share, times)
+    const range = runsOn
+      ? { s: still(0), e: part(([start, end]) => end! - start!, 100), o: part(([start]) => start!, 360) }
+      : { s: part(([start]) => start!, 100), e: part(([, end]) => end!, 100), o: still(0) }
+    return [{ ty: 'tm', nm: 'Trim', ...range, m: 1 }]
+  }
+
+  #style(layer: SceneLayer, path: ScenePath): Json {
+    const { paint, stroke, evenOdd } = path
+    const line = stroke && {
+      ...lineShape(stroke),
+      w: this.#number(layer, (at) => weightAt(path, at), MISS.place),
+    }
+    const how = line ?? { r: evenOdd ? 2 : 1 }
+    if (paint.type !== 'SOLID') return { ty: stroke ? 'gs' : 'gf', ...gradient(paint), ...how }
+    const colors = (sample: MotionSample) => {
+      const { r, g, b } = colorAt(path, sample)
+      return [r, g, b]
+    }
+    const keys = this.#keys.of(layer, colors, MISS.share)
+    return {
+      ty: stroke ? 'st' : 'fl',
+      c: keys
+        ? moving(keys, this.#fps, ({ value }) => value.map(round))
+        : stillList(colors(layer.samples[0]!)),
+      o: this.#number(layer, (sample) => colorAt(path, sample).a, MISS.share, 100),
+      ...how,
+    }
+  }
+}
+
+/** `images` are pictures of layers by their ids. */
+export function writeLottie(
+  scene: Scene,
+  name: string,
+  scale: number,
+  images: ReadonlyMap<string, LottieImage>,
+): Json {
+  const writer = new Writer(scene, images)
+  const { plan, root } = scene
+  const size = (length: number) => Math.max(1, Math.round(length * scale))
+  const scaled = writer.entry('Scale', 3, null, {
+    ks: { ...RESTING, s: stillList([100 * scale, 100 * scale]) },
+  })
+  const layers: Json[] = [scaled]
+  writer.siblings([root], scaled.ind, layers)
+  return {
+    v: '5.7.0',
+    fr: plan.fps,
+    ip: 0,
+    op: plan.frames,
+    w: size(root.shape.width),
+    h: size(root.shape.height),
+    nm: name,
+    ddd: 0,
+    assets: [...images.values(), ...writer.compositions],
+    layers: layers.reverse(),
+    markers: [],
+  }
+}

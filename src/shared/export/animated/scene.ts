@@ -1,0 +1,207 @@
+import type {
+  Curve,
+  MotionSample,
+  MotionSamples,
+  MotionShape,
+  Rgba,
+  ScenePath,
+  Six,
+} from '../../motion/scene.ts'
+import { keysOf, type ValueKey } from './keys.ts'
+import { type FramePlan, frameUs, timelineUs } from './settings.ts'
+
+/** A design as a tree of shapes with what each does over time, for formats without pixels. */
+
+export interface SceneLayer {
+  shape: MotionShape
+  /** At each of the scene's times; one for a layer that rests. */
+  samples: readonly MotionSample[]
+  children: SceneLayer[]
+}
+export interface Scene {
+  plan: FramePlan
+  root: SceneLayer
+  times: readonly number[]
+}
+
+/** More of them would cost more than the keyframes that they save. */
+const MOST_TURNS = 2000
+
+/** Times of the file to sample at: its frames, and whenever something begins or ends. */
+export function sceneTimes(plan: FramePlan, shapes: readonly MotionShape[]): number[] {
+  const { frames, fps, rangeUs, durationUs, playback } = plan
+  const times = new Set([rangeUs])
+  for (let k = 0; k < frames; k++) times.add(Math.round((k * 1_000_000) / fps))
+  const turns = new Set(shapes.flatMap((shape) => shape.turns))
+  if (turns.size <= MOST_TURNS)
+    for (const time of turns) {
+      if (time > durationUs) continue
+      times.add(time)
+      if (playback === 'PING_PONG') times.add(2 * durationUs - time)
+    }
+  return [...times].filter((time) => time <= rangeUs).sort((a, b) => a - b)
+}
+
+/** What a path is at each time. */
+export const pathData = ({ samples }: SceneLayer, path: ScenePath, index: number): string[] =>
+  samples.map(({ paths }) => paths?.[index] ?? path.data)
+
+/** What cuts a layer's content off; null where the picture's own edge does. */
+export function clipData({ shape, samples }: SceneLayer): string[] | null {
+  const { clip } = shape
+  if (!clip || (shape.parent === null && !/[QC]/.test(clip))) return null
+  return samples.map((sample) => sample.clip ?? clip)
+}
+
+const restOf = (shape: MotionShape): MotionSample => ({
+  t: shape.transform,
+  o: shape.opacity,
+  w: shape.width,
+  h: shape.height,
+  fills: [],
+  strokes: [],
+  sw: 0,
+  trim: null,
+})
+
+/** Several samplings of one design, one after the other. */
+export function joinSamples(all: readonly MotionSamples[]): MotionSamples {
+  const rests = new Map(all.flatMap(({ layers }) => layers.map(({ node, rest }) => [node, rest] as const)))
+  const found = all.map(({ layers }) => new Map(layers.map((layer) => [layer.node, layer.samples])))
+  return {
+    times: all.flatMap(({ times }) => times),
+    layers: [...rests].map(([node, rest]) => ({
+      node,
+      rest,
+      samples: all.flatMap(({ times }, i) => found[i]!.get(node) ?? times.map(() => rest)),
+    })),
+    lost: [...new Set(all.flatMap(({ lost }) => lost))],
+  }
+}
+
+export function sceneOf(
+  plan: FramePlan,
+  times: readonly number[],
+  shapes: readonly MotionShape[],
+  moving: MotionSamples,
+): Scene | null {
+  const samples = new Map(moving.layers.map((layer) => [layer.node, layer.samples]))
+  const layers = new Map<string, SceneLayer>()
+  let root: SceneLayer | null = null
+  // parents come first
+  for (const shape of shapes) {
+    const layer: SceneLayer = { shape, samples: samples.get(shape.node) ?? [restOf(shape)], children: [] }
+    layers.set(shape.node, layer)
+    if (shape.parent === null) root = layer
+    else layers.get(shape.parent)?.children.push(layer)
+  }
+  return root && { plan, root, times }
+}
+
+/** The timeline's times for those of the file. */
+export const timelineTimes = (plan: FramePlan, times: readonly number[]): number[] =>
+  times.map((time) => timelineUs(plan, time))
+
+/** How far a value may be off, in its own unit. */
+export const MISS = { place: 0.05, turn: 0.05, scale: 0.0005, share: 0.002, path: 0.05 }
+
+/** The keyframes of a layer's values. */
+export class Keys {
+  readonly #turns: Map<readonly number[], number[]> = new Map()
+
+  constructor(readonly scene: Scene) {}
+
+  /** Null for a value that stays. */
+  of(layer: SceneLayer, read: (sample: MotionSample) => readonly number[], miss: number): ValueKey[] | null {
+    return this.series(layer, layer.samples.map(read), miss)
+  }
+
+  series({ shape }: SceneLayer, values: readonly (readonly number[])[], miss: number): ValueKey[] | null {
+    if (values.length < 2) return null
+    const { times, plan } = this.scene
+    return keysOf(times, values, miss, this.#turnsOf(shape), bothWays(shape.curves, plan))
+  }
+
+  /** Of paths, by their data: those with other corners than the last one can't be reached gradually. */
+  paths(layer: SceneLayer, data: readonly string[]): ValueKey[] | null {
+    const values = data.map((text) => (text.match(/-?[\d.]+(e-?\d+)?/g) ?? []).map(Number))
+    const keys = this.series(layer, values, MISS.path)
+    const kinds = new Set(data.map((text) => text.replace(/[^A-Z]/g, '')))
+    return kinds.size > 1 ? (keys?.map((key) => ({ ...key, way: 'HOLD' })) ?? null) : keys
+  }
+
+  #turnsOf({ turns }: MotionShape): number[] {
+    let found = this.#turns.get(turns)
+    if (!found) {
+      const own = new Set(turns)
+      const { times, plan } = this.scene
+      found = times.flatMap((time, i) =>
+        own.has(timelineUs(plan, time)) || time === plan.durationUs ? i : [],
+      )
+      this.#turns.set(turns, found)
+    }
+    return found
+  }
+}
+
+/** On the way back a curve runs from its end. */
+function bothWays(curves: readonly Curve[], { playback }: FramePlan): readonly Curve[] {
+  if (playback !== 'PING_PONG') return curves
+  const back = curves.map(([x1, y1, x2, y2]): Curve => [1 - x2, 1 - y2, 1 - x1, 1 - y1])
+  return [...curves, ...back]
+}
+
+export interface Placed {
+  /** Where the anchor lies in the parent. */
+  place: readonly number[]
+  /** Degrees, clockwise. */
+  turn: number
+  scale: readonly number[]
+  /** How far a unit down goes to the right, before the turn. */
+  slant: number
+}
+
+/** Each matrix by its parts, turning on without jumps. */
+export function placesOf({ samples, shape }: SceneLayer): Placed[] {
+  const [ax, ay] = shape.anchor
+  let last = 0
+  return samples.map(({ t: [a, b, c, d, e, f] }) => {
+    const sx = Math.hypot(a, b)
+    const area = a * d - b * c
+    // a side without any length has no direction: it keeps the last one
+    let turn =
+      sx > 1e-9
+        ? (Math.atan2(b, a) * 180) / Math.PI
+        : Math.hypot(c, d) > 1e-9
+          ? (Math.atan2(-c, d) * 180) / Math.PI
+          : last
+    turn += 360 * Math.round((last - turn) / 360)
+    last = turn
+    const sy = sx > 1e-9 ? area / sx : Math.hypot(c, d)
+    const slant = Math.abs(sy) > 1e-9 && sx > 1e-9 ? (a * c + b * d) / (sx * sy) : 0
+    return {
+      place: [a * ax + c * ay + e, b * ax + d * ay + f],
+      turn,
+      scale: [sx, sy],
+      slant: Math.abs(slant) < 1e-6 ? 0 : slant,
+    }
+  })
+}
+
+export const isSlanted = (places: readonly Placed[]): boolean => places.some(({ slant }) => slant !== 0)
+
+/** A path's colour at a time. */
+export function colorAt(path: ScenePath, sample: MotionSample): Rgba {
+  const found = path.source && sample[path.source][path.index]
+  if (found) return found
+  return path.paint.type === 'SOLID' ? path.paint.color : path.paint.stops[0]!.color
+}
+
+/** The line's weight at a time. */
+export const weightAt = (path: ScenePath, sample: MotionSample): number => sample.sw || path.stroke!.weight
+
+export const frameTimes = (plan: FramePlan): number[] =>
+  Array.from({ length: plan.frames }, (_, k) => frameUs(plan, k))
+
+export const isIdentity = (m: Six): boolean =>
+  m.every((value, i) => Math.abs(value - (i === 0 || i === 3 ? 1 : 0)) < 1e-6)

@@ -1,0 +1,306 @@
+import type { MotionSample, Rgba, ScenePath, Six } from '../../motion/scene.ts'
+import type { ValueKey } from './keys.ts'
+import {
+  clipData,
+  colorAt,
+  isIdentity,
+  Keys,
+  MISS,
+  pathData,
+  placesOf,
+  type Scene,
+  type SceneLayer,
+  weightAt,
+} from './scene.ts'
+
+/** A picture of a layer as a data address, with its own width in pixels. */
+export interface SvgImage {
+  href: string
+  width: number
+  height: number
+}
+
+const n = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
+const fine = (value: number) => String(Math.round(value * 1e5) / 1e5 || 0)
+const matrix = (m: Six) => `matrix(${m.map((value, i) => (i < 4 ? fine : n)(value)).join(',')})`
+const channel = (value: number) => Math.round(Math.min(1, Math.max(0, value)) * 255)
+const rgb = ([r, g, b]: readonly number[]) => `rgb(${channel(r!)},${channel(g!)},${channel(b!)})`
+const parts = ({ r, g, b }: Rgba) => [r, g, b]
+const ESCAPED: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+// control characters may not stand in XML at all
+const escaped = (text: string) =>
+  text.replace(/[&<>"]/g, (letter) => ESCAPED[letter]!).replace(/\p{Cc}/gu, ' ')
+
+const tag = (
+  name: string,
+  attributes: Readonly<Record<string, string | null | undefined>>,
+  content?: string,
+) => {
+  const own = Object.entries(attributes).flatMap(([key, value]) => (value ? ` ${key}="${value}"` : []))
+  return content === undefined ? `<${name}${own.join('')}/>` : `<${name}${own.join('')}>${content}</${name}>`
+}
+
+/** What a document writes of one element's motion. */
+class Motion {
+  readonly animations: string[] = []
+  readonly still: string[] = []
+  get style(): string | null {
+    const all = [...this.still, ...(this.animations.length ? [`animation:${this.animations.join()}`] : [])]
+    return all.join(';') || null
+  }
+}
+
+/** CSS plays it, in any browser and without a script. */
+class Writer {
+  readonly rules: string[] = []
+  readonly defs: string[] = []
+  readonly #keys: Keys
+  #last = 0
+
+  constructor(
+    readonly scene: Scene,
+    readonly images: ReadonlyMap<string, SvgImage>,
+  ) {
+    this.#keys = new Keys(scene)
+  }
+
+  #id = (prefix: string) => `${prefix}${this.#last++}`
+
+  #add(motion: Motion, property: string, keys: readonly ValueKey[], css: (key: ValueKey) => string) {
+    const { rangeUs, playback } = this.scene.plan
+    const name = this.#id('k')
+    const steps = keys.map((key) => {
+      const way =
+        key.way === 'HOLD' ? 'steps(1,end)' : key.way && `cubic-bezier(${key.way.map(fine).join(',')})`
+      const timing = way ? `;animation-timing-function:${way}` : ''
+      return `${fine((key.timeUs / rangeUs) * 100)}%{${property}:${css(key)}${timing}}`
+    })
+    this.rules.push(`@keyframes ${name}{${steps.join('')}}`)
+    const often = playback === 'ONCE' ? '1' : 'infinite'
+    motion.animations.push(`${name} ${n(rangeUs / 1000)}ms linear ${often} both`)
+  }
+
+  /** Whether the value moves. */
+  #number(
+    motion: Motion,
+    layer: SceneLayer,
+    property: string,
+    read: (sample: MotionSample) => readonly number[],
+    miss: number,
+    css: (value: readonly number[]) => string = ([value]) => fine(value!),
+  ): boolean {
+    const keys = this.#keys.of(layer, read, miss)
+    if (keys) this.#add(motion, property, keys, ({ value }) => css(value))
+    return keys !== null
+  }
+
+  #data(motion: Motion, layer: SceneLayer, data: readonly string[]): string {
+    const keys = this.#keys.paths(layer, data)
+    if (keys) this.#add(motion, 'd', keys, ({ at }) => `path('${data[at]!}')`)
+    return data[0]!
+  }
+
+  siblings(layers: readonly SceneLayer[]): string {
+    const rest = [...layers]
+    let text = ''
+    for (let layer = rest.shift(); layer; layer = rest.shift()) {
+      const { mask } = layer.shape
+      if (!mask) {
+        text += this.#layer(layer)
+        continue
+      }
+      const next = rest.findIndex(({ shape }) => shape.mask)
+      const shown = rest.splice(0, next < 0 ? rest.length : next)
+      if (!shown.length) continue
+      const id = this.#id('m')
+      const far = { x: '-100000', y: '-100000', width: '200000', height: '200000' }
+      const style = `mask-type:${mask === 'LUMINANCE' ? 'luminance' : 'alpha'}`
+      this.defs.push(tag('mask', { id, maskUnits: 'userSpaceOnUse', ...far, style }, this.#layer(layer)))
+      text += tag('g', { mask: `url(#${id})` }, this.siblings(shown))
+    }
+    return text
+  }
+
+  #layer(layer: SceneLayer): string {
+    const { shape, samples } = layer
+    const motion = new Motion()
+    const fades = this.#number(motion, layer, 'opacity', ({ o }) => [o], MISS.share)
+    const { o } = samples[0]!
+    const common = {
+      id: `l${shape.node.replace(/[^\w-]/g, '_')}`,
+      'data-name': escaped(shape.name),
+      opacity: fades || o >= 1 ? null : fine(o),
+    }
+    const content = this.#content(layer)
+    const placed = this.#place(layer, motion)
+    return tag('g', { ...common, transform: placed.still, style: motion.style }, placed.wrap(content))
+  }
+
+  #place(layer: SceneLayer, motion: Motion): { still: string | null; wrap: (content: string) => string } {
+    const { samples, shape } = layer
+    const first = samples[0]!.t
+    const same = (content: string) => content
+    const places = placesOf(layer)
+    const keys = {
+      translate: this.#keys.series(
+        layer,
+        places.map(({ place }) => place),
+        MISS.place,
+      ),
+      rotate: this.#keys.series(
+        layer,
+        places.map(({ turn }) => [turn]),
+        MISS.turn,
+      ),
+      scale: this.#keys.series(
+        layer,
+        places.map(({ scale }) => scale),
+        MISS.scale,
+      ),
+    }
+    const isSlanted = places.some(({ slant }) => slant !== 0)
+    if (isSlanted) {
+      const all = this.#keys.series(
+        layer,
+        samples.map(({ t }) => t),
+        MISS.scale,
+      )
+      if (all) this.#add(motion, 'transform', all, ({ value }) => matrix(value as unknown as Six))
+      return { still: all || isIdentity(first) ? null : matrix(first), wrap: same }
+    }
+    if (!keys.translate && !keys.rotate && !keys.scale)
+      return { still: isIdentity(first) ? null : matrix(first), wrap: same }
+    // the three apply in this order, around the anchor
+    const css = {
+      translate: ([x, y]: readonly number[]) => `${n(x!)}px ${n(y!)}px`,
+      rotate: ([turn]: readonly number[]) => `${n(turn!)}deg`,
+      scale: ([x, y]: readonly number[]) => `${fine(x!)} ${fine(y!)}`,
+    }
+    const start = { translate: places[0]!.place, rotate: [places[0]!.turn], scale: places[0]!.scale }
+    for (const name of ['translate', 'rotate', 'scale'] as const) {
+      const own = keys[name]
+      if (own) this.#add(motion, name, own, ({ value }) => css[name](value))
+      else motion.still.push(`${name}:${css[name](start[name])}`)
+    }
+    const [x, y] = shape.anchor
+    const back = `translate(${n(-x)},${n(-y)})`
+    return { still: null, wrap: (content) => (x || y ? tag('g', { transform: back }, content) : content) }
+  }
+
+  #content(layer: SceneLayer): string {
+    const { shape, children } = layer
+    const own = shape.paths.map((path, i) => this.#path(layer, path, i)).join('')
+    const inner = this.siblings(children)
+    const clip = inner ? clipData(layer) : null
+    if (!clip) return own + this.#image(layer) + inner
+    const id = this.#id('c')
+    const motion = new Motion()
+    const d = this.#data(motion, layer, clip)
+    this.defs.push(tag('clipPath', { id }, tag('path', { d, style: motion.style })))
+    return own + this.#image(layer) + tag('g', { 'clip-path': `url(#${id})` }, inner)
+  }
+
+  #image({ shape: { raster, node } }: SceneLayer): string {
+    const image = this.images.get(node)
+    if (!raster || !image) return ''
+    const scale = raster.width / image.width
+    const [, , , , x, y] = raster.transform
+    return tag('image', {
+      width: n(image.width),
+      height: n(image.height),
+      transform: matrix([scale, 0, 0, scale, x, y]),
+      href: image.href,
+    })
+  }
+
+  #path(layer: SceneLayer, path: ScenePath, index: number): string {
+    const { samples } = layer
+    const { paint, stroke, evenOdd } = path
+    const motion = new Motion()
+    const d = this.#data(motion, layer, pathData(layer, path, index))
+    const kind = stroke ? 'stroke' : 'fill'
+    let color = ''
+    let alpha = 1
+    if (paint.type === 'SOLID') {
+      const start = colorAt(path, samples[0]!)
+      color = rgb(parts(start))
+      alpha = start.a
+      this.#number(motion, layer, kind, (sample) => parts(colorAt(path, sample)), MISS.share, rgb)
+      this.#number(motion, layer, `${kind}-opacity`, (sample) => [colorAt(path, sample).a], MISS.share)
+    } else color = this.#gradient(paint)
+    const opacity = { [`${kind}-opacity`]: alpha < 1 ? fine(alpha) : null }
+    const look = stroke
+      ? { fill: 'none', stroke: color, ...this.#line(layer, path, motion) }
+      : { fill: color, 'fill-rule': evenOdd ? 'evenodd' : null }
+    return tag('path', { d, ...look, ...opacity, style: motion.style })
+  }
+
+  #line(layer: SceneLayer, path: ScenePath, motion: Motion) {
+    const { cap, join, miterLimit, dashes } = path.stroke!
+    const { samples } = layer
+    this.#number(
+      motion,
+      layer,
+      'stroke-width',
+      (sample) => [weightAt(path, sample)],
+      MISS.place,
+      ([w]) => `${n(w!)}px`,
+    )
+    const trimOf = ({ trim }: MotionSample) => trim ?? [0, 1]
+    const isTrimmed = samples.some((sample) => trimOf(sample)[0] > 0 || trimOf(sample)[1] < 1)
+    // dash and gap are the whole line together, so a part that runs past its end comes round to its start
+    const dash = (sample: MotionSample) => {
+      const [start, end] = trimOf(sample)
+      return [end - start, 1 - end + start]
+    }
+    const dashText = (list: readonly number[]) => list.map(fine).join(' ')
+    if (isTrimmed) {
+      this.#number(motion, layer, 'stroke-dasharray', dash, MISS.share, dashText)
+      this.#number(motion, layer, 'stroke-dashoffset', (sample) => [-trimOf(sample)[0]], MISS.share)
+    }
+    return {
+      'stroke-width': n(weightAt(path, samples[0]!)),
+      'stroke-linecap': cap === 'NONE' ? null : cap.toLowerCase(),
+      'stroke-linejoin': join === 'MITER' ? null : join.toLowerCase(),
+      'stroke-miterlimit': join === 'MITER' && miterLimit !== 4 ? n(miterLimit) : null,
+      pathLength: isTrimmed ? '1' : null,
+      'stroke-dasharray': isTrimmed ? dashText(dash(samples[0]!)) : dashes.map(n).join(' '),
+      'stroke-dashoffset': isTrimmed ? fine(-trimOf(samples[0]!)[0]) : null,
+    }
+  }
+
+  #gradient({ type, stops, from, to }: Exclude<ScenePath['paint'], { type: 'SOLID' }>): string {
+    const id = this.#id('g')
+    const each = stops.map(({ position, color }) =>
+      tag('stop', {
+        offset: fine(position) || '0',
+        'stop-color': rgb(parts(color)),
+        'stop-opacity': color.a < 1 ? fine(color.a) : null,
+      }),
+    )
+    const units = { id, gradientUnits: 'userSpaceOnUse' }
+    const line = { x1: n(from.x), y1: n(from.y), x2: n(to.x), y2: n(to.y) }
+    const circle = { cx: n(from.x), cy: n(from.y), r: n(Math.hypot(to.x - from.x, to.y - from.y)) }
+    this.defs.push(
+      type === 'GRADIENT_LINEAR'
+        ? tag('linearGradient', { ...units, ...line }, each.join(''))
+        : tag('radialGradient', { ...units, ...circle }, each.join('')),
+    )
+    return `url(#${id})`
+  }
+}
+
+/** `images` are pictures of layers by their ids. */
+export function writeAnimatedSvg(scene: Scene, scale: number, images: ReadonlyMap<string, SvgImage>): string {
+  const { width, height } = scene.root.shape
+  const writer = new Writer(scene, images)
+  const body = writer.siblings([scene.root])
+  const { rules, defs } = writer
+  const inner = [
+    rules.length ? tag('style', {}, rules.join('\n')) : '',
+    defs.length ? tag('defs', {}, defs.join('')) : '',
+    body,
+  ]
+  const size = { width: n(width * scale), height: n(height * scale), viewBox: `0 0 ${n(width)} ${n(height)}` }
+  return `${tag('svg', { xmlns: 'http://www.w3.org/2000/svg', ...size, fill: 'none' }, inner.join(''))}\n`
+}
