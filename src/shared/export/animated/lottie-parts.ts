@@ -38,6 +38,18 @@ export interface Contour {
 }
 const NOTHING: Contour = { c: false, v: [[0, 0]], i: [[0, 0]], o: [[0, 0]] }
 
+/** Players want as many corners at each time: the last one stands for those that lack. */
+function withCorners({ c, v, i, o }: Contour, count: number): Contour {
+  const more = Array.from({ length: count - v.length }, () => [0, 0])
+  const last = v.at(-1)!
+  return {
+    c,
+    v: [...v, ...more.map(() => last)],
+    i: [...i, ...more],
+    o: [...o.slice(0, -1), ...more, o.at(-1)!],
+  }
+}
+
 /** `shift` is added to both directions. */
 export function contoursOf(data: string, shift = 0): Contour[] {
   const path = parsePathText(data)
@@ -89,9 +101,10 @@ export function pathShapes(
   if (!keys) return contoursOf(data[0]!, shift).map((contour) => still(contour))
   const each = new Map(keys.map((key) => [key, contoursOf(data[key.at]!, shift)]))
   const most = Math.max(...[...each.values()].map((all) => all.length))
-  return Array.from({ length: most }, (_, k) =>
-    moving(keys, fps, (key) => [each.get(key)![k] ?? NOTHING], true),
-  )
+  return Array.from({ length: most }, (_, k) => {
+    const corners = Math.max(...[...each.values()].map((all) => all[k]?.v.length ?? 1))
+    return moving(keys, fps, (key) => [withCorners(each.get(key)![k] ?? NOTHING, corners)], true)
+  })
 }
 
 export function gradient(paint: Exclude<ScenePaint, { type: 'SOLID' }>): Json {

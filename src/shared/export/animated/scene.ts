@@ -124,10 +124,13 @@ export class Keys {
 
   /** Of paths, by their data: those with other corners than the last one can't be reached gradually. */
   paths(layer: SceneLayer, data: readonly string[]): ValueKey[] | null {
+    if (data.length < 2) return null
+    if (new Set(data.map((text) => text.replace(/[^A-Z]/g, ''))).size > 1)
+      return data.flatMap((text, at) =>
+        text === data[at - 1] ? [] : { timeUs: this.scene.times[at]!, at, value: [], way: 'HOLD' as const },
+      )
     const values = data.map((text) => (text.match(/-?[\d.]+(e-?\d+)?/g) ?? []).map(Number))
-    const keys = this.series(layer, values, MISS.path)
-    const kinds = new Set(data.map((text) => text.replace(/[^A-Z]/g, '')))
-    return kinds.size > 1 ? (keys?.map((key) => ({ ...key, way: 'HOLD' })) ?? null) : keys
+    return this.series(layer, values, MISS.path)
   }
 
   #turnsOf({ turns }: MotionShape): number[] {

@@ -1,0 +1,147 @@
+import { expect, test } from 'vitest'
+import type { MotionSample, MotionShape, Six } from '../../motion/scene.ts'
+import { encodeGif, gifDelay } from './gif.ts'
+import { keysOf } from './keys.ts'
+import { writeLottie } from './lottie.ts'
+import { sceneOf, sceneTimes, timelineTimes } from './scene.ts'
+import {
+  animatedOf,
+  DEFAULT_ANIMATED,
+  frameUs,
+  isAnimatedSetting,
+  planFrames,
+  settingOf,
+} from './settings.ts'
+import { writeAnimatedSvg } from './svg.ts'
+
+const SECOND = 1_000_000
+
+test('settings go through a document', () => {
+  for (const format of ['MP4', 'SVG', 'LOTTIE'] as const) {
+    const settings = { ...DEFAULT_ANIMATED, format, quality: 'MEDIUM', loop: false } as const
+    expect(isAnimatedSetting(settingOf(settings))).toBe(true)
+    expect(animatedOf(settingOf(settings))).toEqual(settings)
+  }
+  expect(isAnimatedSetting({ imageType: 'SVG' })).toBe(false)
+  expect(animatedOf({ imageType: 'GIF', frameRate: 15 })).toMatchObject({
+    fps: 30,
+    loop: true,
+    quality: 'HIGH',
+  })
+})
+
+test('frames of a timeline, also of one that runs to and fro', () => {
+  const plan = planFrames(5 * SECOND, 'PING_PONG', 30)!
+  expect([plan.frames, plan.rangeUs]).toEqual([300, 10 * SECOND])
+  expect(frameUs(plan, 200)).toBe(3_333_333)
+  expect(planFrames(10_000, 'LOOP', 24)!.frames).toBe(1)
+  expect([
+    planFrames(0, 'LOOP', 30),
+    planFrames(SECOND, 'LOOP', 0),
+    planFrames(3600 * SECOND, 'ONCE', 60),
+  ]).toEqual([null, null, null])
+})
+
+test('samples become the fewest keyframes', () => {
+  const line = (...values: number[]) =>
+    keysOf(
+      values.map((_, i) => i),
+      values.map((value) => [value]),
+      0.1,
+    )
+  expect(line(1, 1.05, 1)).toBeNull()
+  expect(line(0, 1, 2, 3, 5)!.map(({ at }) => at)).toEqual([0, 3, 4])
+  // a minute at sixty frames a second with a move that never fits: no time to speak of
+  const times = Array.from({ length: 3601 }, (_, i) => i)
+  const start = performance.now()
+  expect(
+    keysOf(
+      times,
+      times.map((time) => [time, time]),
+      0.001,
+    ),
+  ).toHaveLength(2)
+  expect(
+    keysOf(
+      times,
+      times.map((time) => [Math.sin(time)]),
+      0.001,
+    )!.length,
+  ).toBeGreaterThan(3000)
+  expect(performance.now() - start).toBeLessThan(500)
+})
+
+const shape = (node: string, parent: string | null, more: Partial<MotionShape> = {}): MotionShape => ({
+  ...{ node, parent, name: node, transform: [1, 0, 0, 1, 0, 0], opacity: 1, width: 20, height: 20 },
+  ...{ paths: [], anchor: [0, 0], turns: [], curves: [] },
+  ...more,
+})
+const square = {
+  data: 'M0 0L20 0L20 20L0 20Z',
+  evenOdd: false,
+  paint: { type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } },
+  source: 'fills',
+  index: 0,
+} as const
+const EASE = [0.42, 0, 0.58, 1] as const
+
+/** A square that goes a hundred to the right in a second, with an easing, and comes back. */
+function scene() {
+  const plan = planFrames(SECOND, 'PING_PONG', 30)!
+  const box = shape('box', 'root', { paths: [square], turns: [0, SECOND], curves: [EASE] })
+  const shapes = [shape('root', null, { width: 200, height: 100 }), box]
+  const times = sceneTimes(plan, shapes)
+  const at = (time: number): MotionSample => {
+    const t: Six = [1, 0, 0, 1, 100 * easeInOut(time / SECOND), 0]
+    return { t, o: 1, w: 20, h: 20, fills: [square.paint.color], strokes: [], sw: 0, trim: null }
+  }
+  const samples = timelineTimes(plan, times).map(at)
+  return sceneOf(plan, times, shapes, { times, layers: [{ node: 'box', rest: at(0), samples }], lost: [] })!
+}
+function easeInOut(x: number) {
+  let [low, high] = [0, 1]
+  const cubic = (t: number, a: number, b: number) =>
+    3 * (1 - t) ** 2 * t * a + 3 * (1 - t) * t ** 2 * b + t ** 3
+  for (let i = 0; i < 40; i++) {
+    const middle = (low + high) / 2
+    if (cubic(middle, EASE[0], EASE[2]) < x) low = middle
+    else high = middle
+  }
+  return cubic(low, EASE[1], EASE[3])
+}
+
+test('an easing stays one in Lottie and in CSS, there and back', () => {
+  const document = writeLottie(scene(), 'Test', 2, new Map()) as { w: number; op: number; layers: never[] }
+  expect([document.w, document.op]).toEqual([400, 60])
+  expect(document.layers.find(({ nm }) => nm === 'box')!.ks).toMatchObject({
+    p: {
+      a: 1,
+      k: [
+        { t: 0, s: [0, 0], o: { x: [0.42, 0.42] }, i: { x: [0.58, 0.58] } },
+        { t: 30, s: [100, 0] },
+        { t: 60, s: [0, 0] },
+      ],
+    },
+  })
+  const svg = writeAnimatedSvg(scene(), 2, new Map())
+  expect(svg).toContain(
+    '0%{translate:0px 0px;animation-timing-function:cubic-bezier(0.42,0,0.58,1)}50%{translate:100px 0px',
+  )
+  expect(svg).toContain('2000ms linear infinite both')
+})
+
+test('GIFs keep their speed and what can be seen through', async () => {
+  const delays = Array.from({ length: 30 }, (_, i) => gifDelay(i, 30))
+  expect(delays.reduce((a, b) => a + b)).toBe(1000)
+  const pixels = (alpha: number) => Uint8Array.from([255, 0, 0, 255, 0, 0, 255, alpha])
+  // only the last frame has a hole
+  const frames = {
+    count: 12,
+    at: async (i: number) => ({ width: 2, height: 1, pixels: pixels(i === 11 ? 0 : 255) }),
+  }
+  const gif = (await encodeGif(frames, { fps: 10, loop: false }))!
+  const text = String.fromCharCode(...gif)
+  expect(text.startsWith('GIF89a')).toBe(true)
+  expect(text).not.toContain('NETSCAPE')
+  expect(String.fromCharCode(...(await encodeGif(frames, { fps: 10, loop: true }))!)).toContain('NETSCAPE')
+})
