@@ -23,7 +23,10 @@ const LAYERS = [
   layer(TITLE, 'a', 30, 30, {
     ...inFrame('a'),
     ...{ type: 'TEXT', name: 'Title', size: { x: 260, y: 40 }, fontSize: 32 },
-    ...{ textData: { characters: 'Office affairs' }, fontName: { family: 'Inter', style: 'Bold', postscript: '' } },
+    ...{
+      textData: { characters: 'Office affairs' },
+      fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+    },
   }),
   layer(CARD, 'b', 40, 110, { ...inFrame('b'), name: 'Card' }),
   layer(INSTANCES[0]!, 'c', 180, 110, instance('c')),
@@ -120,7 +123,12 @@ test('a design moves as it was told to, also when its file is opened again, and 
         [0, 0],
         [second1, 40],
       ])
-        engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: ['8:2'], field: 'TRANSLATION_X', timeUs, value })
+        engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
+          nodes: ['8:2'],
+          field: 'TRANSLATION_X',
+          timeUs,
+          value,
+        })
       engine.setSelection([first!])
       engine.runMotionCommand('MOTION_SET_INSTANCE_OFFSET', { node: second, offsetUs: second1 / 2 })
     },
