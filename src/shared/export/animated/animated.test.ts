@@ -111,7 +111,11 @@ function easeInOut(x: number) {
 }
 
 test('an easing stays one in Lottie and in CSS, there and back', () => {
-  const document = writeLottie(scene(), 'Test', 2, new Map()) as { w: number; op: number; layers: never[] }
+  const document = writeLottie(scene(), 'Test', 2, new Map()) as {
+    w: number
+    op: number
+    layers: { nm: string; ks: object }[]
+  }
   expect([document.w, document.op]).toEqual([400, 60])
   expect(document.layers.find(({ nm }) => nm === 'box')!.ks).toMatchObject({
     p: {
