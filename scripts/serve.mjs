@@ -1,19 +1,9 @@
 // Serves the built pages on loopback: the web build, which keeps its files in the page's own store.
-import { createReadStream, existsSync, statSync } from 'node:fs'
+import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
 
-const TYPES = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.wasm': 'application/wasm',
-  '.woff2': 'font/woff2',
-  '.ttf': 'font/ttf',
-}
+const TYPES = JSON.parse(readFileSync(new URL('../src/shared/media-types.json', import.meta.url), 'utf8'))
 
 /** Starts the server; `port` 0 takes a free one. Answers the address and a way to stop. */
 export async function serve(folder, port = 0) {

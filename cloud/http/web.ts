@@ -2,18 +2,9 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
+import types from '../../src/shared/media-types.json' with { type: 'json' }
 
-const TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.wasm': 'application/wasm',
-  '.woff2': 'font/woff2',
-  '.ttf': 'font/ttf',
-}
+const TYPES: Readonly<Record<string, string>> = types
 
 /** Serves the web build at the service's own address: the page at "/", its files wherever there is no call. */
 export function serveWeb(app: FastifyInstance, folder: string): void {

@@ -1,19 +1,16 @@
 import { DYNAMIC_DEFAULTS } from '../../src/shared/look/constants.ts'
-import { type Effect, type GridTrackSize, type Paint, SPACING_FIELDS } from '../../src/shared/schema/index.ts'
+import {
+  type Effect,
+  type GridTrackSize,
+  OUTLINE_LENGTHS,
+  type Paint,
+  SPACING_FIELDS,
+} from '../../src/shared/schema/index.ts'
 import type { NodeChange } from '../layer.ts'
 
 /** Fields that grow with a layer when it is scaled as a whole. */
 const LENGTHS = [
-  'strokeWeight',
-  'borderTopWeight',
-  'borderRightWeight',
-  'borderBottomWeight',
-  'borderLeftWeight',
-  'cornerRadius',
-  'rectangleTopLeftCornerRadius',
-  'rectangleTopRightCornerRadius',
-  'rectangleBottomRightCornerRadius',
-  'rectangleBottomLeftCornerRadius',
+  ...OUTLINE_LENGTHS,
   'fontSize',
   'paragraphSpacing',
   'paragraphIndent',

@@ -1,7 +1,7 @@
 import { mixRgba } from '../../src/shared/design/mix.ts'
 import { sameValue } from '../../src/shared/document/index.ts'
 import { apply, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
-import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
+import { type Color, type Effect, OUTLINE_LENGTHS, type Paint } from '../../src/shared/schema/index.ts'
 import type { NodeChange, Vector } from '../layer.ts'
 
 /** Values between two pictures of a layer: places and sizes may pass their end, colours never do. */
@@ -59,20 +59,7 @@ function partsOf({ m00, m01, m10, m11 }: Matrix) {
 
 // ---------------------------------------------------------------- looks
 
-const NUMBERS = [
-  'strokeWeight',
-  'borderTopWeight',
-  'borderRightWeight',
-  'borderBottomWeight',
-  'borderLeftWeight',
-  'cornerRadius',
-  'rectangleTopLeftCornerRadius',
-  'rectangleTopRightCornerRadius',
-  'rectangleBottomRightCornerRadius',
-  'rectangleBottomLeftCornerRadius',
-  'cornerSmoothing',
-  'starInnerScale',
-] as const
+const NUMBERS = [...OUTLINE_LENGTHS, 'cornerSmoothing', 'starInnerScale'] as const
 const MIXED = new Set<string>([...NUMBERS, 'opacity', 'fillPaints', 'strokePaints', 'effects', 'arcData'])
 /** What else makes a picture: two layers that differ in one of these fade into each other. */
 const SHOWN = [

@@ -7,6 +7,7 @@ import type { Socket } from 'node:net'
 import { extname, normalize, sep } from 'node:path'
 import { pipeline } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
+import types from '../../shared/media-types.json' with { type: 'json' }
 import type { Isolation } from '../../shared/wire.ts'
 import { frameDocument } from './frame-document.ts'
 import { DOMAIN, type LoopbackPort } from './port.ts'
@@ -15,18 +16,7 @@ import type { FramePage } from './types.ts'
 /** Ends the host names of pages that aren't ours. */
 export const FRAME_NAME = '.frame'
 
-const TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.webp': 'image/webp',
-  '.wasm': 'application/wasm',
-  '.woff2': 'font/woff2',
-  '.ttf': 'font/ttf',
-}
+const TYPES: Readonly<Record<string, string>> = types
 
 export type Admitted =
   | { socket: (socket: WebSocket) => void }

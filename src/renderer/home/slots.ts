@@ -1,7 +1,8 @@
 import type { ComponentType } from 'react'
+import type { NotificationItem } from '../../shared/notifications/records.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
 import type { FileCardProps } from '../design/files/cards.tsx'
-import type { NotificationItem, NotificationsService } from './account/bell.ts'
+import type { NotificationsService } from './account/bell.ts'
 import type { HomeLocation } from './places.ts'
 
 /**

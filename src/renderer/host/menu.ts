@@ -1,5 +1,6 @@
 import { acceleratorLabel } from '../../shared/accelerator.ts'
 import type { MenuItemData } from '../../shared/menus.ts'
+import { searchKey } from '../../shared/store/browse.ts'
 
 const mac = /Mac/.test(navigator.platform)
 const SUBMENU_DELAY = 100
@@ -205,11 +206,11 @@ function back() {
 }
 
 function typeAhead(list: OpenList, letter: string) {
-  const wanted = letter.toLocaleLowerCase()
+  const wanted = searchKey(letter)
   const order = list.items.map((_, i) => (list.at + 1 + i) % list.items.length)
   const found = order.find((i) => {
     const item = list.items[i]!
-    return item.enabled !== false && item.label?.toLocaleLowerCase().startsWith(wanted)
+    return item.enabled !== false && searchKey(item.label ?? '').startsWith(wanted)
   })
   if (found !== undefined) highlight(list, found)
 }

@@ -199,6 +199,20 @@ export const TEXT_PROPERTIES: readonly NodeField[] = [
   'textAlignVertical',
 ]
 
+/** The lengths of a layer's outline: strokes and corners. */
+export const OUTLINE_LENGTHS = [
+  'strokeWeight',
+  'borderTopWeight',
+  'borderRightWeight',
+  'borderBottomWeight',
+  'borderLeftWeight',
+  'cornerRadius',
+  'rectangleTopLeftCornerRadius',
+  'rectangleTopRightCornerRadius',
+  'rectangleBottomRightCornerRadius',
+  'rectangleBottomLeftCornerRadius',
+] as const satisfies readonly NodeField[]
+
 /** The gaps and paddings of auto layout. */
 export const SPACING_FIELDS = [
   'stackSpacing',

@@ -36,7 +36,7 @@ describe('moving by keys', () => {
     const labels = ['Paste', null, 'Plugins', 'Pages', 'İndir']
     expect([0, 2, 3].map((at) => typeahead(labels, 'p', at))).toEqual([2, 3, 0])
     expect(typeahead(labels, 'pa', 3)).toBe(3)
-    expect(typeahead(labels, 'x', 0)).toBe(-1)
+    expect([typeahead(labels, 'x', 0), typeahead(labels, 'i', 0)]).toEqual([-1, 4])
   })
   it('goes to the nearest card of the next row', () => {
     const card = (left: number, top: number, width = 90) => ({

@@ -1,3 +1,5 @@
+import { searchKey } from '../../../shared/store/browse.ts'
+
 /** A pause of this many ms starts a new query. */
 const PAUSE = 800
 
@@ -18,16 +20,15 @@ export function createTypeahead(): (character: string) => string {
  * current item, so that pressing it again walks on; a longer query stays while it still matches.
  */
 export function typeahead(labels: readonly (string | null)[], query: string, current: number): number {
-  const plain = (text: string) => text.toLocaleLowerCase()
   const letters = [...query]
   const same = letters.every((letter) => letter === letters[0])
-  const wanted = plain(same ? (letters[0] ?? '') : query)
+  const wanted = searchKey(same ? (letters[0] ?? '') : query)
   if (!wanted) return -1
   const start = same ? current + 1 : Math.max(0, current)
   for (let step = 0; step < labels.length; step++) {
     const index = (start + step) % labels.length
     const label = labels[index]
-    if (label && plain(label.trim()).startsWith(wanted)) return index
+    if (label && searchKey(label.trim()).startsWith(wanted)) return index
   }
   return -1
 }

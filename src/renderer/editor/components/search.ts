@@ -1,19 +1,18 @@
+import { searchKey } from '../../../shared/store/browse.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import type { ComponentAsset } from './component-index.ts'
 
-const words = (text: string) => text.toLocaleLowerCase()
-
 /** Those whose name or description has every word, names first. */
 export function searchAssets<Asset extends ComponentAsset>(assets: readonly Asset[], query: string): Asset[] {
-  const parts = words(query).split(/\s+/).filter(Boolean)
+  const parts = searchKey(query).split(/\s+/).filter(Boolean)
   const found: { asset: Asset; rank: number }[] = []
   for (const asset of assets) {
-    const name = words(asset.name)
+    const name = searchKey(asset.name)
     const rank = name.startsWith(parts[0] ?? '')
       ? 0
       : parts.every((part) => name.includes(part))
         ? 1
-        : parts.every((part) => name.includes(part) || words(asset.description ?? '').includes(part))
+        : parts.every((part) => name.includes(part) || searchKey(asset.description ?? '').includes(part))
           ? 2
           : 3
     if (rank < 3 && (rank > 0 || parts.every((part) => name.includes(part)))) found.push({ asset, rank })

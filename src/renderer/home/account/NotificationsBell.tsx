@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import { IconButton, Popover, useT } from '../../design/index.ts'
 import { slots } from '../slots.ts'
-import { Bell, type NotificationItem, type NotificationsService } from './bell.ts'
+import { Bell, type NotificationsService } from './bell.ts'
 
 const SILENT = { unread: 0, pending: 0, fresh: false }
 const nothing = () => () => {}

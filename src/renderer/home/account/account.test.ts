@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { Bell, NotificationList, type NotificationsPage, type NotificationsService } from './bell.ts'
+import type { NotificationPage } from '../../../shared/notifications/records.ts'
+import { Bell, NotificationList, type NotificationsService } from './bell.ts'
 import { administeredWorkspace, homeOrgOf, memberKey, type OrgInfo } from './organizations.ts'
 
 const info = (id: string, more: Partial<OrgInfo> = {}): OrgInfo => ({
@@ -9,6 +10,7 @@ const info = (id: string, more: Partial<OrgInfo> = {}): OrgInfo => ({
   settings: { domainCapture: true, externalContent: 'restricted' },
   ...more,
 })
+const item = (id: string, updatedAt: number) => ({ id, kind: 'comment', count: 1, updatedAt })
 const tick = () => new Promise((done) => setTimeout(done))
 
 test('the home organisation is the first that keeps its people to its own content', async () => {
@@ -40,7 +42,7 @@ test('the bell’s dot shows what came since it was opened, also after a restart
   })
   let tell: Parameters<NotificationsService['watch']>[0] = () => {}
   const service: NotificationsService = {
-    list: async () => ({ items: [{ id: 'a', updatedAt: 1000 }], unread: 1, pending: 0 }),
+    list: async () => ({ items: [item('a', 1000)], unread: 1, pending: 0 }),
     watch(listener) {
       tell = listener
       return () => {}
@@ -51,7 +53,7 @@ test('the bell’s dot shows what came since it was opened, also after a restart
   expect(bell.state).toEqual({ unread: 1, pending: 0, fresh: true })
   bell.markSeen()
   expect(bell.state.fresh).toBe(false)
-  tell({ unread: 2, pending: 0, item: { id: 'b', updatedAt: Date.now() + 5000 } })
+  tell({ unread: 2, pending: 0, item: item('b', Date.now() + 5000) })
   expect(bell.state).toMatchObject({ unread: 2, fresh: true })
   bell.markSeen()
   const again = new Bell(service, 'me')
@@ -60,13 +62,10 @@ test('the bell’s dot shows what came since it was opened, also after a restart
 })
 
 test('older notifications are asked for once and listed once', async () => {
-  const pages: Record<string, NotificationsPage> = {
-    first: { items: [{ id: 'a', updatedAt: 2 }], unread: 3, pending: 0, next: 'older' },
+  const pages: Record<string, NotificationPage> = {
+    first: { items: [item('a', 2)], unread: 3, pending: 0, next: 'older' },
     older: {
-      items: [
-        { id: 'a', updatedAt: 2 },
-        { id: 'b', updatedAt: 1 },
-      ],
+      items: [item('a', 2), item('b', 1)],
       unread: 2,
       pending: 1,
     },

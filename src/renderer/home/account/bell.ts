@@ -1,20 +1,7 @@
 /** What the notifications bell knows: how much is unread, and whether something came since it was last opened. */
+import type { NotificationEvent, NotificationPage } from '../../../shared/notifications/records.ts'
 import { keep, kept } from '../../kept.ts'
 
-export interface NotificationItem {
-  id: string
-  /** In ms. */
-  updatedAt: number
-  [field: string]: unknown
-}
-export interface NotificationsPage {
-  /** Newest first. */
-  items: readonly NotificationItem[]
-  unread: number
-  pending: number
-  /** Leads to older items. */
-  next?: string
-}
 export interface NotificationQuery {
   filter?: 'unread' | 'requests'
   fileKey?: string
@@ -22,8 +9,8 @@ export interface NotificationQuery {
   limit?: number
 }
 export interface NotificationsService {
-  list(query: NotificationQuery): Promise<NotificationsPage>
-  watch(listener: (event: { unread: number; pending: number; item?: NotificationItem }) => void): () => void
+  list(query: NotificationQuery): Promise<NotificationPage>
+  watch(listener: (event: NotificationEvent) => void): () => void
 }
 
 export interface BellState {
@@ -86,7 +73,7 @@ export class Bell {
 
 /** A list that grows towards older items, one page at a time. */
 export class NotificationList {
-  page: NotificationsPage | null = null
+  page: NotificationPage | null = null
   #loading = false
 
   constructor(

@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react'
 import { t, tp } from '../../../../shared/i18n/index.ts'
+import { searchKey } from '../../../../shared/store/browse.ts'
 import type { LibraryCounts } from '../../../../shared/store/index.ts'
 import { Button, EmptyState, Icon, Switch, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -103,7 +104,7 @@ export function LibraryToggle({ entry: { fileKey, name } }: { entry: LibraryEntr
 export function SearchResults({ query, onOpen }: { query: string; onOpen: (library: string) => void }) {
   const t = useT()
   const { entries } = useEntries()
-  const hits = entries.filter(({ name }) => name.toLocaleLowerCase().includes(query.toLocaleLowerCase()))
+  const hits = entries.filter(({ name }) => searchKey(name).includes(searchKey(query)))
   return (
     <section>
       <h3>

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { searchKey } from '../../../../shared/store/browse.ts'
 import { compareNames } from '../../../../shared/text-rules.ts'
 import {
   Button,
@@ -96,7 +97,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
     items: offeredBy(library, libraries.manifests.get(library)),
   }))
   const everything = [...own, ...offered.flatMap(({ items }) => items)]
-  const wanted = query.trim().toLocaleLowerCase()
+  const wanted = searchKey(query.trim())
   const shown = (): { items: Offered[]; folders: ReturnType<typeof levelContents>['folders'] } => {
     const flat = (items: Offered[]) => ({
       items: items.sort((a, b) => compareNames(assetLabel(a.asset.name), assetLabel(b.asset.name))),
@@ -105,7 +106,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
     const isIn = ({ asset }: Offered) => preferred.some((key) => isPreferred(asset, { key }))
     if (wanted) {
       const among = source === PREFERRED ? everything.filter(isIn) : everything
-      return flat(among.filter(({ asset }) => asset.name.toLocaleLowerCase().includes(wanted)))
+      return flat(among.filter(({ asset }) => searchKey(asset.name).includes(wanted)))
     }
     if (source === PREFERRED) return flat(everything.filter(isIn))
     if (source !== THIS_FILE)

@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
+import { intlLocale } from '../../../../shared/i18n/index.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
+import { searchKey } from '../../../../shared/store/browse.ts'
 import {
   Icon,
   IconButton,
@@ -30,7 +32,7 @@ interface Props extends Pick<PopoverProps, 'anchor' | 'ignore'> {
 
 /** The type's name within a sentence. */
 export const typeWord = (t: (text: string) => string, type: ComponentPropType): string =>
-  t(PROPERTY_TYPE_LABEL[type]).toLocaleLowerCase()
+  t(PROPERTY_TYPE_LABEL[type]).toLocaleLowerCase(intlLocale())
 
 function summary(t: (text: string) => string, { type, initialValue }: PropertyDef): string {
   if (type === 'BOOL') return initialValue?.boolValue === false ? t('False') : t('True')
@@ -41,8 +43,8 @@ function summary(t: (text: string) => string, { type, initialValue }: PropertyDe
 export function PropertyPicker({ definer, type, defs, current, onPick, onCreate, onClose, ...place }: Props) {
   const t = useT()
   const [query, setQuery] = useState('')
-  const wanted = query.trim().toLocaleLowerCase()
-  const found = defs.filter(({ name = '' }) => name.toLocaleLowerCase().includes(wanted))
+  const wanted = searchKey(query.trim())
+  const found = defs.filter(({ name = '' }) => searchKey(name).includes(wanted))
   const word = typeWord(t, type)
   return (
     <Popover

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { type CodeConnectMapping, languageOfLabel } from '../../../../../shared/dev/connect/mapping.ts'
 import { pascal } from '../../../../../shared/dev/connect/snapshot.ts'
+import { searchKey } from '../../../../../shared/store/browse.ts'
 import { failureText } from '../../../../../shared/store/index.ts'
 import {
   Button,
@@ -69,10 +70,10 @@ function Window({ focus, access }: { focus: readonly string[]; access: DevModeAc
   const [mappings, setMappings] = useState<readonly CodeConnectMapping[]>([])
   const read = useCallback(() => access.mappings(fileKey).then(setMappings, tell), [access, fileKey])
   useEffect(() => void read(), [read])
-  const wanted = query.trim().toLocaleLowerCase()
+  const wanted = searchKey(query.trim())
   const components = componentsOf(ed)
     .assets()
-    .filter(({ name }) => name.toLocaleLowerCase().includes(wanted))
+    .filter(({ name }) => searchKey(name).includes(wanted))
   const asset = components.find(({ id }) => id === chosen)
   const close = () => ed.ui.set({ codeConnect: null })
   return (
