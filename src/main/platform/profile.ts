@@ -1,7 +1,9 @@
 /** The browser's profile folder, put in order before each start. */
+
 import { mkdirSync, readFileSync, readlinkSync, renameSync, unlinkSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
+import { isObject } from '../../shared/json.ts'
 
 type Settings = Record<string, unknown>
 
@@ -34,14 +36,11 @@ function unlock(profile: string) {
   }
 }
 
-const isRecord = (value: unknown): value is Settings =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** Null for a file that is missing or damaged, in whose place the browser would begin with its own settings. */
 function read(file: string): Settings | null {
   try {
     const kept: unknown = JSON.parse(readFileSync(file, 'utf8'))
-    return isRecord(kept) ? kept : null
+    return isObject(kept) ? kept : null
   } catch {
     return null
   }
@@ -53,7 +52,7 @@ function fill(kept: Settings, wanted: Settings): boolean {
   for (const [name, value] of Object.entries(wanted)) {
     const own = kept[name]
     if (own === undefined) kept[name] = value
-    else if (!isRecord(own) || !isRecord(value) || !fill(own, value)) continue
+    else if (!isObject(own) || !isObject(value) || !fill(own, value)) continue
     changed = true
   }
   return changed

@@ -1,5 +1,6 @@
 /** The session file: which windows were open with which tabs. */
 
+import { isObject } from '../../shared/json.ts'
 import { isFileKey } from '../../shared/store/index.ts'
 import { GROUP_COLORS, type GroupColor, HOME, type TabKind } from '../../shared/tabs.ts'
 import type { DataFolder } from '../files.ts'
@@ -41,9 +42,6 @@ export interface WindowSession {
 }
 export type SavedTab = Omit<TabRecord, 'status'>
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 export function persistable(state: TabsState) {
   const tabs = state.tabs.map(({ status: _, ...tab }): SavedTab => tab)
   const groups = groupsOf(state)
@@ -53,7 +51,7 @@ export function persistable(state: TabsState) {
 const KINDS: readonly TabKind[] = ['file', 'prototype', 'new-tab', 'developer']
 
 function wellFormed(value: unknown): value is Record<string, unknown> & { kind: TabKind } {
-  if (!isRecord(value) || !KINDS.includes(value.kind as TabKind)) return false
+  if (!isObject(value) || !KINDS.includes(value.kind as TabKind)) return false
   return value.kind === 'new-tab' || value.kind === 'developer' || isFileKey(value.fileKey)
 }
 
@@ -69,7 +67,7 @@ const identity = (saved: Record<string, unknown> & { kind: TabKind }) => ({
 function restoreGroups(saved: unknown): TabGroup[] {
   const groups: TabGroup[] = []
   for (const group of Array.isArray(saved) ? saved : []) {
-    if (!isRecord(group) || !idOk(group.id) || groups.some(({ id }) => id === group.id)) continue
+    if (!isObject(group) || !idOk(group.id) || groups.some(({ id }) => id === group.id)) continue
     const number =
       Number.isInteger(group.number) && (group.number as number) > 0
         ? (group.number as number)
@@ -85,7 +83,7 @@ function restoreGroups(saved: unknown): TabGroup[] {
 
 /** What is sound in a saved window; the rest is left out. */
 export function restoreTabs(saved: unknown): TabsState {
-  if (!isRecord(saved)) return emptyTabs()
+  if (!isObject(saved)) return emptyTabs()
   const groups = restoreGroups(saved.groups)
   const tabs: TabRecord[] = []
   for (const tab of Array.isArray(saved.tabs) ? saved.tabs : []) {
@@ -114,11 +112,11 @@ export function restoreTabs(saved: unknown): TabsState {
 
 export function readSession(folder: DataFolder): { version: 1; windows: Record<string, unknown>[] } {
   const session = folder.readJson('session.json')
-  if (isRecord(session) && session.version === 1 && Array.isArray(session.windows)) {
-    return { version: 1, windows: session.windows.filter(isRecord) }
+  if (isObject(session) && session.version === 1 && Array.isArray(session.windows)) {
+    return { version: 1, windows: session.windows.filter(isObject) }
   }
   const older = folder.readJson('window.json')
-  if (!isRecord(older) || typeof older.width !== 'number' || typeof older.height !== 'number') {
+  if (!isObject(older) || typeof older.width !== 'number' || typeof older.height !== 'number') {
     return { version: 1, windows: [] }
   }
   const { x, y, width, height } = older

@@ -1,4 +1,5 @@
 import { t } from '../i18n/index.ts'
+import { isObject } from '../json.ts'
 import { isBlobId, StoreError } from '../store/index.ts'
 import {
   ATTACHMENT_IMAGE_TYPES,
@@ -15,8 +16,6 @@ const PERSON_LENGTH = 320
 const NAME_LENGTH = 255
 const EMOJI_LENGTH = 32
 
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const invalid = (message: string) => new StoreError('invalid', message)
 
 export function cleanMessage(value: unknown, mayBeEmpty = false): string {

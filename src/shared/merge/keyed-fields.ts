@@ -1,5 +1,6 @@
 import type { BlobLookup } from '../document/index.ts'
 import { valuesEqual } from '../document/index.ts'
+import { isObject } from '../json.ts'
 import {
   type GUIDPath,
   guidKey,
@@ -74,16 +75,13 @@ export function entriesField(
     items: (value) => itemsOf((value as Fields | null | undefined)?.entries, keyOf),
     itemEqual: (_, a, b, blobA, blobB) => valuesEqual(model, entryType, false, a, b, blobA, blobB),
     rebuild(template, items, order) {
-      const { entries: _, ...rest } = isRecord(template) ? template : {}
+      const { entries: _, ...rest } = isObject(template) ? template : {}
       const hasMore = Object.values(rest).some((value) => value != null)
       if (items.size === 0 && !hasMore) return ABSENT
       return { ...rest, entries: inOrder(items, order).map(([, item]) => item) }
     },
   }
 }
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Marks an item that is a field of the instance's own data; paths of overrides begin with a digit, "~" or "#". */
 const OWN = '.'
@@ -113,7 +111,7 @@ export function symbolDataField(model: SchemaModel = MODEL): KeyedField {
     ordered: false,
     items(value) {
       const items: Items = new Map()
-      if (!isRecord(value)) return items
+      if (!isObject(value)) return items
       for (const name in value)
         if (name !== 'symbolOverrides' && value[name] != null) items.set(OWN + name, value[name])
       for (const entry of (value.symbolOverrides ?? []) as (NodeChange | null)[]) {
@@ -143,7 +141,7 @@ export function symbolDataField(model: SchemaModel = MODEL): KeyedField {
         if (!entry) entries.set(path, (entry = placeOf(path) as Fields))
         entry[key.slice(at + 1)] = item
       }
-      const hadOverrides = isRecord(template) && template.symbolOverrides != null
+      const hadOverrides = isObject(template) && template.symbolOverrides != null
       if (entries.size > 0) result.symbolOverrides = [...entries.values()]
       else if (hadOverrides && Object.keys(result).length > 0) result.symbolOverrides = []
       return Object.keys(result).length > 0 ? result : ABSENT

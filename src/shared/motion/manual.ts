@@ -1,4 +1,5 @@
 import type { Kind } from '../document/kinds.ts'
+import { isObject } from '../json.ts'
 import { fieldKey, type KeyframeField, type KeyframeValue, PLAYBACK_CYCLE, type Playback } from './fields.ts'
 import { type EasingRef, easingRefFrom, type FindVariable, fieldFrom, refuse, valueFrom } from './input.ts'
 import { MAX_DURATION_US, type TimelineKeyframe, type TimelineTrack } from './records.ts'
@@ -167,12 +168,9 @@ export interface WantedTrack {
   keyframes: InterfaceKeyframe[]
 }
 
-const isPlain = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 export function trackSetFrom(find: FindVariable, input: unknown): WantedTrack[] {
   const at = 'manualKeyframeTracks'
-  if (!isPlain(input))
+  if (!isObject(input))
     refuse(
       `${at}: an object {OPACITY: {keyframes}, fills: {0: {keyframes}}, effects: {0: {RADIUS: {keyframes}}} …}`,
     )

@@ -1,3 +1,4 @@
+import { isObject } from '../json.ts'
 import { domainEntryError } from './domains.ts'
 
 export interface PluginParameter {
@@ -55,8 +56,6 @@ export interface PluginBundle {
 export type ParsedManifest = { manifest: PluginManifest; warnings: string[] } | { errors: string[] }
 
 type Fields = Record<string, unknown>
-const isObject = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
 const MOST_KEY = 200

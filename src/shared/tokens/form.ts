@@ -1,3 +1,4 @@
+import { isObject } from '../json.ts'
 /** What writers and readers of design-token files agree on beyond the common standard. */
 
 export const ID = 'com.vuzir.variableId'
@@ -22,10 +23,6 @@ export const segmentsOf = (name: string): string[] =>
     .split('/')
     .map((part) => part.trim())
     .filter(Boolean)
-
-/** A JSON object that isn't a list. */
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** A member of outside JSON, never what every object inherits. */
 export const member = (object: unknown, key: string): unknown =>

@@ -1,8 +1,9 @@
 import { clamp01, hexDigitsToRgba, hslToRgb } from '../design/color.ts'
+import { isObject } from '../json.ts'
 import type { Color } from '../schema/index.ts'
 import { cleanName } from '../variables/names.ts'
 import type { Literal, VarType } from '../variables/values.ts'
-import { ALIAS, isObject, KIND, MODE_NAME, member, SCOPES } from './form.ts'
+import { ALIAS, KIND, MODE_NAME, member, SCOPES } from './form.ts'
 
 /** Reads design-token files, from here and from elsewhere. What can't be understood is passed over. */
 

@@ -1,3 +1,4 @@
+import { isObject } from '../json.ts'
 import { bezierOf, isEasing } from '../motion/easing.ts'
 import type { Color } from '../schema/index.ts'
 import type { CollectionRecord, VariableRecord } from '../variables/records.ts'
@@ -7,7 +8,6 @@ import {
   CODE_SYNTAX,
   FIRST_MODE,
   ID,
-  isObject,
   KIND,
   MODE_NAME,
   SCOPES,

@@ -1,3 +1,4 @@
+import { isObject } from '../json.ts'
 import type { VuzirFailure, VuzirImages, VuzirOutcome, VuzirProgress, VuzirUser } from './calls.ts'
 
 /** Vuzir's REST interface, as far as pasted pictures need it. Nothing here throws. */
@@ -25,8 +26,6 @@ export const isImageRef = (hash: string): boolean => /^[0-9a-f]{40}$/i.test(hash
 
 const failure = (error: VuzirFailure['error']): VuzirFailure => ({ ok: false, error })
 const asText = (value: unknown) => (typeof value === 'string' ? value : '')
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const within = (ms: number, signal?: AbortSignal): AbortSignal =>
   signal ? AbortSignal.any([signal, AbortSignal.timeout(ms)]) : AbortSignal.timeout(ms)
@@ -40,7 +39,7 @@ export async function classifyVuzirError(response: Response): Promise<VuzirFailu
   if (status === 404) return failure('not-found')
   if (status !== 401 && status !== 403) return failure('failed')
   const body = await response.json().catch(() => null)
-  const message = isRecord(body) ? (asText(body.err) || asText(body.message)).slice(0, 1000) : ''
+  const message = isObject(body) ? (asText(body.err) || asText(body.message)).slice(0, 1000) : ''
   if (/expired/i.test(message)) return failure('expired')
   const refused = /invalid token|token.*(invalid|revoked)|not authorized/is.test(message)
   return failure(status === 401 || refused ? 'invalid-token' : 'no-access')
@@ -64,7 +63,7 @@ async function call<Value>(
   }
   if (!response.ok) return classifyVuzirError(response)
   const body = await response.json().catch(() => null)
-  const value = isRecord(body) ? read(body) : null
+  const value = isObject(body) ? read(body) : null
   return value === null ? failure('failed') : { ok: true, value }
 }
 
@@ -91,8 +90,8 @@ export async function vuzirImageUrls(
   // a service of one's own may do without certificates, and serve its pictures itself
   const isSafe = (url: string) => url.startsWith('https://') || url.startsWith(`${service.api}/`)
   const read = ({ meta }: Record<string, unknown>) => {
-    const images = isRecord(meta) ? meta.images : null
-    if (!isRecord(images)) return null
+    const images = isObject(meta) ? meta.images : null
+    if (!isObject(images)) return null
     const addresses = Object.entries(images).filter(([, url]) => isSafe(asText(url)))
     return new Map(addresses.map(([hash, url]) => [hash.toLowerCase(), asText(url)]))
   }

@@ -8,8 +8,9 @@ import {
 } from '../../shared/comments/records.ts'
 import { buildThreads } from '../../shared/comments/threads.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
-import { isObject, type KeptList, readList, writeList } from '../dev-mode/record.ts'
+import { type KeptList, readList, writeList } from '../dev-mode/record.ts'
 
 // The comments of a file that no server has: one record beside it. Each change answers a new record.
 

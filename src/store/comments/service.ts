@@ -15,9 +15,9 @@ import {
   type Mentionable,
 } from '../../shared/comments/records.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { isObject } from '../../shared/json.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { isStoreError, StoreError } from '../../shared/store/index.ts'
-import { isObject } from '../dev-mode/record.ts'
 import { SerialQueue } from '../queue.ts'
 import {
   addComment,

@@ -1,7 +1,7 @@
 import { type CodeConnectMapping, languageOfLabel } from '../../shared/dev/connect/mapping.ts'
+import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { cleanNodeId, oneLine } from './clean.ts'
-import { isObject } from './record.ts'
 import type { Writer } from './resources.ts'
 
 type Mappings = readonly CodeConnectMapping[]

@@ -1,3 +1,4 @@
+import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 
 /** What lies beside a local file for developers: a list of one kind of entry. */
@@ -35,6 +36,3 @@ export function readList<T>(
 
 export const writeList = <T>(name: string, { entries, strange, fields }: KeptList<T>): string =>
   JSON.stringify({ ...fields, v: VERSION, [name]: [...entries, ...strange] })
-
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

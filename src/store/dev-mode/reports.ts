@@ -1,6 +1,6 @@
+import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { cleanNodeId, oneLine } from './clean.ts'
-import { isObject } from './record.ts'
 
 /** Which statuses go with what happened to a design. */
 const KIND_STATUS = {

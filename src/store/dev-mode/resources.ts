@@ -4,9 +4,9 @@ import {
   type DevResourceRecord,
 } from '../../shared/dev/resource.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { isObject } from '../../shared/json.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { cleanNodeId, oneLine } from './clean.ts'
-import { isObject } from './record.ts'
 
 /** Who writes, and when. */
 export interface Writer {

@@ -1,3 +1,4 @@
+import { isObject } from '../../shared/json.ts'
 import {
   cleanPrefs,
   DEFAULT_NOTIFICATION_PREFS,
@@ -9,7 +10,6 @@ import {
 } from '../../shared/notifications/records.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { StoreError } from '../../shared/store/index.ts'
-import { isObject } from '../dev-mode/record.ts'
 import { Inbox, type InboxHost } from './inbox.ts'
 
 /** What notifications need of the cloud service. */

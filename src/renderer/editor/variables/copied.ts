@@ -1,4 +1,5 @@
-import { isObject, member } from '../../../shared/tokens/form.ts'
+import { isObject } from '../../../shared/json.ts'
+import { member } from '../../../shared/tokens/form.ts'
 import { inGroup, nextName, splitName } from '../../../shared/variables/names.ts'
 import {
   isVarType,

@@ -1,3 +1,4 @@
+import { isObject } from '../../json.ts'
 import type { EnginePaint } from '../../schema/index.ts'
 import { num, percent } from '../numbers.ts'
 import { hexOf } from '../paints.ts'
@@ -8,8 +9,6 @@ const LONGEST = 80
 const NONE = '—'
 
 type Values = Record<string, unknown>
-const isRecord = (value: unknown): value is Values =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : 0)
 /** "GRADIENT_LINEAR" reads "gradient linear". */
 const words = (name: unknown) => (typeof name === 'string' ? name.toLowerCase().replaceAll('_', ' ') : '')
@@ -39,7 +38,7 @@ function spacing({ units, value }: Values): string {
 export function valueText(field: string, value: unknown): string {
   if (value == null) return NONE
   if (field === 'fillPaints' || field === 'strokePaints') return paints(value)
-  if (isRecord(value) && Object.hasOwn(RECORDS, field)) return RECORDS[field]!(value)
+  if (isObject(value) && Object.hasOwn(RECORDS, field)) return RECORDS[field]!(value)
   if (field === 'effects' && Array.isArray(value))
     return value.map((effect: Values | null) => words(effect?.type)).join(', ') || 'None'
   if (typeof value === 'number') return field === 'opacity' ? percent(value * 100) : num(value)

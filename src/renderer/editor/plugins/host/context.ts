@@ -21,8 +21,7 @@ export function refuse(message: string): never {
 }
 
 export type Fields = Readonly<Record<string, unknown>>
-export const isObject = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+export { isObject } from '../../../../shared/json.ts'
 export const isNumber = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value)
 
