@@ -49,13 +49,17 @@ export function ServerDialog({ server, onClose }: { server?: string | null; onCl
             'Share files and draw together through a Mirelo cloud service. Your files stay on this computer as well.',
           )}
         </p>
-        <TextInput
-          label={t('Address of the service')}
-          value={address}
-          onChange={setAddress}
-          disabled={isWaiting}
-          autoFocus
-        />
+        <label className="account-field">
+          <span>{t('Address of the service')}</span>
+          <TextInput
+            size="large"
+            label={t('Address of the service')}
+            value={address}
+            onChange={setAddress}
+            disabled={isWaiting}
+            autoFocus
+          />
+        </label>
         {isWaiting && <p className="account-quiet">{t('Finish logging in in the window that opened.')}</p>}
         {error !== null && <Banner tone="danger">{error}</Banner>}
       </div>

@@ -93,7 +93,7 @@ export function TransfersPanel({ uploads, isCollapsed, placement, onToggle, onCl
           className="transfers-toggle"
           icon="24.chevron.down"
           label={isCollapsed ? t('Expand') : t('Collapse')}
-          aria-expanded={!isCollapsed}
+          data-collapsed={isCollapsed ? '' : undefined}
           onClick={onToggle}
         />
         {!uploads.some(isInFlight) && (

@@ -94,6 +94,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
               />
             </Row>
             <Switch
+              showLabel
               label={t('Require a password')}
               checked={hasPassword}
               onChange={(on) => change({ linkPassword: on ? newPassword() : null })}
@@ -108,6 +109,7 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
           </>
         )}
         <Switch
+          showLabel
           label={t('Viewers can copy, share, and export from this file')}
           checked={changes.viewersCanCopy ?? info?.viewersCanCopy ?? true}
           disabled={!isManaging}
