@@ -84,7 +84,8 @@ export function ownBrowser() {
       const body = new URLSearchParams({ name, email, password: 'correct horse' })
       const answer = await fetch(`${origin}/auth/sign-up${search}`, { method: 'POST', body })
       const text = await answer.text()
-      if (!answer.ok || !/signed in|Oturum açtın/.test(text)) throw new Error(`${name} wasn't signed in: ${text}`)
+      if (!answer.ok || !/signed in|Oturum açtın/.test(text))
+        throw new Error(`${name} wasn't signed in: ${text}`)
     },
   }
 }

@@ -89,7 +89,10 @@ it('tells whoever has a link what the link lets them see, and frames nothing els
       await cloud.call(null, 'GET /f/:key', { params: { key }, query: { 'node-id': '1-2', m: 'x"y' } }),
       await cloud.call(null, 'GET /embed/:key', { params: { key } }),
     ]
-    if (link.status === 200) expect(link.text).toContain(`"quorix://open?key=${key}&amp;node-id=1-2"`)
+    if (link.status === 200)
+      expect(link.text).toMatch(
+        new RegExp(`"quorix://open\\?key=${key}&amp;server=http%3A%2F%2F127[\\w.%]+&amp;node-id=1-2"`),
+      )
     expect(link.headers.get('content-security-policy')).toContain("frame-ancestors 'none'")
     expect(embed.headers.get('content-security-policy')).toContain('frame-ancestors *')
     return [link, embed].map(

@@ -32,7 +32,7 @@ export const registerPages: Group = (serve, service) => {
     const name = seen && !seen.locked ? seen.file.name : null
     const body = () => html`<h1>${name ?? t('A file in Mirelo')}</h1>
 <p>${t('It opens in the application on your computer.')}</p>
-<a class="button" data-hash href="quorix://open?key=${key}${intentOf(query)}">${t('Open in Mirelo')}</a>
+<a class="button" data-hash href="quorix://open?key=${key}&amp;server=${encodeURIComponent(service.origin)}${intentOf(query)}">${t('Open in Mirelo')}</a>
 <p class="quiet">${t('Mirelo has to be connected to {server}.', { server: service.origin })}</p>`
     return { html: page(languages, () => ({ title: name ?? t('A file in Mirelo'), body: body() })) }
   })

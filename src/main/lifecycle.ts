@@ -71,7 +71,7 @@ export class Lifecycle {
     const late = new Promise<unknown>((done) => setTimeout(() => done([]), UPLOADS_ASK_TIMEOUT_MS).unref())
     const uploads = await Promise.race([list, late])
     const inFlight = (Array.isArray(uploads) ? uploads : []).filter((one) =>
-      ['waiting', 'uploading'].includes((one as { state?: string } | null)?.state ?? ''),
+      ['queued', 'uploading', 'retrying'].includes((one as { state?: string } | null)?.state ?? ''),
     ).length
     if (inFlight === 0) return true
     this.#uploadsLetGo = await questions.uploadsInFlight(inFlight)

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { intentFromLink, intentQuery, keyFromLink, linkWith, localFileOf } from './shared-link.ts'
+import {
+  intentFromLink,
+  intentQuery,
+  keyFromLink,
+  linkWith,
+  localFileOf,
+  serverOfLink,
+} from './shared-link.ts'
 
 test.each([
   ['https://example.test/f/abc_DEF-1?m=dev', 'abc_DEF-1'],
@@ -31,4 +38,14 @@ test('a file’s link leads to a screen of its prototype, and keeps what else it
   expect(link).toBe('https://x.test/f/abcdef?v=2&m=proto&node-id=12-34')
   expect(intentFromLink(link)).toEqual({ nodeId: '12:34', mode: 'proto' })
   expect(intentFromLink('https://x.test/f/abcdef?m=design&comment=short#node-id=1-2')).toEqual({})
+})
+
+test.each([
+  ['https://files.example.com/f/abcdef-123456?node-id=1-2', 'https://files.example.com'],
+  ['quorix://open?key=abcdef&server=http%3A%2F%2F127.0.0.1%3A8790&node-id=1-2', 'http://127.0.0.1:8790'],
+  ['quorix://open?key=abcdef&server=javascript%3Aalert(1)', null],
+  ['quorix://open?key=abcdef', null],
+  ['abcdef-123456', null],
+])('%s names its server', (link, server) => {
+  expect(serverOfLink(link)).toBe(server)
 })

@@ -17,6 +17,15 @@ export function keyFromLink(link: string): string | null {
   return KEY.test(found) ? found : null
 }
 
+/** The address of the service that a shared file's link names; null for one that names none. */
+export function serverOfLink(link: string): string | null {
+  const text = link.trim()
+  const address = /^https?:\/\//i.test(text) ? text : new URLSearchParams(text.split('?')[1]).get('server')
+  if (!address || !URL.canParse(address)) return null
+  const { protocol, origin } = new URL(address)
+  return /^https?:$/.test(protocol) ? origin : null
+}
+
 /** Whether a link is for this application to open. Home's copied links keep the name that its folder has. */
 export const isOwnLink = (link: string): boolean => /^quorix(?:v2)?:/.test(link)
 

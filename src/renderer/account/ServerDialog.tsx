@@ -6,8 +6,13 @@ import './account.css'
 /** Where `npm run cloud` puts a service on this computer. */
 const OWN_SERVER = 'http://127.0.0.1:8790'
 
+interface ServerDialogProps {
+  server?: string | null
+  onClose: (isLoggedIn?: boolean) => void
+}
+
 /** Asks for the server that people work together on, and logs in there. */
-export function ServerDialog({ server, onClose }: { server?: string | null; onClose: () => void }) {
+export function ServerDialog({ server, onClose }: ServerDialogProps) {
   const t = useT()
   const [address, setAddress] = useState(server ?? OWN_SERVER)
   const [isWaiting, setWaiting] = useState(false)
@@ -25,7 +30,7 @@ export function ServerDialog({ server, onClose }: { server?: string | null; onCl
     const result = await account.connect(address).catch((reason: Error) => reason)
     setWaiting(false)
     if (result instanceof Error) setError(result.message)
-    else if (result.ok) onClose()
+    else if (result.ok) onClose(true)
     else if (result.error !== 'cancelled') setError(result.message)
   }
 

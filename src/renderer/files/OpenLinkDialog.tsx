@@ -5,6 +5,7 @@ import {
   localFileOf,
   localFolderOf,
   type OpenIntent,
+  serverOfLink,
 } from '../../shared/shared-link.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 import { openSharedFile } from './shared.ts'
@@ -34,7 +35,7 @@ export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkD
     setBusy(true)
     try {
       const intent = intentFromLink(text)
-      const opened = await openSharedFile(key, intent)
+      const opened = await openSharedFile(key, intent, { server: serverOfLink(link) })
       if (!opened) return
       onOpen(opened.fileKey, intent)
       onClose()

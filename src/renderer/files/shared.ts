@@ -1,10 +1,13 @@
-import { intentFromLink, type OpenIntent } from '../../shared/shared-link.ts'
+import { intentFromLink, type OpenIntent, serverOfLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
+import { logInFor } from '../account/log-in.tsx'
 import { desktopAs } from './desktop.ts'
 import { withLinkPassword } from './link-password.tsx'
 
 /** Follows links to shared files: the one in this page's own address, and those the system hands over. */
-export function onOpenShared(callback: (key: string, intent: OpenIntent) => void): () => void {
+export function onOpenShared(
+  callback: (key: string, intent: OpenIntent, server: string | null) => void,
+): () => void {
   const address = new URL(location.href)
   const key = address.searchParams.get('shared')
   if (key) {
@@ -12,11 +15,12 @@ export function onOpenShared(callback: (key: string, intent: OpenIntent) => void
     // handled once: a reload must not open it again
     for (const name of ['shared', 'node-id', 'm']) address.searchParams.delete(name)
     history.replaceState(history.state, '', address)
-    queueMicrotask(() => callback(key, intent))
+    queueMicrotask(() => callback(key, intent, null))
   }
   return (
     desktopAs.home()?.home.onOpenShared((message) => {
-      callback(String(message.key), intentFromLink(message.link ?? ''))
+      const { link = '' } = message
+      callback(String(message.key), intentFromLink(link), serverOfLink(link))
     }) ?? (() => {})
   )
 }
@@ -25,12 +29,13 @@ export interface OpenedShared {
   fileKey: string
 }
 
-/** Asks for the link's password when it needs one; null: the user gave up. */
-export function openSharedFile(
+/** Has the person log in, and asks for the link's password when it needs one; null: they gave up. */
+export async function openSharedFile(
   key: string,
   intent?: OpenIntent,
-  options: { fresh?: boolean } = {},
+  { server = null, ...options }: { fresh?: boolean; server?: string | null } = {},
 ): Promise<OpenedShared | null> {
+  if (!(await logInFor(server))) return null
   const { multiplayer } = getStoreClient()
   return withLinkPassword(
     (password) => multiplayer.openShared(key, password, intent, options) as Promise<OpenedShared>,

@@ -200,7 +200,7 @@ function useOutsideRequests(browser: Browser): void {
     const desktop = desktopAs.home()
     const stops = [
       () => window.removeEventListener('keydown', onKeyDown),
-      onOpenShared((key, intent) => void browser.openShared(key, intent)),
+      onOpenShared((key, intent, server) => void browser.openShared(key, intent, server)),
       desktop?.home.onReveal((what) =>
         'fileKey' in what ? void browser.reveal(what.fileKey) : void browser.goToFolder(what.folderId),
       ),

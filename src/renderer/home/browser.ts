@@ -323,9 +323,9 @@ export class Browser {
     await guarded(() => openFile(fileKey, { title: file.name, intent }, { workspace: this.workspace }))
   }
 
-  async openShared(key: string, intent: OpenIntent): Promise<void> {
+  async openShared(key: string, intent: OpenIntent, server: string | null = null): Promise<void> {
     try {
-      const opened = await openSharedFile(key, intent)
+      const opened = await openSharedFile(key, intent, { server })
       if (opened) await openFile(opened.fileKey, { intent }, { workspace: this.workspace })
     } catch (error) {
       showError(t('Couldn’t open the shared file: {error}', { error: errorText(error) }))

@@ -57,6 +57,8 @@ export const access: Catalogue = {
   'For your security, you’ll be logged out in {n} seconds because you’ve been inactive.':
     'Etkin olmadığın için güvenliğin adına {n} saniye içinde oturumun kapatılacak.',
   'Stay logged in': 'Oturumu açık tut',
+  'The link leads to {server}, and you’re logged in to {other}.':
+    'Bağlantı {server} adresine götürüyor, sen ise {other} sunucusunda oturum açtın.',
   'Use another server…': 'Başka bir sunucu kullan…',
   'Continue without an account': 'Hesap olmadan devam et',
 }

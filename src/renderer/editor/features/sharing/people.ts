@@ -1,7 +1,7 @@
 import type { EditRequest, FileInfo, FileMember } from '../../../../shared/cloud/records.ts'
 import type { RoomPeer, RoomRole } from '../../../../shared/cloud/room.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { intentQuery, type OpenIntent } from '../../../../shared/shared-link.ts'
+import { linkWith, type OpenIntent } from '../../../../shared/shared-link.ts'
 import type { MethodOf } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast } from '../../../design/index.ts'
@@ -183,7 +183,7 @@ export class SharedPeople {
   linkWith(intent: OpenIntent = {}): string | null {
     const { info } = this.#now
     if (!info) return null
-    return info.link + intentQuery({ nodeId: this.#shownNode(), ...intent }).replace(/^&/, '?')
+    return linkWith(info.link, { nodeId: this.#shownNode(), ...intent })
   }
 
   /** False when there is nothing on the clipboard. */
