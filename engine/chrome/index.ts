@@ -12,7 +12,7 @@ import type { Box, Layer } from '../layer.ts'
 import { outline } from '../look/outline.ts'
 import { drawAnnotations, pressAnnotation } from './annotations.ts'
 import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
-import { drawLinks, hoverLinks, pressLinks } from './links.ts'
+import { drawLinks, hoverLinks, linksNextFrame, pressLinks } from './links.ts'
 import { drawMeasurements, pressMeasurement } from './measurements.ts'
 import type { CanvasPen } from './pen.ts'
 import { drawPeople } from './people.ts'
@@ -49,6 +49,7 @@ export function installChrome(hooks: Hooks) {
       draw: drawLinks as ChromeLayer['draw'],
       press: pressLinks as ChromeLayer['press'],
       hover: hoverLinks as ChromeLayer['hover'],
+      nextFrame: linksNextFrame,
     },
     {
       name: 'annotations',

@@ -73,7 +73,13 @@ export function isNear(curve: Curve, { x, y }: Vector): boolean {
 }
 
 /** All curves of one colour at once: a path of its own for each takes longer than drawing it. */
-export function drawCurves(pen: CanvasPen, curves: readonly Curve[], color: string, width = 2) {
+export function drawCurves(
+  pen: CanvasPen,
+  curves: readonly Curve[],
+  color: string,
+  width = 2,
+  smooth = true,
+) {
   if (!curves.length) return
   const lines = new Pen()
   const heads = new Pen()
@@ -87,6 +93,12 @@ export function drawCurves(pen: CanvasPen, curves: readonly Curve[], color: stri
       .line(to.x + back.x + back.y, to.y + back.y - back.x)
       .close()
   }
-  fillPath(pen.canvas, lines.path(), pen.stroke(color, width))
-  fillPath(pen.canvas, heads.path(), pen.fill(color))
+  for (const [path, paint] of [
+    [lines.path(), pen.stroke(color, width)],
+    [heads.path(), pen.fill(color)],
+  ] as const) {
+    paint.setAntiAlias(smooth)
+    fillPath(pen.canvas, path, paint)
+    paint.setAntiAlias(true)
+  }
 }

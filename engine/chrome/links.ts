@@ -126,6 +126,24 @@ const handles = (it: EngineInstance) =>
     return sidesOf(box).map((side) => ({ ...side, layer }))
   })
 
+/** The smooth edges of so many curves take the processor longer than a frame has: they come once the view rests. */
+const MANY = 40
+const REST_MS = 150
+const frames = new WeakMap<EngineInstance, { at: number; smooth: boolean }>()
+
+function isSmooth({ instance: it, room }: CanvasPen, count: number): boolean {
+  const at = performance.now()
+  const last = frames.get(it)
+  const smooth = !room || count <= MANY || !last || at - last.at >= REST_MS
+  frames.set(it, { at, smooth })
+  return smooth
+}
+
+export function linksNextFrame(it: EngineInstance): number | null {
+  const last = frames.get(it)
+  return last && !last.smooth && isOn(it) ? Math.max(0, REST_MS - (performance.now() - last.at)) : null
+}
+
 /** All links of the interaction whose details are open, or the one that was chosen. */
 const isOpen = ({ link }: EngineInstance, ref: LinkRef) =>
   sameInteraction(link, ref) && !(link && 'action' in link && link.action !== ref.action)
@@ -146,9 +164,10 @@ export function drawLinks(pen: CanvasPen) {
     else if (!refs.length || refs.includes(layer.id)) strong[color].push(curve)
     else quiet.push(curve)
   }
-  drawCurves(pen, quiet, 'prototypeNoodleQuiet')
-  drawCurves(pen, strong.prototypeNoodle, 'prototypeNoodle')
-  drawCurves(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo')
+  const smooth = isSmooth(pen, all.length)
+  drawCurves(pen, quiet, 'prototypeNoodleQuiet', 2, smooth)
+  drawCurves(pen, strong.prototypeNoodle, 'prototypeNoodle', 2, smooth)
+  drawCurves(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo', 2, smooth)
   drawCurves(pen, open, 'prototypeNoodle', 3)
   for (const sign of signs) {
     const isQuiet = refs.length > 0 && !refs.includes(sign.layer.id)
