@@ -1,6 +1,7 @@
 import { decodeCanvas, FigFormatError } from '../container/index.ts'
 import { decodeAnySchema, type ImportReport, mapValue, NodeTable } from '../document/index.ts'
 import {
+  DOCUMENT_GUID,
   encodeMessage,
   type GUID,
   GuidAllocator,
@@ -46,7 +47,7 @@ export async function prepareFigImport(
     const canvas = decodeCanvas(file.canvas, codecs)
     const { message: decoded, report } = decodeAnySchema(canvas.schema, canvas.message, { keepDerived: true })
     const { images, renames } = await byDigest(file.images, sha1)
-    const moved = remapSessions(decoded, options.sessionID)
+    const moved = pagesInPlace(remapSessions(decoded, options.sessionID))
     const table = NodeTable.fromMessage(fixImages(moved, renames, images))
     if (!table.get('0:0')) throw new StoreError('corrupt', 'This file has no document')
     if (isTooDeep(table)) throw tooLarge()
@@ -109,6 +110,16 @@ async function byDigest(files: Map<string, Uint8Array>, sha1: (bytes: Uint8Array
     if (DIGEST.test(name) && name !== id) renames.set(name, id)
   }
   return { images, renames }
+}
+
+/** A page that lies in a layer would hold itself once that layer is looked for in it. */
+function pagesInPlace(message: Message): Message {
+  const nodeChanges = message.nodeChanges?.map((node): NodeChange => {
+    const parent = node.type === 'CANVAS' && node.parentIndex?.guid
+    if (!parent || guidKey(parent) === guidKey(DOCUMENT_GUID)) return node
+    return { ...node, parentIndex: { guid: DOCUMENT_GUID, position: node.parentIndex!.position } }
+  })
+  return { ...message, nodeChanges }
 }
 
 const GUIDS: ReadonlySet<string> = new Set(['GUID'])

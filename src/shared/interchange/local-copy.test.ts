@@ -227,3 +227,11 @@ test('ids of variant properties and of devices are those that other programs kno
   }
   for (const [ours, theirs] of Object.entries(devices)) expect(vuzirPresetIdentifier(ours)).toBe(theirs)
 })
+
+test('a page that a damaged file puts into a layer is a page again', async () => {
+  const { byName } = await copyOf([
+    layer(1, PAGE, { type: 'FRAME', name: 'Frame' }),
+    layer(2, id(1), { type: 'CANVAS', name: 'Lost' }),
+  ])
+  expect(guidKey(byName('Lost').parentIndex!.guid)).toBe('0:0')
+})
