@@ -25,17 +25,17 @@ export interface Box {
 /** Rounding in files, in the drawing's units */
 const NEAR = 0.05
 
-const isUpright = ([{ start, segs }, ...others]: readonly Subpath[]): boolean => {
-  const corners = [start, ...segs.map(({ p }) => p)]
-  return (
-    others.length === 0 &&
-    segs.every(({ c1 }) => !c1) &&
-    (segs.length === 3 || segs.length === 4) &&
-    corners.every(({ x, y }, i) => {
-      const next = corners[(i + 1) % corners.length]
-      return Math.abs(x - next.x) <= NEAR || Math.abs(y - next.y) <= NEAR
-    })
-  )
+/** The box that a path draws, if it is one that stands upright. */
+export function uprightBox(paths: readonly Subpath[], near = NEAR): Box | null {
+  const [first, ...others] = paths
+  if (!first || others.length > 0 || first.segs.some(({ c1 }) => c1)) return null
+  if (first.segs.length !== 3 && first.segs.length !== 4) return null
+  const corners = [first.start, ...first.segs.map(({ p }) => p)]
+  const upright = corners.every(({ x, y }, i) => {
+    const next = corners[(i + 1) % corners.length]
+    return Math.abs(x - next.x) <= near || Math.abs(y - next.y) <= near
+  })
+  return upright ? boxOf(paths) : null
 }
 
 function boxOf(paths: readonly Subpath[]): Box | null {
@@ -45,9 +45,8 @@ function boxOf(paths: readonly Subpath[]): Box | null {
 
 /** Where a path under some clips shows, if all of them are upright boxes. */
 export function shownBox(path: readonly Subpath[], clips: readonly Around[]): Box | null {
-  const boxes = [path, ...clips.flatMap((clip) => ('paths' in clip ? [clip.paths] : []))].map((paths) =>
-    paths.length > 0 && isUpright(paths) ? boxOf(paths) : null,
-  )
+  const clipped = clips.flatMap((clip) => ('paths' in clip ? [clip.paths] : []))
+  const boxes = [path, ...clipped].map((paths) => uprightBox(paths))
   if (!boxes.every((box) => box !== null)) return null
   return {
     left: Math.max(...boxes.map(({ left }) => left)),

@@ -1,8 +1,7 @@
 import { apply, type Matrix, multiply, type Point } from '../../../shared/geometry/matrix.ts'
 import type { Subpath } from '../../../shared/look/network-blob.ts'
-import { bounds } from '../../../shared/svg/geometry.ts'
 import { deviceByName, MID_GREY, type PdfColorSpace, resolveColorSpace } from './colors.ts'
-import { type Fade, faded, greysOf, holds, shownBox } from './fading.ts'
+import { type Fade, faded, greysOf, holds, shownBox, uprightBox } from './fading.ts'
 import type { PdfFile } from './file.ts'
 import { skipInlineImage } from './inline-image.ts'
 import {
@@ -15,9 +14,10 @@ import {
   type PdfValue,
   textOf,
 } from './lexer.ts'
-import { type ClipRecord, fmt, type Painted, rgbHex, toPathData } from './markup.ts'
+import { type ClipRecord, type Painted, rgbHex, toPathData } from './markup.ts'
+import { pathElement } from './painting.ts'
 import { type Gradient, gradientMarkup, gradientOf } from './shading.ts'
-import { type GraphicsState, initialState, meanScale, type Paint, toMatrix } from './state.ts'
+import { type GraphicsState, initialState, type Paint, toMatrix } from './state.ts'
 
 interface OpenSubpath extends Subpath {
   segs: Subpath['segs'][number][]
@@ -29,9 +29,6 @@ const MAX_OPERANDS = 1000
 const MAX_SAVED = 1000
 /** Content run from within content */
 const MAX_DEPTH = 16
-
-const CAPS = ['', 'round', 'square']
-const JOINS = ['', 'round', 'bevel']
 
 /** What content would paint, for those who only ask */
 interface Shown {
@@ -388,16 +385,9 @@ export class Interpreter {
   }
 
   #coversPage(paths: readonly Subpath[]): boolean {
-    const [{ start, segs }] = paths
-    if (paths.length > 1 || segs.length < 3 || segs.length > 4 || segs.some(({ c1 }) => c1)) return false
-    const corners = [start, ...segs.map(({ p }) => p)]
-    const upright = corners.every(({ x, y }, i) => {
-      const next = corners[(i + 1) % corners.length]
-      return Math.abs(x - next.x) <= 0.001 || Math.abs(y - next.y) <= 0.001
-    })
-    const box = bounds(paths)
-    if (!upright || !box || box.x > 0.5 || box.y > 0.5) return false
-    return box.x + box.width >= this.page.w - 0.5 && box.y + box.height >= this.page.h - 0.5
+    const box = uprightBox(paths, 0.001)
+    const { w, h } = this.page
+    return !!box && box.left <= 0.5 && box.top <= 0.5 && box.right >= w - 0.5 && box.bottom >= h - 0.5
   }
 
   /** The paint of a named pattern; null when there is none of this name. */
@@ -459,23 +449,11 @@ export class Interpreter {
     }
     const paintText = (paint: Paint | null) => this.#paintText(paint, subpaths)
     const gs = this.#underFade(state, subpaths, fill, stroke)
-    const attributes: string[] = []
-    const write = (name: string, value: string | number) => attributes.push(`${name}="${value}"`)
-    write('fill', fill ? paintText(gs.fill) : 'none')
-    if (fill && gs.fillAlpha < 1) write('fill-opacity', fmt(gs.fillAlpha))
-    if (fill && evenOdd) write('fill-rule', 'evenodd')
-    if (stroke) {
-      const k = meanScale(gs.ctm)
-      write('stroke', paintText(gs.stroke))
-      write('stroke-width', gs.lw > 0 ? fmt(gs.lw * k) : 1)
-      if (gs.strokeAlpha < 1) write('stroke-opacity', fmt(gs.strokeAlpha))
-      if (CAPS[gs.cap]) write('stroke-linecap', CAPS[gs.cap])
-      if (JOINS[gs.join]) write('stroke-linejoin', JOINS[gs.join])
-      if (gs.join === 0 && gs.miter !== 4) write('stroke-miterlimit', fmt(gs.miter))
-      if (gs.dash.some((length) => length > 0))
-        write('stroke-dasharray', gs.dash.map((length) => fmt(length * k)).join(' '))
-    }
-    const el = `<path d="${toPathData(subpaths)}" ${attributes.join(' ')}/>`
+    const el = pathElement(subpaths, gs, {
+      fill: fill ? paintText(gs.fill) : null,
+      stroke: stroke ? paintText(gs.stroke) : null,
+      evenOdd,
+    })
     this.file.budget.spend('characters', el.length)
     this.paths++
     this.painted.push({ clips: gs.clips, el })

@@ -1,0 +1,37 @@
+import type { Subpath } from '../../../shared/look/network-blob.ts'
+import { fmt, toPathData } from './markup.ts'
+import { type GraphicsState, meanScale } from './state.ts'
+
+const CAPS = ['', 'round', 'square']
+const JOINS = ['', 'round', 'bevel']
+
+interface Painting {
+  /** As SVG names paints; null where nothing is filled or stroked */
+  fill: string | null
+  stroke: string | null
+  evenOdd: boolean
+}
+
+export function pathElement(
+  subpaths: readonly Subpath[],
+  gs: GraphicsState,
+  { fill, stroke, evenOdd }: Painting,
+): string {
+  const attributes: string[] = []
+  const write = (name: string, value: string | number) => attributes.push(`${name}="${value}"`)
+  write('fill', fill ?? 'none')
+  if (fill && gs.fillAlpha < 1) write('fill-opacity', fmt(gs.fillAlpha))
+  if (fill && evenOdd) write('fill-rule', 'evenodd')
+  if (stroke) {
+    const k = meanScale(gs.ctm)
+    write('stroke', stroke)
+    write('stroke-width', gs.lw > 0 ? fmt(gs.lw * k) : 1)
+    if (gs.strokeAlpha < 1) write('stroke-opacity', fmt(gs.strokeAlpha))
+    if (CAPS[gs.cap]) write('stroke-linecap', CAPS[gs.cap])
+    if (JOINS[gs.join]) write('stroke-linejoin', JOINS[gs.join])
+    if (gs.join === 0 && gs.miter !== 4) write('stroke-miterlimit', fmt(gs.miter))
+    if (gs.dash.some((length) => length > 0))
+      write('stroke-dasharray', gs.dash.map((length) => fmt(length * k)).join(' '))
+  }
+  return `<path d="${toPathData(subpaths)}" ${attributes.join(' ')}/>`
+}
