@@ -25,6 +25,8 @@ interface Entry {
   from: number
   to: number
   composing: boolean
+  /** The variable whose value the words are; while a number is typed they aren't bound to it. */
+  variable: string | undefined
 }
 
 /** The text fields of a prototype. The page has the real field; here is what shows of it. */
@@ -79,7 +81,8 @@ export class Fields {
     if (this.#entry?.id === layer.id) return
     this.end()
     const text = this.#textOf(layer)
-    this.#entry = { id: layer.id, text, from: 0, to: text.length, composing: false }
+    const variable = boundTo(layer)
+    this.#entry = { id: layer.id, text, from: 0, to: text.length, composing: false, variable }
     this.run.keys.release()
     this.run.changed()
   }
@@ -163,7 +166,7 @@ export class Fields {
     if (isPassword) this.#passwords.set(layer.id, { text, design: design.id })
     else if (text) texts[layer.id] = text
     else delete texts[layer.id]
-    const id = variableBindings(fieldsWithBindings(layer)).get('TEXT_DATA')
+    const id = this.#entry?.id === layer.id ? this.#entry.variable : boundTo(layer)
     const shelf = shelfOf(run.it.doc)
     const variable = id ? shelf.variable(id) : undefined
     if (variable && isPassword) shelf.secrets.add(variable.id)
@@ -245,6 +248,7 @@ export class Fields {
   }
 }
 
+const boundTo = (layer: Layer) => variableBindings(fieldsWithBindings(layer)).get('TEXT_DATA')
 const typedKey = (id: string) => `typed ${id}`
 
 const fieldsWithBindings = (layer: Layer) => ({

@@ -115,3 +115,21 @@ test('a designer’s value wins over that of the run, and stays when it ends', (
   engine.presentStop()
   expect(words('1:10')).toBe('7')
 })
+
+test('a number that is typed into a field reads as typed until the field is left', () => {
+  const { play, engine } = shop()
+  engine.presentStop()
+  play.it.steps.run('', (write) =>
+    write.set(play.it.doc.node('1:10')!, { prototypeTextInput: { type: 'NUMBER' } }),
+  )
+  play.player.start({})
+  const shown = () => engine.readNode('1:10')!.textData!.characters
+  play.click(3, 10)
+  const seen = ['12', '1.', ''].map((text) => {
+    engine.presentText(text, text.length, text.length, false)
+    return shown()
+  })
+  expect(seen).toEqual(['12', '1.', ''])
+  play.key(27)
+  expect(shown()).toBe('1')
+})
