@@ -2,7 +2,10 @@ import { type ReactNode, useState } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { rgbToHex } from '../../../shared/design/color.ts'
 import type { LibraryAsset } from '../../../shared/store/index.ts'
+import { textStyleSummary } from '../../../shared/styles/styles.ts'
+import { formatLiteral } from '../../../shared/variables/format.ts'
 import { readValues } from '../../../shared/variables/records.ts'
+import { isVarType, type Literal } from '../../../shared/variables/values.ts'
 import { Icon, Swatch } from '../../design/index.ts'
 import { useEditor, useNodes } from '../controller/hooks.ts'
 import { isColor } from '../panel/variables/glyphs.tsx'
@@ -47,28 +50,44 @@ export function NodeThumb({ node, kind, size = 40 }: { node: string; kind: strin
     <Drawn node={node} set={kind === 'COMPONENT_SET'} size={size} />
   ) : (
     <Box size={size}>
-      <Described id={node} kind={kind} />
+      <Described id={node} kind={kind} size={size} />
     </Box>
   )
 }
 
-function Described({ id, kind }: { id: string; kind: string }) {
+function Described({ id, kind, size }: { id: string; kind: string; size: number }) {
   const { engine } = useEditor()
   const [node] = useNodes([id])
   const fields = ['variableDataValues']
-  return <RecordGlyph kind={kind} node={node ?? null} find={(named) => engine.readNode(named, { fields })} />
+  return (
+    <RecordGlyph
+      kind={kind}
+      node={node ?? null}
+      size={size}
+      find={(named) => engine.readNode(named, { fields })}
+    />
+  )
 }
 
-type Look = Pick<NodeRecord, 'styleType' | 'variableResolvedType' | 'fillPaints' | 'variableDataValues'>
+type Look = Pick<
+  NodeRecord,
+  | 'styleType'
+  | 'variableResolvedType'
+  | 'fillPaints'
+  | 'variableDataValues'
+  | 'fontName'
+  | 'fontSize'
+  | 'lineHeight'
+>
 
 type Found = Pick<NodeRecord, 'variableDataValues'> | null | undefined
 const MOST_ALIASES = 20
 
 /** What a variable is worth at first, in itself or by the one that it names. */
-function firstValue(variable: Found, find: (id: string) => Found): unknown {
+function firstValue(variable: Found, find: (id: string) => Found): Literal | null {
   for (let i = 0; variable && i < MOST_ALIASES; i++) {
     const [first] = readValues(variable.variableDataValues).values()
-    if (first?.kind !== 'alias') return first?.value
+    if (first?.kind !== 'alias') return first?.value ?? null
     variable = find(first.id)
   }
   return null
@@ -77,21 +96,40 @@ function firstValue(variable: Found, find: (id: string) => Found): unknown {
 interface RecordGlyphProps {
   kind: string
   node: Look | null
+  size: number
   /** Finds the variables that others name. */
   find: (id: string) => Found
 }
 
-/** A style or variable by its colour, where it has one. */
-export function RecordGlyph({ kind, node, find }: RecordGlyphProps) {
+/** From this size on there is room for words. */
+const LARGE = 100
+
+/** A style or variable by its colour, where it has one, and where there is room by its value. */
+export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
   const { styleType, variableResolvedType: resolvedType, fillPaints } = node ?? {}
+  const { fontName, fontSize, lineHeight } = node ?? {}
+  const large = size >= LARGE
+  const chip = large ? size / 2 : 16
   const [fill] = fillPaints ?? []
   if (styleType === 'FILL' && fill?.color)
-    return <Swatch shape="round" size={16} color={rgbToHex(fill.color)} opacity={(fill.opacity ?? 1) * 100} />
-  if (resolvedType === 'COLOR') {
-    const color = firstValue(node, find)
-    if (isColor(color)) return <Swatch size={16} color={rgbToHex(color)} opacity={(color.a ?? 1) * 100} />
+    return (
+      <Swatch shape="round" size={chip} color={rgbToHex(fill.color)} opacity={(fill.opacity ?? 1) * 100} />
+    )
+  if (resolvedType === 'COLOR' || (resolvedType && large)) {
+    const value = firstValue(node, find)
+    if (isColor(value)) return <Swatch size={chip} color={rgbToHex(value)} opacity={(value.a ?? 1) * 100} />
+    if (large && isVarType(resolvedType))
+      return <span className="asset-thumb-value">{formatLiteral(resolvedType, value)}</span>
   }
-  if (styleType === 'TEXT') return <span className="asset-thumb-text">Ag</span>
+  if (styleType === 'TEXT')
+    return (
+      <span className={large ? 'asset-thumb-value' : 'asset-thumb-text'}>
+        Ag
+        {large && (
+          <small>{`${fontName?.family ?? ''} ${fontName?.style ?? ''} ${textStyleSummary({ fontSize, lineHeight })}`}</small>
+        )}
+      </span>
+    )
   return <Glyph kind={kind} styleType={styleType} resolvedType={resolvedType} />
 }
 

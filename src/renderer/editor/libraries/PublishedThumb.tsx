@@ -4,10 +4,7 @@ import { Box, RecordGlyph, RemoteThumb } from '../components/thumbs.tsx'
 import { useEditor } from '../controller/hooks.ts'
 import { librariesOf } from './library-index.ts'
 
-const hasColor = ({ styleType, resolvedType }: LibraryAsset) =>
-  styleType === 'FILL' || resolvedType === 'COLOR'
-
-/** An asset as its library's latest version has it: components by their picture, colours by themselves. */
+/** An asset as its library's latest version has it: components by their picture, others by what they are worth. */
 export function PublishedThumb({
   library,
   asset,
@@ -19,7 +16,7 @@ export function PublishedThumb({
 }) {
   const libraries = librariesOf(useEditor())
   const [payloads, setPayloads] = useState(() => libraries.previews.get(library))
-  const wanted = hasColor(asset)
+  const wanted = asset.kind === 'STYLE' || asset.kind === 'VARIABLE'
   useEffect(() => {
     if (!wanted) return
     let shown = true
@@ -39,7 +36,7 @@ export function PublishedThumb({
   if (!node) return <RemoteThumb asset={asset} size={size} />
   return (
     <Box size={size}>
-      <RecordGlyph kind={asset.kind} node={node} find={find} />
+      <RecordGlyph kind={asset.kind} node={node} size={size} find={find} />
     </Box>
   )
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Checkbox, Dialog, IconButton, showToast, useT } from '../../../design/index.ts'
 import { NodeThumb } from '../../components/thumbs.tsx'
@@ -31,15 +31,22 @@ export function ReviewWindow({ id }: { id: string }) {
     ed.ui.set({ librariesDialog: { tab: 'updates', ...(next && { update: next }) } })
   }
   const step = (by: number) => show(updates[(at + by + updates.length) % updates.length]?.id)
-  const onKeyDown = (event: KeyboardEvent) => {
-    const target = event.target as Element
-    const across = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' ? 1 : 0
-    if (across && !target.closest(FIELDS)) {
-      event.preventDefault()
-      step(across)
-    } else if (/^Arrow(Up|Down)$/.test(event.key) && !target.closest(`${FIELDS}, [role="listbox"]`))
-      event.preventDefault()
-  }
+  const latest = useRef(step)
+  latest.current = step
+  useEffect(() => {
+    // wherever in the dialog the focus is, its buttons included
+    const follow = (event: KeyboardEvent) => {
+      const target = event.target as Element
+      const across = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' ? 1 : 0
+      if (across && !target.closest(FIELDS)) {
+        event.preventDefault()
+        latest.current(across)
+      } else if (/^Arrow(Up|Down)$/.test(event.key) && !target.closest(`${FIELDS}, [role="listbox"]`))
+        event.preventDefault()
+    }
+    window.addEventListener('keydown', follow)
+    return () => window.removeEventListener('keydown', follow)
+  }, [])
   if (!update)
     return (
       <Dialog open title={t('Review update')} onClose={() => show(undefined)}>
@@ -92,7 +99,7 @@ export function ReviewWindow({ id }: { id: string }) {
       onClose={() => show(undefined)}
       footer={footer}
     >
-      <div className="review" onKeyDown={onKeyDown}>
+      <div className="review">
         <div className="libraries-head">
           <IconButton icon="24.chevron.left" label={t('Previous update')} onClick={() => step(-1)} />
           <span>{t('{n} of {total}', { n: at + 1, total: updates.length })}</span>

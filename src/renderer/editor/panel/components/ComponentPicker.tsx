@@ -21,7 +21,9 @@ import { isPreferred } from '../../components/actions.ts'
 import { type ComponentAsset, componentsOf } from '../../components/component-index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { assetLabel } from '../../components/labels.ts'
+import { definer, readC } from '../../components/reads.ts'
 import { RemoteThumb, Thumb } from '../../components/thumbs.tsx'
+import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, usePages } from '../../controller/hooks.ts'
 import { ensureCopy } from '../../libraries/copies.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
@@ -62,6 +64,13 @@ export function placeOf(anchor: Element | DOMRect): PopoverProps['anchor'] {
   return new DOMRect(x, anchor.getBoundingClientRect().bottom, 0, 0)
 }
 
+/** The library and key of a component that came from one. */
+function copied(ed: EditorController, component: string | null) {
+  const main = component ? readC(ed, component) : null
+  const { sourceLibraryKey: library, key } = (main && definer(ed, main)) ?? {}
+  return library ? { library, key } : null
+}
+
 /** Finds a component of the file or its libraries. Whatever is picked is in the file. */
 export function ComponentPicker(props: ComponentPickerProps) {
   const { anchor, title, current, preferred = [], selection, onClose } = props
@@ -75,7 +84,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
 
   const [place] = useState(() => placeOf(anchor))
   const [query, setQuery] = useState('')
-  const [source, setSource] = useState(preferred.length > 0 && !selection ? PREFERRED : THIS_FILE)
+  const [chosen, setSource] = useState<string | null>(null)
   const [grid, setGrid] = useState(() => kept(LIST_KEY) !== '1')
   const [level, setLevel] = useState<Level>(() =>
     firstLevel(
@@ -97,6 +106,16 @@ export function ComponentPicker(props: ComponentPickerProps) {
     items: offeredBy(library, libraries.manifests.get(library)),
   }))
   const everything = [...own, ...offered.flatMap(({ items }) => items)]
+  const used = copied(ed, current)
+  /** Where somebody who hasn't chosen yet finds something: next to what is in use. */
+  const usual = (): string => {
+    if (preferred.length > 0 && !selection) return PREFERRED
+    const around = offered.find(({ library, items }) =>
+      used ? library === used.library : own.length === 0 && items.length > 0,
+    )
+    return around?.library ?? THIS_FILE
+  }
+  const source = chosen ?? usual()
   const wanted = searchKey(query.trim())
   const shown = (): { items: Offered[]; folders: ReturnType<typeof levelContents>['folders'] } => {
     const flat = (items: Offered[]) => ({
@@ -136,8 +155,11 @@ export function ComponentPicker(props: ComponentPickerProps) {
     hand({ ...item.asset, id: copy, target }, false)
   }
 
-  const isCurrent = ({ asset }: Offered) =>
-    selection ? selection.isSelected(asset) : asset.id === current || asset.target === current
+  const isCurrent = ({ asset, library }: Offered) => {
+    if (selection) return selection.isSelected(asset)
+    if (library) return library === used?.library && asset.key === used.key
+    return asset.id === current || asset.target === current
+  }
   const item = (each: Offered) => {
     const label = assetLabel(each.asset.name)
     const size = grid ? 64 : 40
