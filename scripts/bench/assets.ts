@@ -35,6 +35,9 @@ try {
   await publishTo(library, user)
   await switchTo(app, 'User', user)
   const { page } = user
+  const { keyboard } = app.window
+  await keyboard.press('Alt+2')
+  await page.locator('.library-card', { hasText: 'Library' }).waitFor()
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
   const stretches: [name: string, from: number, to: number][] = []
@@ -46,22 +49,20 @@ try {
     stretches.push([name, from, await clockOf(cdp)])
   }
   const search = page.getByRole('searchbox', { name: 'Search assets' })
-  const { keyboard } = app.window
   const frames = await traceFrames(app.browser, page, async () => {
     for (let time = 0; time < TIMES; time++) {
+      // keys are the panel's own while its search has them
+      await user.click(900, 300)
       await keyboard.press('Alt+1')
       await stretch('open', () => keyboard.press('Alt+2'))
       await stretch('library', () => page.locator('.library-card', { hasText: 'Library' }).click())
       await stretch('scroll', () =>
-        page
-          .locator('.assets .ds-scroll-viewport, .assets-body')
-          .first()
-          .evaluate(async (view) => {
-            for (let i = 0; i < 30; i++) {
-              view.scrollTop += 300
-              await new Promise(requestAnimationFrame)
-            }
-          }),
+        page.locator('.assets-body').evaluate(async (view) => {
+          for (let i = 0; i < 30; i++) {
+            view.scrollTop += 300
+            await new Promise(requestAnimationFrame)
+          }
+        }),
       )
       await search.focus()
       for (const letter of WORD) await stretch('search', () => keyboard.type(letter))

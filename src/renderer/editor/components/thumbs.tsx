@@ -126,7 +126,7 @@ export function RecordGlyph({ kind, node, size, find }: RecordGlyphProps) {
       <span className={large ? 'asset-thumb-value' : 'asset-thumb-text'}>
         Ag
         {large && (
-          <small>{`${fontName?.family ?? ''} ${fontName?.style ?? ''} ${textStyleSummary({ fontSize, lineHeight })}`}</small>
+          <span>{`${fontName?.family ?? ''} ${fontName?.style ?? ''} ${textStyleSummary({ fontSize, lineHeight })}`}</span>
         )}
       </span>
     )

@@ -74,6 +74,8 @@ function Libraries({ tab }: { tab: 'libraries' | 'updates' }) {
               onChange={setQuery}
               label={t('Search libraries')}
               placeholder={t('Search libraries')}
+              // the dialog opens with the focus in here, and one key closes it
+              onExit={(reason) => reason === 'escape' && close()}
             />
           )}
         </div>
