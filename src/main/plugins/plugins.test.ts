@@ -1,0 +1,84 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { TemplateId } from '../../shared/plugins/calls.ts'
+import { ClientStorage } from './client-storage.ts'
+import { DevelopmentPlugins } from './development.ts'
+import { templateFiles } from './templates.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'mirelo-plugin-files-'))
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+function write(files: Record<string, string>, name = 'made') {
+  const own = join(folder, name)
+  mkdirSync(own, { recursive: true })
+  for (const [file, text] of Object.entries(files)) writeFileSync(join(own, file), text)
+  return join(own, 'manifest.json')
+}
+
+const TEMPLATES: TemplateId[] = ['default', 'run-once', 'custom-ui', 'inspect', 'codegen']
+
+test.each(TEMPLATES)('the template %s is a whole plugin', async (template) => {
+  const plugins = new DevelopmentPlugins(folder)
+  const { plugin, manifest, warnings } = await plugins.add(write(templateFiles(template, 'Mine')))
+  expect([plugin.name, manifest.id.length, warnings]).toEqual(['Mine', 19, []])
+  const { code } = await plugins.read(plugin.id)
+  expect(() => new Function(code)).not.toThrow()
+  // another start of the application knows it too
+  expect(await new DevelopmentPlugins(folder).list()).toEqual([plugin])
+})
+
+test('a plugin’s files lie in its folder', async () => {
+  writeFileSync(join(folder, 'secret'), 'secret')
+  const plugins = new DevelopmentPlugins(folder)
+  const add = (main: string) => {
+    const files = templateFiles('default', 'Mine')
+    const manifest = { ...JSON.parse(files['manifest.json']!), main }
+    return plugins.add(write({ 'manifest.json': JSON.stringify(manifest) }))
+  }
+  await expect(add('../secret')).rejects.toThrow()
+  await expect(add(join(folder, 'secret'))).rejects.toThrow()
+  write({})
+  symlinkSync(join(folder, 'secret'), join(folder, 'made/link.js'))
+  await expect(add('link.js')).rejects.toThrow('isn’t inside')
+  expect(await plugins.list()).toEqual([])
+})
+
+test('what a plugin keeps is there after the next start, and apart from that of others', async () => {
+  const value = { text: 'é', bytes: new Uint8Array([1, 2, 255]), $bytes: 'no bytes', list: [1, null, true] }
+  const storage = new ClientStorage(folder)
+  // calls that don't wait for one another keep their order
+  const writes = [1, 2, value].map((each) =>
+    storage.call({ pluginId: 'a', op: 'set', key: '__proto__', value: each }),
+  )
+  await Promise.all(writes)
+  const later = new ClientStorage(folder)
+  expect(await later.call({ pluginId: 'a', op: 'get', key: '__proto__' })).toEqual(value)
+  expect(await later.call({ pluginId: 'a', op: 'keys' })).toEqual(['__proto__'])
+  expect(await later.call({ pluginId: 'b', op: 'keys' })).toEqual([])
+  await later.call({ pluginId: 'a', op: 'delete', key: '__proto__' })
+  expect(readdirSync(folder)).toEqual([])
+})
+
+test('a plugin’s storage is full at some point, and keeps what it had', async () => {
+  const storage = new ClientStorage(folder, 100)
+  const set = (key: string, length: number) =>
+    storage.call({ pluginId: 'a', op: 'set', key, value: 'x'.repeat(length) })
+  await set('a', 80)
+  await expect(set('b', 30)).rejects.toThrow('storage')
+  await set('a', 90)
+  expect(await storage.call({ pluginId: 'a', op: 'get', key: 'a' })).toHaveLength(90)
+})
+
+test('storage that can’t be read is put aside, not lost', async () => {
+  const storage = new ClientStorage(folder)
+  await storage.call({ pluginId: 'a', op: 'set', key: 'a', value: 1 })
+  const [file] = readdirSync(folder)
+  writeFileSync(join(folder, file!), '{"a": 1')
+  expect(await new ClientStorage(folder).call({ pluginId: 'a', op: 'get', key: 'a' })).toBeUndefined()
+  expect(readdirSync(folder)).toEqual([`${file}.broken`])
+})
