@@ -186,3 +186,60 @@ test('a design system out of nothing goes and comes with one key, and looks the 
   await run('Picture')
   await said('The picture is the same')
 })
+
+test('each kind of new plugin works as it stands, those of Dev Mode in its panel', async () => {
+  const { window } = app
+  const folder = join(userData, 'new')
+  mkdirSync(folder)
+  const make = async (name: string, template: string, place = 'Vuzir design') => {
+    await editor.getByRole('button', { name: 'Main menu' }).click()
+    await editor.getByRole('menuitem', { name: 'Plugins' }).hover()
+    await editor.getByRole('menuitem', { name: 'Development' }).hover()
+    await editor.getByRole('menuitem', { name: 'New plugin…' }).click()
+    const dialog = editor.getByRole('dialog', { name: 'Create a plugin' })
+    await dialog.getByRole('radio', { name: place }).click()
+    await dialog.getByRole('textbox').fill(name)
+    await dialog.getByRole('combobox').click()
+    await editor.getByRole('option', { name: template }).click()
+    await app.chooseFiles([folder])
+    await dialog.getByRole('button', { name: 'Save as' }).click()
+    await dialog.waitFor({ state: 'detached' })
+  }
+  const page = () =>
+    until('a plugin’s page', () => window.frames().find((frame) => frame.url() === 'about:srcdoc'))
+
+  await make('Watches', 'Default')
+  await run('Watches')
+  await said('Select layers to see their names')
+  await editor.getByRole('button', { name: 'Cancel' }).click()
+  await make('Draws', 'Run once')
+  await run('Draws')
+  await said('Drew 5 rectangles')
+  await make('Shows', 'Custom UI')
+  await run('Shows')
+  await (await page()).locator('#count').fill('3')
+  await (await page()).locator('#draw').click()
+  await editor.getByRole('dialog', { name: 'Shows' }).waitFor({ state: 'detached' })
+
+  await make('Reads', 'Inspect panel', 'Dev Mode')
+  await make('Writes', 'Code generation', 'Dev Mode')
+  await window.keyboard.press('Shift+D')
+  await editor.getByRole('tab', { name: 'Plugins' }).click()
+  await editor.getByRole('button', { name: 'Reads' }).click()
+  const layers = (await page()).locator('li')
+  await layers.first().waitFor()
+  expect(await layers.allTextContents()).toEqual(Array(3).fill('Rectangle (rectangle)'))
+  await editor.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    engine.setSelection(engine.getSelection().refs.slice(0, 1))
+  })
+  await until('the selected layer', async () => (await layers.count()) === 1)
+  await editor.getByRole('tab', { name: 'Inspect' }).click()
+  await editor.getByRole('button', { name: /^Code language/ }).click()
+  await editor
+    .getByRole('menuitemradio', { name: 'CSS' })
+    .or(editor.getByRole('menuitemcheckbox', { name: 'CSS' }))
+    .last()
+    .click()
+  await editor.getByText('.rectangle {').waitFor()
+})

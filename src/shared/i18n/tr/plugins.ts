@@ -23,6 +23,19 @@ export const plugins: Catalogue = {
   'Developing plugins needs the desktop app': 'Eklenti geliştirmek için masaüstü uygulaması gerekir',
   'Private plugins need the workspace': 'Özel eklentiler için çalışma alanı gerekir',
 
+  // Dev Mode
+  'No plugins for Dev Mode': 'Geliştirici Modu için eklenti yok',
+  'Plugins made for Dev Mode (editorType “dev”) show up here.':
+    'Geliştirici Modu için yapılmış eklentiler (editorType “dev”) burada görünür.',
+  'Choose its language in Inspect › Code': 'Dilini İncele › Kod bölümünden seç',
+  Pinned: 'Sabitlendi',
+  'Pin to top': 'Üste sabitle',
+  Unpin: 'Sabitlemeyi kaldır',
+  '{name} couldn’t be started': '{name} başlatılamadı',
+  'Generating code…': 'Kod üretiliyor…',
+  'No code for this layer.': 'Bu katman için kod yok.',
+  'Code generation timed out': 'Kod üretimi zaman aşımına uğradı',
+
   // making
   'Create a plugin': 'Eklenti oluştur',
   Editor: 'Düzenleyici',

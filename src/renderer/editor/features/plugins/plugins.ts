@@ -149,7 +149,7 @@ export class Plugins implements PluginService {
       development,
       developerVm: development && this.#state.developerVm,
       command,
-      editorType: runnableIn(manifest).includes('vuzir') ? 'vuzir' : 'dev',
+      editorType: this.#ed.ui.get().mode === 'dev' ? 'dev' : 'vuzir',
       ...options,
     })
   }
@@ -202,7 +202,8 @@ export class Plugins implements PluginService {
       if (ref.id !== id || ref.source.type !== 'development') continue
       run.stop()
       await run.ended
-      await this.run(ref, command, { mode })
+      // the panel that reads its code starts it again
+      if (mode !== 'codegen') await this.run(ref, command, { mode })
     }
   }
 

@@ -23,6 +23,7 @@ import {
   Select,
   useT,
 } from '../../../../design/index.ts'
+import type { CodeWriter } from '../plugins/code-writer.ts'
 import './code.css'
 
 export interface CodeSettings {
@@ -31,9 +32,10 @@ export interface CodeSettings {
   plugins: readonly PluginLanguage[]
   /** Writes the code in place of the language while it is chosen. */
   plugin: PluginLanguage | null
+  writer: CodeWriter
   onLanguage: (language: CodeLanguage) => void
   onUnits: (units: UnitSettings) => void
-  onPlugin?: (plugin: PluginLanguage | null) => void
+  onPlugin: (plugin: PluginLanguage | null) => void
 }
 
 /** The language that code is shown in, its unit, and how both are changed. */
@@ -54,8 +56,8 @@ export function CodeMenu(settings: CodeSettings) {
     if (choice === 'scale') return setScaling(true)
     if (!choice) return
     if ('units' in choice) return settings.onUnits(choice.units)
-    if ('plugin' in choice) return settings.onPlugin?.(choice.plugin)
-    settings.onPlugin?.(null)
+    if ('plugin' in choice) return settings.onPlugin(choice.plugin)
+    settings.onPlugin(null)
     settings.onLanguage(choice.language)
   }
   return (

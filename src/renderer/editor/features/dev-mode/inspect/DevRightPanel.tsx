@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
-import { LANGUAGE_NAME, type PluginLanguage } from '../../../../../shared/dev/panel/code.ts'
+import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
 import { EmptyState, ScrollArea, Tabs, useT } from '../../../../design/index.ts'
 import { keep, kept } from '../../../../kept.ts'
 import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
@@ -9,6 +9,8 @@ import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
 import '../dev-mode.css'
+import { usePluginLanguages } from '../plugins/PluginCode.tsx'
+import { PluginsTab } from '../plugins/PluginsTab.tsx'
 import { LayerInspect } from './LayerInspect.tsx'
 import { NothingSelected } from './NothingSelected.tsx'
 import './inspect.css'
@@ -20,16 +22,13 @@ function storedLanguage(): CodeLanguage {
   return language !== null && Object.hasOwn(LANGUAGE_NAME, language) ? (language as CodeLanguage) : 'css'
 }
 
-const NO_PLUGINS: readonly PluginLanguage[] = []
-
 function useCodeSettings(): CodeSettings {
   const [language, setLanguage] = useState(storedLanguage)
   const [units, setUnits] = useState(storedUnits)
   return {
     language,
     units,
-    plugins: NO_PLUGINS,
-    plugin: null,
+    ...usePluginLanguages(),
     onLanguage(next) {
       setLanguage(next)
       keep(LANGUAGE_KEY, next)
@@ -45,21 +44,33 @@ function useCodeSettings(): CodeSettings {
 export function DevRightPanel() {
   const t = useT()
   const settings = useCodeSettings()
+  const [tab, setTab] = useState<'inspect' | 'plugins'>('inspect')
   return (
     <div className="dev-panel" data-panel="right" role="region" aria-label={t('Inspect panel')}>
       <RightHeader />
       <div className="design-tabs">
         <Tabs
           label={t('Inspect panel')}
-          value="inspect"
-          tabs={[{ value: 'inspect', label: t('Inspect') }]}
-          onChange={() => {}}
+          value={tab}
+          tabs={[
+            { value: 'inspect', label: t('Inspect') },
+            { value: 'plugins', label: t('Plugins') },
+          ]}
+          onChange={setTab}
         />
         <ZoomMenu />
       </div>
-      <ScrollArea className="dev-scroll">
-        <Inspected settings={settings} />
-      </ScrollArea>
+      {tab === 'inspect' && (
+        <ScrollArea className="dev-scroll">
+          <Inspected settings={settings} />
+        </ScrollArea>
+      )}
+      {/* stays: pages of plugins would load anew */}
+      <div className="dev-plugins-tab" hidden={tab !== 'plugins'}>
+        <ScrollArea className="dev-scroll">
+          <PluginsTab />
+        </ScrollArea>
+      </div>
     </div>
   )
 }

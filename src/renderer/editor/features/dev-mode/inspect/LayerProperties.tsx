@@ -4,6 +4,7 @@ import { codeSections } from '../../../../../shared/dev/code.ts'
 import { cssSnippet, listRows } from '../../../../../shared/dev/css.ts'
 import { isVectorClass } from '../../../../../shared/dev/css-layer.ts'
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
+import { pluginLanguageId } from '../../../../../shared/dev/panel/code.ts'
 import { boxModel } from '../../../../../shared/dev/panel/rows.ts'
 import { cssValueInUnit } from '../../../../../shared/dev/units.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
@@ -17,6 +18,7 @@ import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
 import { CodeSections } from '../code/CodeSections.tsx'
 import { Value } from '../copied.tsx'
 import { useDocument } from '../document.ts'
+import { PluginCode } from '../plugins/PluginCode.tsx'
 import { BoxModel } from './BoxModel.tsx'
 
 const VIEW_KEY = 'dev-code-view'
@@ -62,7 +64,14 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
         )}
         <CodeMenu {...settings} />
       </div>
-      {view === 'code' ? (
+      {settings.plugin ? (
+        <PluginCode
+          key={`${id} ${pluginLanguageId(settings.plugin)}`}
+          input={input}
+          language={settings.plugin}
+          writer={settings.writer}
+        />
+      ) : view === 'code' ? (
         <Code input={input} settings={settings} />
       ) : (
         <Listed input={input} settings={settings} />

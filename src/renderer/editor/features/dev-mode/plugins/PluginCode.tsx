@@ -1,0 +1,71 @@
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import type { CodeSection, InspectInput } from '../../../../../shared/dev/inspection.ts'
+import { type PluginLanguage, pluginLanguageId } from '../../../../../shared/dev/panel/code.ts'
+import { useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import type { CodeBlock } from '../../../plugins/interface/vuzir.d.ts'
+import { editorPluginsOf } from '../../plugins/plugins.ts'
+import type { CodeSettings } from '../code/CodeMenu.tsx'
+import { CodeSections } from '../code/CodeSections.tsx'
+import { CodeWriter, type Written } from './code-writer.ts'
+import { pluginLanguages } from './list.ts'
+
+type PluginSettings = Pick<CodeSettings, 'plugins' | 'plugin' | 'onPlugin' | 'writer'>
+
+/** The languages that plugins write, and the chosen one. Its plugin runs until another is chosen or the panel goes. */
+export function usePluginLanguages(): PluginSettings {
+  const ed = useEditor()
+  const service = editorPluginsOf(ed)
+  const { development, organization } = useSyncExternalStore(service.subscribe, service.get)
+  const plugins = useMemo(
+    () => pluginLanguages([...development, ...organization], service.manifestOf),
+    [service, development, organization],
+  )
+  const [picked, setPicked] = useState<string | null>(null)
+  const plugin = plugins.find((each) => pluginLanguageId(each) === picked) ?? null
+  const writer = useMemo(() => new CodeWriter(ed), [ed])
+  useEffect(() => () => writer.stop(), [writer, plugin])
+  return { plugins, plugin, writer, onPlugin: (next) => setPicked(next && pluginLanguageId(next)) }
+}
+
+const LANGUAGES: readonly string[] = ['css', 'html', 'swift', 'kotlin', 'xml']
+
+function sectionOf({ title, code, language }: CodeBlock): CodeSection {
+  const known = language.toLowerCase()
+  return {
+    name: title,
+    language: LANGUAGES.includes(known) ? (known as CodeSection['language']) : 'html',
+    lines: code.split('\n').map((line) => ({ code: line, indent: 0 })),
+  }
+}
+
+interface PluginCodeProps {
+  input: InspectInput
+  language: PluginLanguage
+  writer: CodeWriter
+}
+
+/** A layer's code as a plugin writes it. */
+export function PluginCode({ input, language, writer }: PluginCodeProps) {
+  const t = useT()
+  const [written, setWritten] = useState<Written | null>(null)
+  useEffect(() => {
+    let current = true
+    void writer.write(language, input.node.guid!).then((answer) => {
+      if (current) setWritten(answer)
+    })
+    return () => {
+      current = false
+    }
+  }, [writer, language, input])
+  if (!written) return <p className="dev-hint">{t('Generating code…')}</p>
+  if ('error' in written)
+    return (
+      <div className="dev-failed" role="alert">
+        <strong>{language.pluginName}</strong>
+        <p>{t(written.error)}</p>
+      </div>
+    )
+  if (written.blocks.length === 0) return <p className="dev-hint">{t('No code for this layer.')}</p>
+  return <CodeSections sections={written.blocks.map(sectionOf)} />
+}

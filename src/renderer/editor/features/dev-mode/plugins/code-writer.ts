@@ -1,0 +1,61 @@
+import type { PluginLanguage } from '../../../../../shared/dev/panel/code.ts'
+import { t } from '../../../../../shared/i18n/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
+import { handleOf, TYPE_FIELDS } from '../../../plugins/host/nodes.ts'
+import type { CodeBlock } from '../../../plugins/interface/vuzir.d.ts'
+import type { PluginRun } from '../../../plugins/run/run.ts'
+import { editorPluginsOf } from '../../plugins/plugins.ts'
+
+export type Written = { blocks: readonly CodeBlock[] } | { error: string }
+
+/** The plugin that writes code in the panel: one at a time, for as long as somebody reads it. */
+export class CodeWriter {
+  readonly #ed: EditorController
+  #id: string | null = null
+  #run: Promise<PluginRun | null> = Promise.resolve(null)
+
+  constructor(ed: EditorController) {
+    this.#ed = ed
+  }
+
+  async write({ pluginId, pluginName, value }: PluginLanguage, layer: string): Promise<Written> {
+    const run = await this.#runOf(pluginId)
+    const node = this.#ed.engine.readNode(layer, { fields: TYPE_FIELDS })
+    if (!run || !node) return { error: t('{name} couldn’t be started', { name: pluginName }) }
+    const { result, error } = await run.generate(handleOf(node), value)
+    if (error) return { error }
+    const text = (given: unknown) => (typeof given === 'string' ? given : '')
+    const blocks = Array.isArray(result) ? (result as readonly Partial<CodeBlock>[]) : []
+    return {
+      blocks: blocks.map((block) => ({
+        title: text(block?.title),
+        code: text(block?.code),
+        language: text(block?.language),
+      })),
+    }
+  }
+
+  async #runOf(id: string) {
+    if (this.#id !== id) return this.#start(id)
+    const asked = this.#run
+    const run = await asked
+    if (!run || run.running) return run
+    // it has ended by itself; somebody else may have seen that first
+    return this.#run === asked ? this.#start(id) : this.#run
+  }
+
+  #start(id: string) {
+    this.stop()
+    const plugins = editorPluginsOf(this.#ed)
+    const entry = plugins.entries().find(({ ref }) => ref.id === id)
+    this.#id = id
+    this.#run = entry ? plugins.run(entry.ref, '', { mode: 'codegen' }) : Promise.resolve(null)
+    return this.#run
+  }
+
+  stop(): void {
+    void this.#run.then((run) => run?.close())
+    this.#id = null
+    this.#run = Promise.resolve(null)
+  }
+}

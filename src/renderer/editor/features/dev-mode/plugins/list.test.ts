@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { PluginManifest } from '../../../../../shared/plugins/manifest.ts'
+import type { PluginEntry } from '../../../plugins/service.ts'
+import { devPlugins, pluginLanguages } from './list.ts'
+
+const entry = (id: string, disabled: string | null = null): PluginEntry => ({
+  ref: { id, name: id, kind: 'plugin', source: { type: 'development', path: id }, editorTypes: ['dev'] },
+  disabled,
+})
+const manifests: Record<string, Partial<PluginManifest>> = {
+  Design: { editorType: ['vuzir'] },
+  Code: {
+    editorType: ['dev'],
+    capabilities: ['codegen'],
+    codegenLanguages: [
+      { label: 'Vue', value: 'vue' },
+      { label: 'Svelte', value: 'svelte' },
+    ],
+  },
+}
+const manifestOf = (id: string) => (manifests[id] as PluginManifest | undefined) ?? null
+
+test('Dev Mode lists its own plugins, the last pinned first', () => {
+  const entries = ['Design', 'Zebra', 'Code', 'Ant', 'Bee'].map((id) => entry(id))
+  const names = (pinned: string[]) => devPlugins(entries, pinned, manifestOf).map(({ ref }) => ref.name)
+  expect(names([])).toEqual(['Ant', 'Bee', 'Code', 'Zebra'])
+  expect(names(['Zebra', 'Bee', 'Gone'])).toEqual(['Zebra', 'Bee', 'Ant', 'Code'])
+})
+
+test('plugins that run offer their languages', () => {
+  const labels = (entries: PluginEntry[]) => pluginLanguages(entries, manifestOf).map(({ label }) => label)
+  expect(labels([entry('Ant'), entry('Code')])).toEqual(['Vue', 'Svelte'])
+  expect(labels([entry('Code', 'Broken')])).toEqual([])
+})

@@ -1,0 +1,49 @@
+import type { PluginLanguage } from '../../../../../shared/dev/panel/code.ts'
+import { type PluginManifest, runnableIn } from '../../../../../shared/plugins/manifest.ts'
+import { kept } from '../../../../kept.ts'
+import type { PluginEntry } from '../../../plugins/service.ts'
+
+type ManifestOf = (id: string) => PluginManifest | null
+
+export const PINNED_KEY = 'dev-plugins-pinned'
+
+/** The ids of those that stay on top, the last pinned first. */
+export function pinnedPlugins(): string[] {
+  try {
+    const ids: unknown = JSON.parse(kept(PINNED_KEY) ?? '[]')
+    return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : []
+  } catch {
+    return []
+  }
+}
+
+export const can = (manifest: PluginManifest | null, capability: 'inspect' | 'codegen'): boolean =>
+  manifest?.capabilities?.includes(capability) ?? false
+
+/** Those made for Dev Mode: pinned ones, then the others by name. */
+export function devPlugins(
+  entries: readonly PluginEntry[],
+  pinned: readonly string[],
+  manifestOf: ManifestOf,
+): PluginEntry[] {
+  const rank = ({ ref }: PluginEntry) => (pinned.includes(ref.id) ? pinned.indexOf(ref.id) : pinned.length)
+  return entries
+    .filter(({ ref }) => {
+      const manifest = manifestOf(ref.id)
+      return (manifest ? runnableIn(manifest) : ref.editorTypes).includes('dev')
+    })
+    .toSorted((a, b) => rank(a) - rank(b) || a.ref.name.localeCompare(b.ref.name))
+}
+
+export const pluginLanguages = (entries: readonly PluginEntry[], manifestOf: ManifestOf): PluginLanguage[] =>
+  entries.flatMap(({ ref, disabled }) => {
+    const manifest = manifestOf(ref.id)
+    if (!manifest || disabled !== null || !can(manifest, 'codegen')) return []
+    const { codegenLanguages = [] } = manifest
+    return codegenLanguages.map(({ label, value }) => ({
+      pluginId: ref.id,
+      pluginName: ref.name,
+      label,
+      value,
+    }))
+  })
