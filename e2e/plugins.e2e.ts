@@ -188,7 +188,6 @@ test('a design system out of nothing goes and comes with one key, and looks the 
 })
 
 test('each kind of new plugin works as it stands, those of Dev Mode in its panel', async () => {
-  const { window } = app
   const folder = join(userData, 'new')
   mkdirSync(folder)
   const make = async (name: string, template: string, place = 'Vuzir design') => {
@@ -206,7 +205,7 @@ test('each kind of new plugin works as it stands, those of Dev Mode in its panel
     await dialog.waitFor({ state: 'detached' })
   }
   const page = () =>
-    until('a plugin’s page', () => window.frames().find((frame) => frame.url() === 'about:srcdoc'))
+    until('a plugin’s page', () => app.window.frames().find((frame) => frame.url() === 'about:srcdoc'))
 
   await make('Watches', 'Default')
   await run('Watches')
@@ -223,7 +222,7 @@ test('each kind of new plugin works as it stands, those of Dev Mode in its panel
 
   await make('Reads', 'Inspect panel', 'Dev Mode')
   await make('Writes', 'Code generation', 'Dev Mode')
-  await window.keyboard.press('Shift+D')
+  await app.window.keyboard.press('Shift+D')
   await editor.getByRole('tab', { name: 'Plugins' }).click()
   await editor.getByRole('button', { name: 'Reads' }).click()
   const layers = (await page()).locator('li')
