@@ -1,6 +1,6 @@
 import { androidXmlSections } from './android-xml.ts'
 import { composeSections } from './compose.ts'
-import { cssSections } from './css.ts'
+import { cssComment, cssSections } from './css.ts'
 import type { CodeLanguage, CodeSection, InspectInput } from './inspection.ts'
 import { swiftUISections } from './swiftui.ts'
 import { uikitSections } from './uikit.ts'
@@ -37,6 +37,11 @@ export const sectionText = ({ lines }: CodeSection): string =>
   lines.map(({ code, indent }) => '  '.repeat(code ? indent : 0) + code).join('\n')
 /** What "Copy as code" puts on the clipboard. */
 export const sectionsText = (sections: readonly CodeSection[]): string =>
-  sections.map(sectionText).join('\n\n')
+  sections.map((section) => (section.selector ? ruleText(section) : sectionText(section))).join('\n\n')
+
+const ruleText = ({ selector, name, lines, language }: CodeSection): string => {
+  const indented = lines.map((line) => ({ ...line, indent: line.indent + 1 }))
+  return `${cssComment(name)}\n${selector} {\n${sectionText({ name, language, lines: indented })}\n}`
+}
 
 export const cssText = (input: InspectInput): string => sectionsText(codeSections(input, 'css'))

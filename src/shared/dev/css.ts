@@ -51,7 +51,7 @@ export const listRows = (decls: readonly CssDecl[]) =>
     return { label: words[0].toUpperCase() + words.slice(1), value }
   })
 
-const commented = (text: string) => `/* ${text.replace(/\s+/g, ' ').replaceAll('*/', '* /')} */`
+export const cssComment = (text: string) => `/* ${text.replace(/\s+/g, ' ').replaceAll('*/', '* /')} */`
 
 /** Declarations as lines; those that a style sets stand under its name. */
 export function groupLines(
@@ -64,7 +64,7 @@ export function groupLines(
     const style = part === 'font' ? styles.font : part && styles.effect
     if (style && part !== before && !(before === 'shadow' && part === 'effect')) {
       if (lines.length) lines.push({ code: '', indent: 0 })
-      lines.push({ code: commented(style), indent: 0 })
+      lines.push({ code: cssComment(style), indent: 0 })
     }
     const code = `${property}: ${value};${comment ? ` /* ${comment} */` : ''}`
     lines.push({ code, indent: 0, ...(hint && { hint }) })
@@ -75,22 +75,23 @@ export function groupLines(
 
 export function cssSections(input: InspectInput): CodeSection[] {
   const { layout, position, other, typography, style, runs, textStyle, effectStyle } = cssSnippet(input)
-  const parts: [name: string, decls: readonly CssDecl[]][] = [
+  const parts: [name: string, decls: readonly CssDecl[], selector?: string][] = [
     ['Layout', layout],
     ['Position', position],
     ['Other', other],
     ['Typography', typography],
     ['Style', style],
-    ...runs.map(({ name, decls }): [string, CssDecl[]] => [name, decls]),
+    ...runs.map(({ name, decls }, i): [string, CssDecl[], string] => [name, decls, `.run-${i + 1}`]),
   ]
   const sections = parts
     .filter(([, decls]) => decls.length)
     .map(
-      ([name, decls]): CodeSection => ({
+      ([name, decls, selector]): CodeSection => ({
         name,
         language: 'css',
         lines: groupLines(decls, { font: textStyle, effect: effectStyle }),
         collapseAfterIndex: COLLAPSE_AFTER,
+        ...(selector && { selector }),
       }),
     )
   if (input.svg && isVectorClass(input.node))

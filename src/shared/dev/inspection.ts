@@ -56,6 +56,8 @@ export interface CodeSection {
   lines: CodeLine[]
   /** So many lines show at first; the others when asked for. */
   collapseAfterIndex?: number
+  /** Of lines for some of the layer's words: copied with all others they stand in a rule of their own. */
+  selector?: string
 }
 
 /** How many lines of a section a panel shows before it asks. */

@@ -1,0 +1,302 @@
+/** Layers of every kind that code is written for, and the document that holds them. */
+import type { CanvasKit } from 'canvaskit-wasm'
+import { EngineInstance } from '../engine/instance.ts'
+import { type Drawn, recordsOf, solid } from '../engine/look/fixture.ts'
+import { hooks } from '../engine/parts.ts'
+import { ViewerDoc, type ViewerEngine } from '../src/renderer/editor/inspect/viewer-doc.ts'
+import { rotation } from '../src/shared/geometry/matrix.ts'
+import type { Paint } from '../src/shared/schema/index.ts'
+
+export const PHOTO = { hash: 'ab'.repeat(20), width: 80, height: 60 }
+
+const color = (r: number, g: number, b: number, a = 1) => ({ r, g, b, a })
+const blue = [solid(0.2, 0.5, 1)]
+const ink = [solid(0.1, 0.1, 0.2)]
+const stops = [
+  { color: color(1, 0, 0), position: 0 },
+  { color: color(1, 1, 0), position: 0.5 },
+  { color: color(0, 0, 1), position: 1 },
+]
+const gradient = (
+  type: Paint['type'],
+  transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 },
+): Paint => ({
+  type,
+  stops,
+  transform,
+})
+const slanted = { m00: 0.6, m01: 0.5, m02: -0.1, m10: -0.5, m11: 0.7, m12: 0.4 }
+const picture = (imageScaleMode: Paint['imageScaleMode'], more: Partial<Paint> = {}): Paint => ({
+  type: 'IMAGE',
+  image: { hash: Uint8Array.from(Buffer.from(PHOTO.hash, 'hex')) },
+  originalImageWidth: PHOTO.width,
+  originalImageHeight: PHOTO.height,
+  imageScaleMode,
+  ...more,
+})
+const shadow = (more = {}) => ({
+  type: 'DROP_SHADOW' as const,
+  offset: { x: 3, y: 5 },
+  radius: 8,
+  color: color(0, 0, 0, 0.5),
+  visible: true,
+  ...more,
+})
+const text = (characters: string, more: Drawn = {}): Drawn => ({
+  type: 'TEXT',
+  textData: { characters },
+  fontName: { family: 'Inter', style: 'Regular', postscript: '' },
+  fontSize: 14,
+  fillPaints: ink,
+  textAutoResize: 'HEIGHT',
+  ...more,
+})
+const frame = (children: Drawn[], more: Drawn = {}): Drawn => ({
+  type: 'FRAME',
+  fillPaints: blue,
+  children,
+  ...more,
+})
+const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
+const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL', children: Drawn[], more: Drawn = {}): Drawn =>
+  frame(children, {
+    stackMode,
+    stackSpacing: 6,
+    stackHorizontalPadding: 8,
+    stackVerticalPadding: 8,
+    stackPaddingRight: 8,
+    stackPaddingBottom: 8,
+    stackPrimarySizing: 'FIXED',
+    stackCounterSizing: 'FIXED',
+    ...more,
+  })
+const box = (w: number, h: number, more: Drawn = {}): Drawn => ({
+  w,
+  h,
+  fillPaints: [solid(1, 0.6, 0.2)],
+  ...more,
+})
+
+const track = (localID: number) => ({
+  id: { sessionID: 9, localID },
+  position: String.fromCharCode(40 + localID),
+})
+type Sizing = [type: 'FIXED' | 'FLEX', value: number]
+const tracks = (first: number, sizings: Sizing[]) => ({
+  list: { entries: sizings.map((_, i) => track(first + i)) },
+  sizes: {
+    entries: sizings.map(([type, value], i) => ({
+      id: track(first + i).id,
+      trackSize: { minSizing: { type, value }, maxSizing: { type, value } },
+    })),
+  },
+})
+/** Two columns, or three, over two rows. */
+function grid(columns: Sizing[], children: Drawn[], more: Drawn = {}): Drawn {
+  const across = tracks(1, columns)
+  const down = tracks(11, [
+    ['FIXED', 30],
+    ['FLEX', 1],
+  ])
+  return frame(children, {
+    stackMode: 'GRID',
+    stackPrimarySizing: 'FIXED',
+    stackCounterSizing: 'FIXED',
+    gridColumns: across.list,
+    gridColumnSizes: across.sizes,
+    gridRows: down.list,
+    gridRowSizes: down.sizes,
+    gridColumnGap: 4,
+    gridRowGap: 6,
+    ...more,
+  })
+}
+const cell = (column: number, row: number, more: Drawn = {}): Drawn =>
+  box(16, 12, { gridColumnAnchor: track(column).id, gridRowAnchor: track(10 + row).id, ...more })
+const fills: Drawn = { stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }
+
+/** Words of which some look unlike the others. */
+function mixed(parts: [words: string, style?: Drawn][], more: Drawn = {}): Drawn {
+  const styles = [...new Set(parts.flatMap(([, style]) => style ?? []))]
+  const ids = parts.flatMap(([words, style]) =>
+    Array.from(words, () => (style ? styles.indexOf(style) + 1 : 0)),
+  )
+  return text('', {
+    textData: {
+      characters: parts.map(([words]) => words).join(''),
+      characterStyleIDs: ids,
+      styleOverrideTable: styles.map((style, i) => ({ ...(style as object), styleID: i + 1 })),
+    },
+    ...more,
+  })
+}
+const strong: Drawn = { fontName: { family: 'Inter', style: 'Bold', postscript: '' } }
+const orange: Drawn = { fillPaints: [solid(0.9, 0.4, 0)], fontSize: 20 }
+const link: Drawn = {
+  fillPaints: blue,
+  textDecoration: 'UNDERLINE',
+  hyperlink: { url: 'https://example.com/' },
+}
+/** Gives each paragraph what makes it an item of a list. */
+const listed = (layer: Drawn, lineType: 'ORDERED_LIST' | 'UNORDERED_LIST', levels: number[]): Drawn => ({
+  ...layer,
+  textData: {
+    ...layer.textData,
+    lines: levels.map((indentationLevel) => ({ lineType, indentationLevel })),
+  },
+})
+
+export const LAYERS: Record<string, Drawn> = {
+  plain: { fillPaints: blue },
+  'round corners': { fillPaints: blue, cornerRadius: 20 },
+  'own corners': {
+    fillPaints: blue,
+    rectangleCornerRadiiIndependent: true,
+    rectangleTopLeftCornerRadius: 40,
+    rectangleBottomRightCornerRadius: 20,
+  },
+  ellipse: { type: 'ELLIPSE', fillPaints: blue },
+  'two fills': { fillPaints: [solid(1, 0, 0), solid(0, 0, 1, 0.4)] },
+  linear: { fillPaints: [gradient('GRADIENT_LINEAR')] },
+  'linear, slanted': { h: 60, fillPaints: [gradient('GRADIENT_LINEAR', slanted)] },
+  radial: { fillPaints: [gradient('GRADIENT_RADIAL')] },
+  'radial, wide': { h: 50, fillPaints: [gradient('GRADIENT_RADIAL')] },
+  angular: { fillPaints: [gradient('GRADIENT_ANGULAR')] },
+  'gradient over colour': { fillPaints: [solid(0, 0.5, 0), gradient('GRADIENT_LINEAR')] },
+  'picture, filling': { fillPaints: [picture('FILL')] },
+  'picture, whole': { fillPaints: [picture('FIT')] },
+  'picture, tiled': { fillPaints: [picture('TILE', { scale: 0.5 })] },
+  'picture, cropped': {
+    fillPaints: [
+      picture('STRETCH', { transform: { m00: 0.5, m01: 0, m02: 0.2, m10: 0, m11: 0.5, m12: 0.1 } }),
+    ],
+  },
+  'inner stroke': {
+    fillPaints: blue,
+    strokePaints: ink,
+    strokeWeight: 6,
+    strokeAlign: 'INSIDE',
+    cornerRadius: 12,
+  },
+  'outer stroke': { fillPaints: blue, strokePaints: ink, strokeWeight: 6, strokeAlign: 'OUTSIDE' },
+  'centred stroke': { fillPaints: blue, strokePaints: ink, strokeWeight: 6, strokeAlign: 'CENTER' },
+  'own sides': {
+    fillPaints: blue,
+    strokePaints: ink,
+    strokeAlign: 'INSIDE',
+    borderStrokeWeightsIndependent: true,
+    borderTopWeight: 2,
+    borderRightWeight: 8,
+    borderBottomWeight: 12,
+    borderLeftWeight: 0,
+  },
+  shadow: { fillPaints: blue, effects: [shadow()] },
+  'shadow, spread': { fillPaints: blue, cornerRadius: 10, effects: [shadow({ spread: 4 })] },
+  'inner shadow': { fillPaints: blue, effects: [shadow({ type: 'INNER_SHADOW' })] },
+  blurred: { fillPaints: blue, effects: [{ type: 'FOREGROUND_BLUR', radius: 8, visible: true }] },
+  'see-through': { fillPaints: blue, opacity: 0.4 },
+  multiplied: { fillPaints: blue, blendMode: 'MULTIPLY' },
+  turned: { w: 60, h: 40, fillPaints: blue, transform: { ...rotation(0.5), m02: 20, m12: 40 } },
+  mirrored: {
+    fillPaints: [gradient('GRADIENT_LINEAR')],
+    transform: { m00: -1, m01: 0, m02: 90, m10: 0, m11: 1, m12: 0 },
+  },
+  clipped: frame([box(60, 60, { x: 50, y: 50, cornerRadius: 10 })], { cornerRadius: 16 }),
+  unclipped: frame([box(40, 40, { x: 70, y: 30 })], { frameMaskDisabled: true }),
+  'turned in a frame': frame([box(50, 30, { transform: { ...rotation(-0.4), m02: 20, m12: 30 } })]),
+  row: flow('HORIZONTAL', [box(20, 20), box(20, 40), box(20, 30)], { stackCounterAlignItems: 'CENTER' }),
+  'column, spread': flow('VERTICAL', [box(30, 15), box(40, 15), box(50, 15)], {
+    stackPrimaryAlignItems: 'SPACE_BETWEEN',
+    stackCounterAlignItems: 'MAX',
+  }),
+  'row that fills': flow('HORIZONTAL', [
+    box(20, 20, { stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }),
+    box(20, 30),
+  ]),
+  wrapped: flow('HORIZONTAL', [box(30, 20), box(30, 20), box(30, 20)], {
+    stackWrap: 'WRAP',
+    stackCounterSpacing: 4,
+  }),
+  'hugging, in a column': flow('VERTICAL', [
+    flow('HORIZONTAL', [box(10, 10), box(20, 10)], {
+      stackPrimarySizing: HUG,
+      stackCounterSizing: HUG,
+      fillPaints: ink,
+    }),
+  ]),
+  'bordered row': flow('HORIZONTAL', [box(20, 20), box(20, 20)], {
+    strokePaints: ink,
+    strokeWeight: 4,
+    strokeAlign: 'INSIDE',
+  }),
+  words: text('Plan a trip to the north'),
+  'words in the middle': text('Light on the river', {
+    textAlignHorizontal: 'CENTER',
+    fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+    lineHeight: { value: 150, units: 'PERCENT' },
+  }),
+  'spaced capitals': text('Paper cloud', {
+    textCase: 'UPPER',
+    letterSpacing: { value: 10, units: 'PERCENT' },
+    textDecoration: 'UNDERLINE',
+  }),
+  grid: grid(
+    [
+      ['FIXED', 20],
+      ['FLEX', 1],
+      ['FLEX', 2],
+    ],
+    [cell(1, 1), cell(2, 1), cell(3, 2), cell(1, 2, fills)],
+  ),
+  'grid, spanned': grid(
+    [
+      ['FLEX', 1],
+      ['FLEX', 1],
+    ],
+    [cell(1, 1, { ...fills, gridColumnSpan: 2 }), cell(2, 2, fills)],
+    { stackHorizontalPadding: 8, stackVerticalPadding: 8, stackPaddingRight: 8, stackPaddingBottom: 8 },
+  ),
+  'mixed words': mixed([['From '], ['240', orange], [' a night, '], ['breakfast', strong], [' included']]),
+  'words with a link': mixed([['Ask '], ['the crew', link], [' about '], ['boats', strong]]),
+  bullets: listed(mixed([['Tents\n'], ['Boots', strong], ['\nMaps']]), 'UNORDERED_LIST', [1, 1, 2]),
+  numbers: listed(mixed([['Walk\nRest by '], ['the lake', link]]), 'ORDERED_LIST', [1, 1]),
+  'words in colours': text('Stone', { fontSize: 32, fillPaints: [gradient('GRADIENT_LINEAR')] }),
+}
+
+export const CELL = 120
+export const COLUMNS = 8
+const entries = Object.entries(LAYERS)
+export const WIDTH = COLUMNS * CELL
+export const HEIGHT = Math.ceil(entries.length / COLUMNS) * CELL
+/** The frame on which all of them lie, each in a frame of its own. */
+export const SHEET = '1:5'
+
+export function sheetOf(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDoc } {
+  const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
+  const cells = entries.map(
+    ([name, layer], i): Drawn => ({
+      type: 'FRAME',
+      name,
+      x: (i % COLUMNS) * CELL,
+      y: Math.floor(i / COLUMNS) * CELL,
+      w: CELL,
+      h: CELL,
+      fillPaints: [],
+      frameMaskDisabled: true,
+      children: [{ x: 15, y: 15, w: 90, h: 90, ...layer }],
+    }),
+  )
+  const guid = { sessionID: 1, localID: 5 }
+  const records = recordsOf([
+    { guid, type: 'FRAME', w: WIDTH, h: HEIGHT, fillPaints: [solid(1, 1, 1)], children: cells },
+  ])
+  engine.doc.load(records, [])
+  engine.loaded(null)
+  const calls = Object.fromEntries(
+    Object.entries(hooks.calls).map(([name, call]) => [
+      name,
+      (...args: unknown[]) => (call as Function)(engine, ...args),
+    ]),
+  ) as unknown as ViewerEngine
+  return { engine, doc: new ViewerDoc(calls) }
+}

@@ -1,0 +1,50 @@
+// Looking at layers in Dev Mode on a page of 50,000: what a click, a hover and somebody's edit cost the page.
+import { until } from '../../e2e/application.ts'
+import { median, openLarge } from './_hands.ts'
+
+const CLICKS = 24
+
+const bench = await openLarge(50_000)
+const { app, editor, step, measure } = bench
+const { page } = editor
+const { mouse, keyboard } = app.window
+
+/** Layers of all kinds, each on the screen in turn. */
+const layers = await page.evaluate((count) => {
+  const { engine, store } = window.__quorixEditor!
+  const all = engine.readNodes([store.page], { subtree: true, fields: ['type'] })
+  const kinds = ['FRAME', 'TEXT', 'INSTANCE', 'ROUNDED_RECTANGLE', 'VECTOR']
+  const of = kinds.map((kind) => all.filter(({ type }) => type === kind)).filter((each) => each.length > 0)
+  return Array.from({ length: count }, (_, at) => {
+    const alike = of[at % of.length]!
+    return alike[(at * 977) % alike.length]!.guid
+  })
+}, CLICKS)
+
+const select = (layer: string) =>
+  page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), layer)
+/** Checked after the step: asking the page would add script of our own to it. */
+const panelOf = async (layer: string) => {
+  const name = await page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref)!.name, layer)
+  await until(`the panel of ${name}`, async () => (await page.locator('.dev-head h2').innerText()) === name)
+}
+
+try {
+  const box = (await page.locator('canvas').first().boundingBox())!
+  const costs = await measure(async () => {
+    await step('open', () => keyboard.press('Shift+D'))
+    for (const [at, layer] of layers.entries()) {
+      await step(at === 0 ? 'inspect' : 'select', () => select(layer))
+      await panelOf(layer)
+    }
+    for (let at = 0; at < CLICKS; at++)
+      await step('hover', () => mouse.move(box.x + 300 + at * 20, box.y + 200 + at * 10))
+  })
+  const of = (name: string) => costs.filter((cost) => cost.name === name).map(({ cpuMs }) => cpuMs)
+  if (process.env.VERBOSE) console.error(costs)
+  for (const name of ['open', 'inspect', 'select', 'hover'])
+    console.log(`dev.${name} ${median(of(name)).toFixed(2)} ms`)
+  console.log(`dev.select.worst ${Math.max(...of('select')).toFixed(2)} ms`)
+} finally {
+  await bench.stop()
+}
