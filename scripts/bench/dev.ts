@@ -40,11 +40,12 @@ try {
     for (let at = 0; at < CLICKS; at++)
       await step('hover', () => mouse.move(box.x + 300 + at * 20, box.y + 200 + at * 10))
   })
-  const of = (name: string) => costs.filter((cost) => cost.name === name).map(({ cpuMs }) => cpuMs)
+  const of = (name: string, part: 'cpuMs' | 'frameCpuMs' = 'cpuMs') =>
+    costs.filter((cost) => cost.name === name).map((cost) => cost[part])
   if (process.env.VERBOSE) console.error(costs)
   for (const name of ['open', 'inspect', 'select', 'hover'])
     console.log(`dev.${name} ${median(of(name)).toFixed(2)} ms`)
-  console.log(`dev.select.worst ${Math.max(...of('select')).toFixed(2)} ms`)
+  console.log(`dev.select.frame ${median(of('select', 'frameCpuMs')).toFixed(2)} ms`)
 } finally {
   await bench.stop()
 }

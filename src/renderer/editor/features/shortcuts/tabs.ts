@@ -62,7 +62,15 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
     columns: [
       [tool('move'), tool('hand'), tool('scale'), tool('frame'), tool('section'), tool('slice')],
       [tool('rectangle'), tool('line'), tool('arrow'), tool('ellipse'), tool('image'), tool('text')],
-      [tool('pen'), tool('pencil'), tool('brush'), tool('comment'), keys('edit.pick-color')],
+      [
+        tool('pen'),
+        tool('pencil'),
+        tool('brush'),
+        tool('comment'),
+        tool('annotation'),
+        tool('measurement'),
+        keys('edit.pick-color'),
+      ],
     ],
   },
   {
@@ -88,6 +96,7 @@ export const SHORTCUT_TABS: readonly ShortcutTab[] = [
         keys('view.next-frame', 'Next and previous frame', 'view.previous-frame'),
         keys('view.next-page', 'Next and previous page', 'view.previous-page'),
         keys('view.present'),
+        keys('view.dev-mode'),
         keys('view.comments'),
         keys('view.multiplayer-cursors'),
       ],

@@ -24,7 +24,7 @@ function useShift(): boolean {
 }
 
 /** A layer's code. With Shift held, each section's button copies all of them. */
-export function CodeSections({ sections }: { sections: readonly CodeSection[] }) {
+export function CodeSections({ layer, sections }: { layer: string; sections: readonly CodeSection[] }) {
   const shift = useShift()
   const [pointed, setPointed] = useState(false)
   return (
@@ -33,6 +33,7 @@ export function CodeSections({ sections }: { sections: readonly CodeSection[] })
         <Section
           // two texts may have runs of one name
           key={`${i} ${section.name}`}
+          layer={layer}
           section={section}
           shift={shift}
           onPoint={setPointed}
@@ -44,18 +45,19 @@ export function CodeSections({ sections }: { sections: readonly CodeSection[] })
 }
 
 interface SectionProps {
+  layer: string
   section: CodeSection
   shift: boolean
   onPoint: (over: boolean) => void
   onCopy: (all: boolean) => void
 }
 
-function Section({ section, shift, onPoint, onCopy }: SectionProps) {
+function Section({ layer, section, shift, onPoint, onCopy }: SectionProps) {
   const t = useT()
-  const [unfolded, setUnfolded] = useState(false)
+  const [unfolded, unfold] = useState<string | null>(null)
   const { name, language } = section
   const title = SECTION_NAMES.has(name) ? t(name) : name
-  const { lines, hidden } = shownLines(section, unfolded)
+  const { lines, hidden } = shownLines(section, unfolded === layer)
   return (
     <section aria-label={title}>
       <header>
@@ -75,7 +77,7 @@ function Section({ section, shift, onPoint, onCopy }: SectionProps) {
         ))}
       </ol>
       {hidden > 0 && (
-        <Button variant="ghost" onClick={() => setUnfolded(true)}>
+        <Button variant="ghost" onClick={() => unfold(layer)}>
           {t('Show {count} more', { count: hidden })}
         </Button>
       )}

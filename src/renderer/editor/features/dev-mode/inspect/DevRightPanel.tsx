@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useDeferredValue, useState } from 'react'
 import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
 import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
 import { EmptyState, ScrollArea, Tabs, useT } from '../../../../design/index.ts'
@@ -77,9 +77,10 @@ export function DevRightPanel() {
 
 function Inspected({ settings }: { settings: CodeSettings }) {
   const t = useT()
-  const { refs } = useEngineSelection(useEditor().store)
+  // canvas and layers list answer a press first, and of quick ones only the last is inspected
+  const { refs } = useDeferredValue(useEngineSelection(useEditor().store))
   const [only] = refs
   if (only === undefined) return <NothingSelected settings={settings} />
   if (refs.length > 1) return <EmptyState title={t('{n} layers selected', { n: refs.length })} />
-  return <LayerInspect key={only} id={only} settings={settings} />
+  return <LayerInspect id={only} settings={settings} />
 }

@@ -29,7 +29,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
   const doc = useDocument()
   const input = useMemo(() => doc.inspect(id), [doc, id])
   const info = useMemo(() => ed.engine.componentInfo(id), [ed, doc, id])
-  const [adding, setAdding] = useState(false)
+  const [adding, setAdding] = useState<string | null>(null)
   const exports = useUi(() => exportAllowed(ed))
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />
   const { node } = input
@@ -73,7 +73,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
             entries={entries}
             onSelect={(choice) => {
               if (choice === 'name') void copyText(node.name ?? '')
-              else if (choice === 'link') setAdding(true)
+              else if (choice === 'link') setAdding(id)
               else ed.ui.set({ compare: { ref: id } })
             }}
           >
@@ -92,10 +92,16 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
           )}
         </p>
       </header>
-      <ConnectSection id={id} info={info} />
+      <ConnectSection key={`connect ${id}`} id={id} info={info} />
       <NotesSection input={input} />
       <ComponentSection info={info} />
-      <LinksSection id={id} info={info} adding={adding} onAdding={setAdding} />
+      <LinksSection
+        key={`links ${id}`}
+        id={id}
+        info={info}
+        adding={adding === id}
+        onAdding={(adds) => setAdding(adds ? id : null)}
+      />
       <LayerProperties input={input} settings={settings} />
       <ColorsSection input={input} />
       <TypographySection input={input} />
@@ -103,7 +109,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
       {exports && (
         <>
           <AssetsSection id={id} />
-          <ExportSection input={input} />
+          <ExportSection key={id} input={input} />
         </>
       )}
     </>

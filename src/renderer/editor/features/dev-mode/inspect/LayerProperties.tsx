@@ -91,7 +91,7 @@ function Code({ input, settings: { language, units } }: CodeProps) {
     () => codeSections(svg ? { ...input, svg } : input, language, units),
     [input, svg, language, units],
   )
-  return <CodeSections sections={sections} />
+  return <CodeSections layer={input.node.guid!} sections={sections} />
 }
 
 function Listed({ input, settings: { units } }: CodeProps) {

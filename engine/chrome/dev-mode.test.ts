@@ -1,0 +1,101 @@
+import { beforeEach, expect, test } from 'vitest'
+import { PointerType } from '../engine.ts'
+import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
+import { CanvasInput } from '../input/input.ts'
+import { notedLayers } from './noted.ts'
+
+const [SCREEN, CARD, OTHER, BUTTON, LABEL, USE] = ['1:1', '1:2', '1:3', '1:4', '1:5', '1:6'] as const
+const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
+const solid = { fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }] }
+
+let engine: TestEngine
+
+beforeEach(() => {
+  engine = testEngine(
+    documentOf(
+      layer(SCREEN, '0:1', '!', { type: 'FRAME', size: { x: 200, y: 200 }, ...at(100, 100) }),
+      layer(CARD, SCREEN, '!', { ...at(20, 20), ...solid }),
+      layer(OTHER, '0:1', '"', { ...at(400, 100), ...solid }),
+      layer(BUTTON, '0:1', '#', { type: 'SYMBOL', ...at(600, 100) }),
+      layer(LABEL, BUTTON, '!'),
+      layer(USE, '0:1', '$', {
+        type: 'INSTANCE',
+        symbolData: { symbolID: BUTTON },
+        ...at(600, 300),
+      }),
+    ),
+  )
+  engine.it.input = new CanvasInput(engine.it)
+  engine.setViewport(1000, 800, 1, 1000, 800)
+  engine.setCamera({ x: 0, y: 0, zoom: 1 })
+})
+
+function drag(...way: [x: number, y: number][]) {
+  const point = (type: PointerType, [x, y]: [number, number]) =>
+    engine.pointer(type, x, y, 0, type === PointerType.UP ? 0 : 1, 0, 0.5, 1, 0, 0)
+  point(PointerType.DOWN, way[0]!)
+  for (const each of way.slice(1)) point(PointerType.MOVE, each)
+  point(PointerType.UP, way.at(-1)!)
+}
+const place = (ref: string) => engine.readNode(ref)!.transform!.m02
+const opened = () => engine.events().filter(({ type }) => type === 'ANNOTATION_OPEN')
+
+test('in Dev Mode undo takes back notes, and stops at what designers did', () => {
+  engine.setProps([CARD], { opacity: 0.5 })
+  engine.setViewerMode(true, { devEdits: true, inspect: true })
+  engine.command('MEASUREMENT_ADD', { from: CARD, to: SCREEN, side: 'LEFT', inner: 0.5 })
+  expect(engine.devInfo().measurements).toHaveLength(1)
+  expect(engine.undoState().canUndo).toBe(true)
+  engine.undo()
+  expect(engine.devInfo().measurements).toEqual([])
+  expect(engine.undoState().canUndo).toBe(false)
+  engine.undo()
+  expect(engine.readNode(CARD)!.opacity).toBe(0.5)
+  drag([150, 150], [200, 150])
+  expect(place(CARD)).toBe(20)
+  engine.setViewerMode(false)
+  engine.undo()
+  expect(engine.readNode(CARD)!.opacity ?? 1).toBe(1)
+})
+
+test('the annotation tool asks for a note on the layer under it, never of people who only look', () => {
+  engine.setTool('ANNOTATION')
+  drag([150, 150])
+  expect(opened()).toMatchObject([{ ref: CARD, index: -1, x: 120, y: 120, width: 100, height: 100 }])
+  expect(engine.it.tool).toBe('MOVE')
+  engine.setViewerMode(true, { inspect: true })
+  engine.setTool('ANNOTATION')
+  drag([150, 150])
+  expect(opened()).toEqual([])
+})
+
+test('a distance is drawn from side to side', () => {
+  engine.setViewerMode(true, { devEdits: true, inspect: true })
+  engine.setTool('MEASUREMENT')
+  drag([220, 170], [300, 170], [400, 170])
+  expect(engine.readNode('0:1')!.annotationMeasurements).toMatchObject([
+    { fromNode: CARD, toNode: OTHER, fromNodeSide: 'RIGHT' },
+  ])
+})
+
+test('with a design in focus nothing beside it is hit', () => {
+  const press = (x: number, y: number) => {
+    drag([x, y])
+    return engine.getSelection().refs
+  }
+  expect(press(450, 150)).toEqual([OTHER])
+  engine.setFocus(SCREEN)
+  expect(press(450, 150)).toEqual([])
+  expect(press(150, 150)).toEqual([CARD])
+  engine.setFocus(null)
+  expect(press(450, 150)).toEqual([OTHER])
+})
+
+test('notes of a component show in its instances too, and go with them', () => {
+  const noted = () => notedLayers(engine.it.shownPage!).map(({ id }) => id)
+  expect(noted()).toEqual([])
+  engine.setProps([LABEL], { annotations: [{ label: 'Says what happens' }] })
+  expect(noted()).toEqual([LABEL, `I${USE};${LABEL}`])
+  engine.runCommand('DELETE', { refs: [USE] })
+  expect(noted()).toEqual([LABEL])
+})

@@ -1,0 +1,76 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { FileMeta } from '../../shared/store/index.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { devModeOnDisk } from './disk.ts'
+
+const [MAIN, BRANCH, TEAM] = ['M', 'B', 'T'].map((letter) => letter.repeat(22)) as [string, string, string]
+const files = new Map(
+  [
+    { fileKey: MAIN },
+    { fileKey: BRANCH, branch: { mainFileKey: MAIN } },
+    { fileKey: TEAM, space: 'acme' },
+  ].map((file) => [file.fileKey, file as unknown as FileMeta]),
+)
+const LINK = { nodeId: '1:2', url: 'https://example.com/docs' }
+
+let folder: string
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'dev-mode-'))
+  for (const key of files.keys()) await mkdir(join(folder, key))
+})
+afterEach(() => rm(folder, { recursive: true }))
+
+function begin() {
+  const service = devModeOnDisk({ files: folder, tmp: folder }, { files } as unknown as WorkspaceModel)
+  const told: string[] = []
+  service.events.on(({ fileKey, what }) => told.push(`${fileKey[0]} ${what}`))
+  return { api: service.api(), told }
+}
+
+test('a branch shares the links and code of its main file, which stay over a restart', async () => {
+  const { api, told } = begin()
+  const added = await api.addDevResource(BRANCH, LINK)
+  await api.setCodeConnect(MAIN, {
+    nodeId: '1:2',
+    label: 'React',
+    component: 'Button',
+    source: '',
+    instructions: '',
+  })
+  expect(told).toEqual(['B resources', 'M resources', 'M codeConnect'])
+  const again = begin().api
+  expect(await again.devResources(MAIN)).toEqual([{ ...added, fileKey: MAIN }])
+  expect(await again.codeConnect(BRANCH)).toMatchObject([{ label: 'React', component: 'Button' }])
+  expect(await again.devResources(BRANCH, ['1:3'])).toEqual([])
+})
+
+test('links that are added at once are all kept', async () => {
+  const { api } = begin()
+  await Promise.all(
+    Array.from({ length: 8 }, (_, i) =>
+      api.addDevResource(MAIN, { ...LINK, url: `https://example.com/${i}` }),
+    ),
+  )
+  expect(await api.devResources(MAIN)).toHaveLength(8)
+})
+
+test('a damaged record is never read as empty; the first write keeps it aside', async () => {
+  const path = join(folder, MAIN, 'dev-resources.json')
+  await writeFile(path, '{"v":1,"devRes')
+  const { api } = begin()
+  await expect(api.devResources(MAIN)).rejects.toMatchObject({ code: 'corrupt' })
+  await api.addDevResource(MAIN, LINK)
+  const aside = (await readdir(join(folder, MAIN))).find((name) => name.includes('.damaged-'))!
+  expect(await readFile(join(folder, MAIN, aside), 'utf8')).toBe('{"v":1,"devRes')
+  await writeFile(path, '{"v":2,"devResources":[]}')
+  await expect(api.addDevResource(MAIN, LINK)).rejects.toMatchObject({ code: 'unsupported-format' })
+})
+
+test('files elsewhere say so', async () => {
+  const { api } = begin()
+  await expect(api.devResources(TEAM)).rejects.toMatchObject({ code: 'unavailable' })
+  await expect(api.devResources('../secret')).rejects.toMatchObject({ code: 'not-found' })
+})
