@@ -62,11 +62,7 @@ test('a card is found in the tree, and its code copied; the panel follows a coll
   await row('Checkout').locator('.ds-layer-disclosure').first().click()
   await row('Card').click()
   await app.window.context().grantPermissions(['clipboard-read', 'clipboard-write'])
-  await app.window.keyboard.down('Shift')
-  await button('Copy all sections')
-    .first()
-    .click({ modifiers: ['Shift'] })
-  await app.window.keyboard.up('Shift')
+  await button('Copy Layout').click({ modifiers: ['Shift'] })
   const css = await ed.page.evaluate(() => navigator.clipboard.readText())
   const card = await ed.page.evaluate((rules) => {
     const made = document.createElement('div')

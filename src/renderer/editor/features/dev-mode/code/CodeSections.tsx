@@ -9,12 +9,15 @@ import './code.css'
 function useShift(): boolean {
   const [held, setHeld] = useState(false)
   useEffect(() => {
-    const follow = (event: KeyboardEvent) => setHeld(event.shiftKey)
+    const follow = (event: KeyboardEvent | PointerEvent) => setHeld(event.shiftKey)
     const end = () => setHeld(false)
+    // the key may be down since before there was code
+    addEventListener('pointerover', follow, true)
     addEventListener('keydown', follow, true)
     addEventListener('keyup', follow, true)
     addEventListener('blur', end)
     return () => {
+      removeEventListener('pointerover', follow, true)
       removeEventListener('keydown', follow, true)
       removeEventListener('keyup', follow, true)
       removeEventListener('blur', end)
