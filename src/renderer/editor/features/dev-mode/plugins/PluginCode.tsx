@@ -67,5 +67,5 @@ export function PluginCode({ input, language, writer }: PluginCodeProps) {
       </div>
     )
   if (written.blocks.length === 0) return <p className="dev-hint">{t('No code for this layer.')}</p>
-  return <CodeSections sections={written.blocks.map(sectionOf)} />
+  return <CodeSections layer={input.node.guid!} sections={written.blocks.map(sectionOf)} />
 }
