@@ -24,6 +24,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { pref } from '../../controller/preferences.ts'
 import { type ActionItem, actionItems, runMenuItem } from '../../menus/index.ts'
 import { addRecentComponent } from '../../menus/recent-components.ts'
+import type { PluginParameter } from '../../plugins/service.ts'
 import { AiNotice } from './AiNotice.tsx'
 import { AI_ROW_BY_ID, aiItems } from './ai-rows.ts'
 import './actions.css'
@@ -141,13 +142,24 @@ function ActionsMenu() {
     }
   }, [])
 
-  const startPlugin = ({ ref, command, parameters }: PluginRow): boolean => {
+  /** A plugin is on its way to its first question: until that stands here, no key is meant for another line. */
+  const starting = useRef(false)
+  const ask = async ({ ref, command }: PluginRow, parameters: readonly PluginParameter[]) => {
+    starting.current = true
+    try {
+      const run = await plugins?.run(ref, command, { awaitParameters: true })
+      if (!run) return
+      if (isClosed.current) return run.stop()
+      search('')
+      begin(run, ref, parameters)
+    } finally {
+      starting.current = false
+    }
+  }
+  const startPlugin = (row: PluginRow): boolean => {
     if (!plugins) return false
-    if (!parameters) void plugins.run(ref, command)
-    else
-      void plugins
-        .run(ref, command, { awaitParameters: true })
-        .then((run) => run && (isClosed.current ? run.stop() : begin(run, ref, parameters)))
+    if (row.parameters) void ask(row, row.parameters)
+    else void plugins.run(row.ref, row.command)
     return true
   }
   const rowOfPlugin = (row: PluginRow, section = row.section): ActionRow => ({
@@ -197,6 +209,7 @@ function ActionsMenu() {
   }, [current, rows])
 
   const pick = (index: number) => {
+    if (starting.current) return
     if (prompt) {
       const next = answer(prompt.suggestions[index])
       if (next === 'done') close()
@@ -210,7 +223,7 @@ function ActionsMenu() {
       setToggled((count) => count + 1)
       closing.current = setTimeout(close, TOGGLE_CLOSE_MS)
     } else if (row.ai || row.plugin?.parameters) {
-      search('')
+      if (row.ai) search('')
       row.run()
     } else {
       close()
@@ -241,8 +254,10 @@ function ActionsMenu() {
     else if (key === 'ArrowUp') move(-1)
     else if (IS_MAC && ctrlKey && !metaKey && !altKey && (key === 'n' || key === 'p'))
       move(key === 'n' ? 1 : -1)
-    else if (key === 'Enter' && event.target instanceof HTMLInputElement) pick(current)
-    else return false
+    else if (key === 'Enter' && event.target instanceof HTMLInputElement) {
+      // held a moment too long, it is no second answer
+      if (!event.repeat) pick(current)
+    } else return false
     return true
   }
 
@@ -328,7 +343,13 @@ function ActionsMenu() {
                 {rows.length === 0 && !prompt && (
                   <EmptyState
                     icon="24.search"
-                    title={query.trim() ? t('No results for “{query}”', { query }) : t('No components yet')}
+                    title={
+                      query.trim()
+                        ? t('No results for “{query}”', { query })
+                        : tab === 'plugins'
+                          ? t('No plugins yet')
+                          : t('No components yet')
+                    }
                   />
                 )}
               </div>
