@@ -6,6 +6,7 @@ import { type EditorHands, editorOf, openEditor } from './editor.ts'
 import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
 
 const cloud = new CloudProcess()
+const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
 let ada: Application
 let ben: Application
 beforeAll(() => cloud.start())
@@ -39,7 +40,6 @@ const sees = (editor: EditorHands, ...expected: string[]) =>
 
 test('two people draw in one file, offline too, and nothing is lost when one of them crashes', async () => {
   const server = cloud.origin
-  const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
   ada = await startApplication({ env: adasBrowser.env })
   const first = await openEditor(ada, 'Plan')
   await draw(ada, first, 'Card', [400, 300])
@@ -101,4 +101,45 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
     const accounts = readFileSync(join(userData, 'accounts.json'), 'utf8')
     expect(JSON.parse(accounts).accounts[0].token).toMatch(/^enc:/)
   }
+})
+
+test('keeps the files of several accounts apart, and goes on without any', async () => {
+  const home = () => ada.frame('files')
+  // its page loads again for somebody else
+  const filesAre = (...names: string[]) =>
+    expect
+      .poll(
+        async () => {
+          const page = await home()
+          if (!(await page.getByRole('heading', { name: 'Recents' }).isVisible())) return null
+          return page
+            .locator('[data-collection-item]')
+            .evaluateAll((cards) => cards.map((card) => card.ariaLabel))
+        },
+        { timeout: 30_000 },
+      )
+      .toEqual(names)
+  const choose = async (role: 'menuitem' | 'menuitemcheckbox', name: string) => {
+    const page = await home()
+    await page.getByRole('button', { name: 'Account', exact: true }).click()
+    await page.getByRole(role, { name }).click()
+  }
+  await ada.command('file.close-tab')
+  await filesAre('Plan')
+  await choose('menuitem', 'Add account')
+  await adasBrowser.signUp('Cem')
+  await filesAre()
+  await choose('menuitemcheckbox', 'Ada')
+  await filesAre('Plan')
+
+  await choose('menuitem', 'Log out of all accounts')
+  await until('the welcome window', async () => {
+    const { windows, welcome, loading } = await ada.state()
+    return welcome && windows.length === 0 && loading === 0
+  })
+  await ada.reconnect()
+  const welcome = await ada.frame('welcome')
+  await welcome.getByRole('button', { name: 'Continue without an account' }).click()
+  await leftWelcome(ada)
+  await filesAre('Plan')
 })

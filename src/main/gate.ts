@@ -85,10 +85,13 @@ export class Gate {
     }
     const open = [...windows.controllers.values()]
     if (open.length === 0) return
-    this.#welcome ??= this.#newWelcome(open[0]!.bounds)
     // the next person starts without the tabs of this one
     for (const { tabs } of open) tabs.forgetAll()
     windows.flushSession()
+    this.#welcome ??= this.#newWelcome(open[0]!.bounds)
+    // a window that is going can't open another
+    await this.#welcome.whenShown()
+    if (this.#mayOpen) return void (await this.#welcome?.close())
     await Promise.all(open.map(({ win }) => win.destroy()))
     menu.refresh()
   }

@@ -59,6 +59,10 @@ export class WelcomeWindow {
     this.#win.focus()
   }
 
+  whenShown(): Promise<void> {
+    return this.#shell.platform.whenShown(this.#win)
+  }
+
   async bounds(): Promise<Bounds> {
     this.#last = await this.#win.bounds().catch(() => this.#last)
     return this.#last
