@@ -30,6 +30,7 @@ export const components: Catalogue = {
   'Link address': 'Bağlantı adresi',
   'This file': 'Bu dosya',
   'No components yet': 'Henüz bileşen yok',
+  'No properties yet': 'Henüz özellik yok',
   'Search everywhere': 'Her yerde ara',
   'Current variant': 'Geçerli varyant',
   'Select component': 'Bileşeni seç',

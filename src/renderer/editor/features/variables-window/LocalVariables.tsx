@@ -216,13 +216,15 @@ function useWindowRect() {
 
 function Content() {
   const t = useT()
-  const { ed, collection, variables, table, query, show } = useWindow()
+  const { ed, collection, variables, table, query, locked, viewing, show } = useWindow()
   if (!collection)
     return (
       <EmptyState
         title={t('No variables yet')}
         body={t('A collection holds variables such as colors and spacings, with a value for each mode.')}
-        action={{ label: t('Create collection'), onClick: () => show(createCollection(ed)) }}
+        action={
+          viewing ? undefined : { label: t('Create collection'), onClick: () => show(createCollection(ed)) }
+        }
       />
     )
   return (
@@ -232,7 +234,9 @@ function Content() {
         <p className="variables-none">
           {query && variables.length
             ? t('No results for “{query}”', { query })
-            : t('Create a variable, or drop design token files here')}
+            : locked
+              ? t('No variables yet')
+              : t('Create a variable, or drop design token files here')}
         </p>
       )}
     </>

@@ -18,7 +18,7 @@ import { useWindow, type WindowModel } from './window-model.ts'
 export function Sidebar() {
   const t = useT()
   const model = useWindow()
-  const { ed, assets, collection, rows, group, renaming, locked, set, show } = model
+  const { ed, assets, collection, rows, group, renaming, locked, viewing, set, show } = model
   const [drop, setDrop] = useState<GroupDrop | null>(null)
   const groups = useMemo(() => groupsIn(rows), [rows])
   // entries are drawn again only when they show something else
@@ -52,7 +52,7 @@ export function Sidebar() {
       <ScrollArea>
         <header>
           <h3>{t('Collections')}</h3>
-          <IconButton icon="24.plus.small" label={t('Create collection')} onClick={create} />
+          {!viewing && <IconButton icon="24.plus.small" label={t('Create collection')} onClick={create} />}
         </header>
         {[...assets.collections, ...assets.library.collections].map((each) => (
           <CollectionEntry
@@ -141,7 +141,11 @@ const CollectionEntry = memo((props: EntryProps & { collection: EditorCollection
         name={name}
         before={<Icon name={library ? '16.library' : parent ? '16.variant' : '16.variable'} />}
         onShow={() => latest.current.show(id)}
-        onEdit={library ? undefined : () => latest.current.set({ renaming: { kind: 'collection', id } })}
+        onEdit={
+          library
+            ? undefined
+            : () => !latest.current.viewing && latest.current.set({ renaming: { kind: 'collection', id } })
+        }
         onRename={(text) => renameCollection(latest.current.ed, id, text)}
       />
     </div>

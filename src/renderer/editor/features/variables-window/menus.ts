@@ -190,9 +190,11 @@ export function collectionChoices(
   collection: EditorCollection,
   anchor: DOMRect,
 ): Choices {
-  const { ed, assets, set, show } = model
+  const { ed, assets, viewing, set, show } = model
   const { id } = collection
   const library = !!collection.node.sourceLibraryKey
+  const exporting = { label: t('Export modes'), run: () => exportModes(ed, id) }
+  if (viewing) return [exporting]
   return [
     {
       label: t('Rename collection'),
@@ -223,7 +225,7 @@ export function collectionChoices(
       run: () => set({ popover: { kind: 'reorder', anchor } }),
     },
     '-',
-    { label: t('Export modes'), run: () => exportModes(ed, id) },
+    exporting,
     '-',
     {
       label: t('Delete collection'),

@@ -82,6 +82,8 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   /** A variable to bring into view, once it is there. */
   reveal: { id: string } | null
   readOnly: boolean
+  /** Nothing at all can be changed: in Dev Mode, or as somebody who may only look. */
+  viewing: boolean
   /** The collection extends another one. */
   extended: boolean
   /** No variables come, go or move. */
@@ -143,7 +145,8 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   }
   const lastCopy = useRef<{ ids: readonly string[]; text: string } | null>(null)
 
-  const readOnly = isDev || isViewOnly(ed) || !!collection?.node.sourceLibraryKey
+  const viewing = isDev || isViewOnly(ed)
+  const readOnly = viewing || !!collection?.node.sourceLibraryKey
   const extended = !!collection?.parent
   const locked = readOnly || extended
   return {
@@ -159,6 +162,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     focused,
     reveal,
     readOnly,
+    viewing,
     extended,
     locked,
     set,

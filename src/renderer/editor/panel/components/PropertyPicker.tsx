@@ -97,6 +97,11 @@ export function PropertyPicker({ definer, type, defs, current, onPick, onCreate,
               <small>{summary(t, def)}</small>
             </button>
           ))}
+          {found.length === 0 && (
+            <p className="property-picker-none">
+              {wanted ? t('No results for “{query}”', { query: query.trim() }) : t('No properties yet')}
+            </p>
+          )}
         </div>
       </div>
     </Popover>
