@@ -15,6 +15,7 @@ import {
 } from '../shared/store/index.ts'
 import type { LocalBlobs } from './blobs.ts'
 import type { Clock } from './clock.ts'
+import type { CommentsService } from './comments/service.ts'
 import { highestCounter } from './counters.ts'
 import { fileDetailsOf } from './details.ts'
 import { atomicWrite } from './disk/atomic.ts'
@@ -41,6 +42,7 @@ interface OperationParts {
   libraries: LocalLibraries
   shelf: DiskShelf
   blobs: LocalBlobs
+  comments: Pick<CommentsService, 'blobRefs'>
   interchange: Interchange
   clock: Clock
   log: Log
@@ -365,12 +367,13 @@ export class FileOperationsOnDisk implements FileOperations {
 
   /** Removes blobs that nothing refers to. One list that can't be read stops it: its images may all be needed. */
   async collectGarbage(): Promise<{ live: number; deleted: number; kept: number }> {
-    const { dirs, documents, shelf, blobs, clock, log } = this.parts
+    const { dirs, documents, shelf, blobs, comments, clock, log } = this.parts
     const live = await shelf.blobRefs()
     // the folders and not the records: a file whose record couldn't be read keeps its images too
     for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
       for (const id of await documents.extras.blobRefs(fileKey, { retired: true })) live.add(id)
       for (const id of await documents.versions.blobRefs(fileKey)) live.add(id)
+      for (const id of await comments.blobRefs(fileKey)) live.add(id)
     }
     const { deleted, kept } = await blobs.sweep(live, clock.now(), SWEEP_GRACE_MS)
     if (deleted > 0) log('info', `blob GC deleted ${deleted} blobs`)

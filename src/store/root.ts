@@ -4,6 +4,9 @@ import { Emitter } from '../shared/store/emitter.ts'
 import { isFileKey, type StoreInfo, type StoreRepositories, type StoreTopic } from '../shared/store/index.ts'
 import { LocalBlobs } from './blobs.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
+import { commentsApi } from './comments/api.ts'
+import { commentsOnDisk } from './comments/disk.ts'
+import { CommentsService } from './comments/service.ts'
 import { devModeOnDisk } from './dev-mode/disk.ts'
 import type { DevModeService } from './dev-mode/service.ts'
 import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
@@ -88,6 +91,7 @@ export class LocalStore implements ServedStore {
   readonly documents: Documents
   readonly blobs: LocalBlobs
   readonly devMode: DevModeService
+  readonly comments: CommentsService
   readonly operations: FileOperationsOnDisk
   /** What services inside this process work through. */
   readonly hosts: ServiceHosts
@@ -111,7 +115,13 @@ export class LocalStore implements ServedStore {
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
     this.devMode = devModeOnDisk(parts.dirs, parts.ws)
     this.devMode.events.on((d) => this.serviceEvents.emit({ topic: 'devmode', d }))
-    this.operations = new FileOperationsOnDisk({ ...parts, refuseWhenClosed: () => this.#refuseWhenClosed() })
+    this.comments = new CommentsService(commentsOnDisk(parts.dirs.files, parts.dirs.tmp))
+    this.comments.onChange((fileKey) => this.serviceEvents.emit({ topic: 'comments', d: { fileKey } }))
+    this.operations = new FileOperationsOnDisk({
+      ...parts,
+      comments: this.comments,
+      refuseWhenClosed: () => this.#refuseWhenClosed(),
+    })
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
     this.sessionKnown = new Promise((resolve) => {
       this.#markSessionKnown = resolve
@@ -232,6 +242,7 @@ export class LocalStore implements ServedStore {
       blobs: this.blobs,
       libraries: routedLibraries(this.#parts.libraries, this.ws),
       devMode: this.devMode.api(),
+      comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],
       store: {
         info: async () => this.info(),
         flushAll: () => this.flushAll(),
@@ -294,6 +305,7 @@ export class LocalStore implements ServedStore {
     this.#closed = true
     const { documents, compactor, lock } = this.#parts
     this.operations.close()
+    this.comments.close()
     await this.extension
       ?.close()
       .catch((error) => this.log('error', 'what was added to the store didn’t end', error))

@@ -45,6 +45,7 @@ export const LEFT_TABS = [
 /** The first filled slot that applies is the right panel. */
 export const RIGHT_PANELS = [
   { name: 'right.versions', when: (ui) => ui.versionDialog === 'history' },
+  { name: 'right.comments', when: (ui) => ui.commenting === true },
   { name: 'right.dev', when: (ui) => mode(ui) === 'dev' },
   { name: 'right.social', when: (ui) => mode(ui) === 'social' },
   { name: 'right.design' },

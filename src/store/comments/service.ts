@@ -80,6 +80,16 @@ interface Write {
   quiet?: boolean
 }
 
+/** Nobody is signed in, and no file is shared. */
+const NO_CLOUD: CommentsCloud = {
+  signedIn: false,
+  roomKey: () => null,
+  call: () => Promise.reject(new StoreError('offline', t('Log in to comment in shared files'))),
+  members: async () => [],
+  onComments: () => () => {},
+  onFileState: () => () => {},
+}
+
 const part = encodeURIComponent
 const texts = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((each) => typeof each === 'string') : []
@@ -91,17 +101,25 @@ const texts = (value: unknown): string[] =>
  */
 export class CommentsService {
   readonly #changes = new Emitter<string>()
-  readonly #queue = new SerialQueue()
+  /** One for each file: a request that hangs keeps up its own file alone. */
+  readonly #queues = new Map<string, SerialQueue>()
   readonly #reads = new Map<string, Read>()
   readonly #lastGood = new Map<string, CommentsState>()
   readonly #connections = new Map<string, string>()
-  readonly #ends: (() => void)[]
+  #ends: (() => void)[] = []
   #me: { user: CommentUser; at: number } | null = null
 
   constructor(
     private readonly host: CommentsHost,
-    private readonly cloud: CommentsCloud,
+    private cloud: CommentsCloud = NO_CLOUD,
   ) {
+    this.connect(cloud)
+  }
+
+  /** From now on comments of shared files live there. */
+  connect(cloud: CommentsCloud): void {
+    this.close()
+    this.cloud = cloud
     this.#ends = [
       cloud.onComments((fileKey) => {
         this.#reads.delete(fileKey)
@@ -121,6 +139,21 @@ export class CommentsService {
 
   close(): void {
     for (const end of this.#ends.splice(0)) end()
+  }
+
+  #queue(fileKey: string): SerialQueue {
+    let queue = this.#queues.get(fileKey)
+    if (!queue) this.#queues.set(fileKey, (queue = new SerialQueue()))
+    return queue
+  }
+
+  /** What is kept of the account before is nobody else's. */
+  sessionChanged(): void {
+    const known = new Set([...this.#reads.keys(), ...this.#lastGood.keys()])
+    this.#me = null
+    this.#reads.clear()
+    this.#lastGood.clear()
+    for (const fileKey of known) this.#changes.emit(fileKey)
   }
 
   /** The listener gets the key of the file whose comments changed. */
@@ -266,7 +299,7 @@ export class CommentsService {
       record.entries.filter(({ attachments }) => attachments?.length).map(({ threadId }) => threadId),
     )
     const threads = localThreads(record, await this.#whoAmI()).filter(({ id }) => !withFiles.has(id))
-    for (const { id } of threads) await this.#queue.run(() => this.#carry(fileKey, key, id))
+    for (const { id } of threads) await this.#queue(fileKey).run(() => this.#carry(fileKey, key, id))
     if (threads.length > 0) this.#changes.emit(fileKey)
   }
 
@@ -292,7 +325,7 @@ export class CommentsService {
   }
 
   #write(fileKey: string, { ids, local, remote, quiet }: Write): Promise<CommentsState> {
-    return this.#queue.run(async () => {
+    return this.#queue(fileKey).run(async () => {
       const key = this.cloud.roomKey(fileKey)
       let record = await this.#recordToChange(fileKey)
       const isHere = (id: string) => !key || record.entries.some((each) => each.id === id)

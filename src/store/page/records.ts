@@ -34,7 +34,8 @@ export const KEYS = {
   version: (fileKey: string, id: string) => `${KV_PREFIX}version.${fileKey}.${id}`,
   thumbnail: (fileKey: string) => `${KV_PREFIX}thumbnail.${fileKey}`,
   kept: (fileKey: string) => `${KV_PREFIX}kept.${fileKey}`,
-  devMode: (fileKey: string, record: 'resources' | 'mappings') => `${KV_PREFIX}dev.${fileKey}.${record}`,
+  devMode: (fileKey: string, record: 'resources' | 'mappings' | 'comments') =>
+    `${KV_PREFIX}dev.${fileKey}.${record}`,
   blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,
   cloud: `${KV_PREFIX}cloud`,
   library: (fileKey: string) => `${KV_PREFIX}lib.${fileKey}`,

@@ -12,6 +12,8 @@ import {
   type WorkspaceRecord,
 } from '../../shared/store/index.ts'
 import { type Clock, HlcClock, systemClock } from '../clock.ts'
+import { commentsApi } from '../comments/api.ts'
+import { CommentsService } from '../comments/service.ts'
 import { highestCounter } from '../counters.ts'
 import { fileDetailsOf } from '../details.ts'
 import { DevModeService } from '../dev-mode/service.ts'
@@ -78,6 +80,7 @@ const LONGEST_COPY_NAME = 300
 /** The whole store inside one page, over a key-value storage: the same protocol, no other process. */
 export class MemoryStore implements ServedStore {
   readonly devMode: DevModeService
+  readonly comments: CommentsService
   readonly serviceEvents = new Emitter<{ topic: StoreTopic; d: unknown }>()
   /** The key of each file whose thumbnail changed. */
   readonly thumbnails = new Emitter<string>()
@@ -111,7 +114,7 @@ export class MemoryStore implements ServedStore {
       addVersion: (fileKey, version) => this.documents.addVersion(fileKey, version),
     })
     this.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
-    const beside = (record: 'resources' | 'mappings') => ({
+    const beside = (record: 'resources' | 'mappings' | 'comments') => ({
       load: async (fileKey: string) => storage.get(KEYS.devMode(fileKey, record)),
       async save(fileKey: string, text: string) {
         storage.set(KEYS.devMode(fileKey, record), text)
@@ -130,6 +133,13 @@ export class MemoryStore implements ServedStore {
       now: Date.now,
       newId: () => crypto.randomUUID(),
     })
+    this.comments = new CommentsService({
+      ...beside('comments'),
+      aside: async (fileKey) => [storage.get(`${KEYS.devMode(fileKey, 'comments')}.damaged`) ?? ''],
+      now: Date.now,
+      random: Math.random,
+    })
+    this.comments.onChange((fileKey) => this.serviceEvents.emit({ topic: 'comments', d: { fileKey } }))
     this.devMode.events.on((d) => this.serviceEvents.emit({ topic: 'devmode', d }))
     this.#unwatch = storage.watch((key, value) => followOtherPage(this, key, value))
   }
@@ -189,6 +199,7 @@ export class MemoryStore implements ServedStore {
       blobs: this.blobs,
       libraries: routedLibraries(this.libraries, this.ws),
       devMode: this.devMode.api(),
+      comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],
     })
   }
 
@@ -357,7 +368,9 @@ export class MemoryStore implements ServedStore {
     for (const fileKey of files) {
       await this.libraries.forget(fileKey)
       await this.files.remove(fileKey)
-      const beside = (['resources', 'mappings'] as const).map((record) => KEYS.devMode(fileKey, record))
+      const beside = (['resources', 'mappings', 'comments'] as const).map((record) =>
+        KEYS.devMode(fileKey, record),
+      )
       for (const key of [...beside, KEYS.thumbnail(fileKey), KEYS.kept(fileKey), KEYS.meta(fileKey)]) {
         this.storage.remove(key)
       }

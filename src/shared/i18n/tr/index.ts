@@ -7,8 +7,8 @@ import { assets } from './assets.ts'
 import { branches } from './branches.ts'
 import { brands } from './brands.ts'
 import { cloud } from './cloud.ts'
-import { collab } from './collab.ts'
 import { commands } from './commands.ts'
+import { comments } from './comments.ts'
 import { components } from './components.ts'
 import { convert } from './convert.ts'
 import { dev } from './dev.ts'
@@ -20,8 +20,10 @@ import { layers } from './layers.ts'
 import { libraries } from './libraries.ts'
 import { looks } from './looks.ts'
 import { motion } from './motion.ts'
+import { notifications } from './notifications.ts'
 import { panels } from './panels.ts'
 import { plugins } from './plugins.ts'
+import { presence } from './presence.ts'
 import { prototype } from './prototype.ts'
 import { settings } from './settings.ts'
 import { share } from './share.ts'
@@ -32,6 +34,9 @@ import { variables } from './variables.ts'
 
 /** Every area's Turkish texts in one table; where two areas hold the same text, the later one wins. */
 export const TR: Catalogue = {
+  ...presence,
+  ...notifications,
+  ...comments,
   ...plugins,
   ...motion,
   ...dev,
@@ -58,7 +63,6 @@ export const TR: Catalogue = {
   ...editor,
   ...tools,
   ...actions,
-  ...collab,
   ...share,
   ...find,
   ...convert,

@@ -136,7 +136,7 @@ function open(threads: CommentThread[] = []) {
     reveal: (anchor) => revealed.push(anchor),
     selectTool() {},
     say: (toast) => toasts.push(toast),
-    address: () => 'https://x/f/F',
+    linkTo: async (id) => `https://x/f/F?comment=${id}`,
     copy: async () => {},
   }
   const controller = new CommentsController(comments, host)

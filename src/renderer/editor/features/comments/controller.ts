@@ -42,8 +42,8 @@ export interface CommentsHost {
   reveal(anchor: CommentAnchor): void
   selectTool(): void
   say(toast: ToastOptions): void
-  /** The page's own address, without a fragment. */
-  address(): string
+  /** The address that opens the file at a thread. */
+  linkTo(threadId: string): Promise<string>
   copy(text: string): Promise<void>
 }
 
@@ -61,6 +61,8 @@ export class CommentsController {
   /** The store's last answer, without what is on its way. */
   #answer: CommentsState | null = null
   #pending: readonly Pending[] = []
+  /** What stands in the field of the new comment. */
+  #typed: Written | null = null
   /** Drafts that couldn't be saved while another was being written. */
   readonly #waiting: NonNullable<CommentsView['draft']>[] = []
   #reloads: Promise<void> = Promise.resolve()
@@ -155,6 +157,7 @@ export class CommentsController {
     const { draft } = this.get()
     if (!draft || isEmpty(written)) return false
     const { anchor } = draft
+    this.#typed = null
     this.closeDraft()
     if (!(await this.#add(written, { anchor }))) {
       const lost = { anchor, written }
@@ -168,20 +171,30 @@ export class CommentsController {
     return true
   }
 
-  /** What couldn't be saved makes room for something else, and shows again before all others. */
+  /** What is written, or couldn't be saved, makes room for something else, and shows again before all others. */
   #putAside(): void {
     const { draft } = this.get()
-    if (draft?.written) this.#waiting.unshift(draft)
+    const written = this.#typed ?? draft?.written
+    this.#typed = null
+    if (draft && written && !isEmpty(written)) this.#waiting.unshift({ anchor: draft.anchor, written })
   }
 
-  /** A comment at that point of the canvas. */
+  /** The field of the new comment tells what stands in it. */
+  readonly noteTyped = (written: Written): void => {
+    this.#typed = written
+  }
+
+  /** A comment at that point of the canvas. One that is being written moves there with its text. */
   startDraft(x: number, y: number): void {
+    const { draft } = this.get()
+    if (draft && !draft.written) return this.set({ draft: { anchor: this.host.anchorAt(x, y) } })
     this.#putAside()
     this.set({ draft: { anchor: this.host.anchorAt(x, y) }, open: null })
   }
 
   /** Shows the next one that couldn't be saved, if there is any. */
   closeDraft(): void {
+    this.#typed = null
     this.set({ draft: this.#waiting.shift() ?? null })
   }
 
@@ -235,7 +248,7 @@ export class CommentsController {
 
   async copyLink(threadId: string): Promise<void> {
     try {
-      await this.host.copy(`${this.host.address()}#comment-${threadId}`)
+      await this.host.copy(await this.host.linkTo(threadId))
     } catch {
       return
     }

@@ -1,6 +1,6 @@
-import type { Catalogue } from '../i18n/index.ts'
+import type { Catalogue } from '../runtime.ts'
 
-/** Turkish for what the bell tells. It goes into `TR` with the first screen that shows it. */
+/** Turkish for what the bell tells. */
 export const notifications: Catalogue = {
   'seat|Full': 'Tam',
   'seat|Dev': 'Geliştirici',

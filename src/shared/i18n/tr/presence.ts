@@ -1,6 +1,6 @@
-import type { Catalogue } from '../../../../shared/i18n/index.ts'
+import type { Catalogue } from '../runtime.ts'
 
-/** Turkish for people in a file. It goes into `TR` with the first screen that shows them. */
+/** Turkish for people in a file. */
 export const presence: Catalogue = {
   Anonymous: 'Anonim',
   '{name} is spotlighting': '{name} sunum yapıyor',

@@ -1,0 +1,83 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+
+let app: Application
+let ed: EditorHands
+beforeAll(async () => {
+  app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' } })
+  ed = await openEditor(app, 'Notes')
+})
+afterAll(() => app?.stop())
+
+const keys = async (...names: string[]) => {
+  for (const name of names) await app.window.keyboard.press(name)
+}
+const pins = () => ed.page.locator('.comment-pin:not([data-draft])')
+const placeOf = async (index = 0) => {
+  const { x, y } = (await pins().nth(index).boundingBox())!
+  return [Math.round(x), Math.round(y)]
+}
+/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+const shot = async (name: string) => {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+
+test('a note is left on a frame, goes along with it, is answered, and is there after a restart', async () => {
+  await keys('f')
+  await ed.drag([400, 200], [800, 600])
+  await keys('c')
+  await ed.page.getByRole('dialog', { name: 'Comments panel' }).waitFor()
+  await ed.click(600, 400)
+  const field = ed.page.getByRole('textbox', { name: 'Add a comment' })
+  await field.waitFor()
+  await app.window.keyboard.type('Is this ')
+  await keys('Control+b')
+  await app.window.keyboard.type('wide')
+  await keys('Control+b')
+  await app.window.keyboard.type(' enough?')
+  await keys('Shift+Enter', 'Control+Shift+Digit8')
+  await app.window.keyboard.type('on phones')
+  await keys('Shift+Enter')
+  await app.window.keyboard.type('on tablets')
+  await shot('composer')
+  await keys('Enter')
+  await expect.poll(() => pins().count()).toBe(1)
+  await shot('posted')
+
+  const before = await placeOf()
+  await ed.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const [frame] = engine.readNodes([store.page], { subtree: true }).filter(({ type }) => type === 'FRAME')
+    engine.setProps([frame!.guid], { transform: { ...frame!.transform!, m02: frame!.transform!.m02 + 50 } })
+  })
+  await expect.poll(() => placeOf()).toEqual([before[0]! + 50, before[1]])
+
+  await pins().first().click()
+  const thread = ed.page.getByRole('dialog', { name: 'Comment thread' })
+  expect(await thread.locator('.comment-text b').innerText()).toBe('wide')
+  expect(await thread.locator('.comment-text li').allInnerTexts()).toEqual(['on phones', 'on tablets'])
+  await app.window.keyboard.type('It is')
+  await keys('Enter')
+  await expect.poll(() => thread.locator('.comment').count()).toBe(2)
+  await thread.locator('.comment').first().hover()
+  await thread.getByRole('button', { name: 'Add reaction' }).first().click()
+  await shot('emoji')
+  await ed.page.getByRole('button', { name: 'tada party' }).first().click()
+  await thread.getByRole('button', { name: '🎉 1 reaction' }).waitFor()
+  await shot('thread')
+
+  app = await app.restart()
+  ed = await openEditor(app, 'Notes', ed.fileKey)
+  await expect.poll(() => pins().count(), { timeout: 20_000 }).toBe(1)
+  await keys('c')
+  await ed.page.getByRole('button', { name: /on phones|wide enough/ }).click()
+  await ed.page.getByRole('button', { name: 'Resolve' }).click()
+  await expect.poll(() => pins().count()).toBe(0)
+  await shot('resolved')
+})

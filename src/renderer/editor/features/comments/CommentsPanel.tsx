@@ -1,0 +1,212 @@
+import { useCallback, useMemo } from 'react'
+import type { CommentThread } from '../../../../shared/comments/records.ts'
+import { tp } from '../../../../shared/i18n/index.ts'
+import {
+  Avatar,
+  Banner,
+  cx,
+  Icon,
+  MenuButton,
+  type MenuEntry,
+  SearchField,
+  timeAgo,
+  useNow,
+  useT,
+  VirtualList,
+} from '../../../design/index.ts'
+import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
+import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
+import { RightHeader } from '../header/RightHeader.tsx'
+import { useComments, useCommentsView } from './hooks.ts'
+import { MessageText } from './Message.tsx'
+import { commentsOf } from './service.ts'
+import { nameOf } from './ThreadCard.tsx'
+import type { CommentFilter, CommentNotifications, CommentSort } from './view.ts'
+import { listedThreads } from './view.ts'
+import './comments.css'
+
+const ROW = 96
+const SORTS: Record<CommentSort, string> = {
+  date: 'Sort by date',
+  recent: 'Sort by last action',
+  unread: 'Sort by unread',
+}
+const FILTERS: Record<CommentFilter, string> = {
+  showResolved: 'Show resolved comments',
+  onlyMine: 'Only your threads',
+  onlyPage: 'Only current page',
+}
+const CHOICES: Record<CommentNotifications, string> = {
+  everything: 'Everything',
+  mentions: 'Just mentions and replies',
+  nothing: 'Nothing',
+}
+
+export const CommentsPanel = () => (commentsOf(useEditor()) ? <Panel /> : null)
+
+function Panel() {
+  const t = useT()
+  const ed = useEditor()
+  const comments = useComments()
+  const view = useCommentsView()
+  const page = useCurrentPage(ed.store)
+  const pages = usePages()
+  const isHidden = useUi((ui) => ui.commentsHidden === true)
+  const { data, search, sort, open, people } = view
+  const threads = useMemo(() => listedThreads(view, page), [view, page])
+  const names = useMemo(() => new Map(pages.map(({ guid, name }) => [guid, name])), [pages])
+  const isFiltered = sort !== 'date' || view.showResolved || view.onlyMine || view.onlyPage
+
+  const sorting: MenuEntry[] = [
+    { header: t('Sort') },
+    ...Object.entries(SORTS).map(([id, label]) => ({
+      id,
+      label: t(label),
+      checked: id === sort,
+      radio: true,
+    })),
+    '-',
+    ...Object.entries(FILTERS).map(([id, label]) => ({
+      id,
+      label: t(label),
+      checked: view[id as CommentFilter],
+    })),
+  ]
+  const toggle = COMMAND_BY_ID.get('view.comments')
+  const settings: MenuEntry[] = [
+    {
+      id: 'hide',
+      label: isHidden ? t('Show comments') : t('Hide comments'),
+      ...(toggle && { shortcut: shortcutOf(toggle) }),
+    },
+    '-',
+    { header: t('Comment notifications') },
+    ...Object.entries(CHOICES).map(([id, label]) => ({
+      id,
+      label: t(label),
+      checked: id === view.notifications,
+      radio: true,
+    })),
+    '-',
+    { id: 'read', label: t('Mark all as read'), disabled: !data?.threads.some(({ unread }) => unread) },
+  ]
+  const row = useCallback(
+    (at: number) => {
+      const thread = threads[at]
+      if (!thread) return null
+      return (
+        <Row
+          thread={thread}
+          place={names.get(thread.anchor.pageId) ?? ''}
+          isOpen={thread.id === open}
+          people={people}
+          onOpen={() => comments.openThread(thread.id, true)}
+        />
+      )
+    },
+    [threads, names, open, people, comments],
+  )
+  return (
+    <div className="comments-panel" role="dialog" aria-label={t('Comments panel')}>
+      <RightHeader />
+      <div className="comments-tools">
+        <SearchField
+          label={t('Search for comments')}
+          placeholder={t('Search')}
+          value={search}
+          onChange={(text) => comments.setSearch(text)}
+        />
+        <MenuButton
+          label={t('Sort/Filter')}
+          tooltip
+          align="end"
+          className={cx(isFiltered && 'is-on')}
+          entries={sorting}
+          onSelect={(id) =>
+            id in SORTS ? comments.setSort(id as CommentSort) : comments.toggle(id as CommentFilter)
+          }
+        >
+          <Icon name="24.filter" />
+        </MenuButton>
+        <MenuButton
+          label={t('Settings')}
+          tooltip
+          align="end"
+          entries={settings}
+          onSelect={(id) => {
+            if (id === 'hide') runEditorCommand(ed, 'view.comments')
+            else if (id === 'read') void comments.markAllRead()
+            else comments.setNotifications(id as CommentNotifications)
+          }}
+        >
+          <Icon name="24.sliders" />
+        </MenuButton>
+      </div>
+      {data?.error && <Banner tone="warning">{data.error}</Banner>}
+      {threads.length === 0 ? (
+        <div className="comments-empty">
+          <Icon name="24.comment" size={32} />
+          <p>
+            {search.trim()
+              ? t('No comments match')
+              : t(
+                  'Give feedback, ask a question, or just leave a note of appreciation. Click anywhere in the file to leave a comment.',
+                )}
+          </p>
+        </div>
+      ) : (
+        <VirtualList
+          label={t('Comments')}
+          count={threads.length}
+          rowHeight={ROW}
+          renderRow={row}
+          className="comments-list"
+        />
+      )}
+    </div>
+  )
+}
+
+interface RowProps {
+  thread: CommentThread
+  /** The name of its page. */
+  place: string
+  isOpen: boolean
+  people: ReturnType<typeof useCommentsView>['people']
+  onOpen: () => void
+}
+
+function Row({ thread, place, isOpen, people, onOpen }: RowProps) {
+  const [first, ...replies] = thread.comments
+  const now = useNow(first?.createdAt)
+  if (!first) return null
+  return (
+    <button
+      type="button"
+      className="comments-row"
+      aria-current={isOpen}
+      data-unread={thread.unread ? '' : undefined}
+      data-resolved={thread.resolvedAt !== null ? '' : undefined}
+      onClick={onOpen}
+    >
+      <span className="comments-row-head">
+        <Avatar name={nameOf(first.user)} src={first.user.picture} size={24} />
+        <small>
+          #{thread.number}
+          {place && ` · ${place}`}
+        </small>
+      </span>
+      <span className="comments-row-by">
+        <b>{nameOf(first.user)}</b> <time>{timeAgo(first.createdAt, now)}</time>
+      </span>
+      <span className="comments-row-text">
+        {first.message ? (
+          <MessageText comment={{ ...first, messageMeta: undefined }} people={people} />
+        ) : (
+          first.attachments?.map(({ name }) => name).join(', ')
+        )}
+      </span>
+      {replies.length > 0 && <small>{tp(replies.length, '{n} reply', '{n} replies')}</small>}
+    </button>
+  )
+}

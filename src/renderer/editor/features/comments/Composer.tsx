@@ -1,0 +1,362 @@
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import type { CommentAttachment, Mentionable, MessageSegment } from '../../../../shared/comments/records.ts'
+import { commentLength, MAX_COMMENT_LENGTH, segmentsText } from '../../../../shared/comments/text.ts'
+import { Avatar, cx, IconButton, IS_MAC, TextInput, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { AttachmentThumb } from './Attachments.tsx'
+import { addAttachments } from './attachments.ts'
+import {
+  type FormatCommand,
+  formatKey,
+  linkAddress,
+  matchPeople,
+  mentionQuery,
+  writtenFrom,
+} from './composing.ts'
+import { EmojiPicker } from './EmojiPicker.tsx'
+import { caretText, fillField, insertItem, insertText, mentionChip } from './field.ts'
+import { attachmentHost } from './media.ts'
+import { readSegments } from './segments.ts'
+import type { Written } from './view.ts'
+
+interface ComposerProps {
+  label: string
+  people: readonly Mentionable[]
+  /** What it begins with. */
+  written?: Written | undefined
+  /** Files can be added. */
+  takesFiles?: boolean
+  /** An existing comment is changed: the text stays after it was sent. */
+  edits?: boolean
+  autoFocus?: boolean
+  /** Stands before the field. */
+  lead?: ReactNode
+  onChange?: (written: Written) => void
+  /** Answers whether it was saved. */
+  onSubmit: (written: Written) => Promise<boolean>
+  onCancel: () => void
+}
+
+const startOf = ({ messageMeta, message }: Written): MessageSegment[] => messageMeta ?? [{ t: message }]
+
+/** Where comments are written: formatted text, people called by "@", and files. */
+export function Composer({
+  label,
+  people,
+  written,
+  takesFiles = false,
+  edits = false,
+  autoFocus = false,
+  lead,
+  onChange,
+  onSubmit,
+  onCancel,
+}: ComposerProps) {
+  const t = useT()
+  const ed = useEditor()
+  const field = useRef<HTMLDivElement>(null)
+  const picked = useRef<HTMLInputElement>(null)
+  const smile = useRef<HTMLSpanElement>(null)
+  const lastRange = useRef<Range | null>(null)
+  const [text, setText] = useState(written?.message ?? '')
+  const [files, setFiles] = useState<readonly CommentAttachment[]>(written?.attachments ?? [])
+  const [isBusy, setBusy] = useState(false)
+  const [isAdding, setAdding] = useState(false)
+  const [query, setQuery] = useState<string | null>(null)
+  const [at, setAt] = useState(0)
+  const [link, setLink] = useState<{ range: Range; address: string } | null>(null)
+  const [emoji, setEmoji] = useState(false)
+  const found = query === null ? [] : matchPeople(query, people)
+  const isOver = commentLength(text) > MAX_COMMENT_LENGTH
+  const isEmpty = !text.trim() && files.length === 0
+  const images = takesFiles ? ed.source.images : null
+
+  useLayoutEffect(() => {
+    const element = field.current
+    if (!element) return
+    if (written) fillField(element, startOf(written))
+    if (!autoFocus) return
+    element.focus({ preventScroll: true })
+    getSelection()?.selectAllChildren(element)
+    getSelection()?.collapseToEnd()
+    // what it begins with is read once
+  }, [])
+
+  const now = (attachments: readonly CommentAttachment[] = files): Written => ({
+    ...writtenFrom(readSegments(field.current!), true),
+    ...(attachments.length > 0 && { attachments: [...attachments] }),
+  })
+  const refresh = () => {
+    const element = field.current
+    if (!element) return
+    // an emptied field keeps a line break, which would hide its placeholder
+    if (element.textContent === '' && !element.querySelector('li')) element.replaceChildren()
+    setText(segmentsText(readSegments(element)))
+    onChange?.(now())
+  }
+  useEffect(() => {
+    const follow = () => {
+      const element = field.current
+      const selection = getSelection()
+      if (!element || !selection?.anchorNode || !element.contains(selection.anchorNode)) return setQuery(null)
+      lastRange.current = selection.getRangeAt(0)
+      const before = caretText(element)
+      setQuery(before === null ? null : mentionQuery(before))
+    }
+    document.addEventListener('selectionchange', follow)
+    return () => document.removeEventListener('selectionchange', follow)
+  }, [])
+  useEffect(() => setAt(0), [query])
+
+  const back = () => {
+    const element = field.current
+    if (!element || element.contains(document.activeElement)) return
+    element.focus({ preventScroll: true })
+    const selection = getSelection()
+    if (lastRange.current && element.contains(lastRange.current.startContainer)) {
+      selection?.removeAllRanges()
+      selection?.addRange(lastRange.current)
+    } else {
+      selection?.selectAllChildren(element)
+      selection?.collapseToEnd()
+    }
+  }
+  const insert = (piece: string) => {
+    back()
+    insertText(piece)
+    refresh()
+  }
+  const mention = (person: Mentionable) => {
+    if (query === null) return
+    mentionChip(person, query.length + 1)
+    setQuery(null)
+    refresh()
+  }
+  const format = (command: FormatCommand) => {
+    const selection = getSelection()
+    if (command !== 'link') {
+      document.execCommand(command)
+      return refresh()
+    }
+    if (selection && !selection.isCollapsed) setLink({ range: selection.getRangeAt(0), address: '' })
+  }
+  const applyLink = () => {
+    const address = link && linkAddress(link.address)
+    setLink(null)
+    if (!link) return
+    field.current?.focus({ preventScroll: true })
+    const selection = getSelection()
+    selection?.removeAllRanges()
+    selection?.addRange(link.range)
+    if (address) document.execCommand('createLink', false, address)
+    refresh()
+  }
+  const add = async (given: readonly File[]) => {
+    if (!images || given.length === 0) return
+    setAdding(true)
+    const added = await addAttachments(attachmentHost(images), files, given)
+    setAdding(false)
+    const all = [...files, ...added]
+    setFiles(all)
+    if (field.current) onChange?.(now(all))
+  }
+  const submit = async () => {
+    if (!field.current || isEmpty || isBusy || isOver || isAdding) return
+    setBusy(true)
+    const sent = now()
+    const saved = await onSubmit(sent)
+    setBusy(false)
+    if (!saved || edits || !field.current) return
+    field.current.replaceChildren()
+    setFiles([])
+    setText('')
+  }
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
+    const { key } = event
+    if (found.length > 0 && ['ArrowDown', 'ArrowUp', 'Enter', 'Tab'].includes(key)) {
+      event.preventDefault()
+      if (key === 'ArrowDown' || key === 'ArrowUp')
+        setAt((at + (key === 'ArrowDown' ? 1 : -1) + found.length) % found.length)
+      else mention(found[Math.min(at, found.length - 1)]!)
+      return
+    }
+    const command = formatKey(event.nativeEvent, IS_MAC)
+    if (command) {
+      event.preventDefault()
+      return format(command)
+    }
+    if (key === 'Enter') {
+      event.preventDefault()
+      if (!event.shiftKey) return void submit()
+      if (!insertItem()) document.execCommand('insertLineBreak')
+      refresh()
+    } else if (key === 'Escape') {
+      event.preventDefault()
+      onCancel()
+    }
+  }
+  const onPaste = (event: ClipboardEvent) => {
+    event.preventDefault()
+    event.stopPropagation()
+    const given = Array.from(event.clipboardData.files)
+    if (given.length > 0) return void add(given)
+    insertText(event.clipboardData.getData('text/plain'))
+    refresh()
+  }
+  return (
+    <div className="comment-composer" data-empty={isEmpty ? '' : undefined}>
+      {lead}
+      <div className="comment-box">
+        <div
+          ref={field}
+          className={cx('comment-field', isOver && 'is-over')}
+          contentEditable
+          suppressContentEditableWarning
+          role="textbox"
+          tabIndex={0}
+          aria-multiline
+          aria-label={label}
+          data-placeholder={label}
+          spellCheck
+          onInput={refresh}
+          onKeyDown={onKeyDown}
+          onKeyUp={(event) => event.stopPropagation()}
+          onPaste={onPaste}
+          onDrop={(event) => {
+            event.preventDefault()
+            void add(Array.from(event.dataTransfer.files))
+          }}
+        />
+        {files.length > 0 && images && (
+          <div className="comment-files">
+            {files.map((file) => (
+              <AttachmentThumb
+                key={file.id}
+                images={images}
+                file={file}
+                size={48}
+                onRemove={() => {
+                  const left = files.filter((each) => each !== file)
+                  setFiles(left)
+                  onChange?.(now(left))
+                }}
+              />
+            ))}
+          </div>
+        )}
+        {link && (
+          <div className="comment-link">
+            <TextInput
+              label={t('Link')}
+              placeholder={t('Paste or type a link')}
+              autoFocus
+              value={link.address}
+              onChange={(address) => setLink({ ...link, address })}
+              onExit={(reason) => {
+                if (reason === 'enter') applyLink()
+                else setLink(null)
+                if (reason === 'escape') back()
+              }}
+            />
+          </div>
+        )}
+        {found.length > 0 && (
+          <ul className="comment-people" role="listbox" aria-label={t('People')}>
+            {found.map((person, i) => (
+              <li
+                key={person.id}
+                role="option"
+                aria-selected={i === at}
+                onPointerDown={(event) => {
+                  event.preventDefault()
+                  mention(person)
+                }}
+              >
+                <Avatar name={person.name} size={20} />
+                <span>{person.name}</span>
+                <small>{person.email}</small>
+              </li>
+            ))}
+          </ul>
+        )}
+        {/* a press here leaves the caret where it is */}
+        <div className="comment-tools" onMouseDown={(event) => event.preventDefault()}>
+          <span ref={smile}>
+            <IconButton icon="24.smile" label={t('Add emoji')} onClick={() => setEmoji(!emoji)} />
+          </span>
+          {people.length > 0 && (
+            <IconButton
+              icon="24.at"
+              label={t('Mention somebody')}
+              onClick={() =>
+                insert(/(^|\s)$/.test((field.current && caretText(field.current)) ?? '') ? '@' : ' @')
+              }
+            />
+          )}
+          {images && (
+            <IconButton icon="24.attach" label={t('Add files')} onClick={() => picked.current?.click()} />
+          )}
+          <span className="comment-gap" />
+          {isOver && <small className="comment-over">{MAX_COMMENT_LENGTH - commentLength(text)}</small>}
+          <button
+            type="button"
+            className="comment-send"
+            aria-label={t('Send')}
+            disabled={isEmpty || isBusy || isOver || isAdding}
+            onClick={() => void submit()}
+          >
+            <SendArrow />
+          </button>
+        </div>
+        {images && (
+          <input
+            ref={picked}
+            type="file"
+            hidden
+            multiple
+            accept="image/png,image/jpeg,image/gif,image/webp,video/*"
+            onChange={(event) => {
+              void add(Array.from(event.target.files ?? []))
+              event.target.value = ''
+            }}
+          />
+        )}
+      </div>
+      {emoji && (
+        <EmojiPicker
+          anchor={smile.current}
+          onPick={(one) => {
+            insert(one)
+            setEmoji(false)
+          }}
+          onClose={() => setEmoji(false)}
+        />
+      )}
+    </div>
+  )
+}
+
+const SendArrow = () => (
+  <svg
+    width="16"
+    height="16"
+    viewBox="0 0 16 16"
+    fill="none"
+    stroke="currentColor"
+    strokeWidth="1.5"
+    aria-hidden
+  >
+    <path d="M8 13V3.5M4 7.5l4-4 4 4" strokeLinecap="round" strokeLinejoin="round" />
+  </svg>
+)

@@ -1,0 +1,63 @@
+import { Fragment, type ReactNode } from 'react'
+import {
+  type Comment,
+  type InlineSegment,
+  isListSegment,
+  isMentionSegment,
+  type Mentionable,
+  type MessageSegment,
+} from '../../../../shared/comments/records.ts'
+import { isCommentLink } from '../../../../shared/comments/text.ts'
+import { messageParts } from './composing.ts'
+
+function InlineView({ s }: { s: InlineSegment }) {
+  if (isMentionSegment(s)) return <span className="comment-mention">{s.t}</span>
+  let shown: ReactNode = s.t
+  if (s.styles?.includes('s')) shown = <s>{shown}</s>
+  if (s.styles?.includes('i')) shown = <i>{shown}</i>
+  if (s.styles?.includes('b')) shown = <b>{shown}</b>
+  // others may have written it: what the store refuses isn't followed here either
+  if (!isCommentLink(s.link)) return shown
+  return (
+    <a href={s.link} target="_blank" rel="noreferrer noopener">
+      {shown}
+    </a>
+  )
+}
+
+function SegmentsView({ segments }: { segments: readonly MessageSegment[] }) {
+  return segments.map((segment, at) => {
+    if (!isListSegment(segment)) return <InlineView key={at} s={segment} />
+    const List = segment.styles[0]
+    return (
+      <List key={at}>
+        {segment.children.map(({ children }, item) => (
+          <li key={item}>
+            {children.map((each, i) => (
+              <InlineView key={i} s={each} />
+            ))}
+          </li>
+        ))}
+      </List>
+    )
+  })
+}
+
+interface MessageTextProps {
+  comment: Pick<Comment, 'message' | 'mentions' | 'messageMeta'>
+  people: readonly Mentionable[]
+}
+
+export function MessageText({ comment, people }: MessageTextProps) {
+  const { message, mentions, messageMeta } = comment
+  if (messageMeta?.length) return <SegmentsView segments={messageMeta} />
+  return messageParts(message, people, mentions).map(({ text, mention }, at) =>
+    mention ? (
+      <span key={at} className="comment-mention">
+        {text}
+      </span>
+    ) : (
+      <Fragment key={at}>{text}</Fragment>
+    ),
+  )
+}

@@ -1,0 +1,246 @@
+import { type PointerEvent as PressEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { tp } from '../../../../shared/i18n/index.ts'
+import { Avatar, cx, useT } from '../../../design/index.ts'
+import { useCamera, useEditor, useTopic, useUi } from '../../controller/hooks.ts'
+import { pointOf } from './anchors.ts'
+import { Composer } from './Composer.tsx'
+import { useComments, useCommentsView, usePins } from './hooks.ts'
+import { MessageText } from './Message.tsx'
+import {
+  clusterClickZoom,
+  clusterPeople,
+  clusterPins,
+  PIN,
+  type PinCluster,
+  pinAvatars,
+  pinTabOrder,
+  pinWidth,
+} from './pins.ts'
+import { commentsOf, layersOf } from './service.ts'
+import { Card, nameOf, ThreadCard } from './ThreadCard.tsx'
+import './comments.css'
+
+/** px that a hand may slip between press and release. */
+const SLIP = 4
+
+/** Pins over the canvas, the open thread and the comment that is being written. */
+export function CommentPins() {
+  const ed = useEditor()
+  const isHidden = useUi((ui) => ui.commentsHidden === true)
+  const isSocial = useUi((ui) => ui.mode === 'social')
+  return commentsOf(ed) && !isHidden && !isSocial ? <Pins /> : null
+}
+
+function Pins() {
+  const ed = useEditor()
+  const { store } = ed
+  const layer = useRef<HTMLDivElement>(null)
+  const { data, open, draft, showResolved } = useCommentsView()
+  const zoom = useTopic(store, 'camera', ({ camera }) => camera.zoom)
+  const threads = useMemo(
+    () =>
+      (data?.threads ?? []).filter(
+        ({ id, resolvedAt }) => showResolved || resolvedAt === null || id === open,
+      ),
+    [data, showResolved, open],
+  )
+  const pins = usePins(threads)
+  const clusters = useMemo(() => pinTabOrder(clusterPins(pins, zoom, open)), [pins, zoom, open])
+  // the view moves many times a second: the pins go along in one piece
+  useLayoutEffect(() => {
+    const follow = () => {
+      const { x, y } = store.camera
+      if (layer.current) layer.current.style.translate = `${x}px ${y}px`
+    }
+    follow()
+    return store.subscribe('camera', follow)
+  }, [store])
+  const openPin = pins.find(({ thread }) => thread.id === open)
+  return (
+    <>
+      <div ref={layer} className="comment-pins">
+        {clusters.map((cluster) =>
+          cluster.threads.length === 1 ? (
+            <Pin key={cluster.threads[0]!.id} cluster={cluster} isOpen={cluster.threads[0]!.id === open} />
+          ) : (
+            <ClusterPin key={cluster.threads[0]!.id} cluster={cluster} zoom={zoom} />
+          ),
+        )}
+        {draft && <DraftPin />}
+      </div>
+      {openPin && data && <OpenThread key={openPin.thread.id} pin={openPin} />}
+      {draft && <DraftCard />}
+    </>
+  )
+}
+
+const labelOf = ({ threads }: PinCluster) => tp(threads.length, '{n} comment', '{n} comments')
+
+function PinFaces({ cluster }: { cluster: PinCluster }) {
+  const { shown, more } = pinAvatars(clusterPeople(cluster.threads))
+  return (
+    <>
+      {shown.map(({ user }) => (
+        <Avatar key={user.id} name={nameOf(user)} src={user.picture} size={24} />
+      ))}
+      {more > 0 && <b>+{more}</b>}
+    </>
+  )
+}
+
+const toCanvas = (ed: ReturnType<typeof useEditor>, event: React.WheelEvent) => {
+  const { canvas } = ed
+  canvas?.dispatchEvent(new WheelEvent('wheel', event.nativeEvent))
+}
+
+function ClusterPin({ cluster, zoom }: { cluster: PinCluster; zoom: number }) {
+  const ed = useEditor()
+  const { x, y, points, threads } = cluster
+  const comeCloser = () => {
+    const spread = Math.max(...points.map((point) => Math.hypot(point.x - x, point.y - y))) / zoom
+    const view = document.querySelector('[data-canvas-view]') ?? ed.canvas
+    const { width = 1000, height = 700 } = view?.getBoundingClientRect() ?? {}
+    ed.engine.centerOn(x / zoom, y / zoom, clusterClickZoom(spread, zoom, { width, height }))
+  }
+  return (
+    <button
+      type="button"
+      className={cx('comment-pin', threads.some(({ unread }) => unread) && 'is-unread')}
+      aria-label={labelOf(cluster)}
+      style={{ left: x, top: y - PIN, width: pinWidth(clusterPeople(threads).length) }}
+      onPointerDown={(event) => event.stopPropagation()}
+      onWheel={(event) => toCanvas(ed, event)}
+      onKeyDown={(event) => event.key === 'Escape' && ed.focusCanvas()}
+      onClick={comeCloser}
+    >
+      <PinFaces cluster={cluster} />
+      {threads.length > 1 && <em>{threads.length}</em>}
+    </button>
+  )
+}
+
+function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
+  const t = useT()
+  const ed = useEditor()
+  const comments = useComments()
+  const { people } = useCommentsView()
+  const [thread] = cluster.threads as [PinCluster['threads'][number]]
+  const [moved, setMoved] = useState<{ x: number; y: number } | null>(null)
+  const pressed = useRef<{ x: number; y: number } | null>(null)
+  const [first] = thread.comments
+  // shown where it was dropped until the store has it there
+  useEffect(() => setMoved(null), [thread])
+  if (!first) return null
+  const distance = (event: PressEvent) => {
+    const { x, y } = pressed.current ?? { x: event.clientX, y: event.clientY }
+    return { x: event.clientX - x, y: event.clientY - y }
+  }
+  const release = (event: PressEvent) => {
+    if (!pressed.current) return
+    const by = distance(event)
+    pressed.current = null
+    if (!moved) return comments.openThread(isOpen ? null : thread.id)
+    const { camera } = ed.store
+    void comments.move(thread.id, cluster.x + by.x + camera.x, cluster.y + by.y + camera.y)
+  }
+  return (
+    <button
+      type="button"
+      className={cx('comment-pin', thread.unread && 'is-unread')}
+      data-open={isOpen ? '' : undefined}
+      data-resolved={thread.resolvedAt !== null ? '' : undefined}
+      aria-label={`${labelOf(cluster)}: ${nameOf(first.user)}`}
+      aria-expanded={isOpen}
+      style={{ left: cluster.x + (moved?.x ?? 0), top: cluster.y - PIN + (moved?.y ?? 0) }}
+      onPointerDown={(event) => {
+        event.stopPropagation()
+        if (event.button !== 0) return
+        event.currentTarget.setPointerCapture(event.pointerId)
+        pressed.current = { x: event.clientX, y: event.clientY }
+      }}
+      onPointerMove={(event) => {
+        if (!pressed.current) return
+        const by = distance(event)
+        if (moved || Math.hypot(by.x, by.y) > SLIP) setMoved(by)
+      }}
+      onPointerUp={release}
+      onPointerCancel={() => {
+        pressed.current = null
+        setMoved(null)
+      }}
+      onWheel={(event) => toCanvas(ed, event)}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape') return ed.focusCanvas()
+        if (event.key !== 'Enter' && event.key !== ' ') return
+        event.preventDefault()
+        event.stopPropagation()
+        comments.openThread(isOpen ? null : thread.id)
+      }}
+    >
+      <Avatar name={nameOf(first.user)} src={first.user.picture} size={24} />
+      <span className="comment-peek">
+        <b>{nameOf(first.user)}</b>
+        <span>
+          <MessageText comment={first} people={people} />
+        </span>
+        {thread.comments.length > 1 && (
+          <small>{tp(thread.comments.length - 1, '{n} reply', '{n} replies')}</small>
+        )}
+        {!first.message && first.attachments && <small>{t('Attachment')}</small>}
+      </span>
+    </button>
+  )
+}
+
+/** Where a point of the page is in the window. */
+function useWindowPlace(x: number, y: number) {
+  const ed = useEditor()
+  const camera = useCamera(ed.store)
+  const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
+  return { left: left + camera.x + x * camera.zoom, top: top + camera.y + y * camera.zoom }
+}
+
+function OpenThread({ pin }: { pin: ReturnType<typeof usePins>[number] }) {
+  const { data } = useCommentsView()
+  const { left, top } = useWindowPlace(pin.x, pin.y)
+  return data && <ThreadCard thread={pin.thread} data={data} left={left + PIN + 8} top={top - PIN} />
+}
+
+function useDraftPoint() {
+  const ed = useEditor()
+  const { draft } = useCommentsView()
+  return draft ? pointOf(draft.anchor, layersOf(ed)) : { x: 0, y: 0, page: '' }
+}
+
+function DraftPin() {
+  const zoom = useTopic(useEditor().store, 'camera', ({ camera }) => camera.zoom)
+  const { x, y } = useDraftPoint()
+  return <span className="comment-pin" data-draft style={{ left: x * zoom, top: y * zoom - PIN }} />
+}
+
+function DraftCard() {
+  const t = useT()
+  const ed = useEditor()
+  const comments = useComments()
+  const { draft, people, data } = useCommentsView()
+  const { x, y } = useDraftPoint()
+  const { left, top } = useWindowPlace(x, y)
+  return (
+    <Card left={left + PIN + 8} top={top - PIN} width={300} label={t('New comment')}>
+      <Composer
+        key={draft?.written?.message ?? ''}
+        label={t('Add a comment')}
+        people={people}
+        written={draft?.written}
+        takesFiles={!data?.shared}
+        autoFocus
+        onChange={comments.noteTyped}
+        onSubmit={(written) => comments.post(written)}
+        onCancel={() => {
+          comments.closeDraft()
+          ed.focusCanvas()
+        }}
+      />
+    </Card>
+  )
+}

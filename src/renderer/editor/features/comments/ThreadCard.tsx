@@ -1,0 +1,327 @@
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type Comment,
+  type CommentsState,
+  type CommentThread,
+  type CommentUser,
+  canResolve,
+} from '../../../../shared/comments/records.ts'
+import { t as say, tp } from '../../../../shared/i18n/index.ts'
+import {
+  Avatar,
+  Button,
+  cx,
+  Dialog,
+  Icon,
+  IconButton,
+  MenuButton,
+  timeAgo,
+  tooltipProps,
+  useNow,
+  useT,
+} from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { AttachmentThumb, AttachmentViewer } from './Attachments.tsx'
+import { Composer } from './Composer.tsx'
+import { EmojiPicker } from './EmojiPicker.tsx'
+import { useComments, useCommentsView } from './hooks.ts'
+import { MessageText } from './Message.tsx'
+import { isPending } from './pending.ts'
+import { cardPlace } from './pins.ts'
+
+export const nameOf = ({ name }: CommentUser): string => say(name || 'Anonymous')
+
+interface CardProps {
+  left: number
+  top: number
+  width: number
+  label: string
+  children: ReactNode
+}
+
+/** Floats beside its pin, inside the window. */
+export function Card({ left, top, width, label, children }: CardProps) {
+  const card = useRef<HTMLDivElement>(null)
+  const [height, setHeight] = useState(0)
+  useLayoutEffect(() => {
+    const element = card.current
+    if (!element) return
+    const follow = new ResizeObserver(() => setHeight(element.offsetHeight))
+    follow.observe(element)
+    return () => follow.disconnect()
+  }, [])
+  const window = { width: innerWidth, height: innerHeight }
+  return (
+    <div
+      ref={card}
+      className="comment-card"
+      role="dialog"
+      aria-label={label}
+      style={{ ...cardPlace({ left, top }, { width, height }, window), width }}
+      onPointerDown={(event) => event.stopPropagation()}
+      onWheel={(event) => event.stopPropagation()}
+    >
+      {children}
+    </div>
+  )
+}
+
+/** A check mark in a circle, filled once the thread is resolved. */
+export const ResolveGlyph = ({ done }: { done: boolean }) => (
+  <svg width="24" height="24" viewBox="0 0 24 24" fill="none" aria-hidden>
+    <circle cx="12" cy="12" r="7.5" fill={done ? 'currentColor' : 'none'} stroke="currentColor" />
+    <path
+      d="m9 12.2 2 2 4-4.2"
+      stroke={done ? 'var(--vuzir-color-bg)' : 'currentColor'}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+    />
+  </svg>
+)
+
+interface DeleteCommentDialogProps {
+  open: boolean
+  onClose: () => void
+  onDelete: () => void
+}
+
+export function DeleteCommentDialog({ open, onClose, onDelete }: DeleteCommentDialogProps) {
+  const t = useT()
+  return (
+    <Dialog
+      open={open}
+      title={t('Delete comment')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('Cancel')}</Button>
+          <Button
+            variant="destructive"
+            onClick={() => {
+              onClose()
+              onDelete()
+            }}
+          >
+            {t('Delete')}
+          </Button>
+        </>
+      }
+    >
+      {t('Are you sure you want to delete this comment? This action cannot be undone.')}
+    </Dialog>
+  )
+}
+
+interface ThreadCardProps {
+  thread: CommentThread
+  data: CommentsState
+  left: number
+  top: number
+}
+
+export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
+  const t = useT()
+  const comments = useComments()
+  const { people } = useCommentsView()
+  const [deletes, setDeletes] = useState<string | null>(null)
+  const isResolved = thread.resolvedAt !== null
+  const [first] = thread.comments
+  const isSent = !isPending(thread)
+  const mayDelete = data.canDeleteAny || first?.user.id === data.me.id
+  const list = useRef<HTMLDivElement>(null)
+  const count = thread.comments.length
+  useLayoutEffect(() => {
+    if (list.current) list.current.scrollTop = list.current.scrollHeight
+  }, [count])
+  const close = () => comments.openThread(null)
+  return (
+    <Card left={left} top={top} width={320} label={t('Comment thread')}>
+      <header>
+        <strong>{t('Comment')}</strong>
+        {isSent && (
+          <MenuButton
+            label={t('More options')}
+            align="end"
+            entries={[
+              { id: 'unread', label: t('Mark as unread') },
+              { id: 'link', label: t('Copy link') },
+              ...(mayDelete ? (['-', { id: 'delete', label: t('Delete thread…') }] as const) : []),
+            ]}
+            onSelect={(id) => {
+              if (id === 'link') void comments.copyLink(thread.id)
+              else if (id === 'delete') setDeletes(thread.id)
+              else {
+                void comments.markRead([thread.id], false)
+                close()
+              }
+            }}
+          >
+            <Icon name="24.more" />
+          </MenuButton>
+        )}
+        {isSent && canResolve(data, thread) && (
+          <button
+            type="button"
+            className="comment-resolve"
+            aria-pressed={isResolved}
+            aria-label={isResolved ? t('Reopen') : t('Resolve')}
+            {...tooltipProps(isResolved ? t('Reopen') : t('Resolve'))}
+            onClick={() => void comments.resolve(thread.id, !isResolved)}
+          >
+            <ResolveGlyph done={isResolved} />
+          </button>
+        )}
+        <IconButton icon="24.close.small" label={t('Close')} tooltip={false} onClick={close} />
+      </header>
+      <div ref={list} className="comment-list">
+        {thread.comments.map((comment) => (
+          <CommentItem
+            key={comment.id}
+            comment={comment}
+            data={data}
+            onDelete={() => setDeletes(comment.id)}
+          />
+        ))}
+      </div>
+      {isSent && (
+        <footer>
+          <Composer
+            label={t('Reply')}
+            people={people}
+            takesFiles={!data.shared}
+            autoFocus
+            lead={<Avatar name={nameOf(data.me)} src={data.me.picture} size={24} />}
+            onSubmit={(written) => comments.reply(thread.id, written)}
+            onCancel={close}
+          />
+        </footer>
+      )}
+      <DeleteCommentDialog
+        open={deletes !== null}
+        onClose={() => setDeletes(null)}
+        onDelete={() => deletes && void comments.remove(deletes)}
+      />
+    </Card>
+  )
+}
+
+interface CommentItemProps {
+  comment: Comment
+  data: CommentsState
+  onDelete: () => void
+}
+
+function CommentItem({ comment, data, onDelete }: CommentItemProps) {
+  const t = useT()
+  const comments = useComments()
+  const { people } = useCommentsView()
+  const { images } = useEditor().source
+  const now = useNow(comment.createdAt)
+  const smile = useRef<HTMLSpanElement>(null)
+  const [edits, setEdits] = useState(false)
+  const [reacts, setReacts] = useState(false)
+  const [opened, setOpened] = useState<number | null>(null)
+  const { user, attachments, reactions, createdAt, editedAt } = comment
+  const isMine = user.id === data.me.id
+  const isSent = !isPending(comment)
+  const hasReacted = (emoji: string) =>
+    reactions.some((each) => each.emoji === emoji && each.users.some(({ id }) => id === data.me.id))
+  const react = (emoji: string) => void comments.react(comment.id, emoji, !hasReacted(emoji))
+  const menu = [
+    ...(isMine ? [{ id: 'edit', label: t('Edit') }] : []),
+    ...(isMine || data.canDeleteAny ? [{ id: 'delete', label: t('Delete…') }] : []),
+  ]
+  const time = timeAgo(createdAt, now)
+  return (
+    <article className={cx('comment', !isSent && 'is-pending')} aria-label={nameOf(user)}>
+      <Avatar name={nameOf(user)} src={user.picture} size={24} />
+      <div>
+        <div className="comment-by">
+          <b>{nameOf(user)}</b>
+          <time dateTime={new Date(createdAt).toISOString()}>
+            {time}
+            {editedAt !== null && ` · ${t('edited')}`}
+          </time>
+          {isSent && !edits && (
+            <span className="comment-actions">
+              <span ref={smile}>
+                <IconButton icon="24.smile" label={t('Add reaction')} onClick={() => setReacts(!reacts)} />
+              </span>
+              {menu.length > 0 && (
+                <MenuButton
+                  label={t('Comment options')}
+                  align="end"
+                  entries={menu}
+                  onSelect={(id) => (id === 'edit' ? setEdits(true) : onDelete())}
+                >
+                  <Icon name="24.more" />
+                </MenuButton>
+              )}
+            </span>
+          )}
+        </div>
+        {edits ? (
+          <Composer
+            label={t('Edit comment')}
+            people={people}
+            written={comment}
+            edits
+            autoFocus
+            onSubmit={async (written) => {
+              const saved = await comments.edit(comment.id, written)
+              if (saved) setEdits(false)
+              return saved
+            }}
+            onCancel={() => setEdits(false)}
+          />
+        ) : (
+          <div className="comment-text">
+            <MessageText comment={comment} people={people} />
+          </div>
+        )}
+        {attachments && images && (
+          <div className="comment-files">
+            {attachments.map((file, at) => (
+              <AttachmentThumb
+                key={file.id}
+                images={images}
+                file={file}
+                size={attachments.length > 1 ? 80 : 160}
+                onOpen={() => setOpened(at)}
+              />
+            ))}
+          </div>
+        )}
+        {reactions.length > 0 && (
+          <div className="comment-reactions">
+            {reactions.map(({ emoji, users }) => (
+              <button
+                key={emoji}
+                type="button"
+                aria-pressed={hasReacted(emoji)}
+                aria-label={`${emoji} ${tp(users.length, '{n} reaction', '{n} reactions')}`}
+                {...tooltipProps(users.map(nameOf).join(', '))}
+                onClick={() => react(emoji)}
+              >
+                {emoji} <span>{users.length}</span>
+              </button>
+            ))}
+          </div>
+        )}
+      </div>
+      {reacts && (
+        <EmojiPicker
+          anchor={smile.current}
+          onPick={(emoji) => {
+            react(emoji)
+            setReacts(false)
+          }}
+          onClose={() => setReacts(false)}
+        />
+      )}
+      {opened !== null && attachments && images && (
+        <AttachmentViewer images={images} list={attachments} at={opened} onClose={() => setOpened(null)} />
+      )}
+    </article>
+  )
+}

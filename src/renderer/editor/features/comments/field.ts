@@ -1,0 +1,61 @@
+import type { Mentionable, MessageSegment } from '../../../../shared/comments/records.ts'
+import { type Markup, MENTION, markupOf } from './segments.ts'
+
+// The composer's field: the page's own editing, and what it can't do by itself.
+
+function nodeOf(markup: Markup): Node {
+  if (typeof markup === 'string') return document.createTextNode(markup)
+  const element = document.createElement(markup.tag)
+  for (const [name, value] of Object.entries(markup.attributes ?? {})) element.setAttribute(name, value)
+  element.append(...markup.children.map(nodeOf))
+  return element
+}
+
+export const fillField = (field: Element, segments: readonly MessageSegment[]): void =>
+  field.replaceChildren(...markupOf(segments).map(nodeOf))
+
+/** The text before the caret in its own piece of text; null for a selection, and outside the field. */
+export function caretText(field: Element): string | null {
+  const selection = getSelection()
+  const node = selection?.anchorNode
+  if (!selection?.isCollapsed || node?.nodeType !== Node.TEXT_NODE || !field.contains(node)) return null
+  return (node.textContent ?? '').slice(0, selection.anchorOffset)
+}
+
+/** As if it were typed: it can be undone. Lines stay lines. */
+export function insertText(text: string): void {
+  text.split(/\r\n?|\n/).forEach((line, at) => {
+    if (at > 0) document.execCommand('insertLineBreak')
+    if (line) document.execCommand('insertText', false, line)
+  })
+}
+
+/** Puts somebody's name in place of what was typed before the caret, which is so long. */
+export function mentionChip({ id, name }: Mentionable, typed: number): void {
+  const selection = getSelection()
+  const node = selection?.anchorNode
+  if (!selection || !(node instanceof Text)) return
+  const caret = selection.anchorOffset
+  const range = document.createRange()
+  range.setStart(node, Math.max(0, caret - typed))
+  range.setEnd(node, caret)
+  range.deleteContents()
+  const space = document.createTextNode('\u00a0')
+  const chip = nodeOf({
+    tag: 'span',
+    attributes: { [MENTION]: id, contenteditable: 'false' },
+    children: [`@${name}`],
+  })
+  const both = document.createDocumentFragment()
+  both.append(chip, space)
+  range.insertNode(both)
+  selection.collapse(space, 1)
+}
+
+/** In a list a new line is a new item. False elsewhere. */
+export function insertItem(): boolean {
+  const node = getSelection()?.anchorNode
+  const element = node instanceof Element ? node : node?.parentElement
+  if (!element?.closest('li')) return false
+  return document.execCommand('insertParagraph')
+}

@@ -1,0 +1,51 @@
+import { useMemo, useSyncExternalStore } from 'react'
+import type { CommentThread } from '../../../../shared/comments/records.ts'
+import { topicsSource, useEditor, useExternal } from '../../controller/hooks.ts'
+import { pointOf } from './anchors.ts'
+import type { CommentsController } from './controller.ts'
+import type { Pin } from './pins.ts'
+import { commentsOf, layersOf } from './service.ts'
+import type { CommentsView } from './view.ts'
+
+/** Only inside parts that aren't drawn for files without comments. */
+export function useComments(): CommentsController {
+  const comments = commentsOf(useEditor())
+  if (!comments) throw new Error('useComments: this file has none')
+  return comments
+}
+
+export const useCommentsView = (): CommentsView => {
+  const { subscribe, get } = useComments()
+  return useSyncExternalStore(subscribe, get)
+}
+
+/** Threads where they stand on the page that shows. */
+export function usePins(threads: readonly CommentThread[]): Pin[] {
+  const ed = useEditor()
+  const { store } = ed
+  const layers = useMemo(() => layersOf(ed), [ed])
+  const nodes = useMemo(() => [...new Set(threads.flatMap(({ anchor }) => anchor.nodeId ?? []))], [threads])
+  const source = useMemo(() => {
+    let version = 0
+    const topics = topicsSource(store, ['page', 'structure'])
+    return {
+      subscribe(listener: () => void) {
+        const raise = () => {
+          version++
+          listener()
+        }
+        const offs = [topics.subscribe(raise), store.subscribeNodes(nodes, raise)]
+        return () => offs.forEach((off) => void off())
+      },
+      get: () => version,
+    }
+  }, [store, nodes])
+  const version = useExternal(source)
+  return useMemo(() => {
+    void version
+    return threads.flatMap((thread) => {
+      const { page, x, y } = pointOf(thread.anchor, layers)
+      return page === store.page ? [{ thread, x, y }] : []
+    })
+  }, [threads, layers, store, version])
+}

@@ -1,0 +1,81 @@
+import type { EditorController } from '../../controller/controller.ts'
+import type { Feature } from '../../registry.ts'
+import { CommentsPanel } from './CommentsPanel.tsx'
+import { CommentPins } from './Pins.tsx'
+import { commentsOf } from './service.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    commentsHidden?: boolean
+    /** The comment tool is taken: the panel at the right lists comments. */
+    commenting?: boolean
+  }
+}
+
+/** px that a hand may slip between press and release. */
+const SLIP = 4
+
+/** With the comment tool a click begins a comment. The engine leaves such presses alone. */
+function attachComments(ed: EditorController): (() => void) | undefined {
+  const comments = commentsOf(ed)
+  if (!comments) return
+  void comments.start()
+  const end = new AbortController()
+  const followTool = () => {
+    const commenting = ed.store.tool === 'COMMENT'
+    if (commenting === Boolean(ed.ui.get().commenting)) return
+    ed.ui.set({ commenting, ...(commenting && { commentsHidden: false }) })
+  }
+  followTool()
+  const off = ed.store.subscribe('tool', followTool)
+  let pressed: { id: number; x: number; y: number } | null = null
+  document.body.addEventListener(
+    'pointerdown',
+    ({ target, button, pointerId, clientX: x, clientY: y }) => {
+      const begins = target === ed.canvas && button === 0 && ed.store.tool === 'COMMENT'
+      pressed = begins ? { id: pointerId, x, y } : null
+    },
+    { capture: true, signal: end.signal },
+  )
+  document.body.addEventListener(
+    'pointerup',
+    ({ pointerId, clientX: x, clientY: y }) => {
+      const from = pressed
+      pressed = null
+      if (from?.id !== pointerId || Math.hypot(x - from.x, y - from.y) > SLIP) return
+      const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
+      // the first click beside an open thread only closes it
+      if (comments.get().open) comments.openThread(null)
+      else comments.startDraft(x - left, y - top)
+    },
+    { capture: true, signal: end.signal },
+  )
+  return () => {
+    off()
+    end.abort()
+  }
+}
+
+/** Notes that people leave for each other on the canvas. */
+export const feature: Feature = {
+  places: { 'canvas.comments': CommentPins, 'right.comments': CommentsPanel },
+  commands: [
+    {
+      id: 'tool.comment',
+      label: 'Comment',
+      enabled: (ed) => commentsOf(ed) !== null,
+      run: (ed) => {
+        ed.setTool('COMMENT')
+        ed.focusCanvas()
+      },
+    },
+    {
+      id: 'view.comments',
+      label: 'Show/Hide comments',
+      enabled: (ed) => commentsOf(ed) !== null,
+      checked: (ed) => !ed.ui.get().commentsHidden,
+      run: (ed) => ed.ui.set({ commentsHidden: !ed.ui.get().commentsHidden }),
+    },
+  ],
+  attach: attachComments,
+}

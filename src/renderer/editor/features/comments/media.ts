@@ -1,0 +1,55 @@
+import { showToast } from '../../../design/index.ts'
+import type { ImageStore } from '../../source/contract.ts'
+import { type AttachmentHost, THUMB_FALLBACK } from './attachments.ts'
+
+const THUMB_AT_S = 1
+const THUMB_TIMEOUT_MS = 5000
+
+async function imageSize(file: File) {
+  const picture = await createImageBitmap(file)
+  const { width, height } = picture
+  picture.close()
+  return { width, height }
+}
+
+/** One picture of a video; black when none can be read. */
+async function videoPicture(file: File) {
+  const video = document.createElement('video')
+  const address = URL.createObjectURL(file)
+  try {
+    const hasFrame = await new Promise<boolean>((done) => {
+      const timer = setTimeout(() => done(false), THUMB_TIMEOUT_MS)
+      const end = (found: boolean) => {
+        clearTimeout(timer)
+        done(found)
+      }
+      video.muted = true
+      video.preload = 'auto'
+      video.onerror = () => end(false)
+      video.onseeked = () => end(true)
+      video.onloadeddata = () =>
+        setTimeout(() => {
+          video.currentTime = Number.isFinite(video.duration) ? Math.min(THUMB_AT_S, video.duration) : 0
+        })
+      video.src = address
+    })
+    const width = (hasFrame && video.videoWidth) || THUMB_FALLBACK.width
+    const height = (hasFrame && video.videoHeight) || THUMB_FALLBACK.height
+    const canvas = Object.assign(document.createElement('canvas'), { width, height })
+    const context = canvas.getContext('2d')
+    context?.fillRect(0, 0, width, height)
+    if (hasFrame) context?.drawImage(video, 0, 0, width, height)
+    const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/png'))
+    return { png: new Uint8Array((await blob?.arrayBuffer()) ?? []), width, height }
+  } finally {
+    video.removeAttribute('src')
+    URL.revokeObjectURL(address)
+  }
+}
+
+export const attachmentHost = (images: ImageStore): AttachmentHost => ({
+  put: (bytes, mime) => images.put(bytes, mime),
+  imageSize,
+  videoPicture,
+  say: (message) => void showToast({ kind: 'error', message }),
+})

@@ -1,0 +1,74 @@
+import { linkWith } from '../../../../shared/shared-link.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { pageTransform, upFrom } from '../../controller/geometry.ts'
+import { modeOf } from '../../controller/modes.ts'
+import { perFile } from '../../per-file.ts'
+import { anchorAt, type Layers, pointOf } from './anchors.ts'
+import { CommentsController, type CommentsHost, type CommentsRepository } from './controller.ts'
+
+/** Every method of the store's repository, for one file. */
+function repositoryFor(fileKey: string): CommentsRepository {
+  const { comments } = getStoreClient()
+  const names = ['list', 'add', 'edit', 'remove', 'setResolved', 'setRead', 'react', 'move', 'mentionable']
+  const store = comments as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>
+  return {
+    ...Object.fromEntries(
+      names.map((name) => [name, (...args: unknown[]) => store[name]!(fileKey, ...args)]),
+    ),
+    watch: (listener) =>
+      comments.watch((event) => (event as { fileKey?: string }).fileKey === fileKey && listener()),
+  } as CommentsRepository
+}
+
+export const layersOf = (ed: EditorController): Layers => ({
+  parentOf: (id) => ed.store.readNode(id)?.parentIndex?.guid ?? null,
+  placeOf(id) {
+    const node = ed.store.readNode(id)
+    if (!node?.transform) return null
+    const page = [...upFrom(ed, id)].find(({ type }) => type === 'CANVAS')
+    if (!page) return null
+    const { m02: x, m12: y } = pageTransform(ed, id)
+    return { type: node.type, page: page.guid, x, y }
+  },
+})
+
+function hostOf(ed: EditorController, fileKey: string): CommentsHost {
+  const { engine } = ed
+  const layers = layersOf(ed)
+  return {
+    anchorAt(x, y) {
+      const time = modeOf(ed) === 'motion' ? (ed.ui.get().motion?.timeUs ?? 0) / 1000 : undefined
+      return anchorAt(layers, ed.store.page, engine.screenToWorld(x, y), engine.hitTest(x, y)[0], time)
+    },
+    reveal(anchor) {
+      const { page, x, y } = pointOf(anchor, layers)
+      if (page !== ed.store.page) {
+        if (!engine.pages().some(({ guid }) => guid === page)) return
+        engine.setCurrentPage(page)
+      }
+      engine.centerOn(x, y, ed.store.camera.zoom)
+    },
+    selectTool: () => ed.setTool('COMMENT'),
+    say: (toast) => void showToast(toast),
+    async linkTo(threadId) {
+      const { multiplayer } = getStoreClient()
+      const info = (await multiplayer.fileInfo(fileKey).catch(() => null)) as { link?: string } | null
+      if (info?.link) return linkWith(info.link, { commentId: threadId })
+      const address = new URL(location.href)
+      address.hash = `comment-${threadId}`
+      return String(address)
+    },
+    copy: (text) => navigator.clipboard.writeText(text),
+  }
+}
+
+/** The comments of a file in the workspace; null for one that lives in the page alone. */
+const commentsIn = perFile((ed: EditorController) => {
+  const { fileKey } = ed.source
+  const controller = fileKey ? new CommentsController(repositoryFor(fileKey), hostOf(ed, fileKey)) : null
+  return { controller, dispose: () => controller?.dispose() }
+})
+
+export const commentsOf = (ed: EditorController): CommentsController | null => commentsIn(ed).controller
