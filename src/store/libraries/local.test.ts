@@ -110,6 +110,20 @@ test.each(places)('a library %s is published, used, changed and forgotten', asyn
   await expect(libraries.getVersion(library)).rejects.toThrow('is not a library')
 })
 
+test('of two windows that publish at once one is told to look again, and nothing is lost', async () => {
+  const store = await MemoryStore.open()
+  ends.push(() => store.dispose())
+  const { workspace, libraries } = store.api({})
+  const folder = await workspace.createFolder({ name: 'Systems' })
+  const { fileKey: libraryFileKey } = await workspace.createFile({ name: 'Kit', folderId: folder.id })
+  const publish = (name: string) =>
+    libraries.publish({ libraryFileKey, baseVersion: 0, assets: [asset(name, name)] })
+  const [first, second] = await Promise.allSettled([publish('a'), publish('b')])
+  expect(first).toMatchObject({ status: 'fulfilled', value: { version: 1 } })
+  expect(second).toMatchObject({ status: 'rejected', reason: { code: 'conflict' } })
+  expect((await libraries.getVersion(libraryFileKey))!.assets.map(({ name }) => name)).toEqual(['a'])
+})
+
 test('a library whose files were damaged counts on, and takes its lost content back', async () => {
   const workspaceDir = mkdtempSync(join(tmpdir(), 'libraries-'))
   const open = () => LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
