@@ -102,6 +102,15 @@ test('layers from the other program bring their pictures, and go back to it in a
   expect(await names()).toEqual(['ROUNDED_RECTANGLE Photo', 'ROUNDED_RECTANGLE Lost', 'FRAME Button'])
   await editor.saved()
 
+  // the application tells of every picture that it has
+  const progress = await page.evaluate(async (hash) => {
+    const told: string[] = []
+    const { vuzir } = window.quorix as EditorBridge
+    await vuzir.images('Abc123', [hash], (done, total) => void told.push(`${done} of ${total}`))
+    return told
+  }, PICTURE)
+  expect(progress).toEqual(['1 of 1'])
+
   await page.evaluate(() => (window.quorix as EditorBridge).vuzir.disconnect())
   await paste()
   const dialog = page.getByRole('dialog', { name: 'Bring images from Vuzir' })
