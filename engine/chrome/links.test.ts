@@ -108,6 +108,17 @@ test('an interaction without a destination has a sign at its layer, which opens 
   )
 })
 
+test('a layer that is tiny from far is linked by a handle beside it once it is selected', () => {
+  begin()
+  engine.setCamera({ x: 0, y: 0, zoom: 0.1 })
+  const pull = () => drag([36, 15], [50, 15], [65, 15])
+  pull()
+  expect(interactions()).toEqual([])
+  engine.setSelection([START])
+  pull()
+  expect(interactions()).toMatchObject([{ actions: [to(END)] }])
+})
+
 test('a layer in an instance has a link of its own', () => {
   engine = testEngine(
     documentOf(

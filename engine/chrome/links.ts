@@ -11,7 +11,16 @@ import { LinkDrag } from '../input/gestures/link.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { InteractionRef, LinkRef, PointerInput, Press } from '../kernel.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { between, type Curve, drawCurves, isNear, onCanvas, pointOn, sidesOf } from './link-curves.ts'
+import {
+  between,
+  type Curve,
+  drawCurves,
+  isNear,
+  onCanvas,
+  pointOn,
+  type Side,
+  sidesOf,
+} from './link-curves.ts'
 import { drawSign, SIGN, type Sign, signOf } from './link-signs.ts'
 import type { CanvasPen } from './pen.ts'
 
@@ -32,8 +41,9 @@ const PILL = { height: 18, pad: 7, most: 160, above: 42 }
 const GRAB = 8
 /** A link is led elsewhere by so much of its end. */
 const END = 12
-/** Smaller layers have no room for handles on the canvas. */
+/** Smaller layers have no room for handles; one that is selected has a single one, beside it. */
 const LEAST_SIDE = 16
+const BESIDE = 16
 
 const isOn = (it: EngineInstance) => it.view.prototypeLinks && !it.player && !it.mode
 
@@ -122,8 +132,11 @@ function pullable(it: EngineInstance): Layer[] {
 const handles = (it: EngineInstance) =>
   pullable(it).flatMap((layer) => {
     const box = onCanvas(it, layer)
-    if (Math.min(box.width, box.height) < LEAST_SIDE) return []
-    return sidesOf(box).map((side) => ({ ...side, layer }))
+    if (Math.min(box.width, box.height) >= LEAST_SIDE)
+      return sidesOf(box).map((side) => ({ ...side, layer, stem: 0 }))
+    if (!it.shownSelection.includes(layer.id)) return []
+    const [{ at, out }] = sidesOf(box) as [Side]
+    return [{ at: { x: at.x + BESIDE, y: at.y }, out, layer, stem: BESIDE }]
   })
 
 /** The smooth edges of so many curves take the processor longer than a frame has: they come once the view rests. */
@@ -186,7 +199,10 @@ export function drawLinks(pen: CanvasPen) {
     const text = t(triggerShortLabel(interaction as EnginePrototypeInteraction))
     drawPill(pen, text, x - (pen.measure(text) + 2 * PILL.pad) / 2, y - PILL.height / 2)
   }
-  for (const { at } of handles(it)) pen.dot(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
+  for (const { at, stem } of handles(it)) {
+    if (stem) pen.line(at.x - stem, at.y, at.x, at.y, 'prototypeNoodle')
+    pen.dot(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
+  }
 }
 
 /** The names of flows, over those of their frames. */
