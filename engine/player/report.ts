@@ -2,12 +2,19 @@ import type { Color } from '../../src/shared/schema/index.ts'
 import { isOpaque } from '../look/paints.ts'
 import type { Player } from './player.ts'
 import type { Run } from './run.ts'
+import type { Shown } from './shown.ts'
 import type { PresentState } from './types.ts'
 
 const GROUND: Color = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
 
-/** The colour around what is on show. */
-export const groundOf = (run: Run): Color => run.page.rec.prototypeBackgroundColor ?? GROUND
+/** What lies around and behind screens; under a browser's bar a page goes on past its end in its own colour. */
+export function groundOf({ area, shown: [screen], page }: Run): Color {
+  const own = area.covered && screen?.most.y ? fillOf(screen) : undefined
+  return own ?? page.rec.prototypeBackgroundColor ?? GROUND
+}
+
+const fillOf = ({ node }: Shown): Color | undefined =>
+  node.get('fillPaints').findLast((paint) => isOpaque(paint) && paint.color)?.color
 
 const two = (channel: number) =>
   Math.round(Math.min(1, Math.max(0, channel)) * 255)
@@ -55,7 +62,6 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
   const isPreset = run.device !== null && stored?.type === 'PRESET'
   const events = run.events
   if (!peek) run.events = []
-  const fill = screen?.node.get('fillPaints').findLast((paint) => isOpaque(paint) && paint.color)
   const { device } = area
   return {
     active: true,
@@ -90,7 +96,7 @@ export function report({ options, run }: Player, peek: boolean): PresentState {
     cursor: run.pointer.cursor,
     scrubbing: run.pointer.drag.scrubbing || run.media.scrubbing,
     hotspot: run.pointer.hotspot,
-    screenColor: hex(fill?.color ?? groundOf(run)),
+    screenColor: hex((screen && fillOf(screen)) ?? groundOf(run)),
     field: run.fields.current,
   }
 }

@@ -1,6 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { hooks } from '../parts.ts'
 import { guid, on, playing, to } from './fixture.ts'
 
 let kit: CanvasKit
@@ -57,6 +58,17 @@ test('a long screen goes under its fixed header, and is where it was when one co
   play.it.dirty = false
   play.frame()
   expect([play.it.dirty, play.player.nextFrame()]).toEqual([false, null])
+})
+
+test('a page goes on past its end in its own colour, as far as a browser’s bar covers it', () => {
+  const play = playing(kit, [long([], { h: 300, fillPaints: [green] })])
+  const prototypeDevice = { type: 'CUSTOM', size: { x: 200, y: 200 } }
+  hooks.calls.setProps!(play.it, [play.it.shownPage!.key], { prototypeDevice } as never)
+  hooks.calls.presentSetOptions!(play.it, { bars: { top: 0, bottom: 50, under: true } })
+  play.player.start({})
+  play.wheel(100, 100, 5000)
+  expect(play.state.baseScroll).toEqual([0, 150])
+  expect(play.frame([100, 140], [100, 160])).toEqual(['#00ff00', '#00ff00'])
 })
 
 test('a sticky title waits at the edge until the end of its part pushes it out', () => {

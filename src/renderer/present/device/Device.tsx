@@ -35,7 +35,9 @@ export function Device({ engine, state, canvas, page, site }: Props) {
   const collapsed = useCollapsed(state)
 
   // before the first picture of a device shows
-  const { top, bottom, under } = layout
+  const { top, under } = layout
+  // a home indicator lies over the screen as it was drawn; only what covers a page lets it scroll on
+  const bottom = under && !layout.floatingBar ? 0 : layout.bottom
   const { clientWidth, clientHeight } = canvas
   const around = picture
     ? artRoom(picture, device, { w: clientWidth, h: clientHeight }, state.scale)

@@ -124,7 +124,14 @@ export function FindPanel() {
           tooltip
           align="end"
           entries={() => settings(finder)}
-          onSelect={(id) => onSetting(finder, id)}
+          onSelect={(id) => {
+            onSetting(finder, id)
+            // the closing menu gives the keyboard back to its button first
+            if (id === 'mode:replace')
+              requestAnimationFrame(() =>
+                panel.current?.querySelector<HTMLInputElement>('input:not([type=search])')?.select(),
+              )
+          }}
         >
           <Icon name="24.sliders" />
         </MenuButton>

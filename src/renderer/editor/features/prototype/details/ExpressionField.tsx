@@ -5,13 +5,15 @@ import {
 } from '../../../../../shared/prototype/expressions/index.ts'
 import type { EngineVariableData } from '../../../../../shared/schema/index.ts'
 import { useT } from '../../../../design/index.ts'
-import { useEditor } from '../../../controller/hooks.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { ExpressionBuilder } from './ExpressionBuilder.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
 
-/** The document's variables, as they are when the field appears. */
+/** The document's variables, as they are when the field appears or the variables' window closes. */
 export function useExpressionVariables(): ExpressionVariable[] {
   const { engine } = useEditor()
+  const isWindowOpen = useUi((ui) => ui.variablesOpen)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the variables' window makes new ones
   return useMemo(() => {
     if (engine.destroyed) return []
     const collections = new Map(engine.variableCollections().map((each) => [each.id, each]))
@@ -25,7 +27,7 @@ export function useExpressionVariables(): ExpressionVariable[] {
         name: mode.name,
       })),
     }))
-  }, [engine])
+  }, [engine, isWindowOpen])
 }
 
 interface FieldProps {

@@ -5,8 +5,8 @@ import type {
   VariableDataType,
   VariableResolvedDataType,
 } from '../../../../../shared/schema/index.ts'
-import { NumericInput, SegmentedControl, Select, TextInput, useT } from '../../../../design/index.ts'
-import { useEditor } from '../../../controller/hooks.ts'
+import { Button, NumericInput, SegmentedControl, Select, TextInput, useT } from '../../../../design/index.ts'
+import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { ColorField } from '../../../panel/ColorField.tsx'
 import { FormRow as Row } from '../../../panel/Form.tsx'
 import type { Write } from './TriggerRow.tsx'
@@ -30,13 +30,15 @@ const FIRST: Readonly<Partial<Record<string, EngineVariableAnyValue>>> = {
 export function SetVariable({ action, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
+  const isWindowOpen = useUi((ui) => ui.variablesOpen)
   // times and easings have no value that an action could give them
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the variables' window makes new ones
   const variables = useMemo(
     () =>
       ed.engine.destroyed
         ? []
         : ed.engine.variables().filter(({ resolvedType }) => SETTABLE.has(String(resolvedType))),
-    [ed],
+    [ed, isWindowOpen],
   )
   const id = action.targetVariable?.id?.guid
   const chosen = variables.find((each) => each.id === id)
@@ -84,6 +86,13 @@ export function SetVariable({ action, onChange }: Props) {
           }}
         />
       </Row>
+      {variables.length === 0 && (
+        <Row>
+          <Button fullWidth onClick={() => ed.ui.set({ variablesOpen: true })}>
+            {t('Create variable')}
+          </Button>
+        </Row>
+      )}
       {chosen && (
         <Row label={t('Value')}>
           {computed ? (
