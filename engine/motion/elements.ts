@@ -7,7 +7,8 @@ import { movesMatrix } from '../../src/shared/motion/transform.ts'
 import type { Color, TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { Box, ElementPose, Layer } from '../layer.ts'
 import { type TextElement, textElements } from '../text/elements.ts'
-import { textStarted } from '../text/texts.ts'
+import { textLayoutOf, textStarted } from '../text/texts.ts'
+import type { TextLayout } from '../text/types.ts'
 import type { LayerPlan } from './plan.ts'
 
 /** Letters, words or lines of a text that move one after the other. */
@@ -46,9 +47,19 @@ interface ElementPart {
   delayUs: number
 }
 
+type MovingElement = { element: TextElement; parts: ElementPart[] }
+const made = new WeakMap<LayerPlan, { layout: TextLayout; all: MovingElement[] }>()
+
 /** The finest parts of a text, each with what moves it; null for texts that move as one. */
-export function elementParts(layer: Layer, { stagger, staggered, tracks }: LayerPlan) {
-  if ((!stagger && !staggered.length) || !textStarted()) return null
+export function elementParts(layer: Layer, plan: LayerPlan): MovingElement[] | null {
+  if ((!plan.stagger && !plan.staggered.length) || !textStarted()) return null
+  const layout = textLayoutOf(layer)
+  let known = made.get(plan)
+  if (known?.layout !== layout) made.set(plan, (known = { layout, all: partsOf(layer, plan) }))
+  return known.all
+}
+
+function partsOf(layer: Layer, { stagger, staggered, tracks }: LayerPlan): MovingElement[] {
   const rows = staggered.map((clip) => ({ ...clip, row: rowOf(layer, clip.behaviour) }))
   const own = stagger && rowOf(layer, stagger)
   // the finest parts are drawn, and take from coarser ones what those do

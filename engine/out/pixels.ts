@@ -85,19 +85,28 @@ export function drawPixels(
     const sy = height / box.height
     canvas.concat([sx, 0, -box.x * sx, 0, sy, -box.y * sy - (top - above), 0, 0, 1])
     draw(canvas)
-    const module = kit()
-    const band = canvas.readPixels(0, above, {
-      width,
-      height: count,
-      alphaType: module.AlphaType.Unpremul,
-      colorType: module.ColorType.RGBA_8888,
-      colorSpace: p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
-    })
-    if (band) pixels.set(band as Uint8Array, top * width * 4)
+    takeStraight(
+      target.pixels().subarray(above * width * 4, (above + count) * width * 4),
+      pixels,
+      top * width * 4,
+      ground?.a === 1,
+    )
     target.release()
-    if (!band) return null
   }
   return { pixels, width, height }
+}
+
+/** The module's own way takes many times as long, though most pixels are as they were painted. */
+function takeStraight(painted: Uint8Array, pixels: Uint8ClampedArray, from: number, isSolid: boolean): void {
+  // bytes go over one by one where the kinds of list differ
+  new Uint8Array(pixels.buffer).set(painted, from)
+  if (isSolid) return
+  for (let at = 3; at < painted.length; at += 4) {
+    const alpha = painted[at]
+    if (alpha === 255 || alpha === 0) continue
+    // the clamped bytes round by themselves
+    for (let i = at - 3; i < at; i++) pixels[from + i] = (painted[i] * 255) / alpha
+  }
 }
 
 const TRANSPARENT = Float32Array.of(0, 0, 0, 0)
@@ -119,7 +128,7 @@ function memorySurface(
   width: number,
   height: number,
   p3: boolean,
-): { surface: Surface; release(): void } | null {
+): { surface: Surface; pixels(): Uint8Array; release(): void } | null {
   const module = kit()
   const memory: MallocObj = module.Malloc(Uint8Array, width * height * 4)
   const surface = module.MakeRasterDirectSurface(
@@ -137,7 +146,8 @@ function memorySurface(
     surface?.delete()
     module.Free(memory)
   }
-  if (surface) return { surface, release }
+  // growing memory moves it
+  if (surface) return { surface, pixels: () => memory.toTypedArray() as Uint8Array, release }
   release()
   return null
 }

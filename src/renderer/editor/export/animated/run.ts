@@ -7,12 +7,13 @@ import type { ExportedFile } from '../render.ts'
 import { saveExported } from '../run.ts'
 import { type AnimatedJob, renderAnimated } from './render.ts'
 
-const busy = new WeakSet<EditorController>()
+/** With the toast that tells of each; 0 where somebody else does. */
+const busy = new Map<EditorController, number>()
 
 /** An editor exports one animation at a time. Answers what ends the turn; null while somebody else has it. */
 export function takeAnimatedExport(ed: EditorController): (() => void) | null {
   if (busy.has(ed)) return null
-  busy.add(ed)
+  busy.set(ed, 0)
   return () => void busy.delete(ed)
 }
 
@@ -21,13 +22,18 @@ export async function exportAnimated(ed: EditorController, jobs: readonly Animat
   if (!mayExport(ed)) return false
   const done = takeAnimatedExport(ed)
   if (!done) {
-    showToast({ kind: 'error', message: t('An animation is already being exported') })
+    const message = t('An animation is already being exported')
+    // that one's toast stands before all others
+    const shown = busy.get(ed)
+    if (shown) updateToast(shown, { message })
+    else showToast({ kind: 'error', message })
     return false
   }
   const end = new AbortController()
   const message = t('Exporting the animation…')
   const action = { label: t('Cancel'), onAction: () => end.abort() }
   const toast = showToast({ message, progress: 0, duration: 0, action })
+  busy.set(ed, toast)
   try {
     const { files, errors, notes } = await renderJobs(ed, jobs, end.signal, (progress) =>
       updateToast(toast, { progress }),

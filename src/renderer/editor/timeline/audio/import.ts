@@ -43,6 +43,7 @@ export async function importAudioFiles(
   const added = ed.batch('Add audio', () =>
     ready.flatMap((sound) => host.create('MOTION_ADD_AUDIO', { root, offsetUs, ...sound })),
   )
+  if (added.length) host.set({ selectedAudio: added.at(-1) })
   if (added.length < ready.length) error = "Couldn't add audio"
   return { added, error }
 }

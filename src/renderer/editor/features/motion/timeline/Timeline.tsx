@@ -102,6 +102,20 @@ export function Timeline({ view, act, height, className }: Props) {
   const first = Math.max(0, Math.floor(top / ROW_PX) - SPARE_ROWS)
   const shown = rows.slice(first, first + Math.ceil(height / ROW_PX) + 2 * SPARE_ROWS)
 
+  // what is selected elsewhere, and a sound that has just come, shows
+  const chosen = rows.findIndex((row) =>
+    row.kind === 'audio'
+      ? row.clips.some(({ id }) => id === view.selectedAudio)
+      : !view.selectedAudio && row.kind === 'layer' && view.selectedNodes.has(row.layer.node),
+  )
+  useEffect(() => {
+    const element = scroller.current
+    if (!element || chosen < 0) return
+    const [start, room] = [chosen * ROW_PX, element.clientHeight - HEAD_PX - ROW_PX]
+    if (start < element.scrollTop || start > element.scrollTop + room)
+      element.scrollTop = start < element.scrollTop ? start : start - room
+  }, [chosen])
+
   /** The time under the pointer. */
   const timeAt = ({ clientX }: { clientX: number }) => {
     const element = scroller.current!
