@@ -154,16 +154,14 @@ test('an export can be called off, isn’t disturbed by edits, and lets no other
   const go = page.getByRole('button', { name: 'Export Scene', exact: true }).first()
   const started = page.getByText('Exporting the animation…')
 
-  const none = join(app.userData, 'none.mp4')
-  await app.chooseFiles([none])
+  const film = join(app.userData, 'film.mp4')
+  await app.chooseFiles([film])
   await go.click()
   await started.waitFor()
   await page.getByRole('button', { name: 'Cancel', exact: true }).click()
   await started.waitFor({ state: 'detached' })
-  expect(existsSync(none)).toBe(false)
+  expect(existsSync(film)).toBe(false)
 
-  const film = join(app.userData, 'film.mp4')
-  await app.chooseFiles([film])
   await go.click()
   await started.waitFor()
   await page.evaluate((root) => {
