@@ -674,6 +674,8 @@ export interface MotionFrameOptions {
   run?: number
   /** As films need it: on white, with even sides. */
   film?: boolean
+  /** The pixels of a picture that nobody needs any more: the new one takes their place. */
+  into?: EnginePixels['pixels']
 }
 
 export interface PasteOptions {

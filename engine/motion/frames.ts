@@ -1,3 +1,4 @@
+import type { Canvas } from 'canvaskit-wasm'
 import type { EnginePixels, ExportResult, MotionFrameOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -19,7 +20,7 @@ export function renderFrame(
   root: string,
   timeUs: number,
   scale: number,
-  { allowPending = false, run, film = false }: MotionFrameOptions = {},
+  { allowPending = false, run, film = false, into }: MotionFrameOptions = {},
 ): EnginePixels | 'busy' | null {
   const twin = twinFor(live, root, run ?? null)
   if (!twin || !(scale > 0)) return null
@@ -42,9 +43,8 @@ export function renderFrame(
     if (waits) return 'busy'
   }
   // the writers of films and pictures expect sRGB, whatever the document's colours are
-  return drawPixels(box, width, height, film ? WHITE : null, false, (canvas) =>
-    hooks.paint(canvas, design, pictureLook(it, scale)),
-  )
+  const draw = (canvas: Canvas) => hooks.paint(canvas, design, pictureLook(it, scale))
+  return drawPixels(box, width, height, film ? WHITE : null, false, draw, into)
 }
 
 /** Layers in a still format, as they are at a time of the first one's timeline. */

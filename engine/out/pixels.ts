@@ -64,8 +64,11 @@ export function drawPixels(
   ground: Ground | null,
   p3: boolean,
   draw: (canvas: Canvas) => void,
+  into?: EnginePixels['pixels'],
 ): EnginePixels | null {
-  const pixels = new Uint8ClampedArray(width * height * 4)
+  const bytes = width * height * 4
+  // memory that is new to the page costs more than the drawing
+  const pixels = into?.length === bytes ? into : new Uint8ClampedArray(bytes)
   const rows = Math.min(height, Math.max(64, Math.floor(BAND / width)))
   for (let top = 0; top < height; top += rows) {
     const count = Math.min(rows, height - top)
@@ -99,7 +102,7 @@ export function drawPixels(
 /** The module's own way takes many times as long, though most pixels are as they were painted. */
 function takeStraight(painted: Uint8Array, pixels: Uint8ClampedArray, from: number, isSolid: boolean): void {
   // bytes go over one by one where the kinds of list differ
-  new Uint8Array(pixels.buffer).set(painted, from)
+  new Uint8Array(pixels.buffer, pixels.byteOffset).set(painted, from)
   if (isSolid) return
   for (let at = 3; at < painted.length; at += 4) {
     const alpha = painted[at]

@@ -137,7 +137,7 @@ test('an easing stays one in Lottie and in CSS, there and back', () => {
 test('GIFs keep their speed and what can be seen through', async () => {
   const delays = Array.from({ length: 30 }, (_, i) => gifDelay(i, 30))
   expect(delays.reduce((a, b) => a + b)).toBe(1000)
-  const pixels = (alpha: number) => Uint8Array.from([255, 0, 0, 255, 0, 0, 255, alpha])
+  const pixels = (alpha: number) => Uint8ClampedArray.from([255, 0, 0, 255, 0, 0, 255, alpha])
   // only the last frame has a hole
   const frames = {
     count: 12,

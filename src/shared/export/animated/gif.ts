@@ -4,9 +4,9 @@ export interface Picture {
   width: number
   height: number
   /** Straight RGBA. */
-  pixels: Uint8Array | Uint8ClampedArray
+  pixels: Uint8ClampedArray<ArrayBuffer>
 }
-/** The frames of an export one by one; null once there are no more to be had. */
+/** The frames of an export one by one, each until the next is asked for; null once there are no more to be had. */
 export interface Frames {
   count: number
   at(index: number): Promise<Picture | null>

@@ -30,8 +30,8 @@ export async function framesOf(
   { root, plan, scale, run, film, signal }: FramesWanted,
 ): Promise<Frames | null> {
   const goesOn = () => !signal?.aborted && !engine.destroyed
-  const draw = (index: number, allowPending: boolean) =>
-    engine.motionRenderFrame(root, frameUs(plan, index), scale, { allowPending, run, film })
+  const draw = (index: number, allowPending: boolean, into?: Picture['pixels']) =>
+    engine.motionRenderFrame(root, frameUs(plan, index), scale, { allowPending, run, film, into })
   const until = Date.now() + READY_TIMEOUT_MS
   let first = draw(0, false)
   while (!first && engine.motionRenderBusy && Date.now() < until && goesOn()) {
@@ -48,7 +48,7 @@ export async function framesOf(
       if (!goesOn()) return null
       if (last.index === index) return last.picture
       await nextTurn()
-      const picture = goesOn() ? draw(index, true) : null
+      const picture = goesOn() ? draw(index, true, last.picture.pixels) : null
       if (picture) last = { index, picture }
       return picture
     },

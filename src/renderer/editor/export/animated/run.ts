@@ -35,9 +35,12 @@ export async function exportAnimated(ed: EditorController, jobs: readonly Animat
   const toast = showToast({ message, progress: 0, duration: 0, action })
   busy.set(ed, toast)
   try {
-    const { files, errors, notes } = await renderJobs(ed, jobs, end.signal, (progress) =>
-      updateToast(toast, { progress }),
-    )
+    let told = 0
+    const { files, errors, notes } = await renderJobs(ed, jobs, end.signal, (progress) => {
+      if (performance.now() - told < TOLD_MS) return
+      told = performance.now()
+      updateToast(toast, { progress })
+    })
     dismissToast(toast)
     if (end.signal.aborted) return false
     for (const error of errors) showToast({ kind: 'error', message: error })
@@ -51,6 +54,8 @@ export async function exportAnimated(ed: EditorController, jobs: readonly Animat
 }
 
 const NOTE_MS = 10_000
+/** Telling how far it is takes time that frames need. */
+const TOLD_MS = 200
 
 async function renderJobs(
   ed: EditorController,

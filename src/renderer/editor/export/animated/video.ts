@@ -64,13 +64,14 @@ export async function encodeVideo(
         await output.cancel()
         return null
       }
-      const sample = new media.VideoSample(frame.pixels as Uint8Array<ArrayBuffer>, {
+      const picture = new VideoFrame(frame.pixels, {
         format: 'RGBX',
         codedWidth: width,
         codedHeight: height,
-        timestamp: i / fps,
-        duration: 1 / fps,
+        timestamp: Math.round((i * 1_000_000) / fps),
+        duration: Math.round(1_000_000 / fps),
       })
+      const sample = new media.VideoSample(picture)
       // waits while the encoder has enough to do
       await pictures.add(sample)
       sample.close()
