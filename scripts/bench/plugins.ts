@@ -8,7 +8,7 @@ import { developmentId } from '../../src/shared/plugins/manifest.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_hands.ts'
 
-const TIMES = 7
+const TIMES = 9
 
 /** Each logs `figure`, its name and its milliseconds; that of the start is a moment, as nothing runs before it. */
 const PLUGINS = {

@@ -8,8 +8,6 @@ export class NodeHandle {
   readonly id: string
   /** Decides which members the node object has. */
   readonly type: string | undefined
-  /** Known to whoever searches, so that a script needn't ask for each. */
-  name?: string
   constructor(id: string, type?: string) {
     this.id = id
     this.type = type
@@ -31,7 +29,7 @@ export const encodeValue = (value: unknown): string =>
   JSON.stringify(value ?? null, (_key, each: unknown) => {
     if (each === MIXED) return { $mixed: 1 }
     if (typeof each !== 'object' || each === null || Array.isArray(each)) return each
-    if (each instanceof NodeHandle) return { $node: each.id, type: each.type, name: each.name }
+    if (each instanceof NodeHandle) return { $node: each.id, type: each.type }
     if (each instanceof Uint8Array) return { $u8: bytesToBase64(each) }
     if (each instanceof ArrayBuffer) return { $u8: bytesToBase64(new Uint8Array(each)) }
     return renamed(each, (key) => `$${key}`)

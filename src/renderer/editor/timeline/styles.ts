@@ -110,7 +110,7 @@ export const removePresets = (ed: EditorController, ids: readonly string[]): boo
 
 const INTERNAL = '0:2'
 
-export function customStyles(ed: EditorController): CustomAnimationStyle[] {
+export function customStyles(ed: WithEngine): CustomAnimationStyle[] {
   const { engine } = ed
   if (engine.destroyed) return []
   const canvas = engine.readNode(INTERNAL, { fields: ['name'], childIds: true })
@@ -169,28 +169,41 @@ export function detachStyle(ed: EditorController, binding: string): boolean {
 const apply = (ed: EditorController, nodeChanges: unknown[]) =>
   ed.engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges } as never, 'user')
 
+type WithEngine = Pick<EditorController, 'engine'>
+
+/** An entry of a file's own style. */
+export const entryRecord = (
+  { engine }: WithEngine,
+  style: string,
+  position: string,
+  { preset, name, props, offsetUs, durationUs, easing }: StyleTemplate,
+) => ({
+  guid: engine.newGuid(),
+  phase: 'CREATED',
+  type: 'ANIMATION_PRESET_INSTANCE',
+  name,
+  parentIndex: { guid: style, position },
+  backingAnimationPresetId: { assetRef: { key: preset } },
+  componentPropAssignments: storedProps(props),
+  timelineOffset: offsetUs,
+  timelineDuration: durationUs,
+  easingData: easingToData(easing),
+})
+
 /** From the start of the first of them. */
 function entriesOf(ed: EditorController, style: string, clips: readonly AnimationClip[]): unknown[] {
   const first = clips.reduce((least, { startUs }) => Math.min(least, startUs), Number.POSITIVE_INFINITY)
   const positions = keysBetween('', null, clips.length)
-  return clips.map((clip, i) => ({
-    guid: ed.engine.newGuid(),
-    phase: 'CREATED',
-    type: 'ANIMATION_PRESET_INSTANCE',
-    name: clip.name,
-    parentIndex: { guid: style, position: positions[i] },
-    backingAnimationPresetId: { assetRef: { key: clip.preset } },
-    componentPropAssignments: storedProps(clip.props),
-    timelineOffset: clip.startUs - first,
-    timelineDuration: clip.durationUs,
-    easingData: easingToData(isEasing(clip.easing) ? clip.easing : PRESET_EASING),
-  }))
+  return clips.map((clip, i) => {
+    const easing = isEasing(clip.easing) ? clip.easing : PRESET_EASING
+    return entryRecord(ed, style, positions[i]!, { ...clip, offsetUs: clip.startUs - first, easing })
+  })
 }
 
 const USUAL_NAME = 'Animation style'
 
-/** A style of a layer's animations; answers its id. */
-export function createCustomStyle(ed: EditorController, clips: readonly AnimationClip[]): string {
+/** An empty style of a name that no other has. */
+export function styleRecord(ed: WithEngine) {
   const names = new Set(customStyles(ed).map(({ name }) => name))
   let name = USUAL_NAME
   for (let i = 2; names.has(name); i++) name = `${USUAL_NAME} ${i}`
@@ -198,9 +211,8 @@ export function createCustomStyle(ed: EditorController, clips: readonly Animatio
   const canvas = engine.readNode(INTERNAL, { fields: ['name'], childIds: true })
   const last = canvas?.childIds?.at(-1)
   const low = last ? engine.readNode(last, { fields: ['parentIndex'] })?.parentIndex?.position : ''
-  const guid = engine.newGuid()
-  const style = {
-    guid,
+  return {
+    guid: engine.newGuid(),
     phase: 'CREATED',
     type: 'ROUNDED_RECTANGLE',
     name,
@@ -209,6 +221,12 @@ export function createCustomStyle(ed: EditorController, clips: readonly Animatio
     size: { x: 100, y: 100 },
     visible: false,
   }
+}
+
+/** A style of a layer's animations; answers its id. */
+export function createCustomStyle(ed: EditorController, clips: readonly AnimationClip[]): string {
+  const style = styleRecord(ed)
+  const { guid } = style
   ed.batch('Create animation style', () => void apply(ed, [style, ...entriesOf(ed, guid, clips)]))
   return guid
 }

@@ -3,7 +3,7 @@ import type { EditorController } from '../../controller/controller.ts'
 
 /** What every operation on the document gets of the run that asks for it. */
 export interface PluginContext {
-  ed: Pick<EditorController, 'engine' | 'canvas' | 'source' | 'images'>
+  ed: Pick<EditorController, 'engine' | 'canvas' | 'source' | 'images' | 'ui'>
   /** Under which a plugin keeps its data in documents. */
   pluginId: string
   manifest: PluginManifest

@@ -21,8 +21,9 @@ import { createTextPath, loadBrushes, transformGroup } from './drawing.ts'
 import { appendChildAt, placeInGrid, reorderGrid } from './grids.ts'
 import { createImage, exportNode, imageBytes, sizeOfImage } from './images.ts'
 import { addMeasurement, editMeasurement } from './measurements.ts'
+import { motionOperations } from './motion.ts'
 import { handleAt, isPage, mustNode } from './nodes.ts'
-import { getProp, setProp } from './properties.ts'
+import { getProp, getProps, setProp } from './properties.ts'
 import { setReactions } from './reactions.ts'
 import { createStyle, localStyles, removeStyle, styleGet, styleSet } from './styles.ts'
 import {
@@ -71,6 +72,7 @@ type Operation = (it: PluginContext, ...args: never[]) => unknown
 const OPERATIONS: Readonly<Record<string, Operation>> = {
   'node.find': handleAt,
   'node.get': getProp,
+  'node.getAll': getProps,
   'node.set': setProp,
   'node.insertChild': insertChild,
   'node.remove': removeNode,
@@ -171,6 +173,8 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'collection.mode': collectionMode,
   'collection.remove': removeCollection,
   'collection.local': localCollections,
+
+  ...motionOperations,
 }
 
 /** What a plugin may write in Dev Mode, where it lets people inspect a design. */

@@ -19,6 +19,7 @@ import {
 } from './drawing.ts'
 import { gridAnchor, placeInGrid, setGridCount, setGridSizes } from './grids.ts'
 import { measurementsOf } from './measurements.ts'
+import { keyframesOf, setKeyframes, stylesOn, timelinesOf } from './motion.ts'
 import {
   ancestors,
   apiType,
@@ -528,6 +529,10 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   componentPropertyDefinitions: only((it, node) => componentProperties(it, node, 'defaultValue'), 'name'),
   componentProperties: only((it, node) => componentProperties(it, node, 'value'), 'name'),
 
+  manualKeyframeTracks: { fields: [], get: keyframesOf, set: setKeyframes },
+  animationStyles: only(stylesOn, 'name'),
+  timelines: only(timelinesOf, 'name'),
+
   selection,
   backgrounds,
   measurements: only((_it, node) => measurementsOf(node), 'annotationMeasurements'),
@@ -548,6 +553,36 @@ export function getProp(it: PluginContext, id: string, name: string): unknown {
   const accessor = accessorOf(name)
   const node = mustNode(it, id, accessor?.fields)
   return accessor?.get(it, node)
+}
+
+let lastAsked: { names: string; accessors: [string, Accessor][]; fields?: Field[] } | null = null
+function together(names: string) {
+  if (lastAsked?.names === names) return lastAsked
+  const accessors = names.split(',').flatMap((name): [string, Accessor][] => {
+    const accessor = accessorOf(name)
+    return accessor ? [[name, accessor]] : []
+  })
+  const fields = accessors.every(([, accessor]) => accessor.fields)
+    ? [...new Set(accessors.flatMap(([, accessor]) => accessor.fields!))]
+    : undefined
+  lastAsked = { names, accessors, fields }
+  return lastAsked
+}
+
+/** Several at once. Those that fail are left out: they do so again when somebody asks for them alone. */
+export function getProps(it: PluginContext, id: string, names: string): Record<string, unknown> {
+  const { accessors, fields } = together(names)
+  const node = readNode(it, id, fields)
+  const values: Record<string, unknown> = {}
+  if (!node) return values
+  for (const [name, accessor] of accessors) {
+    try {
+      values[name] = accessor.get(it, node) ?? null
+    } catch {
+      // told to whoever asks for it
+    }
+  }
+  return values
 }
 
 export function setProp(it: PluginContext, id: string, name: string, value: unknown): void {

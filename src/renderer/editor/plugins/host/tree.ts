@@ -79,8 +79,11 @@ function dataTest(
   return (node) => tests.every((test) => test(node))
 }
 
-/** All that lies in a node, each before what lies in it, from back to front. One reading for the whole. */
-export function descendants(it: PluginContext, id: string, criteria: Criteria | null): NodeHandle[] {
+/**
+ * All that lies in a node, each before what lies in it, from back to front. One reading for the whole, and lists as
+ * JSON in place of nodes: there may be tens of thousands.
+ */
+export function descendants(it: PluginContext, id: string, criteria: Criteria | null): string {
   const { engine } = it.ed
   const pages = id === DOCUMENT ? engine.pages().map(({ guid }) => guid) : null
   if (!pages) mustNode(it, id, [])
@@ -94,11 +97,11 @@ export function descendants(it: PluginContext, id: string, criteria: Criteria | 
     ...(fits ? ['pluginData'] : []),
     ...(skips ? ['visible', 'parentIndex'] : []),
   ]
-  const nodes = engine.readNodes(pages ?? [id], { fields, subtree: true, rough: true })
+  const nodes = engine.readNodes(pages ?? [id], { fields, subtree: true, rough: true, glance: true })
   /** Layers of instances, and of those the hidden ones with all that lies in them. */
   const inside = new Set<string>()
   const hidden = new Set<string>()
-  const found: NodeHandle[] = []
+  const found = { ids: [] as string[], types: [] as string[], names: [] as string[] }
   for (const node of nodes) {
     if (skips) {
       const parent = node.parentIndex?.guid ?? ''
@@ -109,13 +112,14 @@ export function descendants(it: PluginContext, id: string, criteria: Criteria | 
       }
     }
     if (!pages && node.guid === id) continue
-    if (wanted && !wanted.has(apiType(node))) continue
+    const type = apiType(node)
+    if (wanted && !wanted.has(type)) continue
     if (fits && !fits(node)) continue
-    const handle = handleOf(node)
-    handle.name = node.name
-    found.push(handle)
+    found.ids.push(node.guid)
+    found.types.push(type)
+    found.names.push(node.name ?? '')
   }
-  return found
+  return JSON.stringify(found)
 }
 
 // ---------------------------------------------------------------- sizes

@@ -8,14 +8,41 @@
   const { decode, forms } = bridge
 
   /**
-   * Names that came with a search's nodes. Nothing else can change the document while a plugin's code runs, so they
-   * count until it writes something itself or is entered anew.
+   * What came without being asked for: names with a search's nodes, and properties of the node that is being read.
+   * Nothing else can change the document while a plugin's code runs, so they count until it writes something itself or
+   * is entered anew.
    */
   const names = new Map()
-  const READS = new Set(['node.get', 'node.descendants', 'node.find', 'node.pluginData'])
+  let ahead = {}
+  const forget = () => {
+    if (names.size > 0) names.clear()
+    ahead = {}
+  }
+  const READS = new Set(['node.get', 'node.getAll', 'node.descendants', 'node.find', 'node.pluginData'])
   const call = (op, ...args) => {
-    if (names.size > 0 && !READS.has(op)) names.clear()
+    if (!READS.has(op)) forget()
     return bridge.call(op, ...args)
+  }
+
+  /** The node that is being read, the properties that were asked of it, and those of the one before. */
+  let reading
+  let asked = new Set()
+  let before = asked
+  /** Whoever goes through many nodes asks each for the same: one call brings all that the last one was asked for. */
+  const read = (node, name) => {
+    if (reading !== node) {
+      reading = node
+      before = asked
+      asked = new Set()
+      const others = [...before].filter((other) => other !== name && other in node)
+      ahead = others.length > 0 ? call('node.getAll', node.id, [name, ...others].join()) : {}
+    }
+    asked.add(name)
+    if (!Object.hasOwn(ahead, name)) return call('node.get', node.id, name)
+    const value = ahead[name]
+    // the plugin may change what it got, and ask again for what is true
+    delete ahead[name]
+    return value
   }
 
   const later = (run) =>
@@ -28,12 +55,20 @@
   // ----- nodes
 
   class Node {
+    #id
     constructor(id) {
-      Object.defineProperty(this, 'id', { value: id, enumerable: true })
+      this.#id = id
+    }
+    get id() {
+      return this.#id
     }
     toString() {
-      return this.id
+      return this.#id
     }
+  }
+  const descendants = (node, criteria) => {
+    const { ids, types, names } = JSON.parse(call('node.descendants', node.id, criteria))
+    return ids.map((id, i) => nodeOf(id, types[i], names[i]))
   }
   const own = {
     getPluginData(key) {
@@ -64,11 +99,14 @@
       call('node.insertChild', this.id, child, index)
     },
     findAll(fits) {
-      const all = call('node.descendants', this.id, null)
+      const all = descendants(this, null)
       return fits ? all.filter((node) => fits(node)) : all
     },
     findOne(fits) {
-      return call('node.descendants', this.id, null).find((node) => fits(node)) ?? null
+      return descendants(this, null).find((node) => fits(node)) ?? null
+    },
+    findAllWithCriteria(criteria) {
+      return descendants(this, criteria)
     },
     findChildren(fits) {
       return fits ? this.children.filter((node) => fits(node)) : this.children
@@ -84,7 +122,7 @@
       return {
         get() {
           const known = name === 'name' ? names.get(this.id) : undefined
-          return known ?? call('node.get', this.id, name)
+          return known ?? read(this, name)
         },
         set(value) {
           call('node.set', this.id, name, value)
@@ -123,18 +161,19 @@
 
   /** One object for each node, so that plugins may compare them. */
   const nodes = new Map()
-  forms.node = ({ $node, type, name }) => {
-    if (name !== undefined) names.set($node, name)
-    let node = nodes.get($node)
+  const nodeOf = (id, type, name) => {
+    if (name !== undefined) names.set(id, name)
+    let node = nodes.get(id)
     if (!node) {
-      node = new Node($node)
-      nodes.set($node, node)
+      node = new Node(id)
+      nodes.set(id, node)
     }
     const prototype = prototypeOf(type)
     // a frame may have become a component meanwhile
     if (Object.getPrototypeOf(node) !== prototype) Object.setPrototypeOf(node, prototype)
     return node
   }
+  forms.node = ({ $node, type }) => nodeOf($node, type)
   forms.idOf = (value) => (value instanceof Node ? value.id : undefined)
 
   // ----- listeners
@@ -326,6 +365,23 @@
     styles[`getLocal${name}StylesAsync`] = later(() => call('style.local', type).map(styleOf))
   }
 
+  // ----- motion
+
+  const animationStyleOf = things('motion.style', members.animationStyleProperties, {
+    addAnimationEntryAsync: later(function (definition, props) {
+      return call('motion.style.addEntry', this.id, definition, props)
+    }),
+    removeAnimationEntry(entry) {
+      call('motion.style.removeEntry', this.id, entry)
+    },
+  })
+  const motion = Object.freeze({
+    vuzirAnimationStyles: () => call('motion.styles'),
+    get playheadPosition() {
+      return call('motion.playhead')
+    },
+  })
+
   // ----- pictures, requests and the view
 
   const imageOf = (hash) =>
@@ -365,7 +421,7 @@
   for (const entry of ['__settle', '__timer', '__dispatch', '__uiMessage', '__codegen', '__parameterInput']) {
     const run = globalThis[entry]
     globalThis[entry] = (...args) => {
-      names.clear()
+      forget()
       return run(...args)
     }
   }
@@ -401,6 +457,9 @@
     },
     viewport: Object.freeze(viewport),
     variables,
+    motion,
+    createCustomAnimationStyle: () => animationStyleOf(call('motion.createStyle')),
+    getLocalCustomAnimationStylesAsync: later(() => call('motion.localStyles').map(animationStyleOf)),
     ...styles,
     createImage: (bytes) => imageOf(call('image.create', bytes).hash),
     getImageByHash: (hash) => imageOf(hash),

@@ -34,7 +34,7 @@ const children: Members<Api.ChildrenMembers> = {
   findOne: 'script',
   findChildren: 'script',
   findChild: 'script',
-  findAllWithCriteria: 'node.descendants',
+  findAllWithCriteria: 'script',
 }
 const layer: Members<Api.LayerMembers> = {
   visible: 'value',
@@ -62,8 +62,19 @@ const layer: Members<Api.LayerMembers> = {
   clearExplicitVariableModeForCollection: 'script',
 }
 const fill: Members<Api.FillMembers> = { fills: 'value', fillStyleId: 'value' }
+const motion: Members<Api.MotionMembers> = {
+  manualKeyframeTracks: 'value',
+  animationStyles: 'value',
+  timelines: 'value',
+  applyManualKeyframeTrack: 'motion.applyTrack',
+  removeManualKeyframeTrack: 'motion.removeTrack',
+  applyAnimationStyle: 'motion.applyStyle',
+  removeAnimationStyle: 'motion.removeStyle',
+  setTimelineDuration: 'motion.setDuration',
+}
 const look: Members<Api.LookMembers> = {
   ...fill,
+  ...motion,
   opacity: 'value',
   blendMode: 'value',
   isMask: 'value',
@@ -324,6 +335,7 @@ const collectionProperties = namesOf<Api.CollectionProperties>({
   defaultModeId: true,
   variableIds: true,
 })
+const animationStyleProperties = namesOf<Api.AnimationStyleProperties>({ name: true, animationEntries: true })
 
 /** What the script in the machine makes its objects from. */
 export const members = {
@@ -335,4 +347,5 @@ export const members = {
   styleProperties,
   variableProperties,
   collectionProperties,
+  animationStyleProperties,
 }

@@ -205,8 +205,49 @@ export interface FillMembers {
   fillStyleId: OrMixed<string>
 }
 
+export type KeyframeField =
+  | string
+  | { type: 'PROPERTY'; name: string }
+  | { type: 'INDEXED_ITEM'; collection: 'fills' | 'strokes' | 'effects'; index: number; field?: string }
+export interface Keyframe {
+  readonly id?: string
+  /** In seconds. */
+  readonly timelinePosition: number
+  readonly value: unknown
+  readonly easing?: unknown
+}
+export interface KeyframeTrack {
+  readonly keyframes: readonly Keyframe[]
+}
+export interface AnimationEntry {
+  readonly id: string
+  readonly styleId: string
+  readonly name: string
+  /** In seconds, like its offset. */
+  readonly duration?: number
+  readonly timelineOffset: number
+  readonly props?: Readonly<Record<string, unknown>>
+}
+interface AnimationOptions {
+  readonly duration?: number
+  readonly timelineOffset?: number
+  readonly props?: Readonly<Record<string, unknown>>
+}
+/** How a layer moves on the timeline of its top-level frame. */
+export interface MotionMembers {
+  /** By the names of properties; those of paints and effects by their places. */
+  manualKeyframeTracks: Readonly<Record<string, unknown>>
+  readonly animationStyles: readonly AnimationEntry[]
+  readonly timelines: readonly { readonly id: string; readonly duration: number }[]
+  applyManualKeyframeTrack(field: KeyframeField, track: KeyframeTrack): void
+  removeManualKeyframeTrack(field: KeyframeField): void
+  applyAnimationStyle(styleId: string, options?: AnimationOptions): string
+  removeAnimationStyle(id: string): void
+  setTimelineDuration(timelineId: string, seconds: number): void
+}
+
 /** What has a look and a place in its parent's layout: everything on a page but sections. */
-export interface LookMembers extends FillMembers {
+export interface LookMembers extends FillMembers, MotionMembers {
   opacity: number
   blendMode: string
   isMask: boolean
@@ -561,12 +602,39 @@ type Input = (event: {
   }
 }) => void
 
+export interface AnimationStyleProperties {
+  name: string
+  readonly animationEntries: readonly AnimationEntry[]
+}
+/** One that people made in this file. */
+export interface AnimationStyle extends AnimationStyleProperties {
+  readonly id: string
+  addAnimationEntryAsync(
+    definition: string | { styleId: string },
+    props?: Readonly<Record<string, unknown>>,
+  ): Promise<AnimationEntry>
+  removeAnimationEntry(id: string): void
+  remove(): void
+}
+export interface Motion {
+  /** Those that come with the application. */
+  vuzirAnimationStyles(): readonly {
+    readonly styleId: string
+    readonly name: string
+    readonly description: string
+    readonly props: Readonly<Record<string, string>>
+  }[]
+  /** In seconds. */
+  readonly playheadPosition: number
+}
+
 export interface PluginApi extends StyleMakers, StyleLists {
   readonly mixed: Mixed
   readonly root: NodeOf<'DOCUMENT'>
   readonly currentPage: NodeOf<'PAGE'>
   readonly viewport: Viewport
   readonly variables: Variables
+  readonly motion: Motion
   readonly ui: Ui
   readonly clientStorage: ClientStorage
   skipInvisibleInstanceChildren: boolean
@@ -607,6 +675,8 @@ export interface PluginApi extends StyleMakers, StyleLists {
   intersect(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'BOOLEAN_OPERATION'>
   exclude(nodes: readonly Node[], parent: Node, index?: number): NodeOf<'BOOLEAN_OPERATION'>
 
+  getLocalCustomAnimationStylesAsync(): Promise<AnimationStyle[]>
+  createCustomAnimationStyle(): AnimationStyle
   getStyleByIdAsync(id: string): Promise<Style | null>
   createImage(bytes: Uint8Array): Image
   getImageByHash(hash: string): Image

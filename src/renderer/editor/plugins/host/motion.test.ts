@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import { emptyDocument, runOn } from './fixture.ts'
+
+const BOX = `
+const frame = vuzir.createFrame()
+const box = vuzir.createRectangle()
+frame.appendChild(box)
+const refusal = (run) => { try { run(); return 'fine' } catch (error) { return error.message } }
+`
+
+test('a plugin animates layers by keyframes', async () => {
+  const engine = await emptyDocument()
+  const logged = await runOn(
+    engine,
+    `${BOX}
+    const track = (...values) => ({
+      keyframes: values.map((value, i) => ({ timelinePosition: i / 2, value: { type: 'FLOAT', value } })),
+    })
+    box.applyManualKeyframeTrack('OPACITY', track(0, 1))
+    console.log(box.manualKeyframeTracks.OPACITY.keyframes.map(({ timelinePosition, value }) => [timelinePosition, value.value]))
+    box.manualKeyframeTracks = { ROTATION: track(0, 90, 180) }
+    console.log(Object.keys(box.manualKeyframeTracks), box.manualKeyframeTracks.ROTATION.keyframes.length)
+    box.removeManualKeyframeTrack('ROTATION')
+    console.log(Object.keys(box.manualKeyframeTracks))
+    const [timeline] = frame.timelines
+    frame.setTimelineDuration(timeline.id, 3)
+    console.log(frame.timelines[0].duration)
+    console.log(refusal(() => frame.applyManualKeyframeTrack('OPACITY', track(1))))
+    console.log(refusal(() => box.applyManualKeyframeTrack('NAME', track(1))).slice(0, 61))
+    console.log(refusal(() => frame.setTimelineDuration(timeline.id, '2')))
+    vuzir.closePlugin()`,
+  )
+  expect(logged).toEqual([
+    [
+      [0, 0],
+      [0.5, 1],
+    ],
+    ['ROTATION'],
+    3,
+    [],
+    3,
+    'in applyManualKeyframeTrack: Do not animate top-level frames: animate their children or descendants instead (the frame is the timeline)',
+    'in applyManualKeyframeTrack: field: "NAME" can\'t be keyframed',
+    'in setTimelineDuration: Expected a number of seconds',
+  ])
+})
+
+test('a plugin lays animation styles on layers, those of the file too', async () => {
+  const logged = await runOn(
+    await emptyDocument(),
+    `${BOX}
+    console.log(vuzir.motion.vuzirAnimationStyles().some(({ styleId }) => styleId === 'Opacity'))
+    const id = box.applyAnimationStyle('Opacity', { timelineOffset: 1, props: { delay: 0.5, type: 'fadeIn' } })
+    const [entry] = box.animationStyles
+    console.log(entry.id === id, entry.styleId, entry.timelineOffset)
+    box.removeAnimationStyle(id)
+    const style = vuzir.createCustomAnimationStyle()
+    style.name = 'Ours'
+    const run = async () => {
+      await style.addAnimationEntryAsync('Opacity', {})
+      await style.addAnimationEntryAsync({ styleId: 'Scale' }, { delay: 1 })
+      const [own] = await vuzir.getLocalCustomAnimationStylesAsync()
+      console.log(own.name, own.animationEntries.map(({ styleId, timelineOffset }) => styleId + timelineOffset))
+      const binding = box.applyAnimationStyle(own.id)
+      console.log(box.animationStyles.map(({ id, name }) => [id === binding, name]))
+      style.removeAnimationEntry(own.animationEntries[0].id)
+      console.log(own.animationEntries.length, refusal(() => { own.animationEntries = [] }).slice(0, 23))
+      style.remove()
+      console.log((await vuzir.getLocalCustomAnimationStylesAsync()).length)
+      vuzir.closePlugin()
+    }
+    run().catch((error) => { console.log(error.message); vuzir.closePlugin() })`,
+  )
+  expect(logged).toEqual([
+    true,
+    true,
+    'Opacity',
+    1.5,
+    'Ours',
+    ['Opacity0', 'Scale1'],
+    [[true, 'Ours']],
+    1,
+    'in set_animationEntries',
+    0,
+  ])
+})
