@@ -7,8 +7,9 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import { developmentId } from '../src/shared/plugins/manifest.ts'
+import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor } from './editor.ts'
+import { asColleague, type EditorHands, editorOf, openEditor } from './editor.ts'
 import { plugins } from './plugin-files.ts'
 
 let app: Application
@@ -109,17 +110,32 @@ test('plugins draw while somebody works, talk to their windows, and can be stopp
     await said(`There are ${expected}`)
   }
 
-  // a drag over the canvas while it draws: neither gets into the other's way
+  // a drag over the canvas and a colleague's layer while it draws: none gets into another's way
   await run('Many')
   await window.mouse.move(700, 300)
   await window.mouse.down()
-  for (let i = 0; i < 20; i++) await window.mouse.move(700 + i * 5, 300 + i * 3)
+  const theirs = { sessionID: 77, localID: 1 }
+  for (let i = 0; i < 20; i++) {
+    await window.mouse.move(700 + i * 5, 300 + i * 3)
+    if (i === 10)
+      asColleague(app, hands.fileKey, {
+        guid: theirs,
+        phase: 'CREATED',
+        type: 'FRAME',
+        name: 'Theirs',
+        size: { x: 50, y: 50 },
+        transform: { m00: 1, m01: 0, m02: 10, m10: 0, m11: 1, m12: 10 },
+        parentIndex: { guid: parseGuid('0:1'), position: '~' },
+      })
+  }
   await window.mouse.up()
   await said('All drawn')
-  await count(500)
+  await count(501)
   await window.keyboard.press('Escape')
   await window.keyboard.press('Control+z')
-  await count(0)
+  await count(1)
+  asColleague(app, hands.fileKey, { guid: theirs, phase: 'REMOVED' })
+  await until('its end', async () => !('77:1' in (await hands.document())))
 
   await run('Talk')
   await said('Got 2 bytes, first 6')
