@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { root } from '../scripts/setup.mjs'
 import { type Application, until } from './application.ts'
+import { type EditorHands, editorOf } from './editor.ts'
 
 /** The service as `npm run cloud` starts it, with its data in a folder. Its port stays the same. */
 export class CloudProcess {
@@ -97,4 +98,52 @@ export async function leftWelcome(app: Application): Promise<void> {
     return windows.length > 0 && !welcome && loading === 0
   })
   await app.reconnect()
+}
+
+type Browser = ReturnType<typeof ownBrowser>
+
+/** Ada logs in by the share dialog of her open file, opens it to whoever has its link, and copies that. */
+export async function shareByLink(
+  app: Application,
+  { page }: EditorHands,
+  browser: Browser,
+  server: string,
+  role: 'can edit' | 'can view' = 'can edit',
+): Promise<string> {
+  await page.getByRole('button', { name: 'Share', exact: true }).click()
+  await page.getByRole('button', { name: 'Log in…' }).click()
+  await page.getByRole('textbox', { name: 'Address of the service' }).fill(server)
+  await page.getByRole('button', { name: 'Log in', exact: true }).click()
+  await browser.signUp('Ada')
+  await page.getByRole('button', { name: /People invited to file/ }).click()
+  await page.getByRole('combobox', { name: 'Who can open the link' }).click()
+  await page.getByRole('option', { name: 'Anyone' }).click()
+  await page.getByRole('combobox', { name: 'They' }).click()
+  await page.getByRole('option', { name: role }).click()
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: 'Copy link' }).click()
+  await page.getByRole('button', { name: 'Copied' }).waitFor()
+  await app.browser.contexts()[0]!.grantPermissions(['clipboard-read'])
+  const link = await page.evaluate(() => navigator.clipboard.readText())
+  await app.window.keyboard.press('Escape')
+  return link
+}
+
+/** Somebody logs in on the welcome window, and opens a shared file by its link. */
+export async function openLink(
+  app: Application,
+  browser: Browser,
+  name: string,
+  link: string,
+): Promise<EditorHands> {
+  const welcome = await app.frame('welcome')
+  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp(name)
+  await leftWelcome(app)
+  const home = await app.frame('files')
+  await app.command('file.open-link')
+  await home.getByRole('textbox', { name: 'File link' }).fill(link)
+  await home.getByRole('button', { name: 'Open', exact: true }).click()
+  const tab = await until('the shared file', async () => (await app.state()).windows[0].state.tabs[0])
+  return editorOf(app, tab.fileKey)
 }

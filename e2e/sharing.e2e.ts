@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, until } from './application.ts'
-import { type EditorHands, editorOf, openEditor } from './editor.ts'
-import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { CloudProcess, leftWelcome, openLink, ownBrowser, shareByLink } from './people.ts'
 
 const cloud = new CloudProcess()
 const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
@@ -46,36 +46,12 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
   await sees(first, 'Card')
 
   // Ada shares her file, which brings her to a server
-  await first.page.getByRole('button', { name: 'Share', exact: true }).click()
-  await first.page.getByRole('button', { name: 'Log in…' }).click()
-  await first.page.getByRole('textbox', { name: 'Address of the service' }).fill(server)
-  await first.page.getByRole('button', { name: 'Log in', exact: true }).click()
-  await adasBrowser.signUp('Ada')
-  await first.page.getByRole('button', { name: /People invited to file/ }).click()
-  await first.page.getByRole('combobox', { name: 'Who can open the link' }).click()
-  await first.page.getByRole('option', { name: 'Anyone' }).click()
-  await first.page.getByRole('combobox', { name: 'They' }).click()
-  await first.page.getByRole('option', { name: 'can edit' }).click()
-  await first.page.getByRole('button', { name: 'Save' }).click()
-  await first.page.getByRole('button', { name: 'Copy link' }).click()
-  await first.page.getByRole('button', { name: 'Copied' }).waitFor()
-  await ada.browser.contexts()[0]!.grantPermissions(['clipboard-read'])
-  const link = await first.page.evaluate(() => navigator.clipboard.readText())
+  const link = await shareByLink(ada, first, adasBrowser, server)
   expect(link).toMatch(new RegExp(`^${server}/f/[\\w-]+\\?node-id=`))
-  await ada.window.keyboard.press('Escape')
 
   // Ben logs in first: this server is set for him
   ben = await startApplication({ env: { ...bensBrowser.env, MIRELO_SERVER: server } })
-  const welcome = await ben.frame('welcome')
-  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
-  await bensBrowser.signUp('Ben')
-  await leftWelcome(ben)
-  const home = await ben.frame('files')
-  await ben.command('file.open-link')
-  await home.getByRole('textbox', { name: 'File link' }).fill(link)
-  await home.getByRole('button', { name: 'Open', exact: true }).click()
-  const tab = await until('the shared file', async () => (await ben.state()).windows[0].state.tabs[0])
-  let second = await editorOf(ben, tab.fileKey)
+  let second = await openLink(ben, bensBrowser, 'Ben', link)
   await sees(second, 'Card')
 
   await draw(ben, second, 'Button', [600, 300])
@@ -91,7 +67,7 @@ test('two people draw in one file, offline too, and nothing is lost when one of 
   await ben.end('kill')
   await cloud.start()
   ben = await ben.restart()
-  second = await openEditor(ben, 'Plan', tab.fileKey)
+  second = await openEditor(ben, 'Plan', second.fileKey)
   const everything = ['Badge', 'Button', 'Card', 'Offline A', 'Offline B']
   await sees(first, ...everything)
   await sees(second, ...everything)

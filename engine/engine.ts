@@ -581,7 +581,8 @@ export interface ViewCalls {
   /** `thickness`: of the ruler strip in px, where the guide is dropped again. */
   startGuide(axis: 'X' | 'Y', x: number, y: number, thickness: number): Status
   setSpacingHighlight(mask: number): void
-  setLocalChat(chat: string | null): void
+  /** Up to two lines, empty while somebody is about to write; null for none. The point is the page's. */
+  setLocalChat(chat: string | null, point?: Point | null, opacity?: number): void
   setAnnotationView(shown: boolean, dev: boolean): void
   setAnnotationFilter(category: string | null): void
   setPrototypeSelection(connection: { node: string; index: number } | null): void

@@ -162,7 +162,8 @@ export class EngineInstance implements StepsHost {
   turningPoint: Vector | null = null
   glide: CameraMove | null = null
   peers: readonly Peer[] = []
-  chat: string | null = null
+  /** What this person says beside their pointer; without a point it stands where the pointer was last. */
+  chat: { text: string; point: Vector | null; opacity: number } | null = null
   safeAreas: readonly SafeArea[] = []
   /** A Social page's grids of posts. */
   board: readonly BoardGrid[] = []

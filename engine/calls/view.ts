@@ -97,8 +97,8 @@ export const viewCalls = {
     it.peers = peers
     it.redraw()
   },
-  setLocalChat(it, chat) {
-    it.chat = chat
+  setLocalChat(it, text, point = null, opacity = 1) {
+    it.chat = text === null ? null : { text, point, opacity }
     it.redraw()
   },
   setFocus(it, node) {

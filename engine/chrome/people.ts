@@ -14,20 +14,38 @@ export function drawPeople(pen: CanvasPen) {
     if (!peer.cursor) continue
     const { x, y } = it.toScreen(peer.cursor.x, peer.cursor.y)
     drawPointer(pen, x, y, peer.color)
-    const said = peer.chat
-    const text = said || peer.name
-    if (!text) continue
-    const width = pen.measure(text, 11) + 16
-    pen.rect({ x: x + 12, y: y + 16, width, height: 22 }, peer.color, null, said ? 11 : 4)
-    pen.text(text, x + 20, Math.round(y) + 31, '#ffffff', 11)
+    if (peer.name) {
+      const name = pen.fitted(peer.name, WIDEST)
+      pen.rect({ x: x + 12, y: y + 16, width: pen.measure(name, 11) + 16, height: 22 }, peer.color, null, 4)
+      pen.text(name, x + 20, Math.round(y) + 31, '#ffffff', 11)
+    }
+    if (peer.chat) drawBubble(pen, peer.chat, x + 12, y + (peer.name ? 42 : 16), peer.color, peer.chatOpacity)
   }
-  if (it.chat) {
-    const at = it.input?.last
-    if (!at) return
-    const width = Math.max(40, pen.measure(it.chat, 11) + 16)
-    pen.rect({ x: at.x + 12, y: at.y + 16, width, height: 22 }, 'selection', null, 11)
-    pen.text(it.chat, at.x + 20, Math.round(at.y) + 31, '#ffffff', 11)
-  }
+  const { chat } = it
+  const at = chat?.point ? it.toScreen(chat.point.x, chat.point.y) : it.input?.last
+  if (chat && at) drawBubble(pen, chat.text, at.x + 12, at.y + 16, hex(pen.color('selection')), chat.opacity)
+}
+
+/** px that a line of a bubble takes. */
+const WIDEST = 240
+const LINE = 16
+
+const byte = (part: number) =>
+  Math.round(Math.min(1, Math.max(0, part)) * 255)
+    .toString(16)
+    .padStart(2, '0')
+const hex = (color: ArrayLike<number>) => `#${byte(color[0]!)}${byte(color[1]!)}${byte(color[2]!)}`
+
+/** What somebody says beside their pointer. It shows empty as well: they are about to write. */
+function drawBubble(pen: CanvasPen, text: string, x: number, y: number, color: string, opacity = 1) {
+  const lines = text
+    .split('\n')
+    .slice(-2)
+    .map((line) => pen.fitted(line, WIDEST))
+  const width = Math.max(24, ...lines.map((line) => pen.measure(line, 11))) + 16
+  const alpha = byte(opacity)
+  pen.rect({ x, y, width, height: lines.length * LINE + 8 }, color + alpha, null, 12)
+  lines.forEach((line, i) => pen.text(line, x + 8, Math.round(y) + 16 + i * LINE, `#ffffff${alpha}`, 11))
 }
 
 function drawPointer(pen: CanvasPen, x: number, y: number, color: string) {

@@ -42,6 +42,9 @@ export const LEFT_TABS = [
   { name: 'tab.agents', when: (ui) => ui.railTab === 'agents' },
 ] as const satisfies readonly Slot[]
 
+/** At the top of every right panel, before its buttons. */
+export const HEADER = [{ name: 'header.people' }] as const satisfies readonly Slot[]
+
 /** The first filled slot that applies is the right panel. */
 export const RIGHT_PANELS = [
   { name: 'right.versions', when: (ui) => ui.versionDialog === 'history' },
@@ -133,6 +136,7 @@ export type PlaceName = (
   | typeof RAIL_END
   | typeof LEFT_PANELS
   | typeof LEFT_TABS
+  | typeof HEADER
   | typeof RIGHT_PANELS
   | typeof CANVAS_LAYERS
   | typeof CANVAS_VIEW

@@ -72,3 +72,13 @@ const commentsIn = perFile((ed: EditorController) => {
 })
 
 export const commentsOf = (ed: EditorController): CommentsController | null => commentsIn(ed).controller
+
+/** Lands on a thread that a link or a notice names. */
+export async function showThread(ed: EditorController, threadId: string): Promise<void> {
+  const comments = commentsOf(ed)
+  if (!comments) return
+  ed.setTool('COMMENT')
+  await comments.start()
+  await comments.reload()
+  if (!ed.engine.destroyed) comments.openThread(threadId, true)
+}

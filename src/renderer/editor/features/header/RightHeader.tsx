@@ -3,6 +3,8 @@ import { Button, Icon, IconButton, MenuButton, useT } from '../../../design/inde
 import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { build } from '../../menus/index.ts'
+import { HEADER } from '../../places.ts'
+import { part, usePlaces } from '../../shell/Frame.tsx'
 import './header.css'
 import { SaveStatusIcon } from './SaveStatusIcon.tsx'
 
@@ -13,6 +15,8 @@ interface RightHeaderProps {
   zoom?: ReactNode
 }
 
+const People = () => usePlaces(HEADER).map(([name, Part]) => part(name, Part))
+
 /** The top of every right panel. Presenting and sharing show once a feature brings their commands. */
 export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
   const t = useT()
@@ -21,6 +25,7 @@ export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
   return (
     <div className="editor-right-header" data-compact={compact ? '' : undefined}>
       {zoom}
+      <People />
       <span className="editor-header-gap" />
       <SaveStatusIcon />
       {present && (

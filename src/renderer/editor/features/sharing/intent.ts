@@ -2,6 +2,7 @@ import type { OpenIntent } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { showThread } from '../comments/service.ts'
 
 /** Shows what the link asked for by which somebody opened the file; the window has led to its layer by now. */
 export async function followIntent(ed: EditorController, fileKey: string): Promise<void> {
@@ -10,4 +11,5 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   if (!intent || ed.engine.destroyed) return
   if (intent.mode === 'proto') runEditorCommand(ed, 'view.present')
   if (intent.mode === 'dev') runEditorCommand(ed, 'view.dev-mode')
+  if (intent.commentId) await showThread(ed, intent.commentId)
 }

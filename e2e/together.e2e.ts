@@ -1,0 +1,90 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
+
+// Two people in one file. Each test begins where the one before ended.
+
+const cloud = new CloudProcess()
+let ada: Application
+let ben: Application
+let first: EditorHands
+let second: EditorHands
+beforeAll(async () => {
+  await cloud.start()
+  const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+  const screen = { MIRELO_HEADLESS: '1280x800' }
+  ada = await startApplication({ env: { ...adasBrowser.env, ...screen } })
+  first = await openEditor(ada, 'Plan')
+  await ada.window.keyboard.press('f')
+  await first.drag([400, 200], [700, 500])
+  const link = await shareByLink(ada, first, adasBrowser, cloud.origin, 'can view')
+  ben = await startApplication({
+    env: { ...bensBrowser.env, ...screen, MIRELO_SERVER: cloud.origin },
+    settings: { theme: 'dark' },
+  })
+  second = await openLink(ben, bensBrowser, 'Ben', link)
+})
+afterAll(async () => {
+  await Promise.all([ada?.stop(), ben?.stop()])
+  await cloud.stop()
+})
+
+/** With `MIRELO_SHOTS` naming a folder, both screens are kept there to be looked at. */
+async function shot(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await ada.window.screenshot({ path: join(folder, `${name}-ada.png`) })
+  await ben.window.screenshot({ path: join(folder, `${name}-ben.png`) })
+}
+const button = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true })
+const camera = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEditor!.engine.viewCenter())
+
+test('a viewer asks to edit, is let in, and edits without opening the file again', async () => {
+  await button(second, 'Ask to edit').click()
+  await button(first, 'Review').click()
+  await shot('request')
+  await button(first, 'Approve').click()
+  await button(second, 'Ask to edit').waitFor({ state: 'detached' })
+  await ada.window.keyboard.press('Escape')
+  await second.click(500, 650)
+  await ben.window.keyboard.press('r')
+  await second.drag([420, 220], [520, 300])
+  await expect
+    .poll(() =>
+      first.page.evaluate(() => {
+        const { engine, store } = window.__quorixEditor!
+        return engine.readNodes([store.page], { subtree: true }).filter((n) => n.type === 'ROUNDED_RECTANGLE')
+          .length
+      }),
+    )
+    .toBe(1)
+})
+
+test('people see each other, present and follow', async () => {
+  await first.moveTo(500, 600)
+  await second.moveTo(600, 400)
+  await button(first, 'Follow Ben').waitFor()
+  await ben.window.keyboard.press('/')
+  await ben.window.keyboard.type('Look here')
+  await shot('chat')
+  await ben.window.keyboard.press('Escape')
+
+  await button(first, 'People in this file').click()
+  await first.page.getByRole('menuitem', { name: 'Spotlight me' }).click()
+  await second.page.getByText('Ada is spotlighting').waitFor()
+  await shot('offer')
+  await button(second, 'Stop').waitFor({ timeout: 10_000 })
+  await first.page.evaluate(() => window.__quorixEditor!.engine.centerOn(1234, 567, 1))
+  await expect.poll(async () => Math.round((await camera(second)).x)).toBe(1234)
+  await first.page.getByText('1 follower').waitFor()
+  await shot('following')
+  await second.click(500, 400)
+  await first.page.getByText('1 follower').waitFor({ state: 'detached' })
+  await first.page.evaluate(() => window.__quorixEditor!.engine.centerOn(0, 0, 1))
+  await second.page.waitForTimeout(300)
+  expect((await camera(second)).x).toBeGreaterThan(1000)
+})

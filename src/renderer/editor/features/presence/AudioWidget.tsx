@@ -1,0 +1,44 @@
+import { useAccount } from '../../../account/use-account.ts'
+import { Avatar, Button, cx, Icon, IconButton, tooltipProps, useT } from '../../../design/index.ts'
+import { usePeerPictures, usePresence } from './hooks.ts'
+
+/** Who is in the conversation, and this person's part in it. */
+export function AudioWidget() {
+  const t = useT()
+  const [{ peers, audio }, presence] = usePresence()
+  const { state } = useAccount()
+  const inCall = peers.filter(({ presence: data }) => data?.audio)
+  const pictures = usePeerPictures(inCall.map(({ userId }) => userId))
+  const me = state?.user
+  const label = audio.noMic
+    ? t('Check your microphone permissions to start chatting.')
+    : audio.muted
+      ? t('Unmute')
+      : t('Mute')
+  return (
+    <section className="people-audio" aria-label={t('Audio conversation')}>
+      <Avatar name={me?.name || me?.email || t('You')} src={me?.picture} size={28} />
+      {inCall.map(({ id, name, userId, color, presence: data }) => (
+        <span
+          key={id}
+          className={cx('people-face', audio.speaking.includes(id) && 'is-speaking')}
+          style={{ borderColor: color }}
+          {...tooltipProps(data?.audio?.muted ? t('{name} (muted)', { name }) : name)}
+        >
+          <Avatar name={name} src={pictures.get(userId)} size={24} />
+        </span>
+      ))}
+      <IconButton
+        icon={audio.muted || audio.noMic ? '24.mute' : '24.mic'}
+        label={label}
+        disabled={audio.noMic}
+        aria-pressed={audio.muted}
+        onClick={() => presence.audio.setMuted(!audio.muted)}
+      />
+      <Button variant="destructive-secondary" onClick={() => presence.audio.leave()}>
+        <Icon name="24.phone" />
+        {t('Leave')}
+      </Button>
+    </section>
+  )
+}

@@ -1,0 +1,56 @@
+import { useEffect, useState } from 'react'
+import type { FileInfo } from '../../../../shared/cloud/records.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { Button, Icon, IconButton, showToast, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+
+/** Tells viewers what they can do here, and how they get to do more. */
+export function ViewerBanner() {
+  const t = useT()
+  const { fileKey } = useEditor().source
+  const [isClosed, setClosed] = useState(false)
+  const [isAsked, setAsked] = useState(false)
+  const [isOutside, setOutside] = useState(false)
+  useEffect(() => {
+    if (!fileKey) return
+    getStoreClient()
+      .multiplayer.fileInfo(fileKey)
+      .then(
+        (info) => setOutside((info as FileInfo).access.capped === 'external'),
+        () => {},
+      )
+  }, [fileKey])
+  if (isClosed) return null
+  const ask = async () => {
+    setAsked(true)
+    try {
+      await getStoreClient().multiplayer.requestEdit(fileKey)
+      showToast({ message: t('Request sent. You’ll be notified when an editor answers.') })
+    } catch (error) {
+      setAsked(false)
+      const message = t('Couldn’t ask to edit: {error}', { error: (error as Error).message })
+      showToast({ kind: 'error', message })
+    }
+  }
+  return (
+    <div className="people-banner" role="status">
+      <Icon name="24.info" />
+      <span>
+        {isOutside
+          ? t('Your organization only allows you to view this file.')
+          : t('You can only view and comment on this file.')}
+      </span>
+      {!isOutside && (
+        <Button
+          variant="primary"
+          disabled={isAsked || !fileKey}
+          tooltip={t('Any of this file’s editors can give you access')}
+          onClick={() => void ask()}
+        >
+          {isAsked ? t('Requested') : t('Ask to edit')}
+        </Button>
+      )}
+      <IconButton icon="24.close.small" label={t('Close')} tooltip={false} onClick={() => setClosed(true)} />
+    </div>
+  )
+}

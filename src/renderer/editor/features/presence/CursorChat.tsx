@@ -1,0 +1,85 @@
+import { useEffect, useRef, useState } from 'react'
+import { useT } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { type ChatLines, chatText, NEW_CHAT, sendChat, typeChat } from './chat.ts'
+import { chatOpacity } from './cursors.ts'
+import { presenceOf } from './service.ts'
+
+/** ms between two looks at how far a bubble has faded. */
+const FADE_STEP = 50
+
+export function CursorChat() {
+  const at = useUi((ui) => ui.cursorChat)
+  return at ? <Field at={at} /> : null
+}
+
+/** The engine draws the bubble; the field that takes the keys is never seen. */
+function Field({ at }: { at: { x: number; y: number } }) {
+  const t = useT()
+  const ed = useEditor()
+  const presence = presenceOf(ed)
+  const field = useRef<HTMLInputElement>(null)
+  const pointer = useRef(at)
+  const saidAt = useRef(Date.now())
+  const [chat, setChat] = useState<ChatLines>(NEW_CHAT)
+  const text = chatText(chat)
+  const close = () => ed.ui.set({ cursorChat: null })
+
+  useEffect(() => {
+    let shown = ''
+    const draw = () => {
+      if (ed.engine.destroyed) return
+      const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
+      const point = ed.engine.screenToWorld(pointer.current.x - left, pointer.current.y - top)
+      const opacity = chatOpacity(Date.now() - saidAt.current)
+      if (opacity === 0) return close()
+      const next = JSON.stringify([text, point, opacity])
+      if (next !== shown) ed.engine.setLocalChat(text, point, opacity)
+      shown = next
+    }
+    const follow = ({ clientX: x, clientY: y }: PointerEvent) => {
+      pointer.current = { x, y }
+      draw()
+    }
+    draw()
+    presence?.setChat(text)
+    window.addEventListener('pointermove', follow)
+    const timer = setInterval(draw, FADE_STEP)
+    return () => {
+      window.removeEventListener('pointermove', follow)
+      clearInterval(timer)
+    }
+  }, [text])
+  useEffect(() => {
+    field.current?.focus({ preventScroll: true })
+    return () => {
+      presence?.setChat(null)
+      if (!ed.engine.destroyed) ed.engine.setLocalChat(null)
+    }
+  }, [ed, presence])
+  const change = (next: ChatLines) => {
+    saidAt.current = Date.now()
+    setChat(next)
+  }
+  return (
+    <input
+      ref={field}
+      className="people-chat"
+      aria-label={t('Cursor chat')}
+      placeholder={t('Say something')}
+      value={chat.typed}
+      onChange={(event) => change(typeChat(chat, event.target.value))}
+      onBlur={close}
+      onKeyUp={(event) => event.stopPropagation()}
+      onKeyDown={(event) => {
+        event.stopPropagation()
+        if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+        event.preventDefault()
+        const next = event.key === 'Enter' ? sendChat(chat) : null
+        if (next) return change(next)
+        close()
+        ed.focusCanvas()
+      }}
+    />
+  )
+}

@@ -1,0 +1,96 @@
+import { useAccount } from '../../../account/use-account.ts'
+import { Avatar, cx, MenuButton, type MenuEntry, tooltipProps, useT } from '../../../design/index.ts'
+import { useCurrentPage, useEditor } from '../../controller/hooks.ts'
+import { usePeerPictures, usePresence } from './hooks.ts'
+import { sortFaces } from './people.ts'
+import { presenceOf } from './service.ts'
+import './presence.css'
+
+/** The others stand in the menu. */
+const SHOWN = 2
+
+/** Who else is in the file. A press on a face follows it. */
+export const Faces = () => (presenceOf(useEditor()) ? <Row /> : null)
+
+function Row() {
+  const t = useT()
+  const page = useCurrentPage(useEditor().store)
+  const [state, presence] = usePresence()
+  const { shared, peers, following, spotlightSince, audio } = state
+  const pictures = usePeerPictures(peers.map(({ userId }) => userId))
+  const { state: account } = useAccount()
+  if (!shared || peers.length === 0) return null
+  const people = sortFaces(peers, {
+    presenter: peers.find((person) => person.presence?.spotlight)?.id ?? null,
+    followed: following?.id ?? null,
+    speaker: audio.speaking[0] ?? null,
+  })
+  const me = account?.user
+  const toggle = (id: number) => (following?.id === id ? presence.stopFollowing() : presence.follow(id))
+  const entries: MenuEntry[] = [
+    {
+      id: 'spotlight',
+      label: spotlightSince === null ? t('Spotlight me') : t('Stop spotlight'),
+      icon: '24.megaphone',
+    },
+    ...(presence.audioAllowed
+      ? [
+          {
+            id: 'audio',
+            label: audio.inCall ? t('Leave conversation') : t('Start conversation'),
+            icon: '24.mic' as const,
+          },
+        ]
+      : []),
+    '-',
+    ...people.map(({ id, name, userId }) => ({
+      id: `person.${id}`,
+      label: name,
+      avatar: { name, picture: pictures.get(userId) },
+      items: [
+        { id: `follow.${id}`, label: following?.id === id ? t('Stop following') : t('Follow') },
+        { id: `ask.${id}`, label: t('Ask to spotlight') },
+      ],
+    })),
+  ]
+  const choose = (chosen: string) => {
+    const [what, id] = chosen.split('.')
+    if (what === 'spotlight') presence.spotlight(spotlightSince === null)
+    else if (what === 'audio') audio.inCall ? presence.audio.leave() : void presence.joinAudio()
+    else if (what === 'follow') toggle(Number(id))
+    else if (what === 'ask') presence.askToSpotlight(Number(id))
+  }
+  return (
+    <div className="people-faces">
+      {people.slice(0, SHOWN).map(({ id, name, userId, color, presence: data }) => {
+        const label =
+          following?.id === id ? t('Stop following {name}', { name }) : t('Follow {name}', { name })
+        return (
+          <button
+            key={id}
+            type="button"
+            className={cx(
+              'people-face',
+              data !== null && data.page !== page && 'is-elsewhere',
+              audio.speaking.includes(id) && 'is-speaking',
+            )}
+            style={{ borderColor: color }}
+            aria-label={label}
+            aria-pressed={following?.id === id}
+            {...tooltipProps(label)}
+            onClick={() => toggle(id)}
+          >
+            <Avatar name={name} src={pictures.get(userId)} size={24} />
+          </button>
+        )
+      })}
+      <MenuButton label={t('People in this file')} tooltip entries={entries} onSelect={choose} align="end">
+        {people.length > SHOWN ? (
+          <span className="people-more">+{people.length - SHOWN}</span>
+        ) : (
+          <Avatar name={me?.name || me?.email || t('You')} src={me?.picture} size={24} />
+        )}
+      </MenuButton>
+    </div>
+  )
+}

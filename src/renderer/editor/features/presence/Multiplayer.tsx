@@ -1,0 +1,34 @@
+import { useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { AudioWidget } from './AudioWidget.tsx'
+import { ViewerBanner } from './Banner.tsx'
+import { Bells } from './Bells.tsx'
+import { CursorChat } from './CursorChat.tsx'
+import { usePresence } from './hooks.ts'
+import { presenceOf } from './service.ts'
+import './presence.css'
+
+/** What the room has to say, over the canvas. */
+export const Multiplayer = () => (
+  <>
+    <CursorChat />
+    {presenceOf(useEditor()) && <Notices />}
+  </>
+)
+
+function Notices() {
+  const t = useT()
+  const [{ shared, role, blocked, audio }] = usePresence()
+  return (
+    <div className="people-notices">
+      {shared && role === 'viewer' && <ViewerBanner />}
+      <Bells />
+      {audio.inCall && <AudioWidget />}
+      {blocked && (
+        <div className="people-banner" role="alert">
+          {t('Your organization’s rules keep this file closed for now. Your copy stays on this computer.')}
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,61 @@
+import type { EditorController } from '../../controller/controller.ts'
+import type { EditorParts } from '../../registry.ts'
+import { presenceOf } from './service.ts'
+
+/** Tells the room what this person does on the canvas, and draws the others there. */
+export function attachPresence(ed: EditorController, { area }: EditorParts): (() => void) | undefined {
+  const presence = presenceOf(ed)
+  if (!presence) return
+  presence.start()
+  const end = new AbortController()
+  const passive = { passive: true, signal: end.signal }
+  const onCanvas = ({ target }: Event) => target === ed.canvas
+  area.addEventListener(
+    'pointermove',
+    (event) => {
+      if (!onCanvas(event) || ed.engine.destroyed || !presence.get().shared) return
+      const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
+      presence.pointAt(ed.engine.screenToWorld(event.clientX - left, event.clientY - top))
+    },
+    passive,
+  )
+  area.addEventListener('pointerleave', () => presence.pointAt(null), passive)
+  for (const type of ['pointerdown', 'wheel'] as const)
+    area.addEventListener(type, (event) => onCanvas(event) && presence.stopFollowing(), {
+      ...passive,
+      capture: true,
+    })
+  const offs = (['selection', 'camera', 'page'] as const).map((topic) =>
+    ed.store.subscribe(topic, () => presence.changed()),
+  )
+
+  // frames are asked for only while there is somebody to draw
+  let frame = 0
+  const draw = () => {
+    frame = 0
+    presence.draw()
+    if (presence.get().peers.length > 0) frame = requestAnimationFrame(draw)
+  }
+  const wake = () => {
+    frame ||= requestAnimationFrame(draw)
+  }
+  offs.push(presence.subscribe(wake))
+
+  // whoever follows sees the canvas, not two panels
+  let before: boolean | null = null
+  offs.push(
+    presence.subscribe(() => {
+      const follows = presence.get().following !== null
+      if (follows === (before !== null)) return
+      const { uiMinimized } = ed.ui.get()
+      ed.ui.set({ uiMinimized: follows || before === true })
+      before = follows ? uiMinimized : null
+    }),
+  )
+  return () => {
+    for (const off of offs) off()
+    end.abort()
+    cancelAnimationFrame(frame)
+    presence.stop()
+  }
+}

@@ -1,0 +1,40 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import type { FileMember } from '../../../../shared/cloud/records.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import type { Presence, PresenceState } from './presence.ts'
+import { presenceOf } from './service.ts'
+
+/** Only inside parts that aren't drawn for files without people. */
+export function usePresence(): [PresenceState, Presence] {
+  const presence = presenceOf(useEditor())
+  if (!presence) throw new Error('usePresence: nobody else can be in this file')
+  return [useSyncExternalStore(presence.subscribe, presence.get), presence]
+}
+
+/** People's pictures by their accounts. */
+export function usePeerPictures(userIds: readonly string[]): ReadonlyMap<string, string> {
+  const { fileKey } = useEditor().source
+  const [pictures, setPictures] = useState<ReadonlyMap<string, string>>(new Map())
+  const key = [...new Set(userIds)].sort().join(' ')
+  useEffect(() => {
+    if (!fileKey || !key) return
+    let isWanted = true
+    getStoreClient()
+      .multiplayer.members(fileKey)
+      .then(
+        (members) => {
+          if (!isWanted) return
+          const known = (members as FileMember[]).flatMap(({ userId, picture }) =>
+            userId && picture ? [[userId, picture] as const] : [],
+          )
+          setPictures(new Map(known))
+        },
+        () => {},
+      )
+    return () => {
+      isWanted = false
+    }
+  }, [fileKey, key])
+  return pictures
+}

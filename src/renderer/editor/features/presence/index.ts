@@ -1,0 +1,59 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { endAll } from '../../ends.ts'
+import type { EditorParts, Feature } from '../../registry.ts'
+import { attachPresence } from './attach.ts'
+import { Faces } from './Faces.tsx'
+import { Multiplayer } from './Multiplayer.tsx'
+import { attachNotices } from './notices.ts'
+import { presenceOf } from './service.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** Other people's pointers show; unless this is false. */
+    multiplayerCursors?: boolean
+    /** Where on the screen the chat at the pointer was opened. */
+    cursorChat?: { x: number; y: number } | null
+  }
+}
+
+let pointer = { x: 0, y: 0 }
+
+/** Colleagues in the file. */
+export const feature: Feature = {
+  places: { 'view.multiplayer': Multiplayer, 'header.people': Faces },
+  commands: [
+    {
+      id: 'canvas.cursor-chat',
+      label: 'Cursor chat',
+      enabled: (ed) => presenceOf(ed)?.chatAllowed !== false,
+      run: (ed) => ed.ui.set({ cursorChat: pointer }),
+    },
+    {
+      id: 'view.multiplayer-cursors',
+      label: 'Multiplayer cursors',
+      checked: (ed) => ed.ui.get().multiplayerCursors !== false,
+      run: (ed) => ed.ui.set({ multiplayerCursors: ed.ui.get().multiplayerCursors === false }),
+    },
+    {
+      id: 'view.spotlight',
+      label: 'Spotlight me',
+      enabled: (ed) => (presenceOf(ed)?.get().peers.length ?? 0) > 0,
+      checked: (ed) => presenceOf(ed)?.get().spotlightSince != null,
+      run(ed) {
+        const presence = presenceOf(ed)
+        presence?.spotlight(presence.get().spotlightSince === null)
+      },
+    },
+  ],
+  attach(ed: EditorController, parts: EditorParts) {
+    const follow = ({ target, clientX: x, clientY: y }: PointerEvent) => {
+      if (target === ed.canvas) pointer = { x, y }
+    }
+    window.addEventListener('pointermove', follow, { passive: true })
+    const offs = [attachPresence(ed, parts), attachNotices(ed)].filter((off) => off !== undefined)
+    return () => {
+      window.removeEventListener('pointermove', follow)
+      endAll(offs)
+    }
+  },
+}

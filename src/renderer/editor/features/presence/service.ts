@@ -1,0 +1,75 @@
+import type { FromRoom } from '../../../../shared/cloud/room.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { pref } from '../../controller/preferences.ts'
+import { perFile } from '../../per-file.ts'
+import { browserAudio } from './audio-devices.ts'
+import { Presence, type RoomEvent, type RoomLine, type RoomState } from './presence.ts'
+import { PresenceSink } from './sink.ts'
+
+/** What the store tells of a file and its room. */
+export interface FileEvent {
+  fileKey?: string
+  state?: RoomState & { unacked?: { since: number | null } | null }
+  message?: FromRoom
+}
+
+/** Hears what concerns one file. */
+export function watchFile(fileKey: string, listener: (event: FileEvent) => void): () => void {
+  return getStoreClient().multiplayer.watch((event) => {
+    if ((event as FileEvent).fileKey === fileKey) listener(event as FileEvent)
+  })
+}
+
+function lineOf(fileKey: string): RoomLine {
+  const { multiplayer } = getStoreClient()
+  return {
+    fileState: () => multiplayer.fileState(fileKey) as Promise<RoomState>,
+    watch: (listener) =>
+      watchFile(fileKey, ({ state, message }) => {
+        if (!state) return
+        const signal = message?.t === 'signal' && { signal: { from: message.from, data: message.data } }
+        listener({ state, ...signal } satisfies RoomEvent)
+      }),
+    presence: (data) => multiplayer.presence(fileKey, data),
+    signal: (to, data) => multiplayer.signal(fileKey, to, data),
+  }
+}
+
+export const presenceSink = perFile(
+  ({ engine }: Pick<EditorController, 'engine'>) => new PresenceSink(engine),
+)
+
+function presenceFor(ed: EditorController, fileKey: string): Presence {
+  const { engine, store, ui } = ed
+  return new Presence(
+    lineOf(fileKey),
+    {
+      page: () => store.page,
+      selection: () => store.selection.refs,
+      view() {
+        if (engine.destroyed) return null
+        const { x, y } = engine.viewCenter()
+        return { x, y, zoom: store.camera.zoom }
+      },
+      show(page, view) {
+        if (engine.destroyed) return
+        if (page !== store.page) engine.setCurrentPage(page)
+        if (view) engine.centerOn(view.x, view.y, view.zoom)
+      },
+      draw: (people) => presenceSink(ed).set('people', people),
+      showsCursors: () => ui.get().multiplayerCursors !== false,
+      followsSpotlight: () => pref(ui.get(), 'spotlightAutoFollow'),
+    },
+    browserAudio(),
+  )
+}
+
+const presenceIn = perFile((ed: EditorController) => {
+  const { fileKey } = ed.source
+  const presence = fileKey ? presenceFor(ed, fileKey) : null
+  return { presence, dispose: () => presence?.stop() }
+})
+
+/** Null for a file that lives in the page alone. */
+export const presenceOf = (ed: EditorController): Presence | null => presenceIn(ed).presence
