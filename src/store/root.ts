@@ -3,6 +3,9 @@ import { join } from 'node:path'
 import { Emitter } from '../shared/store/emitter.ts'
 import { isFileKey, type StoreInfo, type StoreRepositories, type StoreTopic } from '../shared/store/index.ts'
 import { LocalBlobs } from './blobs.ts'
+import { branchesOnDisk } from './branches/disk.ts'
+import { branchRepository } from './branches/repository.ts'
+import { BranchService } from './branches/service.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
 import { commentsApi } from './comments/api.ts'
 import { commentsOnDisk } from './comments/disk.ts'
@@ -92,6 +95,7 @@ export class LocalStore implements ServedStore {
   readonly blobs: LocalBlobs
   readonly devMode: DevModeService
   readonly comments: CommentsService
+  readonly branches: BranchService
   readonly operations: FileOperationsOnDisk
   /** What services inside this process work through. */
   readonly hosts: ServiceHosts
@@ -123,6 +127,11 @@ export class LocalStore implements ServedStore {
       refuseWhenClosed: () => this.#refuseWhenClosed(),
     })
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
+    this.branches = new BranchService(branchesOnDisk({ ...parts, operations: this.operations }))
+    this.branches.onEvent((d) => this.serviceEvents.emit({ topic: 'branches', d }))
+    parts.documents.store.nextSessionBlock = (fileKey) => this.branches.nextSessionBlock(fileKey)
+    parts.documents.store.changes.on(({ fileKey, seq }) => this.branches.fileChanged(fileKey, seq))
+    parts.ws.events.on((event) => this.branches.onWorkspace(event))
     this.sessionKnown = new Promise((resolve) => {
       this.#markSessionKnown = resolve
     })
@@ -211,6 +220,7 @@ export class LocalStore implements ServedStore {
     const { ws, documents, log, options } = this.#parts
     const keys = [...ws.files.keys()]
     void documents.versions.thinAll(keys).catch((error) => log('error', 'version thinning failed', error))
+    void this.branches.load()
     const delay = options.gcDelayMs === undefined ? FIRST_SWEEP_MS : options.gcDelayMs
     if (delay !== null) this.operations.scheduleSweep(delay)
   }
@@ -242,6 +252,7 @@ export class LocalStore implements ServedStore {
       blobs: this.blobs,
       libraries: routedLibraries(this.#parts.libraries, this.ws),
       devMode: this.devMode.api(),
+      branches: branchRepository(this.branches) as unknown as StoreRepositories['branches'],
       comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],
       store: {
         info: async () => this.info(),
@@ -306,6 +317,7 @@ export class LocalStore implements ServedStore {
     const { documents, compactor, lock } = this.#parts
     this.operations.close()
     this.comments.close()
+    this.branches.close()
     await this.extension
       ?.close()
       .catch((error) => this.log('error', 'what was added to the store didn’t end', error))

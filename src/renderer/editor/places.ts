@@ -23,6 +23,9 @@ export const RAIL_END = [
   { name: 'rail.library-updates' },
 ] as const satisfies readonly Slot[]
 
+/** In place of the file's name at the left panel's top. */
+export const FILE_TITLE = [{ name: 'file.title' }] as const satisfies readonly Slot[]
+
 /** The first filled slot that applies is the left panel. */
 export const LEFT_PANELS = [
   { name: 'left.dev', when: (ui) => mode(ui) === 'dev' },
@@ -134,6 +137,7 @@ export const PAGE = [
 export type PlaceName = (
   | typeof RAIL_TOP
   | typeof RAIL_END
+  | typeof FILE_TITLE
   | typeof LEFT_PANELS
   | typeof LEFT_TABS
   | typeof HEADER

@@ -1,4 +1,5 @@
 import type { MergeChunk, MergeConflict, MergeDirection, MergeSide, MergeStats } from '../merge/index.ts'
+import type { OpenedFile, VersionRecord } from './files.ts'
 
 export type BranchStatus = 'active' | 'archived' | 'merged'
 export type BranchTab = 'active' | 'archived' | 'yours'
@@ -63,4 +64,36 @@ export interface MergePreview {
   conflicts: PreviewConflict[]
   unresolved: string[]
   stats: MergeStats
+}
+
+/** The picks of a merge by conflict. */
+export type Picks = Readonly<Record<string, MergeSide>>
+
+export interface BranchesRepository {
+  create(mainFileKey: string, name: string): Promise<BranchRecord>
+  list(mainFileKey: string, tab: BranchTab): Promise<BranchRecord[]>
+  get(branchFileKey: string): Promise<BranchRecord>
+  rename(branchFileKey: string, name: string): Promise<BranchRecord>
+  archive(branchFileKey: string): Promise<BranchRecord>
+  restore(branchFileKey: string): Promise<BranchRecord>
+  /** Whether the main file moved on since the branch was made or last updated. */
+  mainStatus(branchFileKey: string): Promise<{ changed: boolean; mainHeadSeq: number; baseSeq: number }>
+  preview(branchFileKey: string, direction: MergeDirection, picks?: Picks): Promise<MergePreview>
+  openSide(previewId: string, side: 'base' | 'merged' | MergeSide): Promise<OpenedFile>
+  applyUpdate(branchFileKey: string, input: { previewId: string; resolutions?: Picks }): Promise<BranchRecord>
+  merge(
+    branchFileKey: string,
+    input: { previewId: string; resolutions?: Picks; title?: string; description?: string },
+  ): Promise<{ branch: BranchRecord; version: VersionRecord }>
+  requestReview(
+    branchFileKey: string,
+    input: { reviewerIds: string[]; description?: string },
+  ): Promise<BranchReview>
+  answerReview(
+    branchFileKey: string,
+    input: { verdict: ReviewVerdict; comment?: string },
+  ): Promise<BranchReview>
+  withdrawReview(branchFileKey: string): Promise<BranchReview>
+  closeReview(branchFileKey: string): Promise<BranchReview>
+  undoMerge(branchFileKey: string): Promise<BranchRecord>
 }

@@ -1,3 +1,4 @@
+import type { BranchEvent } from './branches.ts'
 import { ClientFiles } from './client-files.ts'
 import { Emitter } from './emitter.ts'
 import { deserializeError, StoreError } from './errors.ts'
@@ -25,7 +26,7 @@ const PATIENCE_MS = 60_000
 type Watch<E, Name extends string = 'watch'> = { [N in Name]: (listener: (event: E) => void) => () => void }
 type Watched = Exclude<
   RepositoryName,
-  'files' | 'workspace' | 'blobs' | 'libraries' | 'devMode' | 'multiplayer'
+  'files' | 'workspace' | 'blobs' | 'libraries' | 'devMode' | 'multiplayer' | 'branches'
 >
 
 /** A client's repositories: every method of the store's table, and the listeners it answers by itself. */
@@ -34,6 +35,7 @@ type ClientRepositories = {
   workspace: StoreRepositories['workspace'] & Watch<WorkspaceEvent>
   libraries: StoreRepositories['libraries'] & Watch<LibraryEvent>
   devMode: StoreRepositories['devMode'] & Watch<DevModeEvent>
+  branches: StoreRepositories['branches'] & Watch<BranchEvent>
   blobs: BlobsRepository & Watch<{ arrived: string[] }> & { url(sha1: string): string }
   multiplayer: StoreRepositories['multiplayer'] & Watch<unknown, 'watch' | 'watchSession' | 'watchUploads'>
 } & {

@@ -1,6 +1,7 @@
 import type { CodeConnectMapping, NewMapping } from '../dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../dev/resource.ts'
 import type { DevStatusReport } from '../dev/review/mark.ts'
+import type { BranchesRepository } from './branches.ts'
 import type {
   Acknowledgement,
   ChangeBatch,
@@ -211,6 +212,7 @@ interface BuiltRepositories {
   store: ProcessRepository
   libraries: LibrariesRepository
   devMode: DevModeRepository
+  branches: BranchesRepository
 }
 
 /** Every repository as its caller sees it. A new service adds its interface to `BuiltRepositories`. */

@@ -370,8 +370,8 @@ export class BranchService {
       this.forget(event.fileKey)
       this.#freeBranchesOf(event.fileKey)
     }
-    if (event.type !== 'file.renamed') return
-    const { fileKey, name } = event
+    if (event.type !== 'file.updated') return
+    const { fileKey, name } = event.file
     const known = this.#records.get(fileKey)
     if (!known || known.name === name) return
     this.#change(fileKey, (record) => ({ ...record, name })).catch((error) =>

@@ -49,8 +49,6 @@ export interface FileStoreParts {
   compactor: Compactor
   log: Log
   timers: Timers
-  /** A branch's next block of session numbers; the end isn't part of it. */
-  nextSessionBlock?: (fileKey: string) => Promise<{ start: number; end: number } | null>
   /** The signed-in user's id. */
   editor?: () => string | null
 }
@@ -72,6 +70,8 @@ export class FileStore {
   /** A file was opened for editing that had to be converted from another schema. */
   whenOutdated: (actor: FileActor) => void = () => {}
   afterClose: (actor: FileActor) => void = () => {}
+  /** A branch's next block of session numbers; the end isn't part of it. */
+  nextSessionBlock: (fileKey: string) => Promise<{ start: number; end: number } | null> = async () => null
   /**
    * The last entry of a shared file's journal before anything that its room lacks; null for a file without a room. What
    * comes later is never folded away.
@@ -211,7 +211,7 @@ export class FileStore {
     const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal
     let n = isGiven ? block.next : sessions.nextLocal
     if (!isGiven && sessions.blockEnd !== undefined && n >= sessions.blockEnd) {
-      const block = await this.parts.nextSessionBlock?.(actor.key)
+      const block = await this.nextSessionBlock(actor.key)
       if (!block) throw new StoreError('io', t('This branch has run out of session ids'))
       n = block.start
       sessions.blockEnd = block.end

@@ -187,6 +187,6 @@ test('a full storage is no reason to call a change saved; with room again it is'
 
 test('services that this store does not run say so', async () => {
   const { client } = start({ seed: false })
-  await expect(client.branches.list('x')).rejects.toMatchObject({ code: 'unavailable' })
+  await expect(client.branches.list('x', 'active')).rejects.toMatchObject({ code: 'unavailable' })
   expect(await client.cloud.status()).toMatchObject({ online: false })
 })

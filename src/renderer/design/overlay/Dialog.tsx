@@ -23,6 +23,10 @@ export interface DialogProps {
   static?: boolean
   draggable?: boolean
   header?: 'default' | 'small'
+  /** Leads back to the dialog's step before. */
+  onBack?: () => void
+  /** Beside the title. */
+  extra?: ReactNode
   className?: string
 }
 
@@ -123,7 +127,9 @@ function Panel({
           startHeaderDrag(event, panel.current, (x, y) => setOffset({ x: x - rest.x, y: y - rest.y }))
         }}
       >
+        {props.onBack && <IconButton icon="24.arrow.left" label={t('Back')} onClick={props.onBack} />}
         <h2 id={titleId}>{title}</h2>
+        {props.extra}
         {onClose && (
           <IconButton icon="24.close.small" label={t(STRINGS.close)} tooltip={false} onClick={onClose} />
         )}

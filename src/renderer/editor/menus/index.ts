@@ -10,6 +10,6 @@ export {
   RESET_PREFIX,
   resetSubmenu,
 } from './canvas-menu.ts'
-export { type ActionItem, actionItems, MAIN_MENU_WIDTH, mainMenu } from './main-menu.ts'
+export { type ActionItem, actionItems, BRANCH_COMMANDS, MAIN_MENU_WIDTH, mainMenu } from './main-menu.ts'
 export { pageMenu, runPageMenuItem } from './page-menu.ts'
 export { runMenuItem } from './run.ts'

@@ -11,6 +11,19 @@ import { COPY_AS_CODE, MAIN_ACTIONS, MORE_LAYOUT } from './canvas-menu.ts'
 /** In px. */
 export const MAIN_MENU_WIDTH = 194.4
 
+/** Making a branch of a main file; what a branch does with its own. */
+const BRANCH_IDS = [
+  'file.create-branch',
+  'file.branches',
+  'file.update-branch',
+  'file.review-branch',
+  'file.main-file',
+]
+export const BRANCH_COMMANDS: readonly MenuSpec[] = BRANCH_IDS.map((id) => (ed) => {
+  const item = COMMAND_BY_ID.has(id) ? commandItem(ed, id) : null
+  return item && !item.disabled ? item : null
+})
+
 export const COPY_AS: SubmenuSpec = {
   label: 'Copy as',
   items: ['edit.copy-as-text', 'edit.copy-as-svg', 'edit.copy-as-png', COPY_AS_CODE],
@@ -51,6 +64,8 @@ const MAIN_MENU: readonly MenuSpec[] = [
       'file.save-local-copy',
       'file.export',
       'file.export-frames-to-pdf',
+      '-',
+      ...BRANCH_COMMANDS,
       '-',
       'file.duplicate',
       'file.rename',
@@ -328,6 +343,7 @@ const SEARCH_ONLY: readonly [id: string, section: string][] = [
   ['view.component-search', 'View'],
   ['view.team-library', 'View'],
   ['file.publish-library', 'File'],
+  ...BRANCH_IDS.map((id): [string, string] => [id, 'File']),
 ]
 const TOOL_ACTIONS = [
   ...['move', 'hand', 'scale', 'frame', 'section', 'slice', 'rectangle', 'line', 'arrow', 'ellipse'],

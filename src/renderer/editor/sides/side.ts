@@ -21,21 +21,28 @@ export const openSide = (ed: EditorController): Side => ({
   end() {},
 })
 
-/** A version of the open file, in an engine without a canvas. */
-export async function versionSide(ed: EditorController, version: string): Promise<Side> {
-  const { source } = ed
-  if (!source.openVersion) throw new Error('this file keeps no versions')
-  const document = await source.openVersion(version)
+/** Another document, in an engine without a canvas. `load` answers 0 when the engine took it. */
+export async function documentSide(image: Side['image'], load: (engine: Engine) => number): Promise<Side> {
   const engine = await createEngine(null, { fonts })
   try {
-    const image = (hash: string) => ed.images.bytes(hash)
     engine.setImageSource(image)
-    if (engine.load(document) !== 0) throw new Error('the version could not be read')
+    if (load(engine) !== 0) throw new Error('the document could not be read')
     return { engine, doc: new ViewerDoc(engine), image, end: () => engine.destroy() }
   } catch (error) {
     engine.destroy()
     throw error
   }
+}
+
+/** A version of the open file. */
+export async function versionSide(ed: EditorController, version: string): Promise<Side> {
+  const { source } = ed
+  if (!source.openVersion) throw new Error('this file keeps no versions')
+  const document = await source.openVersion(version)
+  return documentSide(
+    (hash) => ed.images.bytes(hash),
+    (engine) => engine.load(document),
+  )
 }
 
 /** A layer with all that lies in it, instances' layers too. */
@@ -46,7 +53,14 @@ const LONGEST = 1200
 const MOST = 2
 
 /** A layer's picture as PNG; null where it can't be drawn. */
-export async function pictureOf({ engine, image }: Side, layer: string): Promise<Uint8Array | null> {
+export const pictureOf = async (side: Side, layer: string): Promise<Uint8Array | null> =>
+  (await sizedPicture(side, layer))?.bytes ?? null
+
+/** The same with its size on the page in px, which may be larger than the layer: shadows count. */
+export async function sizedPicture(
+  { engine, image }: Side,
+  layer: string,
+): Promise<{ bytes: Uint8Array; width: number; height: number } | null> {
   const size = engine.destroyed ? null : engine.readNode(layer, { fields: ['size'] })?.size
   if (!size) return null
   const scale = Math.min(MOST, LONGEST / Math.max(1, size.x, size.y))
@@ -57,5 +71,8 @@ export async function pictureOf({ engine, image }: Side, layer: string): Promise
   }
   const { renderEngineExport } = await import('../../../shared/export/pipeline.ts')
   const { bytes } = await renderEngineExport(engine, image, [layer], setting)
-  return bytes ?? null
+  if (!bytes) return null
+  // a PNG begins with its size
+  const head = new DataView(bytes.buffer, bytes.byteOffset)
+  return { bytes, width: head.getUint32(16) / scale, height: head.getUint32(20) / scale }
 }

@@ -2,11 +2,16 @@ import { Icon, IconButton, MenuButton, showToast, TextInput, useT } from '../../
 import { COMMAND_BY_ID, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { build, type MenuSpec } from '../../menus/index.ts'
+import { BRANCH_COMMANDS, build, type MenuSpec } from '../../menus/index.ts'
+import { FILE_TITLE } from '../../places.ts'
+import { part, usePlaces } from '../../shell/Frame.tsx'
 
 const FILE_MENU: readonly MenuSpec[] = [
   'file.version-history',
   'file.save-version',
+  '-',
+  ...BRANCH_COMMANDS,
+  '-',
   'file.publish-library',
   'file.library-analytics',
   'file.export',
@@ -60,6 +65,7 @@ export function EditorFileHeader() {
   const ed = useEditor()
   const name = useUi((ui) => ui.fileName)
   const renaming = useUi((ui) => ui.renaming?.kind === 'file')
+  const [title] = usePlaces(FILE_TITLE)
   const minimize = COMMAND_BY_ID.get('view.minimize-ui')
   return (
     <header className="file-header">
@@ -73,7 +79,7 @@ export function EditorFileHeader() {
             title={name}
             onDoubleClick={() => runEditorCommand(ed, 'file.rename')}
           >
-            {name}
+            {title ? part(...title) : name}
           </button>
           <MenuButton
             label={t('Edit file menu')}

@@ -1,0 +1,124 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { StoreClient } from '../src/shared/store/index.ts'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
+
+let app: Application
+let main: EditorHands
+beforeAll(async () => {
+  const { MIRELO_THEME: theme = 'dark', MIRELO_LOCALE: locale = 'en' } = process.env
+  app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' }, settings: { theme, locale } })
+  main = await openEditor(app, 'Shop')
+})
+afterAll(() => app?.stop())
+
+/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+const shot = async (name: string) => {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+const press = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true }).click()
+const fileMenu = async (hands: EditorHands, item: string) => {
+  await press(hands, 'Edit file menu')
+  await hands.page.getByRole('menuitem', { name: item }).click()
+}
+const row = ({ page }: EditorHands, name: string) => page.getByRole('treeitem').filter({ hasText: name })
+
+const BLUE = { r: 0.2, g: 0.4, b: 1, a: 1 }
+const PINK = { r: 1, g: 0.2, b: 0.5, a: 1 }
+const CARD = '7:1'
+const BUTTON = '7:2'
+const PROMO = '7:3'
+
+/** A card with a button, and a frame beside it. */
+const drawShop = () =>
+  main.page.evaluate(
+    ([color, card, button, promo]) => {
+      const { engine, store } = window.__quorixEditor!
+      const layer = (guid: string, type: 'FRAME' | 'RECTANGLE', name: string, parent: string, x: number) => ({
+        guid,
+        phase: 'CREATED' as const,
+        type,
+        name,
+        parentIndex: { guid: parent, position: name },
+        size: type === 'FRAME' ? { x: 300, y: 200 } : { x: 120, y: 40 },
+        transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 40 },
+        fillPaints: [
+          {
+            type: 'SOLID' as const,
+            color: type === 'FRAME' ? { r: 1, g: 1, b: 1, a: 1 } : color,
+            opacity: 1,
+          },
+        ],
+      })
+      const nodeChanges = [
+        layer(card, 'FRAME', 'Card', store.page, 0),
+        layer(button, 'RECTANGLE', 'Buy', card, 40),
+        layer(promo, 'FRAME', 'Promo', store.page, 400),
+      ]
+      engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges } as never, 'user')
+      engine.command('ZOOM_TO_FIT')
+    },
+    [BLUE, CARD, BUTTON, PROMO] as const,
+  )
+const read = ({ page }: EditorHands, layer: string) =>
+  page.evaluate((ref) => {
+    const node = window.__quorixEditor!.engine.readNode(ref)
+    return node && { x: node.transform?.m02, red: node.fillPaints?.[0]?.color?.r }
+  }, layer)
+
+test('a branch is reviewed picture by picture, merged, and the merge undone', async () => {
+  const { keyboard } = app.window
+  await drawShop()
+  await main.saved()
+  await fileMenu(main, 'Create branch…')
+  await keyboard.type('Brighter')
+  await shot('create')
+  await keyboard.press('Enter')
+  const key = await until('the branch', () =>
+    main.page.evaluate(async () => {
+      const { source } = window.__quorixEditor!
+      const { branches } = (source as unknown as { store: StoreClient }).store
+      return (await branches.list(source.fileKey!, 'active'))[0]?.branchFileKey
+    }),
+  )
+  const branch = await editorOf(app, key)
+  await row(branch, 'Promo').click()
+  await keyboard.press('Delete')
+  await branch.page.evaluate(
+    ([ref, color]) =>
+      void window.__quorixEditor!.engine.setProps([ref], {
+        fillPaints: [{ type: 'SOLID', color, opacity: 1 }],
+      } as never),
+    [BUTTON, PINK] as const,
+  )
+  await branch.saved()
+
+  await switchTo(app, 'Shop', main)
+  await row(main, 'Promo').click()
+  await keyboard.press('Shift+ArrowRight')
+  await main.saved()
+  await switchTo(app, 'Brighter', branch)
+  await branch.page.getByText('There are updates from the main file').waitFor()
+  await shot('notice')
+
+  await fileMenu(branch, 'Review and merge changes…')
+  const review = branch.page.getByRole('dialog', { name: 'Brighter' })
+  await review.getByRole('button', { name: /Card/ }).click()
+  await expect.poll(() => review.locator('figure img').count(), { timeout: 20_000 }).toBe(2)
+  await shot('review')
+  await press(branch, 'Resolve conflicts')
+  await expect.poll(() => review.locator('figure').getByText('Not in this version').count()).toBe(1)
+  await shot('conflict')
+  await press(branch, 'Keep branch')
+  await press(branch, 'Next')
+  await shot('merge')
+  await press(branch, 'Merge')
+  await expect.poll(() => read(main, PROMO), { timeout: 20_000 }).toBeNull()
+  expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
+  await shot('merged')
+}, 120_000)

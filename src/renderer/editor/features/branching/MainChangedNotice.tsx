@@ -1,0 +1,25 @@
+import { Button, IconButton, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { branchingOf, useBranching } from './state.ts'
+import './branching.css'
+
+/** Tells a branch that its main file has moved on. */
+export function MainChangedNotice() {
+  const t = useT()
+  const branching = branchingOf(useEditor())
+  const shows = useBranching(
+    ({ record, mainChanged, quietUntil, window }) =>
+      record?.status === 'active' && mainChanged && !window && quietUntil < Date.now(),
+  )
+  if (!shows || !branching) return null
+  const { fileKey } = branching
+  return (
+    <div className="branch-notice" role="status">
+      <span>{t('There are updates from the main file')}</span>
+      <Button variant="primary" onClick={() => branching.open({ kind: 'update', branchFileKey: fileKey })}>
+        {t('Update')}
+      </Button>
+      <IconButton icon="24.close.small" label={t('Dismiss')} onClick={() => branching.dismissNotice()} />
+    </div>
+  )
+}

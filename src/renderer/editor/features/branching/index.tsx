@@ -1,0 +1,71 @@
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { openFile } from '../../links/open-file.ts'
+import type { Feature } from '../../registry.ts'
+import { BranchesDialog } from './BranchesDialog.tsx'
+import { BranchTitle } from './BranchTitle.tsx'
+import { CreateBranch } from './CreateBranch.tsx'
+import { MainChangedNotice } from './MainChangedNotice.tsx'
+import { BranchReview } from './review/BranchReview.tsx'
+import { UpdateFromMain } from './review/UpdateFromMain.tsx'
+import { branchingOf, useBranching } from './state.ts'
+
+function Branching() {
+  const branching = branchingOf(useEditor())
+  const window = useBranching((state) => state.window)
+  if (!branching) return null
+  return (
+    <>
+      <MainChangedNotice />
+      {window?.kind === 'create' && <CreateBranch branching={branching} />}
+      {window?.kind === 'branches' && <BranchesDialog branching={branching} tab={window.tab} />}
+      {window?.kind === 'review' && (
+        <BranchReview branching={branching} branchFileKey={window.branchFileKey} />
+      )}
+      {window?.kind === 'update' && (
+        <UpdateFromMain branching={branching} branchFileKey={window.branchFileKey} />
+      )}
+    </>
+  )
+}
+
+const recordOf = (ed: EditorController) => branchingOf(ed)?.state.get().record ?? null
+const isActive = (ed: EditorController) => recordOf(ed)?.status === 'active'
+
+/** Trying something in a copy that can come home. */
+export const feature: Feature = {
+  places: { 'over.branching': Branching, 'file.title': BranchTitle },
+  commands: [
+    {
+      id: 'file.create-branch',
+      label: 'Create branch…',
+      enabled: (ed) => branchingOf(ed) !== null && recordOf(ed) === null,
+      run: (ed) => branchingOf(ed)?.open({ kind: 'create' }),
+    },
+    {
+      id: 'file.branches',
+      label: 'See all branches',
+      enabled: (ed) => branchingOf(ed) !== null,
+      run: (ed) => branchingOf(ed)?.open({ kind: 'branches', tab: 'active' }),
+    },
+    {
+      id: 'file.main-file',
+      label: 'Go to main file',
+      enabled: (ed) => recordOf(ed) !== null,
+      run: (ed) => void openFile(branchingOf(ed)!.mainFileKey),
+    },
+    {
+      id: 'file.update-branch',
+      label: 'Update from main file…',
+      enabled: isActive,
+      run: (ed) => branchingOf(ed)!.open({ kind: 'update', branchFileKey: recordOf(ed)!.branchFileKey }),
+    },
+    {
+      id: 'file.review-branch',
+      label: 'Review and merge changes…',
+      enabled: isActive,
+      run: (ed) => branchingOf(ed)!.open({ kind: 'review', branchFileKey: recordOf(ed)!.branchFileKey }),
+    },
+  ],
+  attach: (ed) => void branchingOf(ed),
+}

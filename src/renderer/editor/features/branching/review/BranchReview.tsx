@@ -1,0 +1,218 @@
+import { useEffect, useState } from 'react'
+import { t as say } from '../../../../../shared/i18n/index.ts'
+import type { MergeSide } from '../../../../../shared/merge/index.ts'
+import {
+  type BranchRecord,
+  failureText,
+  type Picks,
+  type ReviewVerdict,
+} from '../../../../../shared/store/index.ts'
+import { useAccount } from '../../../../account/use-account.ts'
+import { Button, Dialog, showToast, useT } from '../../../../design/index.ts'
+import { openFile } from '../../../links/open-file.ts'
+import { BranchBadge } from '../BranchTitle.tsx'
+import type { Branching } from '../state.ts'
+import { isDecided } from './Conflicts.tsx'
+import { FinishReview } from './FinishReview.tsx'
+import { ForceDialog } from './ForceDialog.tsx'
+import { MergeStep } from './MergeStep.tsx'
+import { canEditMain } from './people.ts'
+import { RequestReview } from './RequestReview.tsx'
+import { Summary, type SummaryView, SummaryViews } from './Summary.tsx'
+import { usePreview } from './use-preview.ts'
+import '../branching.css'
+
+type Step = 'summary' | 'reviewers' | 'describe' | 'merge'
+const BEFORE: Readonly<Partial<Record<Step, Step>>> = {
+  reviewers: 'summary',
+  describe: 'reviewers',
+  merge: 'summary',
+}
+
+interface BranchReviewProps {
+  branching: Branching
+  branchFileKey: string
+}
+
+const fail = (text: string, error: unknown) =>
+  showToast({ kind: 'error', message: say(text, { error: failureText(error) ?? '' }) })
+
+/** What a branch would bring into its main file: looked at, reviewed by others, and merged. */
+export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
+  const t = useT()
+  const { branches } = branching
+  const me = useAccount().state?.user?.id
+  const previewed = usePreview(branching, branchFileKey, 'merge')
+  const { preview, picks, setPicks, load } = previewed
+  const [record, setRecord] = useState<BranchRecord | null>(null)
+  const [mayMerge, setMayMerge] = useState(false)
+  const [step, setStep] = useState<Step>('summary')
+  const [view, setView] = useState<SummaryView>('changes')
+  const [dialog, setDialog] = useState<'finish' | 'force' | null>(null)
+  const mainFileKey = record?.mainFileKey
+  useEffect(() => {
+    let open = true
+    branches.get(branchFileKey).then(
+      (found) => open && setRecord(found),
+      () => {},
+    )
+    return () => {
+      open = false
+    }
+  }, [branches, branchFileKey])
+  useEffect(() => {
+    let open = true
+    if (mainFileKey) void canEditMain(mainFileKey).then((may) => open && setMayMerge(may))
+    return () => {
+      open = false
+    }
+  }, [mainFileKey])
+  const close = () => branching.open(null)
+
+  const merge = async (resolutions: Picks, title: string, description: string) => {
+    if (!preview || !record) return
+    try {
+      await branches.merge(branchFileKey, {
+        // what the person saw: edits made since must be looked at first
+        previewId: preview.previewId,
+        resolutions,
+        ...(title && { title }),
+        ...(description && { description }),
+      })
+      showToast({ message: say('Branch merged') })
+      close()
+      await branching.refresh()
+      await openFile(record.mainFileKey)
+    } catch (error) {
+      if ((error as { code?: string }).code !== 'stale')
+        return fail('Couldn’t merge the branch: {error}', error)
+      showToast({ message: say('The files changed. Review the changes again.') })
+      setStep('summary')
+      await load()
+    }
+  }
+  const force = async (side: MergeSide) => {
+    setPicks(Object.fromEntries((preview?.conflicts ?? []).map(({ id }) => [id, side])))
+    setDialog(null)
+    setStep('merge')
+  }
+  const answer = async (text: string, work: () => Promise<unknown>) => {
+    try {
+      await work()
+      setRecord(await branches.get(branchFileKey))
+      setDialog(null)
+    } catch (error) {
+      fail(text, error)
+    }
+  }
+  const submit = (verdict: ReviewVerdict, comment: string) =>
+    answer('Couldn’t submit the review: {error}', () =>
+      branches.answerReview(branchFileKey, { verdict, ...(comment && { comment }) }),
+    )
+
+  const footer = () => {
+    if (!record || !preview) return null
+    const { review, status } = record
+    const isOpen = review !== null && review.state !== 'closed'
+    const own =
+      isOpen && review.requestedBy !== me ? review.reviewers.find(({ userId }) => userId === me) : null
+    const isActive = status === 'active'
+    const canMerge = mayMerge && isActive
+    return (
+      <>
+        {canMerge && preview.conflicts.length > 0 && (
+          <Button onClick={() => setDialog('force')}>{t('Force merge…')}</Button>
+        )}
+        <span className="branch-gap" />
+        {own && own.verdict !== 'pending' && (
+          <Button
+            onClick={() =>
+              void answer('Couldn’t submit the review: {error}', () => branches.withdrawReview(branchFileKey))
+            }
+          >
+            {t('Withdraw review')}
+          </Button>
+        )}
+        {own && (
+          <Button variant="primary" onClick={() => setDialog('finish')}>
+            {own.verdict === 'pending' ? t('Add your review') : t('Review again')}
+          </Button>
+        )}
+        {!own && isActive && (!isOpen || review.state !== 'in-review') && (
+          <Button onClick={() => setStep('reviewers')}>
+            {isOpen ? t('Request another review') : t('Request review')}
+          </Button>
+        )}
+        {!own && isOpen && (
+          <Button
+            onClick={() =>
+              void answer('Couldn’t close the request: {error}', () => branches.closeReview(branchFileKey))
+            }
+          >
+            {t('Close request')}
+          </Button>
+        )}
+        {(!own || mayMerge) && (
+          <Button
+            variant="primary"
+            disabled={!canMerge || !isDecided(preview, picks)}
+            onClick={() => setStep('merge')}
+          >
+            {t('Merge branch')}
+          </Button>
+        )}
+      </>
+    )
+  }
+  const before = BEFORE[step]
+  return (
+    <Dialog
+      open
+      size="large"
+      className="branch-window"
+      title={record?.name ?? t('Review changes')}
+      onBack={before && (() => setStep(before))}
+      extra={
+        <>
+          {record && <BranchBadge branch={record} />}
+          {step === 'summary' && <SummaryViews previewed={previewed} view={view} onView={setView} />}
+        </>
+      }
+      onClose={close}
+      footer={step === 'summary' && footer()}
+    >
+      {step === 'summary' && (
+        <Summary
+          previewed={previewed}
+          view={view}
+          onView={setView}
+          onNext={() => mayMerge && setStep('merge')}
+          sides={[
+            { side: 'base', caption: t('Before') },
+            { side: 'branch', caption: t('Branch') },
+          ]}
+        />
+      )}
+      {record && step === 'merge' && (
+        <MergeStep record={record} onMerge={(name, description) => merge(picks, name, description)} />
+      )}
+      {record && (step === 'reviewers' || step === 'describe') && (
+        <RequestReview
+          key="request"
+          branching={branching}
+          record={record}
+          step={step}
+          onNext={() => setStep('describe')}
+          onSent={(sent) => {
+            setRecord(sent)
+            setStep('summary')
+          }}
+        />
+      )}
+      {dialog === 'finish' && <FinishReview onClose={() => setDialog(null)} onSubmit={submit} />}
+      {dialog === 'force' && (
+        <ForceDialog direction="merge" onClose={() => setDialog(null)} onConfirm={force} />
+      )}
+    </Dialog>
+  )
+}

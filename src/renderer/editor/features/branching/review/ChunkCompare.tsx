@@ -1,0 +1,163 @@
+import { type CSSProperties, useState } from 'react'
+import type { MergeChunk } from '../../../../../shared/merge/index.ts'
+import type { MergePreview } from '../../../../../shared/store/index.ts'
+import {
+  Button,
+  EmptyState,
+  IconButton,
+  SegmentedControl,
+  Slider,
+  Spinner,
+  useT,
+} from '../../../../design/index.ts'
+import { type Picture, type Shot, type SideDocs, type SideName, useShot } from './sides.ts'
+
+export interface ComparedSide {
+  side: SideName
+  caption: string
+}
+
+interface ChunkCompareProps {
+  docs: SideDocs
+  preview: MergePreview
+  chunk: MergeChunk
+  sides: readonly [ComparedSide, ComparedSide]
+  /** Offers to lay one picture over the other. */
+  modes?: boolean
+}
+
+const STEP = 1.5
+const FURTHEST = 0.25
+const NEAREST = 4
+
+/** Both pictures keep the scale of the larger one: a layer that grew looks larger. */
+type Frame = { width: number; height: number; zoom: number }
+
+const picturesOf = (shots: readonly Shot[]) =>
+  shots.flatMap((shot) => (shot.state === 'ready' && shot.picture ? [shot.picture] : []))
+
+/** The two states of one change as pictures. */
+export function ChunkCompare({ docs, preview, chunk, sides, modes = true }: ChunkCompareProps) {
+  const t = useT()
+  const [mode, setMode] = useState<'side' | 'overlay'>('side')
+  const [opacity, setOpacity] = useState(50)
+  const [zoom, setZoom] = useState(1)
+  const first = useShot(docs, preview, sides[0].side, chunk.displayNode)
+  const second = useShot(docs, preview, sides[1].side, chunk.displayNode)
+  const pictures = picturesOf([first, second])
+  const frame: Frame = {
+    width: Math.max(1, ...pictures.map(({ width }) => width)),
+    height: Math.max(1, ...pictures.map(({ height }) => height)),
+    zoom,
+  }
+  return (
+    <div className="branch-compare">
+      <div className="branch-compare-bar">
+        {modes && (
+          <SegmentedControl
+            label={t('View')}
+            value={mode}
+            options={[
+              { value: 'side', label: t('Side by side') },
+              { value: 'overlay', label: t('Overlay') },
+            ]}
+            onChange={setMode}
+          />
+        )}
+        {mode === 'overlay' && (
+          <Slider label={t('Opacity')} value={opacity} min={0} max={100} onChange={setOpacity} />
+        )}
+        <span />
+        <IconButton
+          icon="24.minus.small"
+          label={t('Zoom out')}
+          onClick={() => setZoom(Math.max(FURTHEST, zoom / STEP))}
+        />
+        <Button variant="ghost" onClick={() => setZoom(1)}>
+          {t('Fit')}
+        </Button>
+        <IconButton
+          icon="24.plus"
+          label={t('Zoom in')}
+          onClick={() => setZoom(Math.min(NEAREST, zoom * STEP))}
+        />
+      </div>
+      {mode === 'side' ? (
+        <div className="branch-sides">
+          <Figure shot={first} caption={sides[0].caption} frame={frame} />
+          <Figure shot={second} caption={sides[1].caption} frame={frame} />
+        </div>
+      ) : first.state === 'error' && second.state === 'error' ? (
+        <EmptyState icon="24.warning" title={t('Preview unavailable')} body={first.message} />
+      ) : (
+        <div className="branch-sides">
+          <figure>
+            <div className="branch-picture">
+              <Stage frame={frame}>
+                {picturesOf([first]).map((picture) => (
+                  <Shown key="first" picture={picture} frame={frame} alt={sides[0].caption} />
+                ))}
+                {picturesOf([second]).map((picture) => (
+                  <Shown
+                    key="second"
+                    picture={picture}
+                    frame={frame}
+                    alt={sides[1].caption}
+                    opacity={opacity / 100}
+                  />
+                ))}
+              </Stage>
+            </div>
+          </figure>
+        </div>
+      )}
+    </div>
+  )
+}
+
+function Figure({ shot, caption, frame }: { shot: Shot; caption: string; frame: Frame }) {
+  const t = useT()
+  return (
+    <figure>
+      <figcaption>{caption}</figcaption>
+      <div className="branch-picture">
+        {shot.state === 'loading' ? (
+          <Spinner size={16} />
+        ) : shot.state === 'error' ? (
+          <p>{t('Preview unavailable')}</p>
+        ) : shot.picture ? (
+          <Stage frame={frame}>
+            <Shown picture={shot.picture} frame={frame} alt={caption} />
+          </Stage>
+        ) : (
+          <p>{t('Not in this version')}</p>
+        )}
+      </div>
+    </figure>
+  )
+}
+
+const Stage = ({ frame: { width, height, zoom }, children }: { frame: Frame; children: React.ReactNode }) => (
+  <div
+    className="branch-stage"
+    style={{ '--width': `${width}px`, '--ratio': width / height, '--zoom': zoom } as CSSProperties}
+  >
+    {children}
+  </div>
+)
+
+interface ShownProps {
+  picture: Picture
+  frame: Frame
+  alt: string
+  opacity?: number
+}
+
+const Shown = ({ picture, frame, alt, opacity }: ShownProps) => (
+  <img
+    src={picture.url}
+    alt={alt}
+    draggable={false}
+    style={{ width: `${(100 * picture.width) / frame.width}%`, opacity }}
+  />
+)

@@ -1,0 +1,36 @@
+import { useState } from 'react'
+import type { BranchRecord } from '../../../../../shared/store/index.ts'
+import { Button, TextArea, TextInput, useT } from '../../../../design/index.ts'
+
+interface MergeStepProps {
+  record: BranchRecord
+  /** Settles when the merge has ended, well or not. */
+  onMerge: (name: string, description: string) => Promise<unknown>
+}
+
+export function MergeStep({ record, onMerge }: MergeStepProps) {
+  const t = useT()
+  const [name, setName] = useState(record.name)
+  const [description, setDescription] = useState('')
+  const [busy, setBusy] = useState(false)
+  const merge = async () => {
+    setBusy(true)
+    await onMerge(name.trim(), description.trim()).finally(() => setBusy(false))
+  }
+  return (
+    <div className="branch-step">
+      <h3>{t('Merge branch')}</h3>
+      <p>{t('The name and description go into the main file’s version history.')}</p>
+      <TextInput variant="outlined" label={t('Name')} value={name} onChange={setName} />
+      <TextArea
+        label={t('Description')}
+        placeholder={t('Description')}
+        value={description}
+        onChange={setDescription}
+      />
+      <Button variant="primary" loading={busy} onClick={() => void merge()}>
+        {t('Merge')}
+      </Button>
+    </div>
+  )
+}

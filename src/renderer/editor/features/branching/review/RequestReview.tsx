@@ -1,0 +1,113 @@
+import { useEffect, useState } from 'react'
+import { t as say, tp } from '../../../../../shared/i18n/index.ts'
+import { type BranchRecord, failureText } from '../../../../../shared/store/index.ts'
+import { useAccount } from '../../../../account/use-account.ts'
+import {
+  Avatar,
+  Button,
+  ScrollArea,
+  SearchField,
+  Spinner,
+  showToast,
+  TextArea,
+  useT,
+} from '../../../../design/index.ts'
+import type { Branching } from '../state.ts'
+import { type ReviewerCandidate, reviewerCandidates } from './people.ts'
+
+interface RequestReviewProps {
+  branching: Branching
+  record: BranchRecord
+  step: 'reviewers' | 'describe'
+  onNext: () => void
+  onSent: (record: BranchRecord) => void
+}
+
+export function RequestReview({ branching, record, step, onNext, onSent }: RequestReviewProps) {
+  const t = useT()
+  const me = useAccount().state?.user?.id
+  const [people, setPeople] = useState<readonly ReviewerCandidate[] | null>(null)
+  const [search, setSearch] = useState('')
+  const [chosen, choose] = useState(() => record.review?.reviewers.map(({ userId }) => userId) ?? [])
+  const [description, setDescription] = useState(record.review?.description ?? '')
+  const [busy, setBusy] = useState(false)
+  useEffect(() => {
+    let open = true
+    void reviewerCandidates(record.mainFileKey, me).then((found) => open && setPeople(found))
+    return () => {
+      open = false
+    }
+  }, [record.mainFileKey, me])
+
+  const send = async () => {
+    const { branches } = branching
+    setBusy(true)
+    try {
+      const input = { reviewerIds: chosen, description: description.trim() }
+      await branches.requestReview(record.branchFileKey, input)
+      onSent(await branches.get(record.branchFileKey))
+    } catch (error) {
+      const reason = { error: failureText(error) ?? '' }
+      showToast({ kind: 'error', message: say('Couldn’t request the review: {error}', reason) })
+    } finally {
+      setBusy(false)
+    }
+  }
+  if (step === 'describe')
+    return (
+      <div className="branch-step">
+        <h3>{t('Request review')}</h3>
+        <TextArea
+          label={t('Description')}
+          placeholder={t('Add a description of your changes')}
+          minRows={4}
+          value={description}
+          onChange={setDescription}
+        />
+        <Button variant="primary" disabled={chosen.length === 0} loading={busy} onClick={() => void send()}>
+          {tp(chosen.length, 'Send to {n} reviewer', 'Send to {n} reviewers')}
+        </Button>
+      </div>
+    )
+  const wanted = search.trim().toLowerCase()
+  const shown = people?.filter(({ name, email }) =>
+    [name ?? '', email].some((text) => text.toLowerCase().includes(wanted)),
+  )
+  return (
+    <div className="branch-step">
+      <h3>{t('Reviewers')}</h3>
+      <SearchField label={t('Search')} placeholder={t('Search')} value={search} onChange={setSearch} />
+      {!shown ? (
+        <Spinner />
+      ) : people?.length === 0 ? (
+        <p>{t('No one else can edit the main file. Share it to invite reviewers.')}</p>
+      ) : (
+        <ScrollArea className="branch-people">
+          {shown.map(({ userId, name, email, picture }) => {
+            const isChosen = chosen.includes(userId)
+            return (
+              <div key={userId}>
+                <Avatar name={name || email} src={picture} size={24} />
+                <span>
+                  {name || email}
+                  <small>{email}</small>
+                </span>
+                <Button
+                  variant={isChosen ? 'secondary' : 'tinted'}
+                  onClick={() =>
+                    choose(isChosen ? chosen.filter((each) => each !== userId) : [...chosen, userId])
+                  }
+                >
+                  {isChosen ? t('Remove') : t('Add')}
+                </Button>
+              </div>
+            )
+          })}
+        </ScrollArea>
+      )}
+      <Button variant="primary" disabled={chosen.length === 0} onClick={onNext}>
+        {t('Request review')}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,95 @@
+import { Banner, EmptyState, SegmentedControl, Spinner, useT } from '../../../../design/index.ts'
+import { ChangeDetails, ChangeList } from './ChangeList.tsx'
+import { ChunkCompare, type ComparedSide } from './ChunkCompare.tsx'
+import { Conflicts, isDecided } from './Conflicts.tsx'
+import type { Previewed } from './use-preview.ts'
+
+export type SummaryView = 'changes' | 'conflicts'
+
+/** Pages and collections have no picture. */
+const NO_PICTURE = ['DOCUMENT', 'CANVAS', 'VARIABLE_SET', 'VARIABLE']
+
+interface SummaryProps {
+  previewed: Previewed
+  view: SummaryView
+  onView: (view: SummaryView) => void
+  sides: readonly [ComparedSide, ComparedSide]
+  /** Every conflict is decided. */
+  onNext: () => void
+}
+
+/** The changes of a merge, and the conflicts that somebody has to decide. */
+export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps) {
+  const t = useT()
+  const { preview, error, picks, setPicks, selected, select, docs } = previewed
+  if (error !== null)
+    return <EmptyState icon="24.warning" title={t('The changes couldn’t be compared')} body={error} />
+  if (!preview || !docs)
+    return (
+      <div className="branch-wait">
+        <Spinner size={24} />
+      </div>
+    )
+  if (view === 'conflicts' && preview.conflicts.length > 0)
+    return (
+      <Conflicts
+        preview={preview}
+        picks={picks}
+        onPicks={setPicks}
+        docs={docs}
+        selected={selected}
+        onSelect={select}
+        onNext={onNext}
+      />
+    )
+  const chunk = preview.chunks.find(({ index }) => index === selected)
+  if (preview.chunks.length === 0) return <EmptyState title={t('No changes')} />
+  return (
+    <>
+      {!isDecided(preview, picks) && (
+        <Banner
+          tone="warning"
+          className="branch-banner"
+          action={{ label: t('Resolve conflicts'), onClick: () => onView('conflicts') }}
+        >
+          {t('Both files changed the same things. Decide which to keep.')}
+        </Banner>
+      )}
+      <div className="branch-body">
+        <div className="branch-side">
+          <ChangeList chunks={preview.chunks} selected={selected} onSelect={select} />
+        </div>
+        {chunk && (
+          <div className="branch-main">
+            {!NO_PICTURE.includes(chunk.displayType) && (
+              <ChunkCompare docs={docs} preview={preview} chunk={chunk} sides={sides} />
+            )}
+            <ChangeDetails chunk={chunk} />
+          </div>
+        )}
+      </div>
+    </>
+  )
+}
+
+/** Switches between changes and conflicts, where there are any. */
+export function SummaryViews({
+  previewed,
+  view,
+  onView,
+}: Pick<SummaryProps, 'previewed' | 'view' | 'onView'>) {
+  const t = useT()
+  const { preview } = previewed
+  if (!preview?.conflicts.length) return null
+  return (
+    <SegmentedControl
+      label={t('Show')}
+      value={view}
+      options={[
+        { value: 'changes', label: t('Changes') },
+        { value: 'conflicts', label: t('Conflicts') },
+      ]}
+      onChange={onView}
+    />
+  )
+}

@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import { t as say } from '../../../../../shared/i18n/index.ts'
+import type { MergeSide } from '../../../../../shared/merge/index.ts'
+import { failureText, type Picks } from '../../../../../shared/store/index.ts'
+import { Button, Dialog, showToast, useT } from '../../../../design/index.ts'
+import type { Branching } from '../state.ts'
+import { isDecided } from './Conflicts.tsx'
+import { ForceDialog } from './ForceDialog.tsx'
+import { Summary, type SummaryView, SummaryViews } from './Summary.tsx'
+import { usePreview } from './use-preview.ts'
+import '../branching.css'
+
+interface UpdateFromMainProps {
+  branching: Branching
+  branchFileKey: string
+}
+
+/** Brings what happened in the main file into the branch. */
+export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps) {
+  const t = useT()
+  const previewed = usePreview(branching, branchFileKey, 'update')
+  const { preview, picks, load } = previewed
+  const [view, setView] = useState<SummaryView>('changes')
+  const [forcing, setForcing] = useState(false)
+  const [busy, setBusy] = useState(false)
+  const close = () => branching.open(null)
+  const apply = async (resolutions: Picks) => {
+    if (!preview) return
+    setBusy(true)
+    try {
+      await branching.branches.applyUpdate(branchFileKey, { previewId: preview.previewId, resolutions })
+      close()
+      await branching.refresh()
+      showToast({ message: say('Updated from the main file') })
+    } catch (error) {
+      setForcing(false)
+      if ((error as { code?: string }).code === 'stale') {
+        showToast({ message: say('The files changed. Review the changes again.') })
+        await load()
+      } else {
+        const reason = { error: failureText(error) ?? '' }
+        showToast({ kind: 'error', message: say('Couldn’t update the branch: {error}', reason) })
+      }
+    } finally {
+      setBusy(false)
+    }
+  }
+  const force = (side: MergeSide) =>
+    apply(Object.fromEntries((preview?.conflicts ?? []).map(({ id }) => [id, side])))
+  const ready = preview !== null && isDecided(preview, picks)
+  return (
+    <Dialog
+      open
+      size="large"
+      className="branch-window"
+      title={t('Update from main file')}
+      extra={<SummaryViews previewed={previewed} view={view} onView={setView} />}
+      onClose={close}
+      footer={
+        <>
+          {!!preview?.conflicts.length && (
+            <Button onClick={() => setForcing(true)}>{t('Force update…')}</Button>
+          )}
+          <span className="branch-gap" />
+          <Button onClick={close}>{t('Cancel')}</Button>
+          <Button variant="primary" disabled={!ready} loading={busy} onClick={() => void apply(picks)}>
+            {t('Apply changes')}
+          </Button>
+        </>
+      }
+    >
+      <Summary
+        previewed={previewed}
+        view={view}
+        onView={setView}
+        onNext={() => setView('changes')}
+        sides={[
+          { side: 'base', caption: t('Before') },
+          { side: 'main', caption: t('Main file') },
+        ]}
+      />
+      {forcing && <ForceDialog direction="update" onClose={() => setForcing(false)} onConfirm={force} />}
+    </Dialog>
+  )
+}

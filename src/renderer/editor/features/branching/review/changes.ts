@@ -1,0 +1,50 @@
+import { fieldLabel } from '../../../../../shared/dev/changes/fields.ts'
+import { t, tx } from '../../../../../shared/i18n/index.ts'
+import type { ChangeDetail, MergeChunk } from '../../../../../shared/merge/index.ts'
+
+export interface ChangeGroup {
+  id: string
+  name: string
+  chunks: MergeChunk[]
+}
+
+const CHANGES = {
+  added: '{property} added',
+  removed: '{property} removed',
+  changed: '{property} changed',
+}
+
+/** What became of one layer, in a person's words. */
+export function detailLines({ phase, fields }: ChangeDetail): string[] {
+  if (phase !== 'updated') return [phase === 'created' ? t('Added') : t('Removed')]
+  const lines = new Map<string, string>()
+  for (const { field, change } of fields) {
+    const property = tx('paint', fieldLabel(field))
+    if (!lines.has(property)) lines.set(property, t(CHANGES[change], { property }))
+  }
+  return [...lines.values()]
+}
+
+/** The changes by page; what lies on none comes last. */
+export function groupChunks(chunks: readonly MergeChunk[]): ChangeGroup[] {
+  const pages = new Map<string, ChangeGroup>()
+  const assets: ChangeGroup = { id: 'assets', name: t('Assets'), chunks: [] }
+  for (const chunk of chunks) {
+    const { canvasId, canvasName, canvasIsInternal } = chunk
+    if (canvasIsInternal || !canvasId) {
+      assets.chunks.push(chunk)
+      continue
+    }
+    const page = pages.get(canvasId) ?? { id: canvasId, name: canvasName || t('Page'), chunks: [] }
+    pages.set(canvasId, page)
+    page.chunks.push(chunk)
+  }
+  return [...pages.values(), ...(assets.chunks.length > 0 ? [assets] : [])]
+}
+
+export const chunkName = ({ displayName, displayType }: MergeChunk): string => displayName || displayType
+
+export function changeTag({ phase, libraryUpdate }: MergeChunk): string {
+  if (phase) return phase === 'created' ? t('Added') : t('Removed')
+  return libraryUpdate ? t('Library update') : t('Edited')
+}

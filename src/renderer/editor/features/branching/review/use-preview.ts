@@ -1,0 +1,51 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import type { MergeDirection } from '../../../../../shared/merge/index.ts'
+import { failureText, type MergePreview, type Picks } from '../../../../../shared/store/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import type { Branching } from '../state.ts'
+import { SideDocs } from './sides.ts'
+
+/** What a merge would do, and what the person has picked of it. A preview read again keeps the picks. */
+export function usePreview(branching: Branching, branchFileKey: string, direction: MergeDirection) {
+  const ed = useEditor()
+  const { branches } = branching
+  const [preview, setPreview] = useState<MergePreview | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const [picks, setPicks] = useState<Picks>({})
+  const [selected, select] = useState<number | null>(null)
+  const [docs, setDocs] = useState<SideDocs | null>(null)
+  const loads = useRef(0)
+  const load = useMemo(
+    () => async () => {
+      const own = ++loads.current
+      try {
+        await ed.flush()
+        const found = await branches.preview(branchFileKey, direction)
+        // an older answer never takes the place of a newer one
+        if (own !== loads.current) return
+        setError(null)
+        setPreview(found)
+        const ids = new Set(found.conflicts.map(({ id }) => id))
+        setPicks((before) => Object.fromEntries(Object.entries(before).filter(([id]) => ids.has(id))))
+        select((before) =>
+          before !== null && found.chunks[before] ? before : (found.chunks[0]?.index ?? null),
+        )
+      } catch (failure) {
+        if (own === loads.current) setError(failureText(failure) ?? '')
+      }
+    },
+    [ed, branches, branchFileKey, direction],
+  )
+  useEffect(() => {
+    const made = new SideDocs(branches, (hash) => ed.images.bytes(hash))
+    setDocs(made)
+    void load()
+    return () => {
+      loads.current++
+      made.destroy()
+    }
+  }, [ed, branches, load])
+  return { preview, error, picks, setPicks, selected, select, docs, load }
+}
+
+export type Previewed = ReturnType<typeof usePreview>

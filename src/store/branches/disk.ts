@@ -1,0 +1,120 @@
+import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { NodeTable } from '../../shared/document/index.ts'
+import type { FileMeta } from '../../shared/store/index.ts'
+import type { Clock } from '../clock.ts'
+import {
+  atomicWrite,
+  ensureDir,
+  linkOrCopy,
+  readJsonOrNull,
+  renameHeld,
+  writeJsonAtomic,
+} from '../disk/atomic.ts'
+import { currentMessage, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
+import type { Documents } from '../files/documents.ts'
+import type { Timers } from '../files/file-store.ts'
+import type { LocalLibraries } from '../libraries/local.ts'
+import type { DiskShelf } from '../libraries/shelf.ts'
+import type { Log } from '../log.ts'
+import type { FileOperationsOnDisk } from '../operations.ts'
+import type { WorkspaceDirs } from '../workspace/local.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import { newFileKey, newMeta } from '../workspace/rules.ts'
+import type { BranchFileInput, BranchHost, StoredBranch } from './host.ts'
+import { publishedVersionOf } from './published.ts'
+
+interface BranchParts {
+  dirs: WorkspaceDirs
+  ws: WorkspaceModel
+  documents: Documents
+  libraries: LocalLibraries
+  shelf: DiskShelf
+  operations: Pick<FileOperationsOnDisk, 'deleteItems'>
+  clock: Clock
+  log: Log
+  timers: Timers
+}
+
+const RECORD = 'branch.json'
+const BASE = 'base.kiwi'
+
+/** Branches over the workspace folder: the record and the base of each lie in a folder `branch` beside its document. */
+export function branchesOnDisk(parts: BranchParts): BranchHost {
+  const { dirs, ws, documents, libraries, shelf, operations, clock, log, timers } = parts
+  const { store, versions, snapshots, journal } = documents
+  const place = (fileKey: string, name = '') => join(dirs.files, fileKey, 'branch', name)
+
+  async function createBranchFile(input: BranchFileInput): Promise<FileMeta> {
+    const { fromFileKey, versionId, name, folderId, enabledLibraries, branch, sessions } = input
+    const { record, path } = await versions.get(fromFileKey, versionId)
+    const { blobRefs, derivedDataVersion } = record
+    const fileKey = newFileKey()
+    await documents.files.createFromSnapshot(fileKey, path, {
+      blobRefs,
+      derivedDataVersion,
+      nextLocal: sessions.start,
+      blockEnd: sessions.end,
+    })
+    const main = ws.getMeta(fromFileKey)
+    const meta = newMeta(fileKey, name, folderId, clock.now(), main.editorType)
+    const thumbnail = (key: string) => join(dirs.files, key, 'thumbnail.png')
+    if (main.thumbnail)
+      await copyFile(thumbnail(fromFileKey), thumbnail(fileKey)).then(
+        () => (meta.thumbnail = { ...main.thumbnail!, version: 1 }),
+        () => {},
+      )
+    return ws.queue.run(() => ws.addFile({ ...meta, enabledLibraries, branch }))
+  }
+
+  return {
+    ...timers,
+    now: () => clock.now(),
+    log,
+    user: () => ({ id: ws.account, name: null }),
+    getMeta: (fileKey) => ws.files.get(fileKey),
+    isTrashed: (fileKey) => ws.isHidden(ws.getMeta(fileKey)),
+    metas: () => ws.files.values(),
+    patchMeta: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
+    flush: (fileKey) => store.flush(fileKey),
+    headTable: (fileKey) => snapshots.headTable(fileKey),
+    headSeq: (fileKey) => store.headSeqOf(fileKey),
+    addVersion: (fileKey, version) => versions.add(fileKey, version),
+    appendSystem: (fileKey, message, options) => journal.appendSystem(fileKey, message, options),
+    async batchKindAt(fileKey, seq) {
+      const { changes } = await store.changesAfter(fileKey, seq - 1)
+      return changes.find((change) => change.seq === seq)?.kind ?? null
+    },
+    reserveSessionBlock: (fileKey, size) => store.reserveSessionBlock(fileKey, size),
+    createBranchFile,
+    deleteBranchFile: (fileKey) => operations.deleteItems({ files: [fileKey], folders: [] }),
+    loadRecord: (fileKey) => readJsonOrNull<StoredBranch>(place(fileKey, RECORD)),
+    async saveRecord(record) {
+      await ensureDir(place(record.branchFileKey))
+      await writeJsonAtomic(dirs.tmp, place(record.branchFileKey, RECORD), record)
+    },
+    async writeBaseFromVersion(branchFileKey, mainFileKey, versionId) {
+      const { path } = await versions.get(mainFileKey, versionId)
+      await mkdir(place(branchFileKey), { recursive: true })
+      const beside = place(branchFileKey, `${BASE}.new`)
+      await rm(beside, { force: true })
+      await linkOrCopy(path, beside)
+      await renameHeld(beside, place(branchFileKey, BASE))
+    },
+    async writeBase(branchFileKey, snapshot) {
+      await ensureDir(place(branchFileKey))
+      await atomicWrite(dirs.tmp, place(branchFileKey, BASE), encodeSnapshot(snapshot))
+    },
+    readBase: async (branchFileKey) =>
+      NodeTable.fromMessage(currentMessage(await readSnapshotFile(place(branchFileKey, BASE)))),
+    async libraryVersionOf(libraryKey, assetKey, versionHash) {
+      const latestVersion = libraries.records.get(libraryKey)?.latestVersion ?? 0
+      const assetsOf = async (number: number) =>
+        ((await shelf.readVersion(libraryKey, number))?.assets ?? []).map((asset) => ({
+          key: asset.key,
+          version: asset.versionHash,
+        }))
+      return publishedVersionOf({ latestVersion, assetsOf }, assetKey, versionHash)
+    },
+  }
+}
