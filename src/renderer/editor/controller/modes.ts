@@ -1,5 +1,5 @@
 import type { EditorController } from './controller.ts'
-import type { EditorMode, EditorUiState } from './ui-state.ts'
+import { type EditorMode, type EditorUiState, isTimelineShown } from './ui-state.ts'
 
 /** The modes a kind of file offers, in the order of the mode switch. */
 export const DESIGN_FILE_MODES: readonly EditorMode[] = ['design', 'draw', 'motion', 'dev', 'social']
@@ -60,7 +60,7 @@ export function syncEngine(ed: EditorController): void {
   engine.setViewerMode(dev || viewOnly, { devEdits: !viewOnly, inspect: dev })
   engine.setAnnotationView(answers.annotationsShown?.(ed) ?? dev, dev)
   engine.setAnnotationFilter(annotationCategory ?? null)
-  const on = answers.motionLayerOn?.(ed) ?? mode === 'motion'
+  const on = answers.motionLayerOn?.(ed) ?? isTimelineShown(ed.ui.get())
   engine.setMotion({ on, root: null, timeUs: motion.timeUs, autoKeyframe: motion.autoKeyframe })
   ed.store.refreshNodes()
   watchMotionLayer(ed, on)

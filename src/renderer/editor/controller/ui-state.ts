@@ -123,7 +123,13 @@ export interface EditorUiState {
   /** The design that shows alone. */
   focus?: string | null
   motion?: MotionUi
+  /** Dev Mode shows the timeline, to look at. */
+  devTimeline?: boolean
 }
+
+/** Whether designs show as their timeline has them. */
+export const isTimelineShown = ({ mode, devTimeline }: EditorUiState): boolean =>
+  mode === 'motion' || (mode === 'dev' && devTimeline === true)
 
 /** Panels are this wide until somebody drags them. */
 export const PANEL_WIDTH = 240

@@ -2,7 +2,7 @@ import { type CommandName, OK } from '../../../../engine/index.ts'
 import type { TimelineModel } from '../../../shared/motion/model.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { Store } from '../controller/store.ts'
-import type { MotionUi } from '../controller/ui-state.ts'
+import { isTimelineShown, type MotionUi } from '../controller/ui-state.ts'
 import { perFile } from '../per-file.ts'
 import { AudioLibrary } from './audio/library.ts'
 import { AudioPlayer } from './audio/player.ts'
@@ -49,7 +49,7 @@ export class MotionHost {
       ed.store.subscribe('selection', changed),
       ed.store.subscribe('page', changed),
       ed.ui.subscribe(() => {
-        if (this.#clock.playing && ed.ui.get().mode !== 'motion') this.pause()
+        if (this.#clock.playing && !isTimelineShown(ed.ui.get())) this.pause()
       }),
     ]
   }
@@ -127,7 +127,7 @@ export class MotionHost {
     this.#clock.pause()
     this.#player.stop()
     this.set({ playing: false })
-    if (this.ed.ui.get().mode === 'motion') this.#show(this.#clock.time, true)
+    if (isTimelineShown(this.ed.ui.get())) this.#show(this.#clock.time, true)
   }
 
   toggleAutoKeyframe = (): void => {

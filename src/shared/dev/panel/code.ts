@@ -27,6 +27,10 @@ const HINTS: Readonly<Record<string, string>> = {
 }
 export const hintText = (id: string): string | null => (Object.hasOwn(HINTS, id) ? HINTS[id]! : null)
 
+/** Code that somebody else laid out. */
+export const writtenLines = (code: string): CodeLine[] =>
+  code.split('\n').map((line) => ({ code: line, indent: 0 }))
+
 /** The lines that show, and how many more there are. */
 export function shownLines(
   { lines, collapseAfterIndex = Number.POSITIVE_INFINITY }: CodeSection,

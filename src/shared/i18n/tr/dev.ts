@@ -214,4 +214,8 @@ export const dev: Catalogue = {
   'This component has no properties.': 'Bu bileşenin özelliği yok.',
   'layer|Deleted': 'Silindi',
   'layer|Added': 'Eklendi',
+  Timing: 'Zamanlama',
+  'Code format': 'Kod biçimi',
+  'Show in timeline view': 'Zaman çizelgesinde göster',
+  'Show all categories': 'Tüm kategorileri göster',
 }

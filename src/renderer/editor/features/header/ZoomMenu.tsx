@@ -1,5 +1,6 @@
 import { useRef } from 'react'
 import { evaluate, stripUnit } from '../../../../shared/design/expression.ts'
+import { CATEGORY_COLORS } from '../../../../shared/dev/categories.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
   type ExitReason,
@@ -13,13 +14,17 @@ import {
 import { COMMAND_BY_ID, commandItem, isEnabled, runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useTopic } from '../../controller/hooks.ts'
+import { syncEngine } from '../../controller/modes.ts'
 import { zoomTo } from '../../controller/zoom.ts'
 import { withoutCheck } from '../../menus/index.ts'
 import { setViewOption } from '../basic-commands/view-options.ts'
+import { readCategories } from '../dev-mode/notes/notes.ts'
 
 /** Picks of this menu that aren't commands. */
 const PIXEL_PREVIEW = ['zoom.preview-off', 'zoom.preview-1x', 'zoom.preview-2x'] as const
 const PROPERTY_LABELS = 'zoom.property-labels'
+/** Before a category of notes; alone it means all. */
+const CATEGORY = 'zoom.category:'
 
 const near = (a: number, b: number) => Math.abs(a - b) < 1e-6
 
@@ -69,8 +74,33 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
         ...item('view.outline-object-bounds'),
       ],
     },
-    ...item('view.annotations', 'Show annotations'),
+    ...annotationEntries(ed, item('view.annotations', 'Show annotations')),
     ...(info && isEnabled(ed, info) ? item(info.id) : []),
+  ]
+}
+
+/** Developers may look at the notes of one category alone. */
+function annotationEntries(ed: EditorController, shown: MenuItem[]): MenuEntry[] {
+  const { mode, annotationCategory: chosen = null } = ed.ui.get()
+  const categories = mode === 'dev' ? readCategories(ed).filter(({ id }) => id !== null) : []
+  if (categories.length === 0) return shown
+  return [
+    {
+      id: 'zoom.annotations',
+      label: t('Annotations'),
+      items: [
+        ...shown,
+        '-',
+        { id: CATEGORY, label: t('Show all categories'), radio: true, checked: chosen === null },
+        ...categories.map(({ id, label, preset, custom, color }) => ({
+          id: `${CATEGORY}${id}`,
+          label: preset && !custom ? t(label) : label,
+          swatch: CATEGORY_COLORS[color],
+          radio: true,
+          checked: chosen === id,
+        })),
+      ],
+    },
   ]
 }
 
@@ -78,7 +108,10 @@ function choose(ed: EditorController, id: string) {
   const level = PIXEL_PREVIEW.findIndex((each) => each === id)
   if (level >= 0) setViewOption(ed, { pixelPreview: level as 0 | 1 | 2 })
   else if (id === PROPERTY_LABELS) ed.ui.set((ui) => ({ propertyLabels: !ui.propertyLabels }))
-  else runEditorCommand(ed, id)
+  else if (id.startsWith(CATEGORY)) {
+    ed.ui.set({ annotationCategory: id.slice(CATEGORY.length) || null })
+    syncEngine(ed)
+  } else runEditorCommand(ed, id)
   ed.focusCanvas()
 }
 

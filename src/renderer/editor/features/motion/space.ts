@@ -1,4 +1,5 @@
 import type { EditorController } from '../../controller/controller.ts'
+import { isTimelineShown } from '../../controller/ui-state.ts'
 import { motionHostOf } from '../../timeline/host.ts'
 
 /** A held Space moves the canvas; one that is only touched plays. */
@@ -16,7 +17,7 @@ export function attachSpace(ed: EditorController, area: HTMLElement): () => void
   const onKeyUp = (event: KeyboardEvent) => {
     const tapped = event.code === 'Space' && pressed > 0 && event.timeStamp - pressed < TAP_MS
     forget()
-    if (tapped && ed.ui.get().mode === 'motion') motionHostOf(ed).toggle()
+    if (tapped && isTimelineShown(ed.ui.get())) motionHostOf(ed).toggle()
   }
   area.addEventListener('keydown', onKeyDown, { capture: true })
   area.addEventListener('keyup', onKeyUp, { capture: true })

@@ -9,7 +9,9 @@ export async function followIntent(ed: EditorController, fileKey: string): Promi
   const { multiplayer } = getStoreClient()
   const intent = (await multiplayer.takeOpenIntent(fileKey).catch(() => null)) as OpenIntent | null
   if (!intent || ed.engine.destroyed) return
-  if (intent.mode === 'proto') runEditorCommand(ed, 'view.present')
-  if (intent.mode === 'dev') runEditorCommand(ed, 'view.dev-mode')
+  const ready = intent.devMode === 'ready'
+  if (ready || intent.mode === 'dev') runEditorCommand(ed, 'view.dev-mode')
+  else if (intent.mode === 'proto') runEditorCommand(ed, 'view.present')
+  if (ready) ed.ui.set({ readyOpen: true })
   if (intent.commentId) await showThread(ed, intent.commentId)
 }

@@ -9,6 +9,7 @@ import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
 import '../dev-mode.css'
+import { MotionTab, useMotion } from '../motion/MotionTab.tsx'
 import { usePluginLanguages } from '../plugins/PluginCode.tsx'
 import { PluginsTab } from '../plugins/PluginsTab.tsx'
 import { LayerInspect } from './LayerInspect.tsx'
@@ -43,42 +44,60 @@ function useCodeSettings(): CodeSettings {
 /** The right panel of Dev Mode: all that a developer needs of the selected layer. */
 export function DevRightPanel() {
   const t = useT()
-  const settings = useCodeSettings()
-  const [tab, setTab] = useState<'inspect' | 'plugins'>('inspect')
   return (
     <div className="dev-panel" data-panel="right" role="region" aria-label={t('Inspect panel')}>
       <RightHeader />
+      <InspectTabs />
+    </div>
+  )
+}
+
+// elements of their own: a new selection draws neither anew
+const ZOOM = <ZoomMenu />
+const PLUGINS = <PluginsTab />
+
+function InspectTabs() {
+  const t = useT()
+  const settings = useCodeSettings()
+  // canvas and layers list answer a press first, and of quick ones only the last is inspected
+  const { refs } = useDeferredValue(useEngineSelection(useEditor().store))
+  const [chosen, setTab] = useState<'inspect' | 'motion' | 'plugins'>('inspect')
+  const motion = useMotion(refs.length === 1 ? refs[0]! : null)
+  const tab = chosen === 'motion' && !motion ? 'inspect' : chosen
+  return (
+    <>
       <div className="design-tabs">
         <Tabs
           label={t('Inspect panel')}
           value={tab}
           tabs={[
             { value: 'inspect', label: t('Inspect') },
+            ...(motion ? [{ value: 'motion' as const, label: t('Motion') }] : []),
             { value: 'plugins', label: t('Plugins') },
           ]}
           onChange={setTab}
         />
-        <ZoomMenu />
+        {ZOOM}
       </div>
-      {tab === 'inspect' && (
-        <ScrollArea className="dev-scroll">
-          <Inspected settings={settings} />
+      {tab !== 'plugins' && (
+        <ScrollArea key={tab} className="dev-scroll">
+          {tab === 'motion' ? (
+            <MotionTab key={refs[0]} motion={motion!} units={settings.units} />
+          ) : (
+            <Inspected refs={refs} settings={settings} />
+          )}
         </ScrollArea>
       )}
       {/* stays: pages of plugins would load anew */}
       <div className="dev-plugins-tab" hidden={tab !== 'plugins'}>
-        <ScrollArea className="dev-scroll">
-          <PluginsTab />
-        </ScrollArea>
+        <ScrollArea className="dev-scroll">{PLUGINS}</ScrollArea>
       </div>
-    </div>
+    </>
   )
 }
 
-function Inspected({ settings }: { settings: CodeSettings }) {
+function Inspected({ refs, settings }: { refs: readonly string[]; settings: CodeSettings }) {
   const t = useT()
-  // canvas and layers list answer a press first, and of quick ones only the last is inspected
-  const { refs } = useDeferredValue(useEngineSelection(useEditor().store))
   const [only] = refs
   if (only === undefined) return <NothingSelected settings={settings} />
   if (refs.length > 1) return <EmptyState title={t('{n} layers selected', { n: refs.length })} />

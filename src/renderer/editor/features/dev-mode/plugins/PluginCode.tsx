@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { CodeSection, InspectInput } from '../../../../../shared/dev/inspection.ts'
-import { type PluginLanguage, pluginLanguageId } from '../../../../../shared/dev/panel/code.ts'
+import { type PluginLanguage, pluginLanguageId, writtenLines } from '../../../../../shared/dev/panel/code.ts'
 import { useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { CodeBlock } from '../../../plugins/interface/vuzir.d.ts'
@@ -35,7 +35,7 @@ function sectionOf({ title, code, language }: CodeBlock): CodeSection {
   return {
     name: title,
     language: LANGUAGES.includes(known) ? (known as CodeSection['language']) : 'html',
-    lines: code.split('\n').map((line) => ({ code: line, indent: 0 })),
+    lines: writtenLines(code),
   }
 }
 

@@ -3,7 +3,8 @@ import { t as translated } from '../../../../../shared/i18n/index.ts'
 import { IconButton, showToast, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
-import { isViewOnly } from '../../../controller/modes.ts'
+import { isViewOnly, syncEngine } from '../../../controller/modes.ts'
+import { isTimelineShown } from '../../../controller/ui-state.ts'
 import { importAudioFiles } from '../../../timeline/audio/import.ts'
 import { type CopiedLayer, copyKeyframes } from '../../../timeline/drags.ts'
 import { audioLibraryOf, type MotionHost, motionHostOf } from '../../../timeline/host.ts'
@@ -64,7 +65,11 @@ function actionsOf(
     seek: host.seek,
     togglePlay: host.toggle,
     toggleAutoKeyframe: host.toggleAutoKeyframe,
-    close: () => keep({ closed: true }),
+    close() {
+      if (ed.ui.get().mode !== 'dev') return keep({ closed: true })
+      ed.ui.set({ devTimeline: false })
+      syncEngine(ed)
+    },
     setUnit: (unit) => keep({ unit }),
     setTimeline: (patch, final) =>
       host.edit('durationUs' in patch ? 'Change duration' : 'Timeline settings', final, () =>
@@ -157,9 +162,9 @@ function actionsOf(
 
 const EMPTY: readonly string[] = []
 
-/** The timeline of the motion mode, along the window's bottom edge. */
+/** The timeline of the motion mode, along the window's bottom edge. Developers may look at it. */
 export function TimelinePanel() {
-  const shown = useUi((ui) => ui.mode === 'motion')
+  const shown = useUi(isTimelineShown)
   return shown ? <Panel /> : null
 }
 
@@ -167,7 +172,8 @@ function Panel() {
   const t = useT()
   const ed = useEditor()
   const host = motionHostOf(ed)
-  const [kept, setKept] = useState(readKept)
+  const dev = useUi(({ mode }) => mode === 'dev')
+  const [kept, setKept] = useState(() => (dev ? { ...readKept(), closed: false } : readKept()))
   const act = useMemo(() => {
     const keep = (patch: Partial<Kept>) =>
       setKept((now) => {
@@ -246,7 +252,13 @@ function Panel() {
         <>
           <div className="timeline-edge" onPointerDown={resize} />
           <Timeline
-            view={{ ...view, model, playhead: host.playhead, unit: kept.unit, readOnly: isViewOnly(ed) }}
+            view={{
+              ...view,
+              model,
+              playhead: host.playhead,
+              unit: kept.unit,
+              readOnly: dev || isViewOnly(ed),
+            }}
             act={act}
             height={height}
           />

@@ -1,0 +1,90 @@
+import { useMemo, useState } from 'react'
+import type { CodeSection } from '../../../../../shared/dev/inspection.ts'
+import { type MotionFormat, motionCode } from '../../../../../shared/dev/motion/code.ts'
+import { motionWithin, type ResolvedMotion } from '../../../../../shared/dev/motion/groups.ts'
+import { timingRows } from '../../../../../shared/dev/motion/rows.ts'
+import { writtenLines } from '../../../../../shared/dev/panel/code.ts'
+import type { UnitSettings } from '../../../../../shared/dev/units.ts'
+import { PLAYBACK_LABELS } from '../../../../../shared/motion/fields.ts'
+import type { TimelineModel } from '../../../../../shared/motion/model.ts'
+import { Button, PanelSection, SegmentedControl, useT } from '../../../../design/index.ts'
+import { useEditor } from '../../../controller/hooks.ts'
+import { syncEngine } from '../../../controller/modes.ts'
+import { CodeSections } from '../code/CodeSections.tsx'
+import { useDocument } from '../document.ts'
+import './motion.css'
+
+/** The motion of a layer and all in it; null where nothing moves. */
+export function useMotion(id: string | null): ResolvedMotion | null {
+  const { engine } = useEditor()
+  const doc = useDocument()
+  return useMemo(() => {
+    if (id === null || engine.destroyed) return null
+    // kept by the engine for each design; most have none
+    const timeline = engine.motionTimeline(id) as TimelineModel | null
+    const motion = timeline?.layers.length ? (engine.motionResolved(id) as ResolvedMotion | null) : null
+    return motion && motionWithin(motion, id, (layer) => doc.parentOf(layer))
+  }, [engine, doc, id])
+}
+
+const FORMATS: readonly { value: MotionFormat; label: string; language: CodeSection['language'] }[] = [
+  { value: 'css', label: 'CSS', language: 'css' },
+  { value: 'react', label: 'React', language: 'html' },
+  { value: 'json', label: 'JSON', language: 'html' },
+]
+const LINES = 40
+
+/** When what moves, and the same as code. */
+export function MotionTab({ motion, units }: { motion: ResolvedMotion; units: UnitSettings }) {
+  const t = useT()
+  const ed = useEditor()
+  const doc = useDocument()
+  const [format, setFormat] = useState<MotionFormat>('css')
+  const code = useMemo(() => {
+    const texts = motion.layers.filter(({ node }) => doc.node(node)?.type === 'TEXT').map(({ node }) => node)
+    return motionCode(format, { resolved: motion, texts: new Set(texts) }, units)
+  }, [doc, motion, format, units])
+  const { label, language } = FORMATS.find(({ value }) => value === format)!
+  const section = { name: label, language, lines: writtenLines(code), collapseAfterIndex: LINES }
+  const show = () => {
+    ed.ui.set({ devTimeline: true })
+    syncEngine(ed)
+  }
+  return (
+    <>
+      <div className="dev-motion-open">
+        <Button fullWidth onClick={show}>
+          {t('Show in timeline view')}
+        </Button>
+      </div>
+      <PanelSection title={t('Timing')}>
+        <dl className="dev-timing">
+          <dt>{t('Duration')}</dt>
+          <dd>
+            {Math.round(motion.durationUs / 1000)} ms · {t(PLAYBACK_LABELS[motion.playback])}
+          </dd>
+          {timingRows(motion).map((row, i) => [
+            <dt key={`name ${i}`}>{row.label}</dt>,
+            <dd key={i}>
+              {row.time} · {row.easing}
+              <small>{row.values}</small>
+            </dd>,
+          ])}
+        </dl>
+      </PanelSection>
+      <PanelSection
+        title={t('Code')}
+        actions={
+          <SegmentedControl
+            label={t('Code format')}
+            value={format}
+            options={FORMATS.map(({ value, label }) => ({ value, label }))}
+            onChange={setFormat}
+          />
+        }
+      >
+        <CodeSections layer={format} sections={[section]} />
+      </PanelSection>
+    </>
+  )
+}
