@@ -193,6 +193,43 @@ test('a component gets its code, is tried out, and the file stays as it is', asy
   expect(await ed.document()).toEqual(before)
 })
 
+test('a layer’s motion is read as timings and code, and played over the canvas', async () => {
+  await keys('Shift+D')
+  await ed.page.evaluate((card) => {
+    const { engine } = window.__quorixEditor!
+    for (const [timeUs, value] of [
+      [0, 0],
+      [400_000, 60],
+    ])
+      engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
+        nodes: [card],
+        field: 'TRANSLATION_X',
+        timeUs,
+        value: { type: 'FLOAT', value },
+        easing: 'LINEAR',
+      })
+  }, DESIGN.card)
+  await keys('Shift+D')
+  await row('Card').click()
+  await ed.page.getByRole('tab', { name: 'Motion' }).click()
+  expect(await ed.page.locator('.dev-timing').innerText()).toMatch(
+    /Card · Position X\s+0–400 ms · Linear\s+0 → 60/,
+  )
+  expect(await ed.page.locator('.dev-code').innerText()).toContain('@keyframes card-translate {')
+  const before = await ed.document()
+  await press('Show in timeline view')
+  const place = () =>
+    ed.page.evaluate((card) => window.__quorixEditor!.engine.pageBox([card])!.x, DESIGN.card)
+  const start = await place()
+  await ed.page.getByRole('textbox', { name: 'Playhead' }).fill('200')
+  await keys('Enter')
+  await until('the design half way', async () => Math.round((await place()) - start) === 30)
+  await press('Collapse timeline')
+  await until('the design at rest', async () => (await place()) === start)
+  expect(await ed.document()).toEqual(before)
+  await ed.page.getByRole('tab', { name: 'Inspect' }).click()
+})
+
 test('assets are saved one by one and together, and only web addresses become links', async () => {
   await row('Card').click()
   const folder = join(app.userData, 'assets')

@@ -1,4 +1,4 @@
-import { isFlow, isInner, isText } from '../../document/kinds.ts'
+import { isFlow, isInner } from '../../document/kinds.ts'
 import { type BlobLookup, valuesEqual } from '../../document/values.ts'
 import { sizingOf } from '../../geometry/sizing.ts'
 import { type EngineNodeChange, type GuidText, MODEL } from '../../schema/index.ts'
@@ -98,7 +98,7 @@ function isLaidOut(
     )
     return !turned && isFlow(parent?.stackMode) && layer.stackPositioning !== 'ABSOLUTE'
   }
-  if (field !== 'size' || isText(layer.type)) return false
+  if (field !== 'size') return false
   const moved = (axis: 'x' | 'y') =>
     Math.fround(was.size?.[axis] ?? 0) !== Math.fround(layer.size?.[axis] ?? 0)
   return (['x', 'y'] as const).every((axis) => !moved(axis) || sizingOf(layer, parent, axis) !== 'FIXED')
