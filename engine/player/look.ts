@@ -23,7 +23,8 @@ export function lookOf(
   const { motions, it } = run
   const shifts = run.shiftsOf(shown)
   const around = new Set<Layer>()
-  for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown)])
+  // recordings of what rests have the layers that are left out here
+  for (const moving of [shifts.moving(), motions.moving(), run.media.moving(shown), without ?? []])
     for (const layer of moving)
       for (let up: Layer | null = layer; up && !around.has(up); up = up.parent) around.add(up)
   const descent = new Descent()

@@ -60,6 +60,19 @@ test('a long screen goes under its fixed header, and is where it was when one co
   expect([play.it.dirty, play.player.nextFrame()]).toEqual([false, null])
 })
 
+test('what is fixed over a long screen leaves nothing behind where it lay before the first scroll', () => {
+  // many layers: they are drawn from a recording while the screen rests
+  const rows = Array.from({ length: 60 }, (_, i) => box(i * 16, blue, { h: 8 }))
+  const play = playing(kit, [
+    long([...rows, box(180, red, { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' })]),
+  ])
+  play.player.start({})
+  play.frame()
+  play.wait(500)
+  play.wheel(100, 100, 100)
+  expect(play.frame([100, 90], [100, 190])).toEqual([expect.not.stringMatching('#ff0000'), '#ff0000'])
+})
+
 test('a page goes on past its end in its own colour, as far as a browser’s bar covers it', () => {
   const play = playing(kit, [long([], { h: 300, fillPaints: [green] })])
   const prototypeDevice = { type: 'CUSTOM', size: { x: 200, y: 200 } }

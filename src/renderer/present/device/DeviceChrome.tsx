@@ -42,7 +42,10 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
     width,
     height: screen.h / scale,
     borderRadius: radius,
-    transform: `translate(${screen.x}px, ${screen.y}px) scale(${scale})`,
+    // what blurs its ground would take that from the wrong place if a transform made it smaller
+    zoom: scale,
+    left: screen.x / scale,
+    top: screen.y / scale,
   }
   const draw = (part: BarPart): ReactNode => {
     switch (part.part) {

@@ -13,7 +13,7 @@ import { ExpressionPieces } from './ExpressionPieces.tsx'
 export function useExpressionVariables(): ExpressionVariable[] {
   const { engine } = useEditor()
   const isWindowOpen = useUi((ui) => ui.variablesOpen)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the variables' window makes new ones
+  // the variables' window makes new ones
   return useMemo(() => {
     if (engine.destroyed) return []
     const collections = new Map(engine.variableCollections().map((each) => [each.id, each]))

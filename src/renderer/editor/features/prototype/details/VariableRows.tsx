@@ -32,7 +32,7 @@ export function SetVariable({ action, onChange }: Props) {
   const ed = useEditor()
   const isWindowOpen = useUi((ui) => ui.variablesOpen)
   // times and easings have no value that an action could give them
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the variables' window makes new ones
+  // the variables' window makes new ones
   const variables = useMemo(
     () =>
       ed.engine.destroyed
