@@ -12,6 +12,7 @@ const FLAGS: readonly (readonly [flag: string, folder: string])[] = [
   ['welcome', 'welcome'],
   ['gallery', 'gallery'],
   ['playground', 'playground'],
+  ['admin', 'admin'],
   ['present', 'present'],
   ['editor', 'editor'],
   ['newtab', 'tabs'],

@@ -1,0 +1,105 @@
+import { type KeyboardEvent, useState } from 'react'
+import { t } from '../../shared/i18n/index.ts'
+import { useLocale } from '../boot/locale.ts'
+import { Avatar, Badge, Icon, IconButton, moveFocus } from '../design/index.ts'
+import './admin.css'
+import { type Area, type AreaId, areasFor } from './areas.ts'
+import { AdminContext, type AdminInputs, useAdmin, useAdminState, useLoad } from './context.ts'
+
+export interface AdminAppProps extends AdminInputs {
+  /** The way back. */
+  onBack?: () => void
+  /** The area shown first. */
+  initial?: AreaId
+}
+
+/** Where an organisation's admins see and settle everything. */
+export function AdminApp({ onBack, initial, ...inputs }: AdminAppProps) {
+  // every text below follows a change of language with it
+  useLocale()
+  const state = useAdminState(inputs)
+  return (
+    <AdminContext value={state}>
+      <AdminLayout onBack={onBack} initial={initial} />
+    </AdminContext>
+  )
+}
+
+function OrgHeader() {
+  const { store, orgId, workspace } = useAdmin()
+  const { orgs } = store
+  const { data } = useLoad(async () => {
+    if (workspace) return { name: workspace.name, iconUrl: null }
+    return orgs ? orgs.get(orgId) : { name: t('Organization'), iconUrl: null }
+  }, [orgId, orgs, workspace?.name])
+  return (
+    <div className="admin-org">
+      {data && !workspace && <Avatar name={data.name} src={data.iconUrl} />}
+      <h1>{data?.name}</h1>
+      <Badge>{t('Admin')}</Badge>
+    </div>
+  )
+}
+
+function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initial'>) {
+  const { store, orgId, workspace } = useAdmin()
+  const groups = areasFor(Boolean(workspace))
+  const areas = groups.flatMap((group) => group.areas)
+  const [shown, setShown] = useState<AreaId | undefined>(initial)
+  const area = areas.find(({ id }) => id === shown) ?? (areas[0] as Area)
+  const { data: counts } = useLoad(
+    async () => (workspace ? undefined : store.admin.dashboard(orgId)),
+    [orgId],
+  )
+  const waiting: Partial<Record<AreaId, number>> = {
+    seatRequests: counts?.pendingSeatRequests,
+    guestRequests: counts?.pendingGuestRequests,
+  }
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const next = areas[moveFocus(event, '[role="tab"]', () => true, 'vertical')]
+    if (next) setShown(next.id)
+  }
+  const Page = area.page
+  return (
+    <div className="admin">
+      <nav className="admin-side">
+        <header>
+          {onBack && <IconButton icon="24.arrow.left" label={t('Back')} onClick={onBack} />}
+          <OrgHeader />
+        </header>
+        <div
+          role="tablist"
+          aria-label={t('Administration')}
+          aria-orientation="vertical"
+          onKeyDown={onKeyDown}
+        >
+          {groups.map((group) => (
+            <div key={group.label} role="presentation">
+              {group.label && <span aria-hidden>{t(group.label)}</span>}
+              {group.areas.map(({ id, label, icon }) => (
+                <button
+                  key={id}
+                  type="button"
+                  role="tab"
+                  id={`admin-tab-${id}`}
+                  aria-selected={id === area.id}
+                  aria-controls="admin-page"
+                  tabIndex={id === area.id ? 0 : -1}
+                  onClick={() => setShown(id)}
+                >
+                  <Icon name={icon} />
+                  <span>{t(label)}</span>
+                  {Boolean(waiting[id]) && <Badge tone="brand">{waiting[id]}</Badge>}
+                </button>
+              ))}
+            </div>
+          ))}
+        </div>
+      </nav>
+      <main role="tabpanel" id="admin-page" aria-labelledby={`admin-tab-${area.id}`} className="admin-main">
+        <h2>{t(area.label)}</h2>
+        <Page key={area.id} onView={setShown} />
+      </main>
+    </div>
+  )
+}

@@ -1,0 +1,252 @@
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useCallback,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { intlLocale, t } from '../../shared/i18n/index.ts'
+import {
+  Avatar,
+  Checkbox,
+  Icon,
+  MenuButton,
+  type MenuEntry,
+  MIXED,
+  nextSort,
+  type SortState,
+  VirtualList,
+} from '../design/index.ts'
+import { nameOf } from './words.ts'
+
+export interface TableColumn<Row> {
+  id: string
+  /** Translated; empty above menus and buttons. */
+  label: string
+  /** In px, or any track size; without it the column shares the free room. */
+  width?: number | string
+  /** Makes the column sortable: the ascending order. */
+  compare?: (a: Row, b: Row) => number
+  align?: 'end'
+  render: (row: Row) => ReactNode
+}
+
+interface TableProps<Row> {
+  label: string
+  rows: readonly Row[]
+  columns: readonly TableColumn<Row>[]
+  rowKey: (row: Row) => string
+  /** With `onSelectionChange`, rows can be chosen. */
+  selection?: ReadonlySet<string>
+  onSelectionChange?: (keys: Set<string>) => void
+  onRowClick?: (row: Row) => void
+  muted?: (row: Row) => boolean
+  initialSort?: SortState
+  empty?: string
+}
+
+/** In px; two lines of text. */
+const ROW = 44
+
+let collator: Intl.Collator | undefined
+/** Orders rows by a text as the page's language does; a missing one comes last. */
+export const byText =
+  <Row,>(get: (row: Row) => string | null | undefined) =>
+  (a: Row, b: Row): number => {
+    // made once for a sort of thousands, not once for each pair
+    if (collator?.resolvedOptions().locale !== intlLocale())
+      collator = new Intl.Collator(intlLocale(), { numeric: true })
+    const [left, right] = [get(a), get(b)]
+    return Number(!left) - Number(!right) || collator.compare(left ?? '', right ?? '')
+  }
+export const byNumber =
+  <Row,>(get: (row: Row) => number | null | undefined) =>
+  (a: Row, b: Row): number =>
+    (get(a) ?? -1) - (get(b) ?? -1)
+
+/** A press on one of these inside a row is their own. */
+const OWN_PRESS = 'button, label, input, a, [role="menu"]'
+
+/** Every list of the console. It is as high as its rows, or as the room it has, and draws only what shows. */
+export function Table<Row>(props: TableProps<Row>) {
+  const { label, rows, columns, rowKey, selection, onSelectionChange, onRowClick, muted } = props
+  const [sort, setSort] = useState<SortState | undefined>(props.initialSort)
+  const [active, setActive] = useState(0)
+  const [wanted, setWanted] = useState<{ index: number }>()
+  const root = useRef<HTMLDivElement>(null)
+  const compare = columns.find(({ id }) => id === sort?.column)?.compare
+  const down = sort?.direction === 'descending'
+  const order = compare && sort?.column
+  const shown = useMemo(() => {
+    if (!compare) return rows
+    const sorted = rows.toSorted(compare)
+    return down ? sorted.reverse() : sorted
+  }, [rows, order, down])
+
+  const chooses = selection !== undefined && onSelectionChange !== undefined
+  const tracks = columns.map(({ width }) =>
+    typeof width === 'number' ? `${width}px` : (width ?? 'minmax(0, 1fr)'),
+  )
+  const gridTemplateColumns = [...(chooses ? ['24px'] : []), ...tracks].join(' ')
+  const chosen = chooses ? rows.reduce((count, row) => count + Number(selection.has(rowKey(row))), 0) : 0
+
+  const renderRow = useCallback(
+    (index: number) => {
+      const row = shown[index]
+      if (row === undefined) return null
+      const key = rowKey(row)
+      const choose = () => {
+        const next = new Set(selection)
+        if (!next.delete(key)) next.add(key)
+        onSelectionChange?.(next)
+      }
+      const open = (event: MouseEvent<HTMLElement>) => {
+        if (!(event.target as Element).closest(OWN_PRESS)) onRowClick?.(row)
+      }
+      return (
+        <div
+          role="row"
+          aria-rowindex={index + 2}
+          aria-selected={chooses ? selection.has(key) : undefined}
+          data-muted={muted?.(row) ? '' : undefined}
+          data-opens={onRowClick ? '' : undefined}
+          data-row={index}
+          tabIndex={index === Math.min(active, shown.length - 1) ? 0 : -1}
+          className="admin-row"
+          style={{ gridTemplateColumns }}
+          onFocus={() => setActive(index)}
+          onClick={onRowClick && open}
+          onKeyDown={(event) => {
+            if (event.target !== event.currentTarget) return
+            if (event.key === 'Enter' && onRowClick) onRowClick(row)
+            else if (event.key === ' ' && chooses) choose()
+            else return
+            event.preventDefault()
+          }}
+        >
+          {chooses && (
+            <div role="gridcell">
+              <Checkbox label={t('Select')} hideLabel checked={selection.has(key)} onChange={choose} />
+            </div>
+          )}
+          {columns.map((column) => (
+            <div key={column.id} role="gridcell" data-align={column.align} className="admin-cell">
+              {column.render(row)}
+            </div>
+          ))}
+        </div>
+      )
+    },
+    [shown, columns, selection, onSelectionChange, onRowClick, muted, active],
+  )
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (!(event.target as Element).matches('.admin-row')) return
+    const last = shown.length - 1
+    const page = Math.max(1, Math.floor((root.current?.clientHeight ?? ROW) / ROW) - 2)
+    const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
+    const next =
+      event.key === 'Home' ? 0 : event.key === 'End' ? last : active + (steps[event.key] ?? Number.NaN)
+    if (Number.isNaN(next)) return
+    event.preventDefault()
+    const index = Math.min(last, Math.max(0, next))
+    setActive(index)
+    setWanted({ index })
+    // the row may have to be drawn first
+    requestAnimationFrame(() => root.current?.querySelector<HTMLElement>(`[data-row="${index}"]`)?.focus())
+  }
+
+  return (
+    <div
+      ref={root}
+      role="grid"
+      aria-label={label}
+      aria-rowcount={rows.length + 1}
+      aria-multiselectable={chooses || undefined}
+      className="admin-table"
+      onKeyDown={onKeyDown}
+    >
+      <div role="row" className="admin-table-head" style={{ gridTemplateColumns }}>
+        {chooses && (
+          <div role="columnheader">
+            <Checkbox
+              label={t('Select all')}
+              hideLabel
+              checked={chosen > 0 && (chosen === rows.length || MIXED)}
+              onChange={(on) => onSelectionChange(new Set(on ? rows.map(rowKey) : []))}
+            />
+          </div>
+        )}
+        {columns.map((column) => {
+          const direction = sort?.column === column.id ? sort.direction : undefined
+          return (
+            <div
+              key={column.id}
+              role="columnheader"
+              aria-sort={column.compare && (direction ?? 'none')}
+              data-align={column.align}
+              className="admin-cell"
+            >
+              {column.compare ? (
+                <button type="button" onClick={() => setSort(nextSort(sort, column.id))}>
+                  {column.label}
+                  {direction && <Icon name={direction === 'ascending' ? '16.arrow.up' : '16.arrow.down'} />}
+                </button>
+              ) : (
+                column.label || <span className="admin-hidden">{t('Actions')}</span>
+              )}
+            </div>
+          )
+        })}
+      </div>
+      {rows.length === 0 ? (
+        <p className="admin-table-empty">{props.empty ?? t('Nothing to show')}</p>
+      ) : (
+        <div role="presentation" className="admin-table-rows" style={{ height: rows.length * ROW }}>
+          <VirtualList
+            role="rowgroup"
+            count={rows.length}
+            rowHeight={ROW}
+            renderRow={renderRow}
+            scrollToIndex={wanted}
+          />
+        </div>
+      )}
+    </div>
+  )
+}
+
+interface WhoProps {
+  person: { name: string | null; email: string; picture?: string | null }
+  badge?: ReactNode
+}
+
+/** A person in a cell: the address stands in for a missing name. */
+export function Who({ person, badge }: WhoProps) {
+  return (
+    <span className="admin-who">
+      <Avatar name={nameOf(person)} src={person.picture} />
+      <span>
+        <span>
+          <b>{nameOf(person)}</b>
+          {badge}
+        </span>
+        {person.name && <small>{person.email}</small>}
+      </span>
+    </span>
+  )
+}
+
+interface RowMenuProps {
+  label: string
+  entries: readonly MenuEntry[]
+  onSelect: (id: string) => void
+}
+
+export const RowMenu = ({ label, entries, onSelect }: RowMenuProps) => (
+  <MenuButton label={label} entries={entries} align="end" className="admin-row-menu" onSelect={onSelect}>
+    <Icon name="24.more" />
+  </MenuButton>
+)

@@ -1,0 +1,120 @@
+/** What every screen of the console shares: whose organisation, where it is kept, and one signal to read again. */
+import { createContext, useContext, useEffect, useMemo, useRef, useState } from 'react'
+import type { ExportKind } from '../../shared/cloud/orgs/activity.ts'
+import type { OrganisationStore } from '../../shared/cloud/orgs/index.ts'
+import type { ActivityQuery, PeopleQuery, TeamQuery } from '../../shared/cloud/orgs/records.ts'
+import type { PrivatePlugin } from '../../shared/cloud/orgs/shelf-records.ts'
+import { downloadBytes } from '../boot/download.ts'
+import { showToast } from '../design/index.ts'
+import type { SharedFonts } from './fonts.ts'
+
+type Always = 'admin' | 'orgLibraries' | 'plugins'
+export type ConsoleStore = Pick<OrganisationStore, Always> & Partial<Omit<OrganisationStore, Always>>
+
+export interface AdminInputs {
+  orgId: string
+  store: ConsoleStore
+  /** Takes a finished list in place of the download. */
+  onExportCsv?: (name: string, text: string) => void
+  /** The console's clock, in ms. */
+  now?: () => number
+  /** Missing where fonts can't be uploaded. */
+  fonts?: SharedFonts
+  /** The one workspace of somebody who manages no more than that. */
+  workspace?: { id: string; name: string }
+  /** Signs in through an identity provider as a test. */
+  onTestSso?: (tenantId: string) => Promise<void>
+  onTryPlugin?: (plugin: PrivatePlugin) => void
+}
+
+/** What a write gave; null when it failed, which the person has read by then. */
+export type Done<Value> = { value: Value } | null
+
+export interface AdminState extends AdminInputs {
+  now: () => number
+  /** One more after every change: every list reads again. */
+  version: number
+  changed: () => void
+  run: <Value>(write: () => Promise<Value>, doneText?: string) => Promise<Done<Value>>
+  exportCsv: (kind: ExportKind, query?: PeopleQuery & TeamQuery & ActivityQuery) => Promise<void>
+}
+
+const FILE_NAMES: Record<ExportKind, string> = { people: 'people', teams: 'teams', activity: 'activity' }
+
+export const messageOf = (reason: unknown): string =>
+  reason instanceof Error ? reason.message : String(reason)
+export const showError = (reason: unknown) => showToast({ kind: 'error', message: messageOf(reason) })
+
+export function useAdminState(inputs: AdminInputs): AdminState {
+  const [version, setVersion] = useState(0)
+  const { orgId, store, workspace } = inputs
+  const latest = useRef(inputs)
+  latest.current = inputs
+  const steady = useMemo(() => {
+    const now = () => (latest.current.now ?? Date.now)()
+    const changed = () => setVersion((last) => last + 1)
+    const run: AdminState['run'] = async (write, doneText) => {
+      try {
+        const value = await write()
+        changed()
+        if (doneText) showToast({ message: doneText })
+        return { value }
+      } catch (reason) {
+        showError(reason)
+        return null
+      }
+    }
+    const exportCsv: AdminState['exportCsv'] = async (kind, query) => {
+      const done = await run(() => latest.current.store.admin.exportCsv(latest.current.orgId, kind, query))
+      if (!done) return
+      const name = `${FILE_NAMES[kind]}-${new Date(now()).toISOString().slice(0, 10)}.csv`
+      const save = latest.current.onExportCsv
+      if (save) save(name, done.value)
+      // the mark tells spreadsheets that letters beyond ASCII are UTF-8
+      else downloadBytes(new TextEncoder().encode(`\uFEFF${done.value}`), name, 'text/csv')
+    }
+    return { now, changed, run, exportCsv }
+  }, [])
+  const { fonts, onTestSso, onTryPlugin } = inputs
+  return useMemo(
+    () => ({ orgId, store, workspace, fonts, onTestSso, onTryPlugin, version, ...steady }),
+    [orgId, store, workspace, fonts, onTestSso, onTryPlugin, version, steady],
+  )
+}
+
+export const AdminContext = createContext<AdminState | null>(null)
+
+export function useAdmin(): AdminState {
+  const state = useContext(AdminContext)
+  if (!state) throw new Error('outside the console')
+  return state
+}
+
+/** A facet that the screen is only shown with. */
+export function useFacet<Name extends keyof OrganisationStore>(name: Name): OrganisationStore[Name] {
+  const facet = useAdmin().store[name]
+  if (!facet) throw new Error(`the console has no ${name}`)
+  return facet as OrganisationStore[Name]
+}
+
+export interface Loaded<Value> {
+  data: Value | undefined
+  error: string | null
+}
+
+/** Reads when shown, when `deps` change and after every change of the console. What was read stays until then. */
+export function useLoad<Value>(load: () => Promise<Value>, deps: readonly unknown[] = []): Loaded<Value> {
+  const { version } = useAdmin()
+  const [state, setState] = useState<Loaded<Value>>({ data: undefined, error: null })
+  useEffect(() => {
+    let newest = true
+    load().then(
+      (data) => newest && setState({ data, error: null }),
+      (reason) => newest && setState(({ data }) => ({ data, error: messageOf(reason) })),
+    )
+    return () => {
+      newest = false
+    }
+  }, [version, ...deps])
+  return state
+}

@@ -1,0 +1,327 @@
+/** The console's common dialogs. They close when what they asked for is done, and keep what was typed when it isn't. */
+import { type ReactNode, useState } from 'react'
+import { t } from '../../shared/i18n/index.ts'
+import {
+  Button,
+  Checkbox,
+  Dialog,
+  IconButton,
+  RadioGroup,
+  SearchField,
+  showToast,
+  TextInput,
+} from '../design/index.ts'
+import { Who } from './Table.tsx'
+import { nameOf } from './words.ts'
+
+/** Null keeps the dialog open: the write failed. */
+export type Answer = Promise<unknown> | unknown
+
+interface AskDialogProps {
+  title: string
+  size?: 'small' | 'medium' | 'large'
+  confirm: string
+  destructive?: boolean
+  /** Whether what was typed can be sent. */
+  ok?: boolean
+  onConfirm: () => Answer
+  onClose: () => void
+  /** More buttons, at the start of the footer. */
+  more?: ReactNode
+  children?: ReactNode
+}
+
+/** A dialog that sends something: "Cancel", and one button that says what happens. */
+export function AskDialog(props: AskDialogProps) {
+  const {
+    title,
+    size = 'medium',
+    confirm,
+    destructive,
+    ok = true,
+    onConfirm,
+    onClose,
+    more,
+    children,
+  } = props
+  const [busy, setBusy] = useState(false)
+  const send = async () => {
+    setBusy(true)
+    const done = await onConfirm()
+    setBusy(false)
+    if (done !== null) onClose()
+  }
+  return (
+    <Dialog
+      open
+      title={title}
+      size={size}
+      onClose={onClose}
+      footer={
+        <>
+          {more && <span className="admin-footer-more">{more}</span>}
+          <Button onClick={onClose}>{t('Cancel')}</Button>
+          <Button
+            variant={destructive ? 'destructive' : 'primary'}
+            disabled={!ok}
+            loading={busy}
+            onClick={send}
+          >
+            {confirm}
+          </Button>
+        </>
+      }
+    >
+      <div className="admin-form">{children}</div>
+    </Dialog>
+  )
+}
+
+interface DoneDialogProps {
+  title: string
+  size?: 'medium' | 'large'
+  onClose: () => void
+  more?: ReactNode
+  children?: ReactNode
+  /** A secret shows here once: only the button closes. */
+  secret?: boolean
+}
+
+/** A dialog whose changes are made at once. */
+export function DoneDialog({ title, size = 'medium', onClose, more, children, secret }: DoneDialogProps) {
+  return (
+    <Dialog
+      open
+      title={title}
+      size={size}
+      onClose={secret ? undefined : onClose}
+      footer={
+        <>
+          {more && <span className="admin-footer-more">{more}</span>}
+          <Button variant="primary" onClick={onClose}>
+            {t('Done')}
+          </Button>
+        </>
+      }
+    >
+      <div className="admin-form">{children}</div>
+    </Dialog>
+  )
+}
+
+interface ConfirmDialogProps {
+  title: string
+  body: ReactNode
+  confirm: string
+  destructive?: boolean
+  onConfirm: () => Answer
+  onClose: () => void
+}
+
+export const ConfirmDialog = ({ body, ...rest }: ConfirmDialogProps) => (
+  <AskDialog size="small" {...rest}>
+    {typeof body === 'string' ? <p>{body}</p> : body}
+  </AskDialog>
+)
+
+export interface ChoiceOption<Value extends string> {
+  value: Value
+  label: string
+  disabled?: boolean
+  description?: string
+}
+
+interface ChoiceDialogProps<Value extends string> {
+  title: string
+  label: string
+  intro?: ReactNode
+  choices: readonly ChoiceOption<Value>[]
+  value: Value | null
+  confirm?: string
+  onSave: (value: Value) => Answer
+  onClose: () => void
+}
+
+export function ChoiceDialog<Value extends string>(props: ChoiceDialogProps<Value>) {
+  const { title, label, intro, choices, confirm = t('Save'), onSave, onClose } = props
+  const [value, setValue] = useState(props.value)
+  const description = choices.find((choice) => choice.value === value)?.description
+  const save = () => value !== null && onSave(value)
+  return (
+    <AskDialog {...{ title, confirm, onClose }} ok={value !== null} onConfirm={save}>
+      {intro && <p className="admin-note">{intro}</p>}
+      <RadioGroup label={label} value={value} options={choices} onChange={setValue} />
+      {description && <p className="admin-note">{description}</p>}
+    </AskDialog>
+  )
+}
+
+interface NameDialogProps {
+  title: string
+  label: string
+  value?: string
+  confirm: string
+  onSave: (name: string) => Answer
+  onClose: () => void
+}
+
+export function NameDialog({ title, label, value = '', confirm, onSave, onClose }: NameDialogProps) {
+  const [name, setName] = useState(value)
+  return (
+    <AskDialog
+      size="small"
+      {...{ title, confirm, onClose }}
+      ok={name.trim() !== ''}
+      onConfirm={() => onSave(name.trim())}
+    >
+      <TextInput
+        label={label}
+        placeholder={label}
+        value={name}
+        onChange={setName}
+        variant="outlined"
+        autoFocus
+      />
+    </AskDialog>
+  )
+}
+
+export interface PickItem {
+  id: string
+  label: string
+  sub?: string
+  person?: { name: string | null; email: string; picture: string | null }
+}
+
+export const personItem = (person: NonNullable<PickItem['person']> & { id: string }): PickItem => ({
+  id: person.id,
+  label: nameOf(person),
+  sub: person.name ? person.email : undefined,
+  person,
+})
+
+interface PickDialogProps {
+  title: string
+  items: readonly PickItem[]
+  initial?: readonly string[]
+  confirm: string
+  /** The fewest that may be saved. */
+  min?: number
+  onSave: (ids: string[]) => Answer
+  onClose: () => void
+}
+
+/** A search as long as its list: only so many lines are drawn. */
+const PICK_LINES = 200
+
+export function PickDialog({
+  title,
+  items,
+  initial = [],
+  confirm,
+  min = 0,
+  onSave,
+  onClose,
+}: PickDialogProps) {
+  const [text, setText] = useState('')
+  const [chosen, setChosen] = useState<readonly string[]>(initial)
+  const wanted = text.trim().toLowerCase()
+  const shown = items.filter(({ label, sub }) => `${label}\n${sub ?? ''}`.toLowerCase().includes(wanted))
+  const toggle = (id: string) =>
+    setChosen(chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id])
+  return (
+    <AskDialog
+      {...{ title, confirm, onClose }}
+      ok={chosen.length >= min}
+      onConfirm={() => onSave([...chosen])}
+    >
+      <SearchField value={text} onChange={setText} autoFocus />
+      <ul className="admin-pick">
+        {shown.slice(0, PICK_LINES).map((item) => (
+          <li key={item.id}>
+            <label>
+              <Checkbox
+                label={item.label}
+                hideLabel
+                checked={chosen.includes(item.id)}
+                onChange={() => toggle(item.id)}
+              />
+              {item.person ? (
+                <Who person={item.person} />
+              ) : (
+                <span>
+                  {item.label}
+                  {item.sub && <span className="admin-quiet"> · {item.sub}</span>}
+                </span>
+              )}
+            </label>
+          </li>
+        ))}
+        {shown.length === 0 && <li className="admin-quiet">{t('No results')}</li>}
+      </ul>
+    </AskDialog>
+  )
+}
+
+export const copyText = (text: string): Promise<void> =>
+  navigator.clipboard.writeText(text).then(
+    () => void showToast({ message: t('Copied to clipboard') }),
+    () => {}, // the browser refused; there is nothing to undo
+  )
+
+interface CopyRowProps {
+  label: string
+  value: ReactNode
+  /** False for no button, or another text than the value. */
+  copy?: boolean | string
+}
+
+export function CopyRow({ label, value, copy = true }: CopyRowProps) {
+  const text = typeof copy === 'string' ? copy : copy && typeof value === 'string' ? value : null
+  return (
+    <div className="admin-copy-row">
+      <span>{label}</span>
+      <span>{value}</span>
+      {text === null ? (
+        <span />
+      ) : (
+        <IconButton
+          icon="24.copy.small"
+          label={t('Copy {name}', { name: label })}
+          onClick={() => void copyText(text)}
+        />
+      )}
+    </div>
+  )
+}
+
+export const Field = ({ title, children }: { title: string; children: ReactNode }) => (
+  <div className="admin-field">
+    <span>{title}</span>
+    {children}
+  </div>
+)
+
+interface PeopleFieldProps {
+  label: string
+  add: string
+  people: readonly PickItem[]
+  value: readonly string[]
+  onPick: () => void
+}
+
+/** Chosen people as chips, and the button that changes them. */
+export const PeopleField = ({ label, add, people, value, onPick }: PeopleFieldProps) => (
+  <Field title={label}>
+    <div className="admin-chips">
+      {value.map((id) => (
+        <span key={id} className="admin-chip">
+          {people.find((person) => person.id === id)?.label ?? id}
+        </span>
+      ))}
+      <Button icon="24.plus.small" onClick={onPick}>
+        {value.length === 0 ? add : t('Change')}
+      </Button>
+    </div>
+  </Field>
+)

@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
+import { AdminApp } from './AdminApp.tsx'
+import type { AreaId } from './areas.ts'
+import { createTestStore } from './test-store/index.ts'
+
+/** The console on a made-up organisation. `people` in the address makes it larger, `area` opens it elsewhere. */
+export default function AdminRoute() {
+  useThemeRoot()
+  const [query] = useState(() => new URLSearchParams(location.search))
+  const [{ state, store, fonts, testSso }] = useState(() =>
+    createTestStore({
+      ...{ latency: 60, autoDns: true, governancePlus: true },
+      people: Number(query.get('people')) || undefined,
+    }),
+  )
+  return (
+    <>
+      <AdminApp
+        orgId={state.id}
+        store={store}
+        fonts={fonts}
+        onTestSso={testSso}
+        onBack={() => history.back()}
+        initial={(query.get('area') as AreaId | null) ?? undefined}
+      />
+      <TooltipManager />
+      <ToastHost />
+    </>
+  )
+}

@@ -1,0 +1,63 @@
+import { SEATS } from '../../../shared/cloud/orgs/records.ts'
+import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Button } from '../../design/index.ts'
+import type { AreaId } from '../areas.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { formatCount } from '../words.ts'
+import { GuestRequestsTable, SeatRequestsTable } from './requests.tsx'
+
+/** Requests of each kind shown here; the others are a press away. */
+const FIRST = 5
+
+export const Count = ({ value, label }: { value: number | undefined; label: string }) => (
+  <div className="admin-count">
+    <b>{value === undefined ? '–' : formatCount(value)}</b>
+    <span>{label}</span>
+  </div>
+)
+
+export function Dashboard({ onView }: { onView: (area: AreaId) => void }) {
+  const { store, orgId } = useAdmin()
+  const { data: counts } = useLoad(() => store.admin.dashboard(orgId), [orgId])
+  const { data: seats } = useLoad(() => store.admin.seatRequests(orgId, 'pending'), [orgId])
+  const { data: guests } = useLoad(() => store.admin.guestRequests(orgId), [orgId])
+  return (
+    <div className="admin-scroll">
+      <div className="admin-counts">
+        <Count value={counts?.members} label={t('Members')} />
+        <Count value={counts?.guests} label={t('Guests')} />
+        <Count value={counts?.teams} label={t('Teams')} />
+        <Count value={counts?.workspaces} label={t('Workspaces')} />
+        <Count value={counts?.activeLast30Days} label={t('Active in the last 30 days')} />
+      </div>
+      <div className="admin-counts" data-quiet="">
+        {SEATS.map((seat) => (
+          <Count key={seat} value={counts?.seats[seat]} label={t(`${SEAT_LABEL[seat]} seats`)} />
+        ))}
+      </div>
+      <section className="admin-section">
+        <header>
+          <h3>
+            {t('Seat requests')} <span>{seats?.length}</span>
+          </h3>
+          <Button variant="ghost" onClick={() => onView('seatRequests')}>
+            {t('View all')}
+          </Button>
+        </header>
+        <SeatRequestsTable rows={seats?.slice(0, FIRST) ?? []} />
+      </section>
+      <section className="admin-section">
+        <header>
+          <h3>
+            {t('Guest requests')} <span>{guests?.length}</span>
+          </h3>
+          <Button variant="ghost" onClick={() => onView('guestRequests')}>
+            {t('View all')}
+          </Button>
+        </header>
+        <GuestRequestsTable rows={guests?.slice(0, FIRST) ?? []} />
+      </section>
+    </div>
+  )
+}

@@ -1,0 +1,249 @@
+import { useState } from 'react'
+import { ASKED_SEATS, type GuestRequest, type SeatRequest } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Button, SegmentedControl, Select } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { AskDialog, Field } from '../dialogs.tsx'
+import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
+import { formatAgo, formatDate, nameOf, optionsOf, SEAT_APPROVAL_LABEL, seatLabel } from '../words.ts'
+
+interface RequestButtonsProps {
+  onAnswer: (approve: boolean) => Promise<unknown>
+  approve: string
+  deny: string
+}
+
+/** Both rest while an answer is on its way: the second would be refused. */
+export function RequestButtons({ onAnswer, approve, deny }: RequestButtonsProps) {
+  const [sent, setSent] = useState<boolean | null>(null)
+  const answer = async (yes: boolean) => {
+    setSent(yes)
+    await onAnswer(yes)
+    setSent(null)
+  }
+  return (
+    <span className="admin-buttons">
+      <Button disabled={sent !== null} loading={sent === false} onClick={() => answer(false)}>
+        {deny}
+      </Button>
+      <Button variant="primary" disabled={sent !== null} loading={sent === true} onClick={() => answer(true)}>
+        {approve}
+      </Button>
+    </span>
+  )
+}
+
+const stateText = ({ state, answeredAt }: SeatRequest) =>
+  `${state === 'approved' ? t('Approved') : t('Denied')}${answeredAt ? ` ${formatDate(answeredAt)}` : ''}`
+
+export function SeatRequestsTable({
+  rows,
+  showState,
+}: {
+  rows: readonly SeatRequest[]
+  showState?: boolean
+}) {
+  const { store, orgId, run, now } = useAdmin()
+  const buttons = (request: SeatRequest) => (
+    <RequestButtons
+      deny={t('Deny')}
+      approve={t('Approve')}
+      onAnswer={(approve) =>
+        run(
+          () => store.admin.answerSeatRequest(orgId, request.id, approve),
+          approve
+            ? t('Approved {seat} seat for {name}', {
+                seat: seatLabel(request.seat),
+                name: nameOf(request.person),
+              })
+            : t('Request denied'),
+        )
+      }
+    />
+  )
+  const columns: TableColumn<SeatRequest>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText(({ person }) => nameOf(person)),
+      render: ({ person }) => <Who person={person} />,
+    },
+    {
+      id: 'seat',
+      label: t('Requested seat'),
+      width: 120,
+      compare: byText(({ seat }) => seat),
+      render: ({ seat }) => seatLabel(seat),
+    },
+    {
+      id: 'note',
+      label: t('Message'),
+      width: 'minmax(0, 1.5fr)',
+      render: ({ note }) => (
+        <span className="admin-quiet" title={note}>
+          {note || '—'}
+        </span>
+      ),
+    },
+    {
+      id: 'at',
+      label: t('Requested'),
+      width: 110,
+      compare: byNumber(({ createdAt }) => createdAt),
+      render: ({ createdAt }) => formatAgo(createdAt, now()),
+    },
+    showState
+      ? {
+          id: 'state',
+          label: t('Status'),
+          width: 180,
+          render: (request) =>
+            request.state === 'pending' ? (
+              buttons(request)
+            ) : (
+              <span className="admin-quiet">{stateText(request)}</span>
+            ),
+        }
+      : { id: 'answer', label: '', width: 180, align: 'end', render: buttons },
+  ]
+  return (
+    <Table
+      label={t('Seat requests')}
+      rows={rows}
+      columns={columns}
+      rowKey={({ id }) => id}
+      empty={t('No pending seat requests')}
+    />
+  )
+}
+
+const RESOURCE = { team: 'Team', project: 'Folder', file: 'File' }
+
+export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) {
+  const { store, orgId, run, now } = useAdmin()
+  const columns: TableColumn<GuestRequest>[] = [
+    {
+      id: 'guest',
+      label: t('Guest'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText(({ email }) => email),
+      render: ({ email }) => <Who person={{ name: null, email }} />,
+    },
+    {
+      id: 'resource',
+      label: t('Resource'),
+      width: 'minmax(0, 1.5fr)',
+      compare: byText(({ resource }) => resource.name),
+      render: ({ resource }) => (
+        <span title={resource.name}>
+          {resource.name} <span className="admin-quiet">{t(RESOURCE[resource.type])}</span>
+        </span>
+      ),
+    },
+    {
+      id: 'access',
+      label: t('Access'),
+      width: 110,
+      render: ({ role }) => (role === 'editor' ? t('Can edit') : t('Can view')),
+    },
+    {
+      id: 'by',
+      label: t('Invited by'),
+      compare: byText(({ invitedBy }) => nameOf(invitedBy)),
+      render: ({ invitedBy }) => nameOf(invitedBy),
+    },
+    {
+      id: 'at',
+      label: t('Requested'),
+      width: 110,
+      compare: byNumber(({ createdAt }) => createdAt),
+      render: ({ createdAt }) => formatAgo(createdAt, now()),
+    },
+    {
+      id: 'answer',
+      label: '',
+      width: 180,
+      align: 'end',
+      render: (request) => (
+        <RequestButtons
+          deny={t('Dismiss')}
+          approve={t('Add')}
+          onAnswer={(approve) =>
+            run(
+              () => store.admin.answerGuestRequest(orgId, request.id, approve),
+              approve ? t('Added {name}', { name: request.email }) : t('Request dismissed'),
+            )
+          }
+        />
+      ),
+    },
+  ]
+  return (
+    <Table
+      label={t('Guest requests')}
+      rows={rows}
+      columns={columns}
+      rowKey={({ id }) => id}
+      empty={t('No pending guest requests')}
+    />
+  )
+}
+
+export function GuestRequestsPage() {
+  const { store, orgId } = useAdmin()
+  const { data = [] } = useLoad(() => store.admin.guestRequests(orgId), [orgId])
+  return <GuestRequestsTable rows={data} />
+}
+
+export function SeatRequestsPage() {
+  const { store, orgId } = useAdmin()
+  const [which, setWhich] = useState<'pending' | 'all'>('pending')
+  const [settling, setSettling] = useState(false)
+  const { data = [] } = useLoad(() => store.admin.seatRequests(orgId, which), [orgId, which])
+  return (
+    <>
+      <div className="admin-toolbar">
+        <SegmentedControl
+          label={t('Seat requests')}
+          value={which}
+          options={[
+            { value: 'pending', label: t('Pending') },
+            { value: 'all', label: t('All requests') },
+          ]}
+          onChange={setWhich}
+        />
+        <span />
+        <Button onClick={() => setSettling(true)}>{t('Approval settings')}</Button>
+      </div>
+      <SeatRequestsTable rows={data} showState />
+      {settling && <SeatApprovalDialog onClose={() => setSettling(false)} />}
+    </>
+  )
+}
+
+export function SeatApprovalDialog({ onClose }: { onClose: () => void }) {
+  const { store, orgId, run } = useAdmin()
+  const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
+  const [changed, setChanged] = useState(settings?.seatApproval)
+  if (!settings) return null
+  const rules = changed ?? settings.seatApproval
+  const save = () =>
+    run(() => store.admin.updateSettings(orgId, { seatApproval: rules }), t('Seat approval settings saved'))
+  return (
+    <AskDialog title={t('Seat approval settings')} confirm={t('Save')} onConfirm={save} onClose={onClose}>
+      <p className="admin-note">{t('Choose how requests for each seat type are approved.')}</p>
+      {ASKED_SEATS.map((seat) => (
+        <Field key={seat} title={t('{seat} seat', { seat: seatLabel(seat) })}>
+          <Select
+            label={t('{seat} seat approval', { seat: seatLabel(seat) })}
+            variant="outlined"
+            value={rules[seat]}
+            options={optionsOf(SEAT_APPROVAL_LABEL)}
+            onChange={(rule) => setChanged({ ...rules, [seat]: rule })}
+          />
+        </Field>
+      ))}
+    </AskDialog>
+  )
+}

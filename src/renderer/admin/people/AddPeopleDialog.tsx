@@ -1,0 +1,103 @@
+import { useState } from 'react'
+import type { OrgBillingGroup, OrgRole, OrgWorkspace, Seat } from '../../../shared/cloud/orgs/records.ts'
+import { SEATS } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Select, TextArea } from '../../design/index.ts'
+import { useAdmin } from '../context.ts'
+import { AskDialog, Field } from '../dialogs.tsx'
+import { ROLE_LABEL, seatLabel } from '../words.ts'
+
+/** The value of "in none" where a choice needs one. */
+export const NONE = ''
+/** Places to choose from, and none of them. */
+export const placeOptions = (places: readonly { id: string; name: string }[]) => [
+  ...places.map(({ id, name }) => ({ value: id, label: name })),
+  { value: NONE, label: t('Unassigned') },
+]
+
+interface AddPeopleDialogProps {
+  workspaces: readonly OrgWorkspace[]
+  billing: readonly OrgBillingGroup[]
+  defaultSeat: Seat
+  onClose: () => void
+}
+
+export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: AddPeopleDialogProps) {
+  const { store, orgId, run } = useAdmin()
+  const [text, setText] = useState('')
+  const [role, setRole] = useState<OrgRole>('member')
+  const [seat, setSeat] = useState(defaultSeat)
+  const [workspaceId, setWorkspace] = useState(NONE)
+  const [billingGroupId, setBilling] = useState(NONE)
+  const emails = text.split(/[\s,;]+/).filter(Boolean)
+  const roles: readonly OrgRole[] = ['member', 'admin', 'guest']
+  const add = () =>
+    run(
+      () =>
+        store.admin.addPeople(orgId, {
+          ...{ emails, role, seat },
+          workspaceId: workspaceId || null,
+          billingGroupId: billingGroupId || null,
+        }),
+      emails.length === 1
+        ? t('Invited {name}', { name: emails[0] ?? '' })
+        : t('Invited {n} people', { n: emails.length }),
+    )
+  return (
+    <AskDialog
+      title={t('Add people')}
+      confirm={t('Add people')}
+      ok={emails.length > 0}
+      onConfirm={add}
+      onClose={onClose}
+    >
+      <Field title={t('Emails')}>
+        <TextArea
+          label={t('Emails')}
+          placeholder={t('Add emails, separated by commas')}
+          value={text}
+          onChange={setText}
+          data-autofocus=""
+        />
+      </Field>
+      <div className="admin-pair">
+        <Field title={t('Role')}>
+          <Select
+            label={t('Role')}
+            variant="outlined"
+            value={role}
+            options={roles.map((value) => ({ value, label: t(ROLE_LABEL[value]) }))}
+            onChange={setRole}
+          />
+        </Field>
+        <Field title={t('Seat type')}>
+          <Select
+            label={t('Seat type')}
+            variant="outlined"
+            value={seat}
+            options={SEATS.map((value) => ({ value, label: seatLabel(value) }))}
+            onChange={setSeat}
+          />
+        </Field>
+        <Field title={t('Workspace')}>
+          <Select
+            label={t('Workspace')}
+            variant="outlined"
+            value={workspaceId}
+            options={placeOptions(workspaces)}
+            onChange={setWorkspace}
+          />
+        </Field>
+        <Field title={t('Billing group')}>
+          <Select
+            label={t('Billing group')}
+            variant="outlined"
+            value={billingGroupId}
+            options={placeOptions(billing)}
+            onChange={setBilling}
+          />
+        </Field>
+      </div>
+    </AskDialog>
+  )
+}

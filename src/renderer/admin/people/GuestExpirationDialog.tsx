@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import { GUEST_EXPIRY_MAX_DAYS } from '../../../shared/cloud/governance.ts'
+import type { OrgPerson } from '../../../shared/cloud/orgs/records.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import { Button } from '../../design/index.ts'
+import { useAdmin, useFacet } from '../context.ts'
+import { AskDialog, Field } from '../dialogs.tsx'
+import { nameOf } from '../words.ts'
+
+const DAY = 86_400_000
+
+/** A time's calendar day here, as date fields write it. */
+export function dayOf(ms: number): string {
+  const at = new Date(ms)
+  const two = (part: number) => String(part).padStart(2, '0')
+  return `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`
+}
+/** The last moment of a calendar day here. */
+export const endOfDay = (day: string): number => new Date(`${day}T23:59:59.999`).getTime()
+
+export function GuestExpirationDialog({
+  guests,
+  onClose,
+}: {
+  guests: readonly OrgPerson[]
+  onClose: () => void
+}) {
+  const { orgId, run, now } = useAdmin()
+  const governance = useFacet('governance')
+  const ends = guests.map(({ guestExpiresAt }) => guestExpiresAt ?? null)
+  const common = ends.every((end) => end === ends[0]) ? ends[0] : null
+  const [day, setDay] = useState(common ? dayOf(common) : '')
+  const end = endOfDay(day)
+  const valid = end > now() && end <= now() + GUEST_EXPIRY_MAX_DAYS * DAY
+  const ids = guests.map(({ id }) => id)
+  const [first] = guests
+  const single = first && guests.length === 1
+  const who = single ? nameOf(first) : tp(guests.length, '{n} guest', '{n} guests')
+  const remove = async () => {
+    const done = await run(
+      () => governance.setGuestExpiration(orgId, ids, null),
+      t('Expiration date removed'),
+    )
+    if (done) onClose()
+  }
+  return (
+    <AskDialog
+      title={single ? t('Guest access expiration date') : t('Set guest expiration date')}
+      confirm={t('Save')}
+      ok={valid}
+      onConfirm={() => run(() => governance.setGuestExpiration(orgId, ids, end), t('Expiration date saved'))}
+      onClose={onClose}
+      more={
+        ends.some((one) => one !== null) && <Button onClick={remove}>{t('Remove expiration date')}</Button>
+      }
+    >
+      <p className="admin-note">
+        {single
+          ? t(
+              '{who} loses access to the organization at the end of this day, and the seat is freed. A banner warns two weeks before.',
+              { who },
+            )
+          : t(
+              '{who} lose access to the organization at the end of this day, and the seat is freed. A banner warns two weeks before.',
+              { who },
+            )}
+      </p>
+      <Field title={t('Expiration date')}>
+        <input
+          type="date"
+          aria-label={t('Expiration date')}
+          className="admin-date"
+          min={dayOf(now() + DAY)}
+          value={day}
+          onChange={(event) => setDay(event.target.value)}
+        />
+      </Field>
+      {day !== '' && !valid && (
+        <p role="alert" className="admin-error">
+          {t('Choose a date in the future, within 10 years.')}
+        </p>
+      )}
+    </AskDialog>
+  )
+}

@@ -1,0 +1,220 @@
+import { useState } from 'react'
+import type { OrgPerson, OrgRole } from '../../../shared/cloud/orgs/records.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import { Badge, Button, MenuButton, type MenuEntry, SearchField } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { copyText } from '../dialogs.tsx'
+import { byNumber, byText, RowMenu, Table, type TableColumn, Who } from '../Table.tsx'
+import { formatAgo, formatCount, formatDate, nameOf, ROLE_LABEL, seatLabel } from '../words.ts'
+import { AddPeopleDialog } from './AddPeopleDialog.tsx'
+import { filterCount, filterMenu, type PeopleFilters, pickFilter, queryOf } from './filters.ts'
+import { PeopleDialog, type PeopleDialogKind } from './PeopleDialog.tsx'
+
+const copyEmails = (people: readonly OrgPerson[]) => copyText(people.map(({ email }) => email).join(', '))
+
+/** What can be done with these people; only guests' access has an end. */
+function peopleMenu(people: readonly OrgPerson[]): MenuEntry[] {
+  const only = people.length === 1 ? people[0] : undefined
+  const guests = people.every(({ role }) => role === 'guest')
+  const roles = (['admin', 'member', 'guest'] as const).filter((role) => role !== only?.role)
+  const makes = { admin: t('Make admin'), member: t('Make member'), guest: t('Make guest') }
+  return [
+    ...roles.map((role) => ({ id: `role:${role}`, label: makes[role] })),
+    '-',
+    { id: 'seat', label: t('Change seat…') },
+    { id: 'workspace', label: t('Change workspace…') },
+    { id: 'billing', label: t('Change billing group…') },
+    { id: 'group', label: t('Add to user group…') },
+    ...(guests ? ['-' as const, { id: 'expiry', label: t('Set expiration date…') }] : []),
+    ...(only?.guestExpiresAt ? [{ id: 'expiryRemove', label: t('Remove expiration date') }] : []),
+    '-',
+    { id: 'copy', label: only ? t('Copy email address') : t('Copy email addresses') },
+    '-',
+    { id: 'remove', label: t('Remove from organization…') },
+  ]
+}
+
+export function PeopleTab() {
+  const { store, orgId, run, now, exportCsv } = useAdmin()
+  const [text, setText] = useState('')
+  const [filters, setFilters] = useState<PeopleFilters>({})
+  const [selection, setSelection] = useState<ReadonlySet<string>>(new Set())
+  const [dialog, setDialog] = useState<{ kind: PeopleDialogKind; people: readonly OrgPerson[] }>()
+  const [adding, setAdding] = useState(false)
+  const { data } = useLoad(
+    () => store.admin.people(orgId, queryOf(filters, text, now())),
+    [orgId, filters, text],
+  )
+  const { data: workspaces = [] } = useLoad(() => store.admin.workspaces(orgId), [orgId])
+  const { data: billing = [] } = useLoad(() => store.admin.billingGroups(orgId), [orgId])
+  const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
+  const people = data?.items ?? []
+  const chosen = people.filter(({ id }) => selection.has(id))
+  const placeName = new Map([...workspaces, ...billing].map(({ id, name }) => [id, name]))
+
+  const become = (who: readonly OrgPerson[], role: OrgRole) => {
+    const [first] = who
+    const values = {
+      name: first && who.length === 1 ? nameOf(first) : tp(who.length, '{n} person', '{n} people'),
+    }
+    const done = {
+      admin: t('{name} is now an admin', values),
+      member: t('{name} is now a member', values),
+      guest: t('{name} is now a guest', values),
+    }
+    return run(() => store.admin.updatePeople(orgId, { userIds: who.map(({ id }) => id), role }), done[role])
+  }
+  const onMenu = (who: readonly OrgPerson[], id: string) => {
+    if (id.startsWith('role:')) void become(who, id.slice(5) as OrgRole)
+    else if (id === 'copy') void copyEmails(who)
+    else if (id === 'expiryRemove')
+      void run(
+        async () =>
+          store.governance?.setGuestExpiration(
+            orgId,
+            who.map((one) => one.id),
+            null,
+          ),
+        t('Expiration date removed'),
+      )
+    else setDialog({ kind: id as PeopleDialogKind, people: who })
+  }
+
+  const columns: TableColumn<OrgPerson>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(220px, 2.4fr)',
+      compare: byText(nameOf),
+      render: (person) => <Who person={person} badge={person.pending && <Badge>{t('Invited')}</Badge>} />,
+    },
+    {
+      id: 'role',
+      label: t('Role'),
+      width: 90,
+      compare: byText(({ role }) => role),
+      render: ({ role }) => (
+        <span className={role === 'admin' ? undefined : 'admin-quiet'}>{t(ROLE_LABEL[role])}</span>
+      ),
+    },
+    {
+      id: 'seat',
+      label: t('Seat'),
+      width: 90,
+      compare: byText(({ seat }) => seatLabel(seat)),
+      render: ({ seat }) => seatLabel(seat),
+    },
+    {
+      id: 'workspace',
+      label: t('Workspace'),
+      compare: byText(({ workspaceId }) => placeName.get(workspaceId ?? '')),
+      render: ({ workspaceId }) => (
+        <span className="admin-quiet">{placeName.get(workspaceId ?? '') ?? '—'}</span>
+      ),
+    },
+    {
+      id: 'billing',
+      label: t('Billing group'),
+      compare: byText(({ billingGroupId }) => placeName.get(billingGroupId ?? '')),
+      render: ({ billingGroupId }) => (
+        <span className="admin-quiet">{placeName.get(billingGroupId ?? '') ?? '—'}</span>
+      ),
+    },
+    {
+      id: 'active',
+      label: t('Last active'),
+      width: 120,
+      compare: byNumber(({ lastActiveAt }) => lastActiveAt),
+      render: ({ lastActiveAt, guestExpiresAt }) => (
+        <span className="admin-quiet">
+          {formatAgo(lastActiveAt, now())}
+          {guestExpiresAt && <small>{t('Until {date}', { date: formatDate(guestExpiresAt) })}</small>}
+        </span>
+      ),
+    },
+    {
+      id: 'menu',
+      label: '',
+      width: 32,
+      align: 'end',
+      render: (person) => (
+        <RowMenu
+          label={t('Actions for {name}', { name: nameOf(person) })}
+          entries={peopleMenu([person])}
+          onSelect={(id) => onMenu([person], id)}
+        />
+      ),
+    },
+  ]
+  const count = filterCount(filters)
+  return (
+    <>
+      <div className="admin-toolbar">
+        <SearchField value={text} onChange={setText} placeholder={t('Search people')} />
+        <MenuButton
+          label={t('Filter')}
+          entries={() => filterMenu(filters, workspaces, billing)}
+          onSelect={(id) => setFilters(pickFilter(filters, id))}
+          className="admin-menu-button"
+        >
+          {count > 0 ? t('Filter · {n}', { n: count }) : t('Filter')}
+        </MenuButton>
+        {count > 0 && (
+          <Button variant="ghost" onClick={() => setFilters({})}>
+            {t('Clear')}
+          </Button>
+        )}
+        <span />
+        {chosen.length > 0 ? (
+          <>
+            <span className="admin-quiet">{t('{n} selected', { n: formatCount(chosen.length) })}</span>
+            <MenuButton
+              label={t('Change')}
+              entries={() => peopleMenu(chosen)}
+              onSelect={(id) => onMenu(chosen, id)}
+              align="end"
+              className="admin-menu-button"
+            >
+              {t('Change')}
+            </MenuButton>
+          </>
+        ) : (
+          <span className="admin-quiet">{data && tp(people.length, '{n} person', '{n} people')}</span>
+        )}
+        <Button icon="24.download" onClick={() => exportCsv('people', queryOf(filters, text, now()))}>
+          {t('Export')}
+        </Button>
+        <Button variant="primary" icon="24.plus.small" onClick={() => setAdding(true)}>
+          {t('Add people')}
+        </Button>
+      </div>
+      <Table
+        label={t('People')}
+        rows={people}
+        columns={columns}
+        rowKey={({ id }) => id}
+        selection={selection}
+        onSelectionChange={setSelection}
+        muted={({ pending }) => pending}
+        initialSort={{ column: 'name', direction: 'ascending' }}
+        empty={data ? t('No people match') : t('Loading…')}
+      />
+      {adding && (
+        <AddPeopleDialog
+          workspaces={workspaces}
+          billing={billing}
+          defaultSeat={settings?.defaultSeat ?? 'view'}
+          onClose={() => setAdding(false)}
+        />
+      )}
+      {dialog && (
+        <PeopleDialog
+          {...dialog}
+          workspaces={workspaces}
+          billing={billing}
+          onClose={() => setDialog(undefined)}
+        />
+      )}
+    </>
+  )
+}

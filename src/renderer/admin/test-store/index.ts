@@ -1,0 +1,150 @@
+/** A made-up organisation that answers in the page: the console runs on it without a server. */
+import { emailDomain, normalizeDomain } from '../../../shared/cloud/governance.ts'
+import { DAY, type Desk, type OrgState, recount } from '../../../shared/cloud/orgs/desk.ts'
+import { markTested } from '../../../shared/cloud/orgs/idp.ts'
+import { type OrganisationStore, organisationRules } from '../../../shared/cloud/orgs/index.ts'
+import type { PickedFonts, SharedFonts } from '../fonts.ts'
+import { generator, SEED_SETTINGS, seedPeople, seedPlaces, seedRequests, seedTeams } from './people.ts'
+import { seedGovernance, seedIdentity } from './rules.ts'
+import { seedFaces, seedLibraries, seedPlugins } from './shelf.ts'
+
+export interface TestStoreOptions {
+  /** ms before each answer. */
+  latency?: number
+  /** A new domain has its TXT record at once. */
+  autoDns?: boolean
+  governancePlus?: boolean
+  seed?: number
+  people?: number
+  now?: () => number
+}
+
+const ORG = { id: 'org-studio', name: 'Studio' }
+
+export function seedOrganisation(now: number, people: number, governancePlus: boolean): OrgState {
+  const all = seedPeople(now, people)
+  return {
+    ...ORG,
+    iconUrl: null,
+    createdAt: now - 500 * DAY,
+    counter: 0,
+    people: all,
+    teams: seedTeams(now, all),
+    ...seedPlaces(now, all),
+    ...seedRequests(now, all),
+    activity: [],
+    unassigned: [],
+    settings: structuredClone(SEED_SETTINGS),
+    identity: seedIdentity(all, now),
+    governance: seedGovernance(all, ORG.id, now, governancePlus),
+    ...seedLibraries(now, ORG),
+    ...seedPlugins(now, ORG.id, all),
+  }
+}
+
+/** The organisation lived before the page opened. */
+function seedActivity(desk: Desk): void {
+  const { admin, orgs } = organisationRules(desk)
+  const now = desk.now
+  const daysAgo = (days: number, act: () => void) => {
+    desk.now = () => now() - days * DAY
+    act()
+  }
+  daysAgo(9, () => admin.updateSettings(ORG.id, { linkExpiryMaxHours: 720 }))
+  daysAgo(6, () => admin.updatePeople(ORG.id, { userIds: ['u7'], seat: 'dev' }))
+  daysAgo(4, () => orgs.setGroupMembers('grp1', { add: ['u9'] }))
+  daysAgo(2, () => admin.updateWorkspace('ws-eng', { members: { add: ['u20'] } }))
+  daysAgo(1, () => admin.updateSettings(ORG.id, { linkExpiryMaxHours: null }))
+  desk.now = now
+}
+
+/** Operations that answer later, with copies: what a page holds doesn't change under it. */
+function remote<Operations extends object>(operations: Operations, latency: number): Operations {
+  const call =
+    (run: (...given: unknown[]) => unknown) =>
+    async (...given: unknown[]) => {
+      const answer = structuredClone(run(...given))
+      await new Promise((done) => setTimeout(done, latency))
+      return answer
+    }
+  return Object.fromEntries(Object.entries(operations).map(([name, run]) => [name, call(run)])) as Operations
+}
+
+function testFonts(org: OrgState, now: number, latency: number): SharedFonts {
+  let faces = seedFaces(now, org.id, org.people[0])
+  const picked: PickedFonts = {
+    candidates: [
+      {
+        token: 'new',
+        fileName: 'StudioMono-Regular.otf',
+        faces: [{ family: 'Studio Mono', style: 'Regular' }],
+      },
+      { token: 'old', fileName: 'StudioSans-Light.otf', faces: [{ family: 'Studio Sans', style: 'Light' }] },
+    ],
+    conflicts: [{ family: 'Studio Sans', existing: 3 }],
+    failed: [],
+  }
+  return remote(
+    {
+      sharedList: () => ({ faces }),
+      sharedPick: () => picked,
+      sharedUpload({ tokens, choices }: { tokens: string[]; choices: Record<string, string> }) {
+        const skip = choices['Studio Sans'] === 'skip'
+        const files = picked.candidates.filter(({ token }) => tokens.includes(token))
+        const taken = files.filter(({ faces: own }) => !(skip && own[0]?.family === 'Studio Sans'))
+        if (!skip) faces = faces.filter(({ family }) => family !== 'Studio Sans')
+        for (const { token, fileName, faces: own } of taken)
+          faces = [
+            ...faces.filter(({ id }) => id !== token),
+            {
+              ...(seedFaces(now, org.id, org.people[0])[0] as (typeof faces)[number]),
+              ...{ id: token, fileName, ...own[0], uploadedAt: Date.now() },
+            },
+          ]
+        return { uploaded: taken.length, skipped: files.length - taken.length, replaced: 0, failed: [] }
+      },
+      sharedRemove({ ids }: { ids: string[] }) {
+        faces = faces.filter(({ id }) => !ids.includes(id))
+        return { faces }
+      },
+    },
+    latency,
+  ) as unknown as SharedFonts
+}
+
+export function createTestStore(options: TestStoreOptions = {}) {
+  const { latency = 0, now = Date.now } = options
+  const state = seedOrganisation(now(), options.people ?? 64, options.governancePlus ?? false)
+  const desk: Desk = {
+    org: state,
+    me: 'u1',
+    now,
+    random: generator(options.seed ?? 20_260_101),
+    origin: 'https://cloud.mirelo.test',
+    client: { name: 'Mirelo Desktop', ip: '127.0.0.1' },
+  }
+  recount(desk)
+  seedActivity(desk)
+  const rules = organisationRules(desk)
+  const { addDomain } = rules.identity
+  if (options.autoDns)
+    rules.identity.addDomain = (org, typed) => {
+      const added = addDomain(org, typed)
+      state.identity.dns[normalizeDomain(typed) ?? ''] = [added.txtRecord]
+      return added
+    }
+  const store = Object.fromEntries(
+    Object.entries(rules).map(([facet, operations]) => [facet, remote(operations, latency)]),
+  ) as unknown as OrganisationStore
+  return {
+    state,
+    store,
+    fonts: testFonts(state, now(), latency),
+    async testSso(tenantId: string): Promise<void> {
+      await new Promise((done) => setTimeout(done, latency))
+      markTested(desk, tenantId)
+    },
+    /** Whose address stands for the signed-in person. */
+    me: { id: desk.me, domain: emailDomain(state.people[0]?.email ?? '') },
+  }
+}

@@ -1,0 +1,37 @@
+import { afterEach, expect, test } from 'vitest'
+import { setLocale } from '../../shared/i18n/index.ts'
+import { formatAgo, formatHours, readNumber } from './words.ts'
+
+afterEach(() => setLocale('en'))
+
+test('ages turn from days to months to years', () => {
+  const day = 86_400_000
+  const now = 1000 * day
+  for (const [days, text] of [
+    [-0.1, 'Today'],
+    [0.96, 'Today'],
+    [1, 'Yesterday'],
+    [29, '29 days ago'],
+    [30, '1 month ago'],
+    [359, '11 months ago'],
+    [360, '1 year ago'],
+    [730, '2 years ago'],
+  ] as const)
+    expect(formatAgo(now - days * day, now)).toBe(text)
+  expect([0.5, 1.25, 1, 36, 48].map(formatHours)).toEqual([
+    '30 minutes',
+    '75 minutes',
+    '1 hour',
+    '36 hours',
+    '2 days',
+  ])
+})
+
+test('a number is read as the language writes it', () => {
+  expect(readNumber('12,000')).toBe(12_000)
+  expect(readNumber('0.25')).toBe(0.25)
+  setLocale('tr')
+  expect(readNumber('4.250')).toBe(4250)
+  expect(readNumber('0,25')).toBe(0.25)
+  expect(readNumber(' ')).toBeNaN()
+})

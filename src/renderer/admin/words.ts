@@ -1,0 +1,72 @@
+/** The console's words for records and times. Tables hold English; `t` is called where they show. */
+import type { NetworkState } from '../../shared/cloud/orgs/identity-records.ts'
+import type { OrgPerson, OrgRole, OrgSettings, Seat, SeatRule } from '../../shared/cloud/orgs/records.ts'
+import { SEAT_LABEL } from '../../shared/cloud/orgs/words.ts'
+import { intlLocale, t, tp } from '../../shared/i18n/index.ts'
+
+const DAY = 86_400_000
+
+export const AUTH_METHOD_LABEL: Record<OrgSettings['authMethod'], string> = {
+  any: 'Members may log in with any method, including email and password',
+  google: 'Members must log in with a Google account',
+  saml: 'Members must log in with SAML SSO',
+}
+export const AUTH_METHOD_SHORT: Record<OrgSettings['authMethod'], string> = {
+  any: 'Any method',
+  google: 'Google account',
+  saml: 'SAML SSO',
+}
+export const ROLE_LABEL: Record<OrgRole, string> = { admin: 'Admin', member: 'Member', guest: 'Guest' }
+export const SEAT_APPROVAL_LABEL: Record<SeatRule, string> = {
+  automatic: 'Approve automatically',
+  admin: 'An admin decides',
+}
+export const NETWORK_STATE_LABEL: Record<NetworkState, string> = {
+  testing: 'Testing',
+  enforced: 'Enforced',
+  disabled: 'Disabled',
+}
+export const FILE_TYPE_LABEL = { design: 'Design', vidudo: 'VidUdo', slides: 'Slides', buzz: 'Buzz' } as const
+
+export const seatLabel = (seat: Seat): string => t(SEAT_LABEL[seat])
+export const nameOf = ({ name, email }: { name: string | null; email: string }): string => name ?? email
+export const personName = (people: readonly OrgPerson[] | undefined, id: string): string => {
+  const person = people?.find((one) => one.id === id)
+  return person ? nameOf(person) : ''
+}
+
+/** The entries of a table of labels as choices, translated. */
+export const optionsOf = <Key extends string>(labels: Record<Key, string>) =>
+  (Object.keys(labels) as Key[]).map((value) => ({ value, label: t(labels[value]) }))
+
+export const formatCount = (count: number): string => count.toLocaleString(intlLocale())
+
+export const formatDate = (ms: number): string =>
+  new Date(ms).toLocaleDateString(intlLocale(), { month: 'short', day: 'numeric', year: 'numeric' })
+
+export const formatDateTime = (ms: number): string =>
+  new Date(ms).toLocaleString(intlLocale(), { dateStyle: 'medium', timeStyle: 'short' })
+
+export function formatAgo(ms: number | null, now = Date.now()): string {
+  if (ms === null) return t('Never')
+  const days = Math.floor((now - ms) / DAY)
+  if (days <= 0) return t('Today')
+  if (days === 1) return t('Yesterday')
+  if (days < 30) return tp(days, '{n} day ago', '{n} days ago')
+  const months = Math.floor(days / 30)
+  if (months < 12) return tp(months, '{n} month ago', '{n} months ago')
+  return tp(Math.max(1, Math.floor(days / 365)), '{n} year ago', '{n} years ago')
+}
+
+export function formatHours(hours: number): string {
+  if (!Number.isInteger(hours)) return tp(Math.round(hours * 60), '{n} minute', '{n} minutes')
+  return hours % 24 === 0 ? tp(hours / 24, '{n} day', '{n} days') : tp(hours, '{n} hour', '{n} hours')
+}
+
+/** A number as people write it in the page's language: "4,250" in English is "4.250" in Turkish. */
+export function readNumber(text: string): number {
+  const decimal = (1.5).toLocaleString(intlLocale()).charAt(1)
+  const group = decimal === ',' ? '.' : ','
+  const plain = text.replace(/\s/g, '').replaceAll(group, '').replace(decimal, '.')
+  return plain === '' ? Number.NaN : Number(plain)
+}

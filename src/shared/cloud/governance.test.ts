@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { normalizeDomain, validIdleHours } from './governance.ts'
+
+test('an idle time is whole hours from twelve on, or quarters with the larger plan', () => {
+  for (const [hours, plain, plus] of [
+    [null, true, true],
+    [0.25, false, true],
+    [12.25, false, true],
+    [1 / 3, false, false],
+    [11, false, true],
+    [12, true, true],
+    [336, true, true],
+    [336.25, false, false],
+    [Number.NaN, false, false],
+  ] as const) {
+    expect(validIdleHours(hours, false), `${hours}`).toBe(plain)
+    expect(validIdleHours(hours, true), `${hours} with governance`).toBe(plus)
+  }
+})
+
+test('a domain is read from what people paste', () => {
+  expect(normalizeDomain(' HTTPS://STUDIO.TEST/ ')).toBe('studio.test')
+  expect(normalizeDomain('studio.test.')).toBe('studio.test')
+  expect(normalizeDomain(`${'a'.repeat(63)}.test`)).not.toBeNull()
+  for (const bad of [
+    'studio',
+    'a..b',
+    '-a.test',
+    'studio.test/path',
+    'me@studio.test',
+    `${'a'.repeat(64)}.test`,
+    '',
+  ])
+    expect(normalizeDomain(bad), bad).toBeNull()
+})

@@ -1,0 +1,177 @@
+/** The organisation's log, and its lists as files for a spreadsheet. */
+import { type Desk, log, orgEntity, refuse } from './desk.ts'
+import { filterPeople, isIn } from './people.ts'
+import type {
+  ActivityEvent,
+  ActivityPage,
+  ActivityQuery,
+  OrgTeam,
+  PeopleQuery,
+  TeamQuery,
+} from './records.ts'
+import { eventWords, formatUtc, productOf, SEAT_LABEL } from './words.ts'
+
+export type ExportKind = 'people' | 'teams' | 'activity'
+const PAGE = 100
+
+export function filterTeams(teams: readonly OrgTeam[], query: TeamQuery = {}): OrgTeam[] {
+  const text = query.text?.trim().toLowerCase() ?? ''
+  return teams.filter(
+    (team) =>
+      team.name.toLowerCase().includes(text) &&
+      isIn(team.workspaceId, query.workspaceId) &&
+      (query.includeHidden === true || team.visibility !== 'hidden') &&
+      (query.includeDeleted === true || team.deletedAt === null),
+  )
+}
+
+/** `events` lie newest first, and so they come unless asked otherwise. */
+export function filterActivity(events: readonly ActivityEvent[], query: ActivityQuery): ActivityEvent[] {
+  const email = query.email?.trim().toLowerCase()
+  const found = events.filter(
+    ({ action, actor, context, timestamp }) =>
+      (!query.events?.length || query.events.includes(action.type)) &&
+      (!email || actor?.email.toLowerCase() === email) &&
+      (!query.teamId || context.team_id === query.teamId) &&
+      timestamp >= (query.startTime ?? 0) &&
+      timestamp <= (query.endTime ?? Number.POSITIVE_INFINITY),
+  )
+  return query.order === 'asc' ? found.reverse() : found
+}
+
+/** A cell of a spreadsheet's file: people choose their names, and a name must not start a formula. */
+export function csvCell(value: string): string {
+  const safe = /^[=+\-@\t\r]/.test(value) ? `'${value}` : value
+  return /[",\n\r]/.test(safe) ? `"${safe.replaceAll('"', '""')}"` : safe
+}
+
+const csv = (rows: readonly (readonly string[])[]): string =>
+  rows.map((row) => `${row.map(csvCell).join(',')}\r\n`).join('')
+
+const iso = (time: number | null | undefined): string => (time == null ? '' : new Date(time).toISOString())
+
+const TEAM_ACCESS = {
+  none: 'Invited people',
+  viewer: 'Organization can view',
+  editor: 'Organization can edit',
+}
+
+export const activityOperations = (desk: Desk) => {
+  const { org } = desk
+  const nameIn = (list: readonly { id: string; name: string }[]) => {
+    const names = new Map(list.map(({ id, name }) => [id, name]))
+    return (id: string | null) => names.get(id ?? '') ?? ''
+  }
+
+  const lists = {
+    people(query: PeopleQuery) {
+      log(desk, 'roster_exported', orgEntity(desk))
+      const workspace = nameIn(org.workspaces)
+      const group = nameIn(org.billingGroups)
+      const roles = { admin: 'Admin', member: 'Member', guest: 'Guest' }
+      return [
+        [
+          'Name',
+          'Email',
+          'User type',
+          'Seat type',
+          'Workspace',
+          'Billing group',
+          'Last active',
+          'Joined',
+          '2FA_enabled',
+          'Guest access expiration date',
+        ],
+        ...filterPeople(org.people, query).map((person) => [
+          person.name ?? '',
+          person.email,
+          roles[person.role],
+          SEAT_LABEL[person.seat],
+          workspace(person.workspaceId),
+          group(person.billingGroupId),
+          iso(person.lastActiveAt),
+          iso(person.joinedAt),
+          String(person.twoFactor === true),
+          iso(person.guestExpiresAt),
+        ]),
+      ]
+    },
+    teams(query: TeamQuery) {
+      log(desk, 'org_team_csv_exported', orgEntity(desk))
+      const workspace = nameIn(org.workspaces)
+      const emails = new Map(org.people.map(({ id, email }) => [id, email]))
+      return [
+        [
+          'Team name',
+          'Owner name',
+          'Owner email',
+          'Last active',
+          'Folders',
+          'Members',
+          'Access',
+          'Workspace',
+        ],
+        ...filterTeams(org.teams, { includeHidden: true, ...query }).map((team) => [
+          team.name,
+          team.ownerName ?? '',
+          emails.get(team.ownerId) ?? '',
+          iso(team.lastEditedAt),
+          String(team.projectCount),
+          String(team.memberCount),
+          team.visibility === 'hidden' ? 'Hidden' : TEAM_ACCESS[team.orgAccess],
+          workspace(team.workspaceId),
+        ]),
+      ]
+    },
+    activity({ startTime, endTime }: ActivityQuery) {
+      const team = nameIn(org.teams)
+      return [
+        [
+          'Date (UTC)',
+          'Team member',
+          'Email',
+          'Event type',
+          'Event',
+          'Entity type',
+          'Entity',
+          'Product',
+          'Team',
+          'IP address',
+        ],
+        ...filterActivity(org.activity, { startTime, endTime }).map((event) => [
+          formatUtc(event.timestamp),
+          event.actor?.name ?? '',
+          event.actor?.email ?? '',
+          event.action.type,
+          eventWords(event.action.type),
+          event.entity.type,
+          event.entity.name,
+          productOf(event),
+          team(event.context.team_id),
+          event.context.ip_address,
+        ]),
+      ]
+    },
+  }
+
+  return {
+    teams: (_org: string, query?: TeamQuery): OrgTeam[] => filterTeams(org.teams, query),
+
+    activity(_org: string, query: ActivityQuery = {}): ActivityPage {
+      const found = filterActivity(org.activity, query)
+      const start = Number(query.cursor ?? 0) || 0
+      const end = start + (query.limit ?? PAGE)
+      const more = end < found.length
+      return {
+        activity_logs: found.slice(start, end),
+        cursor: more ? String(end) : null,
+        next_page: more,
+      }
+    },
+
+    exportCsv(_org: string, kind: ExportKind, query: PeopleQuery & TeamQuery & ActivityQuery = {}): string {
+      if (!Object.hasOwn(lists, kind)) refuse('invalid', `can't export ${kind}`)
+      return csv(lists[kind](query))
+    },
+  }
+}

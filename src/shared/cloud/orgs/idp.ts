@@ -1,0 +1,112 @@
+/** An identity provider's configuration, made of what an admin pastes. */
+import { DAY, type Desk, randomDigits, randomHex, randomKey, refOf, refuse } from './desk.ts'
+import type { GeneratedScimToken, IdpConfig, IdpInput } from './identity-records.ts'
+
+const invalid = (message: string): never => refuse('invalid', message)
+const HTTPS = /^https:\/\//
+
+interface Connection {
+  idpEntityId: string
+  ssoUrl: string
+  metadataUrl: string | null
+}
+
+function fromAddress(desk: Desk, address: string): Connection {
+  if (!/^https:\/\/[^\s/]+\.[^\s/]+(\/\S*)?$/.test(address))
+    invalid('The metadata URL must start with https://')
+  const { host } = hostOf(address)
+  const key = () => randomHex(desk, 16)
+  return {
+    idpEntityId: `http://${host}/exk${key()}`,
+    ssoUrl: `https://${host}/app/quorixv2/exk${key()}/sso/saml`,
+    metadataUrl: address,
+  }
+}
+
+/** Reads the few facts needed by their patterns; the text is never run or expanded. */
+function fromXml(xml: string): Connection {
+  if (/<!DOCTYPE/i.test(xml)) invalid("The metadata can't contain a DOCTYPE")
+  const idpEntityId =
+    /\bentityID\s*=\s*["']([^"']+)["']/.exec(xml)?.[1] ?? invalid('The metadata has no entityID')
+  const services = xml.match(/<[^<>]*SingleSignOnService\b[^<>]*>/g) ?? []
+  const redirect = services.find((tag) => tag.includes('urn:oasis:names:tc:SAML:2.0:bindings:HTTP-Redirect'))
+  const ssoUrl =
+    /\bLocation\s*=\s*["']([^"']+)["']/.exec(redirect ?? '')?.[1] ??
+    invalid('The metadata has no SSO service with the HTTP-Redirect binding')
+  if (!xml.includes('X509Certificate')) invalid('The metadata has no signing certificate')
+  return { idpEntityId, ssoUrl, metadataUrl: null }
+}
+
+function fromFields(input: IdpInput): Connection {
+  const idpEntityId = input.idpEntityId?.trim() || invalid('Enter the IdP Entity ID')
+  const ssoUrl = input.ssoUrl?.trim() ?? ''
+  if (!HTTPS.test(ssoUrl)) invalid('The IdP SSO Target URL must start with https://')
+  if (!input.certificate?.trim()) invalid('Add the signing certificate')
+  return { idpEntityId, ssoUrl, metadataUrl: null }
+}
+
+function hostOf(address: string): URL {
+  try {
+    return new URL(address)
+  } catch {
+    return invalid("The IdP SSO Target URL isn't an address")
+  }
+}
+
+/** A new configuration is untested, also when it replaces a tested one. */
+export function makeIdp(
+  desk: Desk,
+  input: IdpInput,
+  tenantId: string | null,
+  before?: IdpConfig | null,
+): IdpConfig {
+  const connection = input.metadataUrl?.trim()
+    ? fromAddress(desk, input.metadataUrl.trim())
+    : input.metadataXml?.trim()
+      ? fromXml(input.metadataXml)
+      : fromFields(input)
+  const { hostname } = hostOf(connection.ssoUrl)
+  const id = tenantId ?? randomDigits(desk, 18)
+  const base = `${desk.origin}/saml/${id}`
+  const name = input.name ?? before?.name
+  return {
+    tenantId: id,
+    provider: input.provider,
+    ...connection,
+    certificates: [
+      {
+        sha256: randomHex(desk, 64)
+          .toUpperCase()
+          .replace(/..(?!$)/g, '$&:'),
+        subject: `CN=${hostname}`,
+        notAfter: desk.now() + 3 * 365 * DAY,
+      },
+    ],
+    signing: input.signing ?? 'assertion',
+    spEntityId: base,
+    spAcsUrl: `${base}/consume`,
+    startUrl: `${base}/start`,
+    testedAt: null,
+    updatedAt: desk.now(),
+    ...(name !== undefined && { name }),
+    ...(before?.domains && { domains: before.domains }),
+  }
+}
+
+export const scimAddress = (desk: Desk, tenantId: string): string => `${desk.origin}/scim/v2/${tenantId}`
+
+export const newScimToken = (desk: Desk): GeneratedScimToken => ({
+  token: `mrlo_scim_${randomKey(desk, 43)}`,
+  info: {
+    id: `scim${randomHex(desk, 8)}`,
+    createdAt: desk.now(),
+    createdBy: refOf(desk, desk.me),
+    lastUsedAt: null,
+  },
+})
+
+/** A sign-in through a provider came back well: from now on members may have to use it. */
+export function markTested({ org, now }: Desk, tenantId: string): void {
+  const idp = [org.identity.idp, ...org.governance.extraIdps].find((one) => one?.tenantId === tenantId)
+  if (idp && !idp.testedAt) idp.testedAt = now()
+}

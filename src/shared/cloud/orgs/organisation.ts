@@ -1,0 +1,144 @@
+/** The organisation itself, its user groups, and its teams as an admin changes them. */
+import {
+  type Desk,
+  isAdmin,
+  log,
+  named,
+  nextNumber,
+  orgEntity,
+  personOf,
+  recount,
+  refOf,
+  refuse,
+} from './desk.ts'
+import type { OrgGroup, OrgInfo, OrgTeam } from './records.ts'
+import type { MemberChange } from './workspaces.ts'
+
+const ICON_TYPES: readonly [type: string, length: number, matches: (head: string) => boolean][] = [
+  ['image/png', 8, (head) => head.startsWith('\x89PNG')],
+  ['image/jpeg', 3, (head) => head.startsWith('\xff\xd8\xff')],
+  ['image/gif', 6, (head) => head.startsWith('GIF8')],
+  ['image/webp', 12, (head) => head.startsWith('RIFF') && head.slice(8, 12) === 'WEBP'],
+]
+
+/** An image's type by its first bytes; null for what can't be an icon. */
+export function iconMime(bytes: Uint8Array): string | null {
+  const head = String.fromCharCode(...bytes.subarray(0, 12))
+  return ICON_TYPES.find(([, length, matches]) => bytes.length >= length && matches(head))?.[0] ?? null
+}
+
+function dataAddress(bytes: Uint8Array, type: string): string {
+  let text = ''
+  for (const byte of bytes) text += String.fromCharCode(byte)
+  return `data:${type};base64,${btoa(text)}`
+}
+
+export const organisationOperations = (desk: Desk) => {
+  const { org } = desk
+  const groupOf = (id: string): OrgGroup =>
+    org.groups.find((group) => group.id === id) ?? refuse('not-found', `user group ${id}`)
+
+  const get = (_org: string): OrgInfo => {
+    const me = personOf(desk, desk.me)
+    const mine = (list: readonly { id: string; admins: readonly { id: string }[] }[]) =>
+      list.filter(({ admins }) => admins.some(({ id }) => id === me.id)).map(({ id }) => id)
+    const guests = org.people.filter(({ role }) => role === 'guest').length
+    return {
+      id: org.id,
+      name: org.name,
+      iconUrl: org.iconUrl,
+      role: me.role,
+      seat: me.seat,
+      workspaceId: me.workspaceId,
+      createdAt: org.createdAt,
+      workspaceAdminOf: mine(org.workspaces),
+      billingGroupAdminOf: mine(org.billingGroups),
+      counts: {
+        members: org.people.length - guests,
+        guests,
+        teams: org.teams.filter(({ deletedAt }) => deletedAt === null).length,
+      },
+      settings: org.settings,
+      governancePlus: org.governance.governancePlus,
+    }
+  }
+
+  return {
+    get,
+    groups: (_org: string): OrgGroup[] => org.groups,
+
+    createGroup(_org: string, input: { name: string; description?: string; userIds?: string[] }): OrgGroup {
+      const name = input.name.trim()
+      if (!name) refuse('invalid', 'A group needs a name')
+      const members = [...new Set(input.userIds ?? [])].map((id) => refOf(desk, id))
+      const group: OrgGroup = {
+        id: `grp-n${nextNumber(desk)}`,
+        name,
+        description: input.description ?? '',
+        createdBy: desk.me,
+        external: false,
+        members,
+        memberCount: members.length,
+        canManage: true,
+      }
+      org.groups.push(group)
+      log(desk, 'user_group_create', named('user_group', group))
+      return group
+    },
+
+    updateGroup(id: string, patch: { name?: string; description?: string }): OrgGroup {
+      const group = groupOf(id)
+      const name = patch.name?.trim()
+      if (name && name !== group.name) {
+        group.name = name
+        log(desk, 'user_group_rename', named('user_group', group))
+      }
+      if (patch.description !== undefined) group.description = patch.description
+      return group
+    },
+
+    setGroupMembers(id: string, { add = [], remove = [] }: MemberChange): OrgGroup {
+      const group = groupOf(id)
+      const held = new Set(group.members.map((member) => member.id))
+      const come = [...new Set(add)].filter((user) => !held.has(user)).map((user) => refOf(desk, user))
+      for (const member of come) {
+        group.members.push(member)
+        log(desk, 'user_group_member_add', named('user_group', group), { user_id: member.id })
+      }
+      for (const user of remove) {
+        group.members = group.members.filter((member) => member.id !== user)
+        log(desk, 'user_group_member_remove', named('user_group', group), { user_id: user })
+      }
+      group.memberCount = group.members.length
+      return group
+    },
+
+    deleteGroup(id: string): void {
+      const group = groupOf(id)
+      org.groups = org.groups.filter((one) => one !== group)
+      log(desk, 'user_group_delete', named('user_group', group))
+    },
+
+    setIcon(id: string, bytes: Uint8Array): OrgInfo {
+      const type =
+        iconMime(bytes) ?? refuse('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')
+      org.iconUrl = dataAddress(bytes, type)
+      log(desk, 'org_icon_change', orgEntity(desk))
+      return get(id)
+    },
+  }
+}
+
+export const teamOperations = (desk: Desk) => ({
+  update(id: string, patch: Partial<OrgTeam>): OrgTeam {
+    const team = desk.org.teams.find((one) => one.id === id) ?? refuse('not-found', `team ${id}`)
+    if (!isAdmin(desk)) refuse('forbidden', 'only admins can change this')
+    if (patch.visibility && patch.visibility !== team.visibility) {
+      const details = { to: patch.visibility }
+      log(desk, 'team_sharing_audience_control_change', named('team', team), details, id)
+    }
+    Object.assign(team, patch, { id })
+    recount(desk)
+    return team
+  },
+})

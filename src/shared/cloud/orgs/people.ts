@@ -1,0 +1,245 @@
+/** An organisation's people: who they are, what they may ask for, who lets them in. */
+import { DAY, type Desk, log, named, nextNumber, personOf, recount, refuse, userEntity } from './desk.ts'
+import {
+  type AdminDashboard,
+  type GuestRequest,
+  type OrgFile,
+  type OrgPerson,
+  type OrgRole,
+  type PeopleQuery,
+  SEATS,
+  type Seat,
+  type SeatRequest,
+} from './records.ts'
+
+const EMAIL = /^[^@\s]+@[^@\s.]+(\.[^@\s.]+)+$/
+const ANSWERED = 'This request was already answered'
+
+export interface NewPeople {
+  emails: string[]
+  role: OrgRole
+  seat?: Seat
+  workspaceId?: string | null
+  billingGroupId?: string | null
+}
+export interface PeoplePatch {
+  userIds: string[]
+  role?: OrgRole
+  seat?: Seat
+  workspaceId?: string | null
+  billingGroupId?: string | null
+}
+
+/** A filter by id, where "none" stands for having none. */
+export const isIn = (id: string | null, wanted: string | undefined): boolean =>
+  wanted === undefined || (wanted === 'none' ? id === null : id === wanted)
+
+export function filterPeople(people: readonly OrgPerson[], query: PeopleQuery = {}): OrgPerson[] {
+  const text = query.text?.trim().toLowerCase() ?? ''
+  return people.filter(
+    (person) =>
+      ((person.name ?? '').toLowerCase().includes(text) || person.email.toLowerCase().includes(text)) &&
+      (query.role === undefined || person.role === query.role) &&
+      (query.seat === undefined || person.seat === query.seat) &&
+      isIn(person.workspaceId, query.workspaceId) &&
+      isIn(person.billingGroupId, query.billingGroupId) &&
+      (query.activeBefore === undefined ||
+        person.lastActiveAt === null ||
+        person.lastActiveAt < query.activeBefore),
+  )
+}
+
+const newPerson = (desk: Desk, email: string, role: OrgRole, seat: Seat): OrgPerson => ({
+  id: `n${nextNumber(desk)}`,
+  email,
+  name: null,
+  picture: null,
+  role,
+  seat,
+  workspaceId: null,
+  billingGroupId: null,
+  lastActiveAt: null,
+  joinedAt: desk.now(),
+  pending: true,
+  teams: 0,
+  twoFactor: false,
+})
+
+/** What a removed member leaves behind until an admin moves it. */
+const leftDraft = (desk: Desk, person: OrgPerson): OrgFile => ({
+  key: `d${nextNumber(desk)}`,
+  name: 'Untitled',
+  editorType: 'design',
+  ownerId: person.id,
+  ownerName: person.name,
+  orgId: desk.org.id,
+  teamId: null,
+  projectId: null,
+  updatedAt: desk.now() - DAY,
+  createdAt: desk.now() - 30 * DAY,
+  trashedAt: null,
+  thumbnailUrl: null,
+  access: {
+    role: 'editor',
+    canEdit: true,
+    canComment: true,
+    canExport: true,
+    canDevMode: true,
+    canShare: true,
+    canManage: true,
+    capped: null,
+    prototypeOnly: false,
+    via: ['org-admin'],
+  },
+  fileKey: null,
+})
+
+/** Somebody who can still manage the organisation when these people no longer do. */
+const adminBeside = ({ org }: Desk, ids: ReadonlySet<string>): boolean =>
+  org.people.some(({ id, role, pending }) => role === 'admin' && !pending && !ids.has(id))
+
+export const peopleOperations = (desk: Desk) => {
+  const { org } = desk
+  return {
+    dashboard(_org: string): AdminDashboard {
+      const joined = org.people.filter(({ pending }) => !pending)
+      const recent = desk.now() - 30 * DAY
+      const waiting = (requests: readonly { state: string }[]) =>
+        requests.filter(({ state }) => state === 'pending').length
+      const seats = Object.fromEntries(SEATS.map((seat) => [seat, 0])) as AdminDashboard['seats']
+      for (const { seat } of joined) seats[seat]++
+      return {
+        members: joined.filter(({ role }) => role !== 'guest').length,
+        guests: joined.filter(({ role }) => role === 'guest').length,
+        seats,
+        pendingSeatRequests: waiting(org.seatRequests),
+        pendingGuestRequests: waiting(org.guestRequests),
+        teams: org.teams.filter(({ deletedAt }) => deletedAt === null).length,
+        workspaces: org.workspaces.length,
+        activeLast30Days: joined.filter(({ lastActiveAt }) => (lastActiveAt ?? 0) > recent).length,
+      }
+    },
+
+    people: (_org: string, query?: PeopleQuery) => ({ items: filterPeople(org.people, query) }),
+
+    addPeople(_org: string, input: NewPeople): OrgPerson[] {
+      const known = new Set(org.people.map(({ email }) => email))
+      const emails = new Set<string>()
+      for (const typed of input.emails) {
+        const email = typed.trim().toLowerCase()
+        if (!EMAIL.test(email)) refuse('invalid', `"${typed}" isn't an email address`)
+        if (known.has(email)) refuse('conflict', `${email} is already in the organization`)
+        emails.add(email)
+      }
+      const days = org.governance.governancePlus ? org.settings.guestExpiryDays : null
+      const added = [...emails].map((email) => {
+        const person: OrgPerson = {
+          ...newPerson(desk, email, input.role, input.seat ?? org.settings.defaultSeat),
+          workspaceId: input.workspaceId ?? null,
+          billingGroupId: input.billingGroupId ?? null,
+          ...(input.role === 'guest' && days !== null && { guestExpiresAt: desk.now() + days * DAY }),
+        }
+        org.people.push(person)
+        log(desk, 'org_invite_create', userEntity(person), { role: person.role, seat: person.seat })
+        return person
+      })
+      recount(desk)
+      return added
+    },
+
+    updatePeople(_org: string, patch: PeoplePatch): OrgPerson[] {
+      const people = [...new Set(patch.userIds)].map((id) => personOf(desk, id))
+      const { role, seat, workspaceId, billingGroupId } = patch
+      if (role && role !== 'admin' && people.some((person) => person.role === 'admin'))
+        if (!adminBeside(desk, new Set(patch.userIds)))
+          refuse('invalid', 'An organization needs at least one admin')
+      const place = (id: string) => org.workspaces.find((workspace) => workspace.id === id)
+      if (workspaceId && !place(workspaceId)) refuse('not-found', `workspace ${workspaceId}`)
+      for (const person of people) {
+        if (role && role !== person.role) {
+          log(desk, 'org_user_permission_change', userEntity(person), { from: person.role, to: role })
+          person.role = role
+          // a member's access has no end
+          if (role !== 'guest') person.guestExpiresAt = null
+        }
+        if (seat && seat !== person.seat) {
+          const type = `org_user_account_type_change${seat === 'full' ? '_to_full' : ''}`
+          log(desk, type, userEntity(person), { from: person.seat, to: seat })
+          person.seat = seat
+        }
+        if (workspaceId !== undefined && workspaceId !== person.workspaceId) {
+          const [from, to] = [place(person.workspaceId ?? ''), place(workspaceId ?? '')]
+          const details = { user_id: person.id }
+          if (from) log(desk, 'workspace_member_remove', named('workspace', from), details)
+          if (to) log(desk, 'workspace_member_add', named('workspace', to), details)
+          person.workspaceId = workspaceId
+        }
+        if (billingGroupId !== undefined && billingGroupId !== person.billingGroupId) {
+          const details = { from: person.billingGroupId, to: billingGroupId }
+          log(desk, 'license_group_membership_change', userEntity(person), details)
+          person.billingGroupId = billingGroupId
+        }
+      }
+      recount(desk)
+      return people
+    },
+
+    removePeople(_org: string, ids: string[]): void {
+      if (ids.includes(desk.me)) refuse('invalid', "You can't remove yourself")
+      const leaving = [...new Set(ids)].map((id) => personOf(desk, id))
+      const gone = new Set(ids)
+      org.people = org.people.filter(({ id }) => !gone.has(id))
+      for (const person of leaving) {
+        const guest = person.role === 'guest'
+        log(desk, guest ? 'org_user_delete_external' : 'org_user_delete', userEntity(person))
+        if (guest || person.pending) continue
+        const { id, email, name } = person
+        org.unassigned.unshift({
+          owner: { id, email, name, removedAt: desk.now() },
+          files: [leftDraft(desk, person)],
+        })
+      }
+      for (const group of org.groups) {
+        group.members = group.members.filter(({ id }) => !gone.has(id))
+        group.memberCount = group.members.length
+      }
+      recount(desk)
+    },
+
+    seatRequests: (_org: string, which: 'pending' | 'all' = 'pending'): SeatRequest[] =>
+      org.seatRequests.filter(({ state }) => which === 'all' || state === 'pending'),
+
+    guestRequests: (_org: string): GuestRequest[] =>
+      org.guestRequests.filter(({ state }) => state === 'pending'),
+
+    answerSeatRequest(_org: string, id: string, approve: boolean): SeatRequest {
+      const request =
+        org.seatRequests.find((one) => one.id === id) ?? refuse('not-found', `seat request ${id}`)
+      if (request.state !== 'pending') refuse('conflict', ANSWERED)
+      const state = approve ? 'approved' : 'denied'
+      Object.assign(request, { state, answeredAt: desk.now(), answeredBy: desk.me })
+      const person = org.people.find((one) => one.id === request.userId)
+      if (person) {
+        if (approve) person.seat = request.seat
+        const type = `org_user_account_type_upgrade_${state}`
+        log(desk, type, userEntity(person), { seat: request.seat })
+      }
+      return request
+    },
+
+    answerGuestRequest(_org: string, id: string, approve: boolean): GuestRequest {
+      const request =
+        org.guestRequests.find((one) => one.id === id) ?? refuse('not-found', `guest request ${id}`)
+      if (request.state !== 'pending') refuse('conflict', ANSWERED)
+      request.state = approve ? 'approved' : 'denied'
+      // two people may have invited the same guest
+      const known = org.people.some(({ email }) => email === request.email.toLowerCase())
+      if (!approve || known) return request
+      const guest = newPerson(desk, request.email.toLowerCase(), 'guest', 'view')
+      guest.teams = request.resource.type === 'team' ? 1 : 0
+      org.people.push(guest)
+      log(desk, 'org_user_create_external', userEntity(guest), { resource: request.resource })
+      return request
+    },
+  }
+}

@@ -1,0 +1,135 @@
+/** An organisation's settings: what a change needs, and what it tells the log. */
+import {
+  emailDomain,
+  GUEST_EXPIRY_MAX_DAYS,
+  REQUIRES_GOVERNANCE_PLUS,
+  validIdleHours,
+  validLinkHours,
+} from '../governance.ts'
+import { type Desk, log, orgEntity, refuse, same, userEntity } from './desk.ts'
+import type { OrgPerson, OrgSettings, SettingsPatch } from './records.ts'
+import { LINK_HOURS_REFUSED } from './workspaces.ts'
+
+type Key = keyof OrgSettings
+const GOVERNED: readonly Key[] = ['twoFactorForGuests', 'guestExpiryDays', 'fileExporting', 'discovery']
+
+const EVENTS: readonly [Key, string][] = [
+  ['teamCreation', 'org_team_creation_controls'],
+  ['guestMembership', 'org_guest_invite_setting_change'],
+  ['defaultSeat', 'org_default_license_type_change'],
+  ['cursorChat', 'cursor_chat_setting_change'],
+  ['audio', 'audio_setting_change'],
+  ['externalContent', 'external_collaboration_controls_setting_change'],
+  ['passwordMode', 'autogen_password_controls_setting_change'],
+  ['openSessions', 'open_sessions_setting_change'],
+  ['twoFactorForGuests', 'mfa_required_setting_change'],
+  ['guestExpiryDays', 'org_guest_expiration_setting_change'],
+  ['fileExporting', 'file_export_controls_setting_change'],
+  ['discovery', 'discovery_setting_change'],
+]
+
+/** Settings that stand in one dialog and make one event. */
+const TOGETHER: readonly [readonly Key[], (next: OrgSettings) => string][] = [
+  [
+    ['pluginApproval', 'pluginRequests'],
+    (next) => `plugin_approvelist_${next.pluginApproval === 'approved' ? 'enable' : 'disable'}`,
+  ],
+  [
+    ['widgetApproval', 'widgetRequests'],
+    (next) => (next.widgetApproval === 'approved' ? 'widgets_enabled' : 'widgets_disable'),
+  ],
+  [['aiEnabled', 'aiCreditLimit'], () => 'org_ai_setting_change'],
+  [['publicLinks', 'passwordRequired', 'linkExpiryMaxHours'], () => 'public_link_setting_change'],
+]
+
+function check({ org }: Desk, patch: SettingsPatch): void {
+  const { settings, governance, identity } = org
+  const next = { ...settings, ...patch }
+  const changed = (key: Key) => key in patch && !same(next[key], settings[key])
+  if (!governance.governancePlus && GOVERNED.some(changed)) refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
+  const days = patch.guestExpiryDays
+  if (days != null && !(Number.isInteger(days) && days >= 1 && days <= GUEST_EXPIRY_MAX_DAYS))
+    refuse('invalid', `Choose between 1 and ${GUEST_EXPIRY_MAX_DAYS.toLocaleString('en-US')} days`)
+  if (next.authMethod === 'saml' && changed('authMethod')) {
+    if (!identity.idp) refuse('invalid', 'Set up SAML SSO first')
+    if (!identity.idp?.testedAt) refuse('invalid', 'Test SAML SSO first')
+  }
+  if (!validIdleHours(patch.idleSessionTimeoutHours ?? null, governance.governancePlus))
+    refuse(
+      'invalid',
+      governance.governancePlus
+        ? 'The session timeout must be between 15 minutes and 14 days, in steps of 15 minutes'
+        : 'The idle session timeout must be between 12 hours and 14 days',
+    )
+  if (!validLinkHours(patch.linkExpiryMaxHours)) refuse('invalid', LINK_HOURS_REFUSED)
+  if (next.domainCapture && changed('domainCapture')) {
+    const unverified = { code: 'domain_unverified' }
+    if (identity.domains.length === 0) refuse('conflict', 'Add a domain first', unverified)
+    if (identity.domains.some(({ verified }) => !verified))
+      refuse('conflict', 'Verify every domain first', unverified)
+  }
+  if (next.externalContent === 'restricted' && !next.domainCapture)
+    refuse('conflict', 'Turn on domain capture before restricting external content')
+}
+
+/** Accounts at the organisation's verified domains become members. */
+function captureAccounts(desk: Desk): void {
+  const { org } = desk
+  const ours = new Set(org.identity.domains.filter(({ verified }) => verified).map(({ domain }) => domain))
+  const caught = org.identity.outside.filter(({ email }) => ours.has(emailDomain(email) ?? ''))
+  org.identity.outside = org.identity.outside.filter((account) => !caught.includes(account))
+  for (const { id, email, name, picture } of caught) {
+    const person: OrgPerson = {
+      ...{ id, email, name, picture, role: 'member', seat: 'view', workspaceId: null, billingGroupId: null },
+      ...{ lastActiveAt: null, joinedAt: desk.now(), pending: false, teams: 0, idp: null },
+    }
+    org.people.push(person)
+    log(desk, 'org_user_create', userEntity(person), { domain_capture: true })
+  }
+}
+
+function tellIdentity(desk: Desk, before: OrgSettings, next: OrgSettings): void {
+  const tell = (type: string, setting: Key) =>
+    log(desk, type, orgEntity(desk), { setting, from: before[setting], to: next[setting] })
+  if (before.authMethod !== next.authMethod) {
+    const sides = [before.authMethod, next.authMethod]
+    if (sides.includes('google')) tell('google_sso_auth_change', 'authMethod')
+    if (sides.includes('saml') || !sides.includes('google')) tell('saml_sso_auth_change', 'authMethod')
+  }
+  if (before.idleSessionTimeoutHours !== next.idleSessionTimeoutHours)
+    tell('idle_timeout_setting_change', 'idleSessionTimeoutHours')
+  if (before.domainCapture === next.domainCapture) return
+  tell('org_domain_capture_change', 'domainCapture')
+  if (next.domainCapture) captureAccounts(desk)
+}
+
+export const settingsOperations = (desk: Desk) => ({
+  settings: (_org: string): OrgSettings => desk.org.settings,
+
+  updateSettings(_org: string, patch: SettingsPatch): OrgSettings {
+    check(desk, patch)
+    const before = desk.org.settings
+    const next: OrgSettings = {
+      ...before,
+      ...patch,
+      seatApproval: { ...before.seatApproval, ...patch.seatApproval },
+    }
+    desk.org.settings = next
+    const changed = (key: Key) => !same(before[key], next[key])
+    for (const [key, type] of EVENTS)
+      if (changed(key)) log(desk, type, orgEntity(desk), { setting: key, from: before[key], to: next[key] })
+    for (const [keys, typeOf] of TOGETHER) {
+      const moved = keys.filter(changed)
+      const [only] = moved
+      if (!only) continue
+      const pick = (settings: OrgSettings) => Object.fromEntries(moved.map((key) => [key, settings[key]]))
+      const details =
+        moved.length === 1
+          ? { setting: only, from: before[only], to: next[only] }
+          : { settings: moved, from: pick(before), to: pick(next) }
+      log(desk, typeOf(next), orgEntity(desk), details)
+    }
+    tellIdentity(desk, before, next)
+    return next
+  },
+})

@@ -1,0 +1,50 @@
+/** Tokens that belong to the organisation, not to a person. */
+import { PLAN_TOKEN_SCOPES } from '../governance.ts'
+import { DAY, type Desk, log, nextNumber, orgEntity, randomWord, refuse } from './desk.ts'
+import type { PlanTokenInfo } from './records.ts'
+
+export const NAME_MAX = 100
+
+export const tokenOperations = (desk: Desk) => {
+  const { org } = desk
+  return {
+    planTokens: (_org: string): PlanTokenInfo[] =>
+      org.planTokens.toSorted((a, b) => b.createdAt - a.createdAt),
+
+    /** The secret is said here and kept nowhere. */
+    createPlanToken(
+      _org: string,
+      input: { description: string; expiresInDays: number; scopes: string[] },
+    ): { token: string; info: PlanTokenInfo } {
+      const description = input.description.trim().slice(0, NAME_MAX)
+      const { expiresInDays: days } = input
+      const scopes = [...new Set(input.scopes)]
+      if (!description) refuse('invalid', 'give the token a name')
+      if (!(Number.isInteger(days) && days >= 1 && days <= 365))
+        refuse('invalid', 'expiresInDays is 1 to 365')
+      if (scopes.length === 0 || scopes.some((scope) => !PLAN_TOKEN_SCOPES.some((known) => known === scope)))
+        refuse('invalid', `a plan access token holds only ${PLAN_TOKEN_SCOPES.join(', ')}`)
+      const number = nextNumber(desk)
+      const createdAt = desk.now()
+      const info: PlanTokenInfo = {
+        id: `t_${number}`,
+        description,
+        scopes,
+        kind: 'plan',
+        orgId: org.id,
+        createdAt,
+        expiresAt: createdAt + days * DAY,
+        lastUsedAt: null,
+      }
+      org.planTokens.push(info)
+      log(desk, 'plan_access_token_create', orgEntity(desk), { token_id: info.id, description, scopes })
+      return { token: `mrlo_plan_${randomWord(desk, 32)}${number}`, info }
+    },
+
+    revokePlanToken(_org: string, id: string): void {
+      if (!org.planTokens.some((token) => token.id === id)) return
+      org.planTokens = org.planTokens.filter((token) => token.id !== id)
+      log(desk, 'plan_access_token_delete', orgEntity(desk), { token_id: id })
+    },
+  }
+}

@@ -1,0 +1,39 @@
+/** English words for an organisation's records, for screens (through `t`) and exported lists. */
+import type { ActivityEvent, Seat } from './records.ts'
+
+export const SEAT_LABEL: Record<Seat, string> = { full: 'Full', dev: 'Dev', collab: 'Collab', view: 'View' }
+
+export const PRODUCT_LABEL: Record<string, string> = {
+  design: 'Vuzir Design',
+  vidudo: 'VidUdo',
+  slides: 'Vuzir Slides',
+  buzz: 'Vuzir Buzz',
+  sites: 'Vuzir Sites',
+  make: 'Vuzir Make',
+}
+
+export const productOf = ({ entity }: ActivityEvent): string =>
+  Object.hasOwn(PRODUCT_LABEL, entity.editor_type ?? '')
+    ? (PRODUCT_LABEL[entity.editor_type ?? ''] ?? '')
+    : ''
+
+/** A time of the activity log, which counts in seconds. */
+export function formatUtc(seconds: number, locale = 'en-US'): string {
+  const at = new Date(seconds * 1000)
+  const date = at.toLocaleDateString(locale, {
+    month: 'short',
+    day: 'numeric',
+    year: 'numeric',
+    timeZone: 'UTC',
+  })
+  return `${date}, ${at.toISOString().slice(11, 16)}`
+}
+
+/** "org_user_permission_change" as words; details are told by the record itself. */
+export const eventWords = (type: string): string => {
+  const words = type
+    .replace(/^(org|fig|license)_/, '')
+    .replace(/^file_/, 'file ')
+    .replaceAll('_', ' ')
+  return words.charAt(0).toUpperCase() + words.slice(1)
+}

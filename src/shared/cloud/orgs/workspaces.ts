@@ -1,0 +1,247 @@
+/** Workspaces, billing groups, and the drafts that removed people left. */
+import { REQUIRES_GOVERNANCE_PLUS, validLinkHours } from '../governance.ts'
+import { type Desk, log, named, nextNumber, orgEntity, personOf, recount, refOf, refuse } from './desk.ts'
+import type { OrgBillingGroup, OrgFile, OrgWorkspace, PersonRef, WorkspaceSharing } from './records.ts'
+
+export const LINK_HOURS_REFUSED = 'Links must expire within 1 hour to 31 days'
+const NEEDS_ADMIN = 'A workspace needs at least one workspace admin'
+
+export interface MemberChange {
+  add?: string[]
+  remove?: string[]
+}
+export interface WorkspacePatch {
+  name?: string
+  hidden?: boolean
+  adminIds?: string[]
+  defaultTeamIds?: string[]
+  sharing?: WorkspaceSharing | null
+  members?: MemberChange
+  teams?: MemberChange
+}
+export type DraftsTo = { teamId?: string | null; projectId?: string | null; userId?: string }
+
+/** Who came and who went between two lists of admins. */
+function adminChanges(before: readonly PersonRef[], after: readonly string[]) {
+  const held = new Set(before.map(({ id }) => id))
+  return {
+    added: after.filter((id) => !held.has(id)),
+    removed: [...held].filter((id) => !after.includes(id)),
+  }
+}
+
+const linkRules = (sharing: WorkspaceSharing | null) => {
+  const { publicLinks, passwordRequired, linkExpiryMaxHours } = sharing ?? {}
+  return JSON.stringify([
+    publicLinks ?? 'org',
+    passwordRequired ?? 'org',
+    linkExpiryMaxHours === undefined ? 'org' : linkExpiryMaxHours,
+  ])
+}
+
+const fileEntity = ({ key, name, editorType }: OrgFile) => ({
+  type: 'file',
+  id: key,
+  key,
+  name,
+  editor_type: editorType,
+  link_access: 'inherit',
+  proto_link_access: 'inherit',
+})
+
+export const workspaceOperations = (desk: Desk) => {
+  const { org } = desk
+  const workspaceOf = (id: string): OrgWorkspace =>
+    org.workspaces.find((workspace) => workspace.id === id) ?? refuse('not-found', `workspace ${id}`)
+  const groupOf = (id: string): OrgBillingGroup =>
+    org.billingGroups.find((group) => group.id === id) ?? refuse('not-found', `billing group ${id}`)
+  const refsOf = (ids: readonly string[]) => [...new Set(ids)].map((id) => refOf(desk, id))
+  const checkName = (name: string, except?: OrgWorkspace) => {
+    if (!name) refuse('invalid', 'A workspace needs a name')
+    const taken = org.workspaces.some(
+      (workspace) => workspace !== except && workspace.name.toLowerCase() === name.toLowerCase(),
+    )
+    if (taken) refuse('conflict', `A workspace named "${name}" already exists`)
+  }
+
+  function share(workspace: OrgWorkspace, next: WorkspaceSharing | null): void {
+    const before = workspace.sharing ?? null
+    if (linkRules(before) !== linkRules(next))
+      log(desk, 'workspace_public_link_setting_change', named('workspace', workspace), {
+        from: before,
+        to: next,
+      })
+    if (before?.fileExporting !== next?.fileExporting)
+      log(desk, 'workspace_file_export_controls_setting_change', named('workspace', workspace), {
+        from: before?.fileExporting ?? null,
+        to: next?.fileExporting ?? null,
+      })
+    workspace.sharing = next && Object.keys(next).length > 0 ? { ...next } : null
+  }
+
+  function checkPatch(workspace: OrgWorkspace, patch: WorkspacePatch): void {
+    if (patch.name?.trim()) checkName(patch.name.trim(), workspace)
+    if (patch.adminIds?.length === 0) refuse('invalid', NEEDS_ADMIN)
+    for (const id of [...(patch.adminIds ?? []), ...(patch.members?.add ?? [])]) personOf(desk, id)
+    const sharing = patch.sharing
+    if (!validLinkHours(sharing?.linkExpiryMaxHours)) refuse('invalid', LINK_HOURS_REFUSED)
+    const exporting = sharing?.fileExporting
+    if (exporting && exporting !== workspace.sharing?.fileExporting && !org.governance.governancePlus)
+      refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
+  }
+
+  function changeMembers(workspace: OrgWorkspace, { add = [], remove = [] }: MemberChange): void {
+    const entity = named('workspace', workspace)
+    for (const id of add) {
+      personOf(desk, id).workspaceId = workspace.id
+      log(desk, 'workspace_member_add', entity, { user_id: id })
+    }
+    for (const id of remove) {
+      const person = org.people.find((one) => one.id === id)
+      if (person?.workspaceId === workspace.id) person.workspaceId = null
+      log(desk, 'workspace_member_remove', entity, { user_id: id })
+    }
+  }
+
+  function changeTeams(workspace: OrgWorkspace, { add = [], remove = [] }: MemberChange): void {
+    const move = (id: string, to: string | null) => {
+      const team = org.teams.find((one) => one.id === id)
+      if (!team || (to === null && team.workspaceId !== workspace.id)) return
+      team.workspaceId = to
+      log(desk, 'team_workspace_change', named('team', team), { workspace_id: to }, team.id)
+    }
+    for (const id of add) move(id, workspace.id)
+    for (const id of remove) move(id, null)
+    const here = new Set(org.teams.filter((team) => team.workspaceId === workspace.id).map(({ id }) => id))
+    workspace.defaultTeamIds = workspace.defaultTeamIds.filter((id) => here.has(id))
+  }
+
+  /** Takes files out of what removed people left, telling of each. */
+  function takeDrafts(
+    wanted: (file: OrgFile, ownerId: string) => boolean,
+    tell: (file: OrgFile) => void,
+  ): void {
+    for (const entry of org.unassigned) {
+      const taken = entry.files.filter((file) => wanted(file, entry.owner.id))
+      entry.files = entry.files.filter((file) => !taken.includes(file))
+      taken.forEach(tell)
+    }
+    org.unassigned = org.unassigned.filter(({ files }) => files.length > 0)
+  }
+
+  return {
+    workspaces: (_org: string): OrgWorkspace[] => org.workspaces,
+
+    createWorkspace(
+      _org: string,
+      input: { name: string; adminIds: string[]; hidden?: boolean },
+    ): OrgWorkspace {
+      const name = input.name.trim()
+      if (!name) refuse('invalid', 'A workspace needs a name')
+      if (input.adminIds.length === 0) refuse('invalid', NEEDS_ADMIN)
+      checkName(name)
+      const workspace: OrgWorkspace = {
+        id: `ws${nextNumber(desk)}`,
+        name,
+        hidden: input.hidden ?? false,
+        admins: refsOf(input.adminIds),
+        defaultTeamIds: [],
+        memberCount: 0,
+        teamCount: 0,
+        createdAt: desk.now(),
+      }
+      org.workspaces.push(workspace)
+      log(desk, 'workspace_create', named('workspace', workspace))
+      return workspace
+    },
+
+    updateWorkspace(id: string, patch: WorkspacePatch): OrgWorkspace {
+      const workspace = workspaceOf(id)
+      checkPatch(workspace, patch)
+      const tell = (type: string, details?: Record<string, unknown>) =>
+        log(desk, type, named('workspace', workspace), details)
+      const name = patch.name?.trim()
+      if (name && name !== workspace.name) {
+        workspace.name = name
+        tell('workspace_rename')
+      }
+      if (patch.hidden !== undefined && patch.hidden !== workspace.hidden) {
+        workspace.hidden = patch.hidden
+        tell('workspace_visibility_setting_change', { hidden: patch.hidden })
+      }
+      if (patch.adminIds) {
+        const { added, removed } = adminChanges(workspace.admins, patch.adminIds)
+        for (const user_id of added) tell('workspace_admins_add', { user_id })
+        for (const user_id of removed) tell('workspace_admins_remove', { user_id })
+        workspace.admins = refsOf(patch.adminIds)
+      }
+      if (patch.defaultTeamIds) workspace.defaultTeamIds = [...patch.defaultTeamIds]
+      if (patch.sharing !== undefined) share(workspace, patch.sharing)
+      if (patch.members) changeMembers(workspace, patch.members)
+      if (patch.teams) changeTeams(workspace, patch.teams)
+      recount(desk)
+      return workspace
+    },
+
+    deleteWorkspace(id: string): void {
+      const workspace = workspaceOf(id)
+      for (const one of [...org.people, ...org.teams]) if (one.workspaceId === id) one.workspaceId = null
+      org.workspaces = org.workspaces.filter((one) => one !== workspace)
+      log(desk, 'workspace_delete', named('workspace', workspace))
+    },
+
+    billingGroups: (_org: string): OrgBillingGroup[] => org.billingGroups,
+
+    createBillingGroup(_org: string, input: { name: string; adminIds?: string[] }): OrgBillingGroup {
+      const name = input.name.trim()
+      if (!name) refuse('invalid', 'A billing group needs a name')
+      const admins = refsOf(input.adminIds ?? [])
+      const group: OrgBillingGroup = { id: `bg${nextNumber(desk)}`, name, admins, memberCount: 0 }
+      org.billingGroups.push(group)
+      log(desk, 'license_group_create', orgEntity(desk), { billing_group: name })
+      return group
+    },
+
+    updateBillingGroup(id: string, patch: { name?: string; adminIds?: string[] }): OrgBillingGroup {
+      const group = groupOf(id)
+      const admins = patch.adminIds && refsOf(patch.adminIds)
+      const name = patch.name?.trim()
+      if (name && name !== group.name) {
+        log(desk, 'license_group_rename', orgEntity(desk), { from: group.name, to: name })
+        group.name = name
+      }
+      if (admins) {
+        const { added, removed } = adminChanges(group.admins, patch.adminIds ?? [])
+        const tell = (type: string, user_id: string) =>
+          log(desk, type, orgEntity(desk), { billing_group: group.name, user_id })
+        for (const user of added) tell('license_group_admins_add', user)
+        for (const user of removed) tell('license_group_admins_remove', user)
+        group.admins = admins
+      }
+      return group
+    },
+
+    deleteBillingGroup(id: string): void {
+      const group = groupOf(id)
+      for (const person of org.people) if (person.billingGroupId === id) person.billingGroupId = null
+      org.billingGroups = org.billingGroups.filter((one) => one !== group)
+      log(desk, 'license_group_delete', orgEntity(desk), { billing_group: group.name })
+    },
+
+    unassignedDrafts: (_org: string) => org.unassigned,
+
+    moveUnassigned(_org: string, input: { to: DraftsTo; ownerId?: string; fileKeys?: string[] }): void {
+      takeDrafts(
+        (file, owner) => owner === input.ownerId || Boolean(input.fileKeys?.includes(file.key)),
+        (file) => log(desk, 'fig_file_move', fileEntity(file), { to: input.to }, input.to.teamId ?? null),
+      )
+    },
+
+    deleteUnassigned(_org: string, keys: string[]): void {
+      takeDrafts(
+        (file) => keys.includes(file.key),
+        (file) => log(desk, 'fig_file_permanent_delete', fileEntity(file)),
+      )
+    },
+  }
+}
