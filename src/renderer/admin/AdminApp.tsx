@@ -3,8 +3,8 @@ import { t } from '../../shared/i18n/index.ts'
 import { useLocale } from '../boot/locale.ts'
 import { Avatar, Badge, Icon, IconButton, moveFocus } from '../design/index.ts'
 import './admin.css'
-import { type Area, type AreaId, areasFor } from './areas.ts'
-import { AdminContext, type AdminInputs, useAdmin, useAdminState, useLoad } from './context.ts'
+import { type Area, areasFor } from './areas.ts'
+import { AdminContext, type AdminInputs, type AreaId, useAdmin, useAdminState, useLoad } from './context.ts'
 
 export interface AdminAppProps extends AdminInputs {
   /** The way back. */

@@ -1,27 +1,11 @@
 /** The console's places, in the order they are shown. */
 import type { ComponentType } from 'react'
 import type { IconName } from '../design/index.ts'
+import type { AreaId } from './context.ts'
 import { Dashboard } from './overview/Dashboard.tsx'
 import { GuestRequestsPage, SeatRequestsPage } from './overview/requests.tsx'
 import { PeopleTab } from './people/PeopleTab.tsx'
 import { UserGroupsTab } from './people/UserGroupsTab.tsx'
-
-export type AreaId =
-  | 'dashboard'
-  | 'people'
-  | 'groups'
-  | 'seatRequests'
-  | 'guestRequests'
-  | 'teams'
-  | 'workspaces'
-  | 'drafts'
-  | 'libraries'
-  | 'fonts'
-  | 'plugins'
-  | 'billing'
-  | 'settings'
-  | 'activity'
-  | 'logs'
 
 export interface Area {
   id: AreaId

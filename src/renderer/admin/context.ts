@@ -11,6 +11,24 @@ import type { SharedFonts } from './fonts.ts'
 type Always = 'admin' | 'orgLibraries' | 'plugins'
 export type ConsoleStore = Pick<OrganisationStore, Always> & Partial<Omit<OrganisationStore, Always>>
 
+/** The console's places. */
+export type AreaId =
+  | 'dashboard'
+  | 'people'
+  | 'groups'
+  | 'seatRequests'
+  | 'guestRequests'
+  | 'teams'
+  | 'workspaces'
+  | 'drafts'
+  | 'libraries'
+  | 'fonts'
+  | 'plugins'
+  | 'billing'
+  | 'settings'
+  | 'activity'
+  | 'logs'
+
 export interface AdminInputs {
   orgId: string
   store: ConsoleStore

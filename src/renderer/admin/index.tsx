@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { AdminApp } from './AdminApp.tsx'
-import type { AreaId } from './areas.ts'
+import type { AreaId } from './context.ts'
 import { createTestStore } from './test-store/index.ts'
 
 /** The console on a made-up organisation. `people` in the address makes it larger, `area` opens it elsewhere. */
