@@ -112,8 +112,8 @@ export function Timeline({ view, act, height, className }: Props) {
     const element = scroller.current
     if (!element || chosen < 0) return
     const [start, room] = [chosen * ROW_PX, element.clientHeight - HEAD_PX - ROW_PX]
-    if (start < element.scrollTop || start > element.scrollTop + room)
-      element.scrollTop = start < element.scrollTop ? start : start - room
+    // its tracks lie below it
+    if (start < element.scrollTop || start > element.scrollTop + room) element.scrollTop = start - room / 4
   }, [chosen])
 
   /** The time under the pointer. */

@@ -1,0 +1,281 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startWebBuild, type WebBuild } from './browser.ts'
+import { layer, panelOf } from './panel.ts'
+
+let web: WebBuild
+beforeAll(async () => {
+  web = await startWebBuild()
+})
+afterAll(() => web?.stop())
+
+async function openMotion() {
+  const page = await web.open('editor&doc=motion')
+  await page.waitForSelector('.design-panel')
+  const hands = panelOf(page, page)
+  const mode = async (name: string) => {
+    await page.locator(`.ds-toolbar [aria-label="${name}"]`).click()
+    await page.waitForFunction(() => !window.__quorixEditor!.engine.stats().unfinished)
+  }
+  return { page, hands, mode }
+}
+
+/** What the canvas shows of a design, as a hash and as pixels to compare with. */
+const pictureOf = (page: Page, design: string) =>
+  page.evaluate(async (root) => {
+    const { engine, canvas } = window.__quorixEditor!
+    const selection = engine.getSelection().refs
+    engine.setSelection([])
+    const box = engine.pageBox([root])!
+    engine.setCamera({ x: 300 - box.x, y: 60 - box.y, zoom: 1 })
+    do {
+      await new Promise((done) => setTimeout(done, 60))
+      engine.frameNow()
+    } while (engine.stats().unfinished)
+    const [width, height] = [Math.min(600, box.width), Math.min(440, box.height)]
+    const copy = Object.assign(document.createElement('canvas'), { width, height })
+    const context = copy.getContext('2d')!
+    context.drawImage(canvas!, -300, -60)
+    engine.setSelection(selection)
+    const { data } = context.getImageData(0, 0, width, height)
+    return btoa(String.fromCharCode(...new Uint8Array(await crypto.subtle.digest('SHA-1', data))))
+  }, design)
+
+const seek = async (page: Page, time: string) => {
+  const field = page.getByRole('textbox', { name: 'Playhead' })
+  await field.fill(time)
+  await field.press('Enter')
+}
+const bytes = (page: Page) =>
+  page.evaluate(async () => {
+    const all = window.__quorixEditor!.engine.encodeDocumentKiwi() as Uint8Array<ArrayBuffer>
+    return btoa(String.fromCharCode(...new Uint8Array(await crypto.subtle.digest('SHA-1', all))))
+  })
+
+test('Space plays the logo, and nothing of that is in the document', async () => {
+  const { page, mode } = await openMotion()
+  const root = await page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return engine.readNode(store.page, { childIds: true })!.childIds![0]!
+  })
+  const [rest, stored] = [await pictureOf(page, root), await bytes(page)]
+  await mode('Motion')
+  const playhead = () => page.evaluate(() => window.__quorixEditor!.ui.get().motion!.timeUs)
+  await page.keyboard.press('Space')
+  const seen = new Set<number>()
+  // it comes round, and begins again
+  let [last, turns] = [0, 0]
+  await expect
+    .poll(
+      async () => {
+        const now = await playhead()
+        seen.add(now)
+        if (now < last) turns++
+        last = now
+        return turns
+      },
+      { timeout: 30_000, interval: 50 },
+    )
+    .toBeGreaterThan(1)
+  expect(seen.size).toBeGreaterThan(10)
+  await page.keyboard.press('Space')
+  await seek(page, '800')
+  const early = await pictureOf(page, root)
+  await seek(page, '1500')
+  expect(new Set([rest, early, await pictureOf(page, root)]).size).toBe(3)
+  await mode('Design')
+  expect([await pictureOf(page, root), await bytes(page)]).toEqual([rest, stored])
+})
+
+const [DESIGN, GROUP, CARD, OTHER] = ['9:1', '9:2', '9:3', '9:4']
+const turned = { m00: 0.866, m01: -0.5, m02: 260, m10: 0.5, m11: 0.866, m12: 120 }
+const CARDS = [
+  layer(DESIGN, 'x', 3000, 0, { type: 'FRAME', size: { x: 600, y: 400 }, name: 'Cards' }),
+  layer(GROUP, 'a', 0, 0, {
+    ...{ type: 'FRAME', resizeToFit: true, name: 'Turned', fillPaints: [] },
+    ...{ parentIndex: { guid: DESIGN, position: 'a' }, size: { x: 220, y: 60 }, transform: turned },
+  }),
+  layer(CARD, 'a', 0, 0, { parentIndex: { guid: GROUP, position: 'a' }, name: 'Card' }),
+  layer(OTHER, 'b', 120, 10, { parentIndex: { guid: GROUP, position: 'b' }, name: 'Other' }),
+]
+
+test('what is done at a time is a keyframe there, and each of it one undo', async () => {
+  const { page, hands, mode } = await openMotion()
+  await hands.make(CARDS, [CARD])
+  const stored = await bytes(page)
+  await mode('Motion')
+  await hands.select([CARD])
+  await seek(page, '0')
+  const start = await pictureOf(page, DESIGN)
+  await seek(page, '1s')
+  await page.getByRole('button', { name: 'Auto-keyframe' }).click()
+
+  const box = () => page.evaluate((ref) => window.__quorixEditor!.engine.pageBox([ref])!, CARD)
+  const before = await box()
+  const middle = await page.evaluate((ref) => {
+    const { engine, canvas } = window.__quorixEditor!
+    const found = engine.pageBox([ref])!
+    const { x, y, zoom } = engine.getCamera()
+    const area = canvas!.getBoundingClientRect()
+    return {
+      x: area.left + x + (found.x + found.width / 2) * zoom,
+      y: area.top + y + (found.y + found.height / 2) * zoom,
+    }
+  }, CARD)
+  await page.mouse.move(middle.x, middle.y)
+  await page.mouse.down()
+  await page.mouse.move(middle.x + 60, middle.y + 40, { steps: 6 })
+  await page.mouse.up()
+  const after = await box()
+  expect([after.x - before.x, after.y - before.y].map(Math.round)).toEqual([60, 40])
+  await hands.type('Opacity', '40')
+  await hands.type('Rotation', '20')
+  await hands.select([CARD, OTHER])
+  await hands.button('Align left').click()
+  const left = await pictureOf(page, DESIGN)
+  expect(left).not.toBe(start)
+  await seek(page, '0')
+  expect(await pictureOf(page, DESIGN)).toBe(start)
+  await seek(page, '1s')
+  expect(await pictureOf(page, DESIGN)).toBe(left)
+
+  // without automatic keyframes it is the design that changes
+  await page.getByRole('button', { name: 'Auto-keyframe' }).click()
+  await page.keyboard.press('Control+g')
+  const labels: string[] = []
+  while (await page.evaluate(() => window.__quorixEditor!.engine.undoState().canUndo))
+    labels.push(await hands.undo())
+  expect(labels.length).toBeLessThan(9)
+  await mode('Design')
+  // making the layers was the first step
+  await page.evaluate(() => window.__quorixEditor!.engine.redo())
+  expect(await bytes(page)).toBe(stored)
+})
+
+const [TITLES, TEXT] = ['9:1', '9:2']
+
+test('a text comes in by words, goes, and comes again', async () => {
+  const { page, hands, mode } = await openMotion()
+  const text = {
+    ...{ type: 'TEXT', name: 'Words', parentIndex: { guid: TITLES, position: 'a' }, size: { x: 360, y: 60 } },
+    ...{ textData: { characters: 'Office affairs flow' }, fontSize: 32 },
+    fontName: { family: 'Inter', style: 'Bold', postscript: '' },
+  }
+  const frame = layer(TITLES, 'x', 3000, 0, {
+    type: 'FRAME',
+    size: { x: 400, y: 200 },
+    name: 'Titles',
+    fillPaints: [],
+  })
+  await hands.make([frame, layer(TEXT, 'a', 20, 60, text)], [TEXT])
+  await mode('Motion')
+  await hands.select([TEXT])
+  for (const [time, style] of [
+    ['0', 'Text enter'],
+    ['2s', 'Fade out'],
+    ['4s', 'Fade in'],
+  ] as const) {
+    await seek(page, time)
+    await hands.button('Animation styles').click()
+    await page.getByRole('menuitem', { name: style, exact: true }).click()
+  }
+  expect(await page.locator('.motion-clip').count()).toBe(3)
+  const all = async () => {
+    const pictures: string[] = []
+    for (const time of ['0', '250', '1500', '2300', '3500', '4999']) {
+      await seek(page, time)
+      pictures.push(await pictureOf(page, TITLES))
+    }
+    return pictures
+  }
+  const [gone, coming, there, going, away, back] = await all()
+  // it is there once it came, and nowhere between going and coming again
+  expect([away, back]).toEqual([gone, there])
+  expect(new Set([gone, coming, there, going]).size).toBe(4)
+
+  // the first clip for twice as long: one step, and at a quarter of a second less of it is there
+  const clip = page.locator('.timeline-clip').first()
+  const end = (await clip.boundingBox())!
+  await page.mouse.move(end.x + end.width - 2, end.y + end.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(end.x + 2 * end.width, end.y + end.height / 2, { steps: 5 })
+  await page.mouse.up()
+  const later = await all()
+  expect(later[1]).not.toBe(coming)
+  expect([later[0], later[4], later[5]]).toEqual([gone, away, back])
+  expect(await hands.undo()).toBe('Edit animation')
+  expect(await all()).toEqual([gone, coming, there, going, away, back])
+})
+
+const [ROW, MAIN, DOT] = ['9:1', '8:1', '8:2']
+const BADGES = ['9:2', '9:3', '9:4', '9:5']
+
+test('instances of an animated component play in their design, each in its own time', async () => {
+  const { page, hands, mode } = await openMotion()
+  const row = {
+    ...{ type: 'FRAME', name: 'Row', size: { x: 400, y: 80 }, fillPaints: [] },
+    ...{ stackMode: 'HORIZONTAL', stackSpacing: 10 },
+    ...{ stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' },
+  }
+  const badge = (guid: string, parent: string) =>
+    layer(guid, guid, 3000, 300, {
+      ...{ type: 'INSTANCE', symbolData: { symbolID: MAIN }, size: { x: 60, y: 40 }, fillPaints: undefined },
+      parentIndex: { guid: parent, position: guid.at(-1) },
+    })
+  await hands.make(
+    [
+      layer(ROW, 'x', 3000, 0, row),
+      layer(MAIN, 'y', 3000, 500, { type: 'SYMBOL', size: { x: 60, y: 40 }, name: 'Badge', fillPaints: [] }),
+      layer(DOT, 'a', 0, 10, { parentIndex: { guid: MAIN, position: 'a' }, size: { x: 20, y: 20 } }),
+      ...BADGES.map((guid, i) => badge(guid, i < 3 ? ROW : '0:1')),
+    ],
+    [ROW],
+  )
+  await mode('Motion')
+  await page.evaluate(
+    ([dot, row, badges]) => {
+      const { engine } = window.__quorixEditor!
+      const keys = (node: string, field: string, ...all: [seconds: number, value: number][]) => {
+        for (const [seconds, value] of all)
+          engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
+            ...{ nodes: [node], field, timeUs: seconds * 1_000_000, value, easing: 'LINEAR' },
+          })
+      }
+      keys(dot, 'TRANSLATION_X', [0, 0], [1, 40])
+      for (const [i, node] of badges.slice(0, 3).entries())
+        engine.runMotionCommand('MOTION_SET_INSTANCE_OFFSET', { node, offsetUs: i * 500_000 })
+      // the design itself doesn't move, but what lies in it does
+      keys(badges[0]!, 'OPACITY', [0, 1], [1, 0.5])
+    },
+    [DOT, ROW, BADGES] as const,
+  )
+  await hands.select([ROW])
+  const dots = async (time: string) => {
+    await seek(page, time)
+    return page.evaluate(
+      ([badges, dot]) => {
+        const { engine } = window.__quorixEditor!
+        return badges.map((badge) => {
+          const [outer, inner] = [engine.pageBox([badge])!, engine.pageBox([`I${badge};${dot}`])!]
+          return Math.round(inner.x - outer.x)
+        })
+      },
+      [BADGES, DOT] as const,
+    )
+  }
+  expect(await dots('0')).toEqual([0, 0, 0, 0])
+  expect(await dots('500')).toEqual([20, 0, 0, 0])
+  expect(await dots('1s')).toEqual([40, 20, 0, 0])
+  const before = await pictureOf(page, ROW)
+  await hands.select([BADGES[1]!])
+  await page.keyboard.press('Control+Alt+b')
+  expect((await hands.node(BADGES[1]!)).type).toBe('FRAME')
+  expect(await pictureOf(page, ROW)).toBe(before)
+
+  // all follow what changes in the component meanwhile
+  await page.evaluate((dot) => {
+    const { engine } = window.__quorixEditor!
+    engine.setProps([dot], { size: { x: 10, y: 10 } } as never)
+  }, DOT)
+  expect(await pictureOf(page, ROW)).not.toBe(before)
+})
