@@ -28,7 +28,7 @@ const fileMenu = async (hands: EditorHands, item: string) => {
 }
 const row = ({ page }: EditorHands, name: string) => page.getByRole('treeitem').filter({ hasText: name })
 
-const BLUE = { r: 0.2, g: 0.4, b: 1, a: 1 }
+const BLUE = { r: 0.25, g: 0.5, b: 1, a: 1 }
 const PINK = { r: 1, g: 0.2, b: 0.5, a: 1 }
 const CARD = '7:1'
 const BUTTON = '7:2'
@@ -121,4 +121,52 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await expect.poll(() => read(main, PROMO), { timeout: 20_000 }).toBeNull()
   expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
   await shot('merged')
+
+  await fileMenu(main, 'Show version history')
+  const history = main.page.getByRole('region', { name: 'Version history' })
+  await history.getByRole('option', { name: /Merged “Brighter”/ }).click({ button: 'right' })
+  await shot('history')
+  await main.page.getByRole('menuitem', { name: 'Undo merge' }).click()
+  await shot('undo')
+  await main.page.getByRole('dialog').getByRole('button', { name: 'Undo merge' }).click()
+  await expect.poll(() => read(main, PROMO)).toMatchObject({ x: 410 })
+  expect(await read(main, BUTTON)).toMatchObject({ red: BLUE.r })
+  await expect
+    .poll(() =>
+      branch.page.evaluate(async () => {
+        const { source } = window.__quorixEditor!
+        const { branches } = (source as unknown as { store: StoreClient }).store
+        return (await branches.get(source.fileKey!)).status
+      }),
+    )
+    .toBe('active')
+  await shot('undone')
 }, 120_000)
+
+test('a version is named, looked at, restored and taken back', async () => {
+  const { keyboard } = app.window
+  const history = main.page.getByRole('region', { name: 'Version history' })
+  await press(main, 'Add to version history')
+  await keyboard.type('Before the sale')
+  await shot('savepoint')
+  await keyboard.press('Enter')
+  const saved = history.getByRole('option', { name: /Before the sale/ })
+  await saved.waitFor()
+  await history.press('Escape')
+  await row(main, 'Promo').click()
+  await keyboard.press('Delete')
+  await main.saved()
+
+  await fileMenu(main, 'Show version history')
+  await saved.click()
+  await main.page.locator('.version-preview canvas').waitFor()
+  await expect.poll(() => main.page.locator('.version-preview > [data-ds="Spinner"]').count()).toBe(0)
+  await shot('preview')
+  await press(main, 'Restore this version')
+  await expect.poll(() => read(main, PROMO)).toMatchObject({ x: 410 })
+  await expect.poll(() => main.page.locator('#version-preview-canvas').count()).toBe(0)
+  await shot('restored')
+  await history.press('Escape')
+  await keyboard.press('Control+z')
+  await expect.poll(() => read(main, PROMO)).toBeNull()
+})

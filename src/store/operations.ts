@@ -229,6 +229,8 @@ export class FileOperationsOnDisk implements FileOperations {
   async restoreDiff(fileKey: string, id: string): Promise<Uint8Array> {
     const { versions, snapshots } = this.parts.documents
     const { path, sha1 } = await versions.get(fileKey, id)
+    // what the restored version takes the place of stays in the list
+    await snapshots.checkpoint(fileKey)
     const target = NodeTable.fromMessage(currentMessage(await readSnapshotFile(path, sha1)))
     const { table } = await snapshots.headTable(fileKey)
     return encodeMessage(restoreDiff(table, target))

@@ -176,6 +176,7 @@ export class LocalStore implements ServedStore {
         compactor,
         log,
         timers,
+        editor: () => ws.account,
       })
       const shelf = new DiskShelf(dirs.libraries, dirs.tmp)
       const libraries = new LocalLibraries({

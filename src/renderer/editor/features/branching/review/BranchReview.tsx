@@ -8,7 +8,7 @@ import {
   type ReviewVerdict,
 } from '../../../../../shared/store/index.ts'
 import { useAccount } from '../../../../account/use-account.ts'
-import { Button, Dialog, showToast, useT } from '../../../../design/index.ts'
+import { Button, cx, Dialog, showToast, useT } from '../../../../design/index.ts'
 import { openFile } from '../../../links/open-file.ts'
 import { BranchBadge } from '../BranchTitle.tsx'
 import type { Branching } from '../state.ts'
@@ -169,7 +169,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
     <Dialog
       open
       size="large"
-      className="branch-window"
+      className={cx('branch-window', step !== 'summary' && 'is-step')}
       title={record?.name ?? t('Review changes')}
       onBack={before && (() => setStep(before))}
       extra={

@@ -1,0 +1,82 @@
+import { useState } from 'react'
+import { t as say } from '../../../../shared/i18n/index.ts'
+import { Button, Dialog, showToast, TextArea, TextInput, useT } from '../../../design/index.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import type { VersionInfo } from '../../source/contract.ts'
+import { versionsChanged } from './history.ts'
+
+/** Adds a version to the history, or names the one given. */
+export function Savepoint({ version }: { version: VersionInfo | null }) {
+  const t = useT()
+  const ed = useEditor()
+  const { source } = ed
+  const inHistory = useUi((ui) => ui.versionDialog === 'history')
+  const [title, setTitle] = useState(version?.title ?? '')
+  const [description, setDescription] = useState(version?.description ?? '')
+  const [busy, setBusy] = useState(false)
+  const close = () => {
+    ed.ui.set({ savepoint: null })
+    if (!inHistory) ed.focusCanvas()
+  }
+  const save = async () => {
+    const input = { title: title.trim(), description: description.trim() }
+    if (!input.title || busy) return
+    setBusy(true)
+    try {
+      if (version) await source.updateVersion?.(version.id, input)
+      else {
+        if (!source.saveVersion) return
+        await ed.flush()
+        await source.saveVersion(input.description ? input : { title: input.title })
+        showToast({ message: say('Version saved') })
+      }
+      versionsChanged()
+      close()
+    } catch {
+      showToast({ kind: 'error', message: say("The version couldn't be saved") })
+    } finally {
+      setBusy(false)
+    }
+  }
+  return (
+    <Dialog
+      open
+      title={version ? t('Edit version information') : t('Add to version history')}
+      onClose={close}
+      footer={
+        <>
+          {!version && !inHistory && source.listVersions && (
+            <Button
+              variant="link"
+              className="savepoint-history"
+              onClick={() => ed.ui.set({ savepoint: null, versionDialog: 'history', historyVersion: null })}
+            >
+              {t('Show full version history')}
+            </Button>
+          )}
+          <Button onClick={close}>{t('Cancel')}</Button>
+          <Button variant="primary" disabled={!title.trim()} loading={busy} onClick={() => void save()}>
+            {t('Save')}
+          </Button>
+        </>
+      }
+    >
+      <div className="savepoint">
+        <TextInput
+          autoFocus
+          variant="outlined"
+          label={t('Title')}
+          placeholder={t('Title')}
+          value={title}
+          onChange={setTitle}
+        />
+        <TextArea
+          label={t('Describe what changed')}
+          placeholder={t('Describe what changed')}
+          value={description}
+          onChange={setDescription}
+        />
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,94 @@
+import { useEffect, useState } from 'react'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { BranchRecord } from '../../../../shared/store/index.ts'
+import { getStoreClient } from '../../../../store/page/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { librariesOf } from '../../libraries/library-index.ts'
+import type { VersionInfo } from '../../source/contract.ts'
+import { Listeners } from '../../source/listeners.ts'
+
+const changes = new Listeners()
+
+/** Open lists read the versions again. */
+export const versionsChanged = (): void => changes.emit()
+
+/** Undefined while they are read, null when they couldn't be. */
+export function useVersions({ source }: EditorController): readonly VersionInfo[] | null | undefined {
+  const [versions, setVersions] = useState<readonly VersionInfo[] | null>()
+  useEffect(() => {
+    let reading = 0
+    const read = () => {
+      const own = ++reading
+      const found = source.listVersions?.() ?? Promise.resolve([])
+      found.then(
+        (list) => own === reading && setVersions(list),
+        () => own === reading && setVersions((before) => before ?? null),
+      )
+    }
+    read()
+    const stops = [
+      changes.add(read),
+      // merges and updates write versions of their own
+      getStoreClient().branches.watch(({ type }) => type !== 'branch.main-changed' && read()),
+    ]
+    return () => {
+      reading = Number.NaN
+      for (const stop of stops) stop()
+    }
+  }, [source])
+  return versions
+}
+
+/** The branches that were merged into this file and can be taken out again, by the version that the merge wrote. */
+export function useMerges({ source: { fileKey } }: EditorController, versions: unknown) {
+  const [merges, setMerges] = useState<ReadonlyMap<string, BranchRecord>>(new Map())
+  useEffect(() => {
+    if (!fileKey || !versions) return
+    let open = true
+    getStoreClient()
+      .branches.list(fileKey, 'archived')
+      .then(
+        (branches) => {
+          const merged = branches.filter(
+            ({ status, branchKey, preMergeVersionId }) =>
+              status === 'merged' && !branchKey && preMergeVersionId,
+          )
+          if (open) setMerges(new Map(merged.map((branch) => [branch.mergeVersionId!, branch])))
+        },
+        () => {},
+      )
+    return () => {
+      open = false
+    }
+  }, [fileKey, versions])
+  return merges
+}
+
+/** The document becomes the version's, as one step that can be undone. */
+export async function restoreVersion(
+  ed: EditorController,
+  version: Pick<VersionInfo, 'id'>,
+): Promise<boolean> {
+  const { source, engine } = ed
+  if (!source.restoreVersion) return false
+  try {
+    await ed.flush()
+    await source.restoreVersion(version.id, (_, bytes) => {
+      if (engine.applyChangesKiwi(bytes, 'restore') !== 0) throw new Error('the change was refused')
+    })
+    void librariesOf(ed).reconcile()
+    showToast({ message: t('Version restored') })
+    versionsChanged()
+    return true
+  } catch (error) {
+    console.warn('version history: not restored', error)
+    showToast({ kind: 'error', message: t("The version couldn't be restored") })
+    return false
+  }
+}
+
+export const closeHistory = (ed: EditorController) => {
+  ed.ui.set({ versionDialog: null, historyVersion: null })
+  ed.focusCanvas()
+}

@@ -1,0 +1,57 @@
+import { useUi } from '../../controller/hooks.ts'
+import type { Feature } from '../../registry.ts'
+import type { VersionInfo } from '../../source/contract.ts'
+import { closeHistory } from './history.ts'
+import { VersionPreview } from './Preview.tsx'
+import { Savepoint } from './Savepoint.tsx'
+import { VersionHistoryPanel } from './VersionHistoryPanel.tsx'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** The version that shows in place of the document, by its id. */
+    historyVersion?: string | null
+    /** The dialog that saves a new version or, given one, names it. */
+    savepoint?: { version: VersionInfo | null } | null
+  }
+}
+
+function Dialogs() {
+  const savepoint = useUi((ui) => ui.savepoint)
+  return savepoint ? <Savepoint version={savepoint.version} /> : null
+}
+
+/** The states that a file was in. */
+export const feature: Feature = {
+  places: {
+    'right.versions': VersionHistoryPanel,
+    'canvas.version-preview': VersionPreview,
+    'over.versions': Dialogs,
+  },
+  commands: [
+    {
+      id: 'file.version-history',
+      label: 'Show version history',
+      enabled: ({ source }) => source.listVersions !== undefined,
+      run: (ed) =>
+        ed.ui.get().versionDialog === 'history'
+          ? closeHistory(ed)
+          : ed.ui.set({
+              versionDialog: 'history',
+              historyVersion: null,
+              uiHidden: false,
+              uiMinimized: false,
+            }),
+    },
+    {
+      id: 'file.save-version',
+      label: 'Save to version history…',
+      enabled: ({ source }) => source.saveVersion !== undefined,
+      run: (ed) => ed.ui.set({ savepoint: { version: null } }),
+    },
+  ],
+  attach(ed) {
+    const linked = /^#version-([\w-]{1,64})$/.exec(location.hash)?.[1]
+    if (linked && ed.source.openVersion) ed.ui.set({ versionDialog: 'history', historyVersion: linked })
+    return undefined
+  },
+}
