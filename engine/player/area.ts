@@ -68,11 +68,13 @@ function deviceArea(
   const room = { x: Math.max(1, canvas.x - left - right), y: Math.max(1, canvas.y - top - bottom) }
   const shown = responsive ? room : size
   const fitting = Math.min(room.x / size.x, room.y / size.y)
-  const zoom = responsive || scale === 'ACTUAL' ? 1 : scale === 'FILL' ? fitting : Math.min(1, fitting)
+  const wanted = responsive || scale === 'ACTUAL' ? 1 : scale === 'FILL' ? fitting : Math.min(1, fitting)
+  // a screen that ends within a pixel lets its ground through beside its last column
+  const zoom = wanted === 1 ? 1 : Math.max(1, Math.floor(shown.x * wanted)) / shown.x
   const [width, height] = [shown.x * zoom, shown.y * zoom]
   const device = {
-    x: place(left, room.x, width, pushed.x),
-    y: place(top, room.y, height, pushed.y),
+    x: Math.round(place(left, room.x, width, pushed.x)),
+    y: Math.round(place(top, room.y, height, pushed.y)),
     width,
     height,
     scale: zoom,

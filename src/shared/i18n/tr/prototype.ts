@@ -279,4 +279,23 @@ export const prototype: Catalogue = {
   'Resize to frame’s proportions': 'Çerçevenin oranına getir',
   'Show light': 'Açık göster',
   'Show dark': 'Koyu göster',
+
+  // the colours of devices
+  Black: 'Siyah',
+  White: 'Beyaz',
+  Teal: 'Camgöbeği',
+  Ultramarine: 'Lacivert',
+  Silver: 'Gümüş',
+  Midnight: 'Gece yarısı',
+  Starlight: 'Yıldız ışığı',
+  'Product red': 'Kırmızı',
+  'Space gray': 'Uzay grisi',
+  'Space black': 'Uzay siyahı',
+  Platinum: 'Platin',
+  Graphite: 'Grafit',
+  'Black titanium': 'Siyah titanyum',
+  'White titanium': 'Beyaz titanyum',
+  'Blue titanium': 'Mavi titanyum',
+  'Natural titanium': 'Natürel titanyum',
+  'Desert titanium': 'Çöl titanyum',
 }

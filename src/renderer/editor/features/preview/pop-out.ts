@@ -21,9 +21,9 @@ export async function openPopout({
       : window.open('about:blank', PREVIEW_WINDOW, features)
   if (!win) return null
   const { document: own } = win
-  own.title = t('Preview')
   // addresses lead where they lead in the editor
   own.head.replaceChildren(Object.assign(own.createElement('base'), { href: document.baseURI }))
+  own.title = t('Preview')
   const dress = (node: Node) => {
     if (node instanceof HTMLLinkElement && node.rel === 'stylesheet')
       own.head.append(Object.assign(own.createElement('link'), { rel: 'stylesheet', href: node.href }))
