@@ -155,6 +155,15 @@ const PICTURE = `const look = async () => {
 }
 look()`
 
+/** Leaves a button on a layer, which starts it again. */
+const MARK: Files = {
+  manifest: { relaunchButtons: [{ command: 'again', name: 'Mark again' }] },
+  code: `const [layer] = vuzir.currentPage.children
+  layer.setRelaunchData({ again: 'Marked once' })
+  vuzir.currentPage.selection = [layer]
+  vuzir.on('run', ({ command }) => vuzir.closePlugin('Marked ' + (command || 'first')))`,
+}
+
 export const plugins = (named: string, other: string): Record<string, Files> => ({
   Count: { code: "vuzir.closePlugin('There are ' + vuzir.currentPage.children.length)" },
   Many: { code: MANY },
@@ -164,4 +173,5 @@ export const plugins = (named: string, other: string): Record<string, Files> => 
   Spy: spy(named, other),
   System: { code: SYSTEM, manifest: { id: 'test-system' } },
   Picture: { code: PICTURE, manifest: { id: 'test-system' } },
+  Mark: MARK,
 })

@@ -83,11 +83,18 @@ async function listenToToasts() {
 /** Finds a plugin in the Actions menu and starts it. */
 async function run(name: string) {
   await editor.locator('[data-tool="actions"]').click()
-  const search = editor.getByRole('combobox').or(editor.getByPlaceholder('Search actions')).first()
-  await search.fill(name)
+  await editor.getByLabel('Search actions').fill(name)
   await editor.getByRole('option', { name, exact: true }).first().click()
   // toasts stay for as long as the pointer rests on them
   await app.window.mouse.move(600, 200)
+}
+
+/** Chooses from the menu for those who make plugins. */
+async function development(name: string) {
+  await editor.getByRole('button', { name: 'Main menu' }).click()
+  await editor.getByRole('menuitem', { name: 'Plugins' }).hover()
+  await editor.getByRole('menuitem', { name: 'Development' }).hover()
+  await editor.getByRole('menuitem', { name }).or(editor.getByRole('menuitemcheckbox', { name })).click()
 }
 
 /** A toast may come and go while a busy machine does something else. */
@@ -201,16 +208,22 @@ test('a design system out of nothing goes and comes with one key, and looks the 
   await listenToToasts()
   await run('Picture')
   await said('The picture is the same')
+  await run('Mark')
+  await said('Marked first')
+  await editor.getByRole('button', { name: 'Mark again' }).click()
+  await said('Marked again')
+  // where the browser's debugger can stop, plugins do the same
+  await development('Use developer VM')
+  await run('Picture')
+  await said('The picture is the same')
+  await development('Use developer VM')
 })
 
 test('each kind of new plugin works as it stands, those of Dev Mode in its panel', async () => {
   const folder = join(userData, 'new')
   mkdirSync(folder)
   const make = async (name: string, template: string, place = 'Vuzir design') => {
-    await editor.getByRole('button', { name: 'Main menu' }).click()
-    await editor.getByRole('menuitem', { name: 'Plugins' }).hover()
-    await editor.getByRole('menuitem', { name: 'Development' }).hover()
-    await editor.getByRole('menuitem', { name: 'New plugin…' }).click()
+    await development('New plugin…')
     const dialog = editor.getByRole('dialog', { name: 'Create a plugin' })
     await dialog.getByRole('radio', { name: place }).click()
     await dialog.getByRole('textbox').fill(name)

@@ -52,7 +52,8 @@ function lock() {
   for (const name of OUTSIDE) {
     for (let owner: object | null = scope; owner; owner = Object.getPrototypeOf(owner))
       if (Object.hasOwn(owner, name)) Reflect.deleteProperty(owner, name)
-    Reflect.defineProperty(scope, name, { value: undefined, writable: false, configurable: false })
+    // plugins get a `fetch` that asks the page
+    Reflect.defineProperty(scope, name, { value: undefined, writable: true, configurable: false })
   }
 }
 

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { TemplateId } from '../../../../shared/plugins/calls.ts'
 import { Button, Dialog, SegmentedControl, Select, TextInput, useT } from '../../../design/index.ts'
 import type { Plugins } from './plugins.ts'
@@ -18,7 +18,6 @@ type Editor = keyof typeof TEMPLATES
 
 export function NewPluginDialog({ service, onClose }: { service: Plugins; onClose: () => void }) {
   const t = useT()
-  const field = useRef<HTMLInputElement>(null)
   const [editor, setEditor] = useState<Editor>('vuzir')
   const [template, setTemplate] = useState<TemplateId>('default')
   const [name, setName] = useState('')
@@ -36,7 +35,6 @@ export function NewPluginDialog({ service, onClose }: { service: Plugins; onClos
       open
       title={t('Create a plugin')}
       onClose={onClose}
-      initialFocus={field}
       footer={
         <Button variant="primary" disabled={!ready} onClick={() => void save()}>
           {t('Save as')}
@@ -58,7 +56,6 @@ export function NewPluginDialog({ service, onClose }: { service: Plugins; onClos
           }}
         />
         <TextInput
-          ref={field}
           label={t('Name your plugin')}
           placeholder={t('Name your plugin')}
           value={name}

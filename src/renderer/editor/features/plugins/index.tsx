@@ -2,11 +2,13 @@ import { providePlugins } from '../../plugins/service.ts'
 import type { Feature } from '../../registry.ts'
 import { PluginLayer } from './PluginLayer.tsx'
 import { editorPluginsOf } from './plugins.ts'
+import { PageRelaunchButtons, RelaunchButtons } from './RelaunchButtons.tsx'
 
 providePlugins(editorPluginsOf)
 
 export const feature: Feature = {
   places: { 'over.plugins': PluginLayer },
+  panel: { relaunch: RelaunchButtons, 'page.relaunch': PageRelaunchButtons },
   attach: (ed) => void editorPluginsOf(ed),
   commands: [
     {

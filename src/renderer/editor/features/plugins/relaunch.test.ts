@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
+import { plugin } from '../../plugins/fixture.ts'
+import { relaunchesOf } from './relaunch.ts'
+
+const relaunchButtons = [
+  { command: 'edit', name: 'Edit chart', multipleSelection: true },
+  { command: 'open', name: 'Open source' },
+]
+const manifest = { id: '123', name: 'Charts', relaunchButtons } as unknown as PluginManifest
+const layer = (...commands: string[]) =>
+  ({
+    guid: '1:2',
+    pluginRelaunchData: commands.map((command) => ({
+      pluginID: '123',
+      command,
+      message: 'Sales',
+      isDeleted: false,
+    })),
+  }) as unknown as NodeRecord
+const names = (...layers: NodeRecord[]) =>
+  relaunchesOf(layers, [{ ref: plugin('by-path', 'Charts'), disabled: null }], () => manifest).map(
+    ({ name, message }) => `${name}: ${message}`,
+  )
+
+test('a layer shows the buttons that plugins left on it and still have', () => {
+  expect(names(layer('open', 'gone', 'edit'))).toEqual(['Open source: Sales', 'Edit chart: Sales'])
+  expect(names()).toEqual([])
+})
+
+test('several layers show what they all carry and what takes several', () => {
+  expect(names(layer('open', 'edit'), layer('edit', 'open'))).toEqual(['Edit chart: '])
+  expect(names(layer('edit'), layer('open'))).toEqual([])
+})

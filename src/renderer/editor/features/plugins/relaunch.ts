@@ -1,0 +1,35 @@
+import type { NodeRecord } from '../../../../../engine/index.ts'
+import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
+import type { PluginRef } from '../../../../shared/plugins/ref.ts'
+import type { PluginEntry } from '../../plugins/service.ts'
+
+/** A button that a plugin left on a layer, to go on with it. */
+export interface Relaunch {
+  ref: PluginRef
+  command: string
+  name: string
+  message: string
+}
+
+const leftOn = ({ pluginRelaunchData = [] }: NodeRecord) =>
+  pluginRelaunchData.filter(({ pluginID, command, isDeleted }) => pluginID && command && !isDeleted)
+
+/** Several layers show what all of them carry, where the plugin takes several. */
+export function relaunchesOf(
+  nodes: readonly NodeRecord[],
+  entries: readonly PluginEntry[],
+  manifestOf: (id: string) => PluginManifest | null,
+): Relaunch[] {
+  const [first, ...others] = nodes.map(leftOn)
+  return (first ?? []).flatMap(({ pluginID, command, message = '' }) => {
+    const entry = entries.find(({ ref }) => ref.id === pluginID || manifestOf(ref.id)?.id === pluginID)
+    const buttons = (entry && manifestOf(entry.ref.id)?.relaunchButtons) ?? []
+    const button = buttons.find((each) => each.command === command)
+    if (!entry || !command || !button) return []
+    const everywhere = others.every((list) =>
+      list.some((each) => each.pluginID === pluginID && each.command === command),
+    )
+    if (others.length > 0 && !(button.multipleSelection && everywhere)) return []
+    return { ref: entry.ref, command, name: button.name, message: others.length > 0 ? '' : message }
+  })
+}
