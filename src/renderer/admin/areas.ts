@@ -2,10 +2,20 @@
 import type { ComponentType } from 'react'
 import type { IconName } from '../design/index.ts'
 import type { AreaId } from './context.ts'
+import { ActivityTab } from './logs/ActivityTab.tsx'
+import { DeveloperLogsTab } from './logs/DeveloperLogsTab.tsx'
 import { Dashboard } from './overview/Dashboard.tsx'
 import { GuestRequestsPage, SeatRequestsPage } from './overview/requests.tsx'
 import { PeopleTab } from './people/PeopleTab.tsx'
 import { UserGroupsTab } from './people/UserGroupsTab.tsx'
+import { BillingTab } from './places/BillingTab.tsx'
+import { DraftsTab } from './places/DraftsTab.tsx'
+import { TeamsTab } from './places/TeamsTab.tsx'
+import { WorkspaceSettings, WorkspacesTab } from './places/WorkspacesTab.tsx'
+import { SettingsTab } from './settings/SettingsTab.tsx'
+import { FontsTab } from './shelf/FontsTab.tsx'
+import { LibrariesTab } from './shelf/LibrariesTab.tsx'
+import { PluginsTab } from './shelf/PluginsTab.tsx'
 
 export interface Area {
   id: AreaId
@@ -20,6 +30,9 @@ interface AreaGroup {
   areas: readonly Area[]
 }
 
+const LIBRARIES: Area = { id: 'libraries', label: 'Libraries', icon: '24.book', page: LibrariesTab }
+const PLUGINS: Area = { id: 'plugins', label: 'Plugins and widgets', icon: '24.plugin', page: PluginsTab }
+
 const GROUPS: readonly AreaGroup[] = [
   { label: '', areas: [{ id: 'dashboard', label: 'Dashboard', icon: '24.home', page: Dashboard }] },
   {
@@ -29,8 +42,40 @@ const GROUPS: readonly AreaGroup[] = [
       { id: 'groups', label: 'User groups', icon: '24.list.bullet', page: UserGroupsTab },
       { id: 'seatRequests', label: 'Seat requests', icon: '24.key', page: SeatRequestsPage },
       { id: 'guestRequests', label: 'Guest requests', icon: '24.person', page: GuestRequestsPage },
+      { id: 'billing', label: 'Plan and billing groups', icon: '24.credit-card', page: BillingTab },
+    ],
+  },
+  {
+    label: 'Content',
+    areas: [
+      { id: 'teams', label: 'Teams', icon: '24.folder', page: TeamsTab },
+      { id: 'workspaces', label: 'Workspaces', icon: '24.building', page: WorkspacesTab },
+      { id: 'drafts', label: 'Unassigned drafts', icon: '24.file', page: DraftsTab },
+      LIBRARIES,
+      { id: 'fonts', label: 'Fonts', icon: '24.text', page: FontsTab },
+      PLUGINS,
+    ],
+  },
+  {
+    label: 'Organization',
+    areas: [
+      { id: 'settings', label: 'Settings', icon: '24.settings', page: SettingsTab },
+      { id: 'activity', label: 'Activity', icon: '24.table', page: ActivityTab },
+      { id: 'logs', label: 'Developer logs', icon: '24.code', page: DeveloperLogsTab },
     ],
   },
 ]
 
-export const areasFor = (_workspaceOnly: boolean): readonly AreaGroup[] => GROUPS
+/** What somebody sees who manages one workspace. */
+const WORKSPACE: readonly AreaGroup[] = [
+  {
+    label: '',
+    areas: [
+      { id: 'workspaces', label: 'Workspace', icon: '24.building', page: WorkspaceSettings },
+      LIBRARIES,
+      PLUGINS,
+    ],
+  },
+]
+
+export const areasFor = (workspaceOnly: boolean): readonly AreaGroup[] => (workspaceOnly ? WORKSPACE : GROUPS)

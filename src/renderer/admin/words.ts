@@ -70,3 +70,7 @@ export function readNumber(text: string): number {
   const plain = text.replace(/\s/g, '').replaceAll(group, '').replace(decimal, '.')
   return plain === '' ? Number.NaN : Number(plain)
 }
+
+/** A number as a field holds it, without groups. */
+export const formatNumberField = (value: number): string =>
+  value.toLocaleString(intlLocale(), { useGrouping: false, maximumFractionDigits: 6 })

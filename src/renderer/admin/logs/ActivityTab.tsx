@@ -1,0 +1,127 @@
+import { useState } from 'react'
+import type { ActivityEvent } from '../../../shared/cloud/orgs/records.ts'
+import { eventWords, formatUtc, productOf } from '../../../shared/cloud/orgs/words.ts'
+import { intlLocale, t } from '../../../shared/i18n/index.ts'
+import { Button, SearchField, Select } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { Table, type TableColumn } from '../Table.tsx'
+import { nameOf } from '../words.ts'
+import { usePages } from './use-pages.ts'
+
+const DAY = 86_400
+
+/** The facts of an event that say what changed: "from" and "to", if it has them. */
+function change({ action }: ActivityEvent): string {
+  const { from, to, role, seat } = action.details
+  const word = (value: unknown) =>
+    value === null || value === undefined ? t('None') : typeof value === 'object' ? '…' : String(value)
+  if (from !== undefined && typeof from !== 'object') return `${word(from)} → ${word(to)}`
+  return [role, seat].filter((value) => typeof value === 'string').join(' · ')
+}
+
+export function ActivityTab() {
+  const { store, orgId, now, exportCsv } = useAdmin()
+  const [email, setEmail] = useState('')
+  const [days, setDays] = useState(0)
+  const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
+  // a name is as good as an address where it belongs to one person
+  const wanted = email.trim().toLowerCase()
+  const found = people?.items.filter((person) => nameOf(person).toLowerCase().includes(wanted)) ?? []
+  const actor = wanted && found.length === 1 ? found[0]?.email : wanted
+  const startTime = days ? Math.floor(now() / 1000) - days * DAY : undefined
+  const log = usePages(
+    `${actor}|${days}`,
+    async (cursor) => {
+      const query = { ...(actor && { email: actor }), startTime, cursor }
+      const page = await store.admin.activity(orgId, query)
+      return { rows: page.activity_logs, cursor: page.next_page ? page.cursor : null }
+    },
+    ({ id }) => id,
+  )
+  const columns: TableColumn<ActivityEvent>[] = [
+    {
+      id: 'at',
+      label: t('Date (UTC)'),
+      width: 160,
+      render: ({ timestamp }) => <span className="admin-quiet">{formatUtc(timestamp, intlLocale())}</span>,
+    },
+    { id: 'who', label: t('Who'), render: ({ actor }) => actor?.name },
+    {
+      id: 'what',
+      label: t('Event'),
+      width: 'minmax(200px, 2fr)',
+      render: (event) => (
+        <span className="admin-lines" title={event.action.type}>
+          <b>{t(eventWords(event.action.type))}</b>
+          {change(event) && <small>{change(event)}</small>}
+        </span>
+      ),
+    },
+    {
+      id: 'on',
+      label: t('Concerns'),
+      width: 'minmax(0, 1.5fr)',
+      render: (event) => (
+        <span className="admin-lines" title={event.entity.name}>
+          <b>{event.entity.name}</b>
+          {productOf(event) && <small>{productOf(event)}</small>}
+        </span>
+      ),
+    },
+    {
+      id: 'ip',
+      label: t('IP address'),
+      width: 120,
+      render: ({ context }) => <span className="admin-quiet">{context.ip_address}</span>,
+    },
+  ]
+  return (
+    <>
+      <div className="admin-toolbar">
+        <SearchField value={email} onChange={setEmail} placeholder={t('Person’s name or email')} />
+        <Select
+          label={t('Time')}
+          variant="outlined"
+          width={160}
+          value={days}
+          options={[
+            { value: 0, label: t('Any time') },
+            { value: 1, label: t('Last 24 hours') },
+            { value: 7, label: t('Last 7 days') },
+            { value: 30, label: t('Last 30 days') },
+          ]}
+          onChange={setDays}
+        />
+        <span />
+        <Button icon="24.download" onClick={() => exportCsv('activity', { startTime })}>
+          {t('Export')}
+        </Button>
+      </div>
+      <Table
+        label={t('Activity')}
+        rows={log.rows}
+        columns={columns}
+        rowKey={({ id }) => id}
+        empty={log.loaded ? t('Nothing happened in this time') : t('Loading…')}
+      />
+      <LoadMore {...log} />
+    </>
+  )
+}
+
+export const LoadMore = ({
+  hasMore,
+  busy,
+  loadMore,
+}: {
+  hasMore: boolean
+  busy: boolean
+  loadMore: () => void
+}) =>
+  hasMore && (
+    <div className="admin-more">
+      <Button loading={busy} onClick={loadMore}>
+        {t('Load more')}
+      </Button>
+    </div>
+  )

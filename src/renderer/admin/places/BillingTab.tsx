@@ -1,0 +1,211 @@
+import { useState } from 'react'
+import { type OrgBillingGroup, SEATS } from '../../../shared/cloud/orgs/records.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import { Button, TextInput } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import {
+  AskDialog,
+  ConfirmDialog,
+  Field,
+  NameDialog,
+  PeopleField,
+  PickDialog,
+  type PickItem,
+} from '../dialogs.tsx'
+import { Count } from '../overview/Dashboard.tsx'
+import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
+import { nameOf, seatLabel } from '../words.ts'
+import { useEligible } from './WorkspacesTab.tsx'
+
+export const BillingTab = () => (
+  <div className="admin-scroll">
+    <BillingOverview />
+    <BillingGroups />
+  </div>
+)
+
+function BillingOverview() {
+  const { store, orgId } = useAdmin()
+  const { data } = useLoad(() => store.admin.dashboard(orgId), [orgId])
+  return (
+    <section className="admin-section">
+      <header>
+        <h3>{t('Enterprise plan')}</h3>
+      </header>
+      <p>
+        {t('Seats here are permissions only: there is no billing, and every seat type is always available.')}
+      </p>
+      <div className="admin-counts" data-quiet="">
+        {SEATS.map((seat) => (
+          <Count key={seat} value={data?.seats[seat]} label={t('{seat} seats', { seat: seatLabel(seat) })} />
+        ))}
+      </div>
+    </section>
+  )
+}
+
+function BillingGroups() {
+  const { store, orgId, run } = useAdmin()
+  const [open, setOpen] = useState<{ kind: string; group: OrgBillingGroup }>()
+  const [creating, setCreating] = useState(false)
+  const { data: groups } = useLoad(() => store.admin.billingGroups(orgId), [orgId])
+  const { data: people } = useLoad(() => store.admin.people(orgId, { billingGroupId: 'none' }), [orgId])
+  const eligible = useEligible()
+  const close = () => setOpen(undefined)
+  const group = open?.group
+  const columns: TableColumn<OrgBillingGroup>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText(({ name }) => name),
+      render: ({ name }) => name,
+    },
+    {
+      id: 'admins',
+      label: t('Billing group admins'),
+      width: 'minmax(200px, 2fr)',
+      render: ({ admins }) => <span className="admin-quiet">{admins.map(nameOf).join(', ') || '—'}</span>,
+    },
+    {
+      id: 'members',
+      label: t('Members'),
+      width: 100,
+      compare: byNumber(({ memberCount }) => memberCount),
+      render: ({ memberCount }) => memberCount,
+    },
+    {
+      id: 'menu',
+      label: '',
+      width: 32,
+      align: 'end',
+      render: (row) => (
+        <RowMenu
+          label={t('Actions for {name}', { name: row.name })}
+          entries={[
+            { id: 'name', label: t('Rename') },
+            { id: 'admins', label: t('Edit billing group admins…') },
+            '-',
+            { id: 'delete', label: t('Delete billing group') },
+          ]}
+          onSelect={(kind) => setOpen({ kind, group: row })}
+        />
+      ),
+    },
+  ]
+  return (
+    <section className="admin-section">
+      <header>
+        <h3>{t('Billing groups')}</h3>
+        <Button variant="primary" icon="24.plus.small" onClick={() => setCreating(true)}>
+          {t('Billing group')}
+        </Button>
+      </header>
+      <p>
+        {people &&
+          tp(
+            people.items.length,
+            '{n} person is unassigned. Assign people from People › Change billing group.',
+            '{n} people are unassigned. Assign people from People › Change billing group.',
+          )}
+      </p>
+      <Table
+        label={t('Billing groups')}
+        rows={groups ?? []}
+        columns={columns}
+        rowKey={({ id }) => id}
+        initialSort={{ column: 'name', direction: 'ascending' }}
+        empty={t('No billing groups yet')}
+      />
+      {creating && <NewBillingGroupDialog people={eligible} onClose={() => setCreating(false)} />}
+      {group && open.kind === 'name' && (
+        <NameDialog
+          title={t('Rename billing group')}
+          label={t('Billing group name')}
+          value={group.name}
+          confirm={t('Save')}
+          onSave={(name) => run(() => store.admin.updateBillingGroup(group.id, { name }))}
+          onClose={close}
+        />
+      )}
+      {group && open.kind === 'admins' && (
+        <PickDialog
+          title={t('Billing group admins')}
+          items={eligible}
+          initial={group.admins.map(({ id }) => id)}
+          confirm={t('Save')}
+          onSave={(adminIds) =>
+            run(() => store.admin.updateBillingGroup(group.id, { adminIds }), t('Billing group admins saved'))
+          }
+          onClose={close}
+        />
+      )}
+      {group && open.kind === 'delete' && (
+        <ConfirmDialog
+          title={t('Delete {name}?', { name: group.name })}
+          body={t('Its people go back to Unassigned, and an admin needs to assign them again.')}
+          confirm={t('Delete billing group')}
+          destructive
+          onConfirm={() =>
+            run(() => store.admin.deleteBillingGroup(group.id), t('Deleted {name}', { name: group.name }))
+          }
+          onClose={close}
+        />
+      )}
+    </section>
+  )
+}
+
+export function NewBillingGroupDialog({
+  people,
+  onClose,
+}: {
+  people: readonly PickItem[]
+  onClose: () => void
+}) {
+  const { store, orgId, run } = useAdmin()
+  const [name, setName] = useState('')
+  const [adminIds, setAdmins] = useState<string[]>([])
+  const [picking, setPicking] = useState(false)
+  if (picking)
+    return (
+      <PickDialog
+        title={t('Billing group admins')}
+        items={people}
+        initial={adminIds}
+        confirm={t('Done')}
+        onSave={setAdmins}
+        onClose={() => setPicking(false)}
+      />
+    )
+  const input = { name: name.trim(), adminIds }
+  return (
+    <AskDialog
+      title={t('Create billing group')}
+      confirm={t('Create billing group')}
+      ok={input.name !== ''}
+      onConfirm={() =>
+        run(() => store.admin.createBillingGroup(orgId, input), t('Created {name}', { name: input.name }))
+      }
+      onClose={onClose}
+    >
+      <Field title={t('Name')}>
+        <TextInput
+          label={t('Billing group name')}
+          placeholder={t('Billing group name')}
+          variant="outlined"
+          value={name}
+          onChange={setName}
+          autoFocus
+        />
+      </Field>
+      <PeopleField
+        label={t('Billing group admins')}
+        add={t('Add admins')}
+        people={people}
+        value={adminIds}
+        onPick={() => setPicking(true)}
+      />
+    </AskDialog>
+  )
+}

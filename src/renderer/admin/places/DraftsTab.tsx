@@ -1,0 +1,108 @@
+import { useState } from 'react'
+import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import { Button } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { ChoiceDialog, ConfirmDialog } from '../dialogs.tsx'
+import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
+import { formatAgo } from '../words.ts'
+
+type Draft = OrgFile & { owner: string; removedAt: number }
+
+/** What removed people left behind: nobody sees it until an admin says whose it is. */
+export function DraftsTab() {
+  const { store, orgId, run, now } = useAdmin()
+  const [selection, setSelection] = useState<ReadonlySet<string>>(new Set())
+  const [open, setOpen] = useState<'move' | 'delete'>()
+  const { data } = useLoad(() => store.admin.unassignedDrafts(orgId), [orgId])
+  const { data: teams = [] } = useLoad(() => store.admin.teams(orgId, { includeHidden: true }), [orgId])
+  const drafts = (data ?? []).flatMap(({ owner, files }): Draft[] =>
+    files.map((file) => ({ ...file, owner: owner.name ?? owner.email, removedAt: owner.removedAt })),
+  )
+  const keys = drafts.filter(({ key }) => selection.has(key)).map(({ key }) => key)
+  const columns: TableColumn<Draft>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText(({ name }) => name),
+      render: ({ name }) => name,
+    },
+    {
+      id: 'owner',
+      label: t('Former owner'),
+      width: 'minmax(160px, 1.5fr)',
+      compare: byText(({ owner }) => owner),
+      render: ({ owner }) => owner,
+    },
+    {
+      id: 'edited',
+      label: t('Last edited'),
+      width: 120,
+      compare: byNumber(({ updatedAt }) => updatedAt),
+      render: ({ updatedAt }) => <span className="admin-quiet">{formatAgo(updatedAt, now())}</span>,
+    },
+    {
+      id: 'removed',
+      label: t('Owner removed'),
+      width: 120,
+      compare: byNumber(({ removedAt }) => removedAt),
+      render: ({ removedAt }) => <span className="admin-quiet">{formatAgo(removedAt, now())}</span>,
+    },
+  ]
+  const files = tp(keys.length, '{n} file', '{n} files')
+  return (
+    <>
+      <div className="admin-toolbar">
+        <p>{t('Drafts of people who were removed. Move them to a team, or delete them for good.')}</p>
+        <Button disabled={keys.length === 0} onClick={() => setOpen('move')}>
+          {t('Move to team…')}
+        </Button>
+        <Button
+          variant="destructive-secondary"
+          disabled={keys.length === 0}
+          onClick={() => setOpen('delete')}
+        >
+          {t('Delete…')}
+        </Button>
+      </div>
+      <Table
+        label={t('Unassigned drafts')}
+        rows={drafts}
+        columns={columns}
+        rowKey={({ key }) => key}
+        selection={selection}
+        onSelectionChange={setSelection}
+        empty={data ? t('No drafts are waiting') : t('Loading…')}
+      />
+      {open === 'move' && (
+        <ChoiceDialog
+          title={t('Move {files} to a team', { files })}
+          label={t('Team')}
+          choices={teams.map(({ id, name }) => ({ value: id, label: name }))}
+          value={null}
+          confirm={t('Move')}
+          onSave={(teamId) =>
+            run(
+              () => store.admin.moveUnassigned(orgId, { fileKeys: keys, to: { teamId } }),
+              t('Moved {files}', { files }),
+            )
+          }
+          onClose={() => setOpen(undefined)}
+        />
+      )}
+      {open === 'delete' && (
+        <ConfirmDialog
+          title={t('Delete {files}?', { files })}
+          body={t('They are gone for good. You can’t undo this.')}
+          confirm={t('Delete')}
+          destructive
+          onConfirm={() =>
+            run(() => store.admin.deleteUnassigned(orgId, keys), t('Deleted {name}', { name: files }))
+          }
+          onClose={() => setOpen(undefined)}
+        />
+      )}
+    </>
+  )
+}

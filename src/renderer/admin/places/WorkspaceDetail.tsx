@@ -1,0 +1,247 @@
+import { useState } from 'react'
+import type { OrgPerson, OrgTeam, OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
+import type { WorkspacePatch } from '../../../shared/cloud/orgs/workspaces.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Badge, Button, IconButton, Switch } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { ConfirmDialog, NameDialog, PickDialog, personItem } from '../dialogs.tsx'
+import { Row } from '../settings/Row.tsx'
+import { WorkspaceSharingDialog, workspaceSummary } from '../settings/sharing.tsx'
+import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
+import { nameOf, seatLabel } from '../words.ts'
+import { useEligible } from './WorkspacesTab.tsx'
+
+type Open = 'name' | 'admins' | 'sharing' | 'people' | 'teams' | 'delete'
+
+interface WorkspaceDetailProps {
+  workspace: OrgWorkspace
+  onBack?: () => void
+  /** For somebody who manages this workspace alone: what concerns the organisation is left out. */
+  limited?: boolean
+}
+
+export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailProps) {
+  const { store, orgId, run } = useAdmin()
+  const { id, name } = workspace
+  const [open, setOpen] = useState<Open>()
+  const { data: people } = useLoad(() => store.admin.people(orgId), [orgId])
+  const { data: teams = [] } = useLoad(() => store.admin.teams(orgId, { includeHidden: true }), [orgId])
+  const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
+  const eligible = useEligible()
+  const change = (patch: WorkspacePatch, done = t('Workspace changed')) =>
+    run(() => store.admin.updateWorkspace(id, patch), done)
+  const close = () => setOpen(undefined)
+  const members = people?.items.filter(({ workspaceId }) => workspaceId === id) ?? []
+  const own = teams.filter(({ workspaceId }) => workspaceId === id)
+
+  const memberColumns: TableColumn<OrgPerson>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText(nameOf),
+      render: (person) => <Who person={person} badge={person.pending && <Badge>{t('Invited')}</Badge>} />,
+    },
+    { id: 'seat', label: t('Seat'), width: 100, render: ({ seat }) => seatLabel(seat) },
+    {
+      id: 'remove',
+      label: '',
+      width: 100,
+      align: 'end',
+      render: (person) => (
+        <Button
+          variant="ghost"
+          onClick={() =>
+            change({ members: { remove: [person.id] } }, t('Removed {who}', { who: nameOf(person) }))
+          }
+        >
+          {t('Remove')}
+        </Button>
+      ),
+    },
+  ]
+  const isDefault = (team: OrgTeam) => workspace.defaultTeamIds.includes(team.id)
+  const toggleDefault = (team: OrgTeam) =>
+    isDefault(team)
+      ? workspace.defaultTeamIds.filter((one) => one !== team.id)
+      : [...workspace.defaultTeamIds, team.id]
+  const teamColumns: TableColumn<OrgTeam>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText((team) => team.name),
+      render: (team) => team.name,
+    },
+    {
+      id: 'members',
+      label: t('Members'),
+      width: 100,
+      compare: byNumber(({ memberCount }) => memberCount),
+      render: ({ memberCount }) => memberCount,
+    },
+    {
+      id: 'default',
+      label: t('New members join'),
+      width: 130,
+      render: (team) => (
+        <Switch
+          label={t('New members join {name}', { name: team.name })}
+          checked={isDefault(team)}
+          onChange={() => change({ defaultTeamIds: toggleDefault(team) })}
+        />
+      ),
+    },
+    {
+      id: 'remove',
+      label: '',
+      width: 100,
+      align: 'end',
+      render: (team) => (
+        <Button
+          variant="ghost"
+          onClick={() => change({ teams: { remove: [team.id] } }, t('Removed {who}', { who: team.name }))}
+        >
+          {t('Remove')}
+        </Button>
+      ),
+    },
+  ]
+  return (
+    <div className="admin-scroll">
+      <header className="admin-detail-head">
+        {onBack && <IconButton icon="24.arrow.left" label={t('All workspaces')} onClick={onBack} />}
+        <h3>{name}</h3>
+        {workspace.hidden && <Badge>{t('Hidden')}</Badge>}
+        <span />
+        {!limited && (
+          <Button variant="destructive-secondary" onClick={() => setOpen('delete')}>
+            {t('Delete workspace')}
+          </Button>
+        )}
+      </header>
+      <Row label={t('Name')} value={name} action={t('Rename')} onChange={() => setOpen('name')} />
+      {!limited && (
+        <>
+          <Row
+            label={t('Workspace admins')}
+            value={workspace.admins.map(nameOf).join(', ')}
+            onChange={() => setOpen('admins')}
+          />
+          <Row
+            label={t('Hidden')}
+            description={t('A hidden workspace is only shown to its members in All workspaces.')}
+            control={
+              <Switch
+                label={t('Hidden')}
+                checked={workspace.hidden}
+                onChange={(hidden) => change({ hidden })}
+              />
+            }
+          />
+          <Row
+            label={t('Sharing')}
+            value={workspaceSummary(workspace.sharing)}
+            onChange={() => setOpen('sharing')}
+          />
+        </>
+      )}
+      <section className="admin-section">
+        <header>
+          <h3>
+            {t('Members')} <span>{members.length}</span>
+          </h3>
+          <Button icon="24.plus.small" onClick={() => setOpen('people')}>
+            {t('Add people')}
+          </Button>
+        </header>
+        <div className="admin-boxed">
+          <Table
+            label={t('Members')}
+            rows={members}
+            columns={memberColumns}
+            rowKey={(person) => person.id}
+            initialSort={{ column: 'name', direction: 'ascending' }}
+            empty={t('No members yet')}
+          />
+        </div>
+      </section>
+      <section className="admin-section">
+        <header>
+          <h3>
+            {t('Teams')} <span>{own.length}</span>
+          </h3>
+          <Button icon="24.plus.small" onClick={() => setOpen('teams')}>
+            {t('Add teams')}
+          </Button>
+        </header>
+        <div className="admin-boxed">
+          <Table
+            label={t('Teams')}
+            rows={own}
+            columns={teamColumns}
+            rowKey={(team) => team.id}
+            initialSort={{ column: 'name', direction: 'ascending' }}
+            empty={t('No teams yet')}
+          />
+        </div>
+      </section>
+      {open === 'name' && (
+        <NameDialog
+          title={t('Rename workspace')}
+          label={t('Workspace name')}
+          value={name}
+          confirm={t('Save')}
+          onSave={(next) => change({ name: next })}
+          onClose={close}
+        />
+      )}
+      {open === 'admins' && (
+        <PickDialog
+          title={t('Workspace admins')}
+          items={eligible}
+          initial={workspace.admins.map((admin) => admin.id)}
+          confirm={t('Save')}
+          min={1}
+          onSave={(adminIds) => change({ adminIds })}
+          onClose={close}
+        />
+      )}
+      {open === 'sharing' && settings && (
+        <WorkspaceSharingDialog workspace={workspace} org={settings} onClose={close} />
+      )}
+      {open === 'people' && (
+        <PickDialog
+          title={t('Add people to {name}', { name })}
+          items={people?.items.filter(({ workspaceId }) => workspaceId !== id).map(personItem) ?? []}
+          confirm={t('Add')}
+          min={1}
+          onSave={(add) => change({ members: { add } })}
+          onClose={close}
+        />
+      )}
+      {open === 'teams' && (
+        <PickDialog
+          title={t('Add teams to {name}', { name })}
+          items={teams
+            .filter(({ workspaceId }) => workspaceId !== id)
+            .map((team) => ({ id: team.id, label: team.name, sub: team.ownerName ?? undefined }))}
+          confirm={t('Add')}
+          min={1}
+          onSave={(add) => change({ teams: { add } })}
+          onClose={close}
+        />
+      )}
+      {open === 'delete' && (
+        <ConfirmDialog
+          title={t('Delete {name}?', { name })}
+          body={t('Its people and teams stay in the organization, without a workspace.')}
+          confirm={t('Delete workspace')}
+          destructive
+          onConfirm={() => run(() => store.admin.deleteWorkspace(id), t('Deleted {name}', { name }))}
+          onClose={close}
+        />
+      )}
+    </div>
+  )
+}

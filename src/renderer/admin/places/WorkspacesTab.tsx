@@ -1,0 +1,159 @@
+import { useState } from 'react'
+import type { OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Badge, Button, Checkbox, TextInput } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { AskDialog, Field, PeopleField, PickDialog, personItem } from '../dialogs.tsx'
+import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
+import { formatDate, nameOf } from '../words.ts'
+import { WorkspaceDetail } from './WorkspaceDetail.tsx'
+
+export function WorkspacesTab() {
+  const { store, orgId } = useAdmin()
+  const [open, setOpen] = useState<string>()
+  const [creating, setCreating] = useState(false)
+  const { data: workspaces } = useLoad(() => store.admin.workspaces(orgId), [orgId])
+  const workspace = workspaces?.find(({ id }) => id === open)
+  if (workspace) return <WorkspaceDetail workspace={workspace} onBack={() => setOpen(undefined)} />
+  const columns: TableColumn<OrgWorkspace>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(180px, 2fr)',
+      compare: byText(({ name }) => name),
+      render: ({ name, hidden }) => (
+        <span className="admin-name">
+          {name} {hidden && <Badge>{t('Hidden')}</Badge>}
+        </span>
+      ),
+    },
+    {
+      id: 'admins',
+      label: t('Workspace admins'),
+      width: 'minmax(180px, 2fr)',
+      render: ({ admins }) => <span className="admin-quiet">{admins.map(nameOf).join(', ')}</span>,
+    },
+    {
+      id: 'members',
+      label: t('Members'),
+      width: 90,
+      compare: byNumber(({ memberCount }) => memberCount),
+      render: ({ memberCount }) => memberCount,
+    },
+    {
+      id: 'teams',
+      label: t('Teams'),
+      width: 80,
+      compare: byNumber(({ teamCount }) => teamCount),
+      render: ({ teamCount }) => teamCount,
+    },
+    {
+      id: 'created',
+      label: t('Created'),
+      width: 120,
+      compare: byNumber(({ createdAt }) => createdAt),
+      render: ({ createdAt }) => <span className="admin-quiet">{formatDate(createdAt)}</span>,
+    },
+  ]
+  return (
+    <>
+      <div className="admin-toolbar">
+        <p>{t('Workspaces group related teams and people. Each person belongs to one workspace.')}</p>
+        <Button variant="primary" onClick={() => setCreating(true)}>
+          {t('New workspace')}
+        </Button>
+      </div>
+      <Table
+        label={t('Workspaces')}
+        rows={workspaces ?? []}
+        columns={columns}
+        rowKey={({ id }) => id}
+        onRowClick={({ id }) => setOpen(id)}
+        initialSort={{ column: 'name', direction: 'ascending' }}
+        empty={t('No workspaces yet')}
+      />
+      {creating && <NewWorkspaceDialog onClose={() => setCreating(false)} onCreated={setOpen} />}
+    </>
+  )
+}
+
+/** People who can manage something: joined, and no guests. */
+export function useEligible() {
+  const { store, orgId } = useAdmin()
+  const { data } = useLoad(() => store.admin.people(orgId), [orgId])
+  return data?.items.filter(({ pending, role }) => !pending && role !== 'guest').map(personItem) ?? []
+}
+
+interface NewWorkspaceDialogProps {
+  onClose: () => void
+  onCreated: (id: string) => void
+}
+
+export function NewWorkspaceDialog({ onClose, onCreated }: NewWorkspaceDialogProps) {
+  const { store, orgId, run } = useAdmin()
+  const [name, setName] = useState('')
+  const [adminIds, setAdmins] = useState<string[]>([])
+  const [hidden, setHidden] = useState(false)
+  const [picking, setPicking] = useState(false)
+  const people = useEligible()
+  if (picking)
+    return (
+      <PickDialog
+        title={t('Workspace admin')}
+        items={people}
+        initial={adminIds}
+        confirm={t('Done')}
+        min={1}
+        onSave={setAdmins}
+        onClose={() => setPicking(false)}
+      />
+    )
+  const create = async () => {
+    const input = { name: name.trim(), adminIds, hidden }
+    const done = await run(
+      () => store.admin.createWorkspace(orgId, input),
+      t('Created {name}', { name: input.name }),
+    )
+    if (done) onCreated(done.value.id)
+    return done
+  }
+  return (
+    <AskDialog
+      title={t('New workspace')}
+      confirm={t('Create workspace')}
+      ok={name.trim() !== '' && adminIds.length > 0}
+      onConfirm={create}
+      onClose={onClose}
+    >
+      <Field title={t('Name')}>
+        <TextInput
+          label={t('Workspace name')}
+          placeholder={t('Workspace name')}
+          variant="outlined"
+          value={name}
+          onChange={setName}
+          autoFocus
+        />
+      </Field>
+      <PeopleField
+        label={t('Workspace admin')}
+        add={t('Add workspace admin')}
+        people={people}
+        value={adminIds}
+        onPick={() => setPicking(true)}
+      />
+      <Checkbox label={t('Make it hidden')} checked={hidden} onChange={setHidden} />
+      <p className="admin-note">{t('A hidden workspace is only shown to its members in All workspaces.')}</p>
+    </AskDialog>
+  )
+}
+
+/** The one workspace of somebody who manages no more than that. */
+export function WorkspaceSettings() {
+  const { store, orgId, workspace } = useAdmin()
+  const { data } = useLoad(() => store.admin.workspaces(orgId), [orgId])
+  const own = data?.find(({ id }) => id === workspace?.id)
+  if (!data) return null
+  if (!own) return <p className="admin-note">{t("This workspace isn't available.")}</p>
+  return <WorkspaceDetail workspace={own} limited />
+}

@@ -1,0 +1,422 @@
+import { type ReactNode, useState } from 'react'
+import {
+  DATA_REGION_LABEL,
+  FILE_EXPORTING_LABEL,
+  IDLE_DEFAULT_HOURS,
+  REQUIRES_GOVERNANCE_PLUS,
+} from '../../../shared/cloud/governance.ts'
+import { ASKED_SEATS, type SettingsPatch } from '../../../shared/cloud/orgs/records.ts'
+import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import { Select, Switch } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { ConfirmDialog } from '../dialogs.tsx'
+import { SeatApprovalDialog } from '../overview/requests.tsx'
+import {
+  AUTH_METHOD_SHORT,
+  formatCount,
+  formatHours,
+  optionsOf,
+  SEAT_APPROVAL_LABEL,
+  seatLabel,
+} from '../words.ts'
+import { DataRegionDialog, KeyManagementDialog } from './data.tsx'
+import { DomainsDialog } from './domains.tsx'
+import { FileExportingDialog } from './exporting.tsx'
+import { ApprovalDialog, approvalSummary, CreditLimitDialog } from './extensions.tsx'
+import { GuestExpiryDialog, GuestTwoFactorDialog } from './guests.tsx'
+import { IpAllowlistDialog, NetworkRangesDialog } from './networks.tsx'
+import { PlanTokens } from './PlanTokens.tsx'
+import { isEnabled, PoliciesDialog } from './policies.tsx'
+import { Row } from './Row.tsx'
+import { SamlDialog } from './saml.tsx'
+import { ScimDialog } from './scim.tsx'
+import { hasLinkRules, PublicSharingDialog } from './sharing.tsx'
+import { AuthenticationDialog, IdleTimeoutDialog } from './sign-in.tsx'
+
+type Setting =
+  | 'auth'
+  | 'saml'
+  | 'scim'
+  | 'domains'
+  | 'timeout'
+  | 'seats'
+  | 'guest2fa'
+  | 'guestExpiry'
+  | 'allowlist'
+  | 'networks'
+  | 'sharing'
+  | 'exporting'
+  | 'region'
+  | 'keys'
+  | 'policies'
+  | 'plugin'
+  | 'widget'
+  | 'credits'
+  | 'plusOff'
+
+const CHOICES = {
+  teamCreation: { members: 'Every member', admins: 'Admins only' },
+  guestMembership: {
+    allowed: 'Members can invite guests',
+    approval: 'An admin lets guests in',
+    blocked: 'No guests',
+  },
+  passwordMode: { free: 'People choose them', generated: 'Only generated ones' },
+  openSessions: { on: 'Allowed', off: 'Not allowed' },
+  externalContent: { allowed: 'Allowed', restricted: 'Restricted' },
+  defaultSeat: SEAT_LABEL,
+} as const
+type ChoiceKey = keyof typeof CHOICES
+type SwitchKey = 'cursorChat' | 'audio' | 'discovery' | 'aiEnabled' | 'domainCapture'
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section className="admin-section">
+    <header>
+      <h3>{title}</h3>
+    </header>
+    {children}
+  </section>
+)
+
+/** Governance as the settings need it: whether it answers here, and whether the larger plan is on. */
+function useGovernance() {
+  const { store, orgId } = useAdmin()
+  const { data: overview } = useLoad(async () => store.governance?.overview(orgId), [orgId])
+  return { overview, on: overview?.governancePlus === true, available: store.governance !== undefined }
+}
+
+export function SettingsTab() {
+  const { store, orgId, run } = useAdmin()
+  const { identity, governance } = store
+  const [open, setOpen] = useState<Setting>()
+  const { overview, on, available } = useGovernance()
+  const { data: settings } = useLoad(() => store.admin.settings(orgId), [orgId])
+  const { data: signIn } = useLoad(async () => identity?.overview(orgId), [orgId])
+  const { data: region } = useLoad(async () => identity?.dataRegion(orgId), [orgId])
+  const { data: idps } = useLoad(async () => (on ? governance?.idps(orgId) : undefined), [orgId, on])
+  const { data: workspaces = [] } = useLoad(() => store.admin.workspaces(orgId), [orgId])
+  const { data: people } = useLoad(() => store.admin.people(orgId, { role: 'guest' }), [orgId])
+  const { data: keys } = useLoad(async () => (on ? governance?.ekm(orgId) : undefined), [orgId, on])
+  if (!settings) return null
+
+  const close = () => setOpen(undefined)
+  const save = (patch: SettingsPatch, done = t('Settings saved')) =>
+    run(() => store.admin.updateSettings(orgId, patch), done)
+  const governed = (value: string) => {
+    if (!available) return t('Unavailable')
+    return on ? value : t(REQUIRES_GOVERNANCE_PLUS)
+  }
+  const off = !available || !on
+  const noIdentity = identity === undefined
+  const choice = (key: ChoiceKey, label: string, description?: string, disabled = false) => (
+    <Row
+      label={label}
+      description={description}
+      disabled={disabled}
+      control={
+        <Select
+          label={label}
+          variant="outlined"
+          width={200}
+          disabled={disabled}
+          value={settings[key] as string}
+          options={optionsOf<string>(CHOICES[key])}
+          onChange={(value) => value !== settings[key] && void save({ [key]: value } as SettingsPatch)}
+        />
+      }
+    />
+  )
+  const toggle = (key: SwitchKey, label: string, description: string, disabled = false) => (
+    <Row
+      label={label}
+      description={description}
+      disabled={disabled}
+      value={key === 'discovery' && off ? governed('') : undefined}
+      control={
+        <Switch
+          label={label}
+          disabled={disabled}
+          checked={settings[key]}
+          onChange={(value) => void save({ [key]: value })}
+        />
+      }
+    />
+  )
+  const verified = signIn?.domains.filter((domain) => domain.verified).length ?? 0
+  const exportOverrides = workspaces.filter(({ sharing }) => sharing?.fileExporting).length
+  const linkOverrides = workspaces.filter(hasLinkRules).length
+  const custom = (count: number) =>
+    count > 0 ? [tp(count, '{n} workspace differs', '{n} workspaces differ')] : []
+  const enforced = overview?.networkRanges.filter(({ state }) => state === 'enforced').length ?? 0
+  const policies = overview?.policies.filter(isEnabled).length ?? 0
+  const tested = signIn?.idp?.testedAt ? t('Tested') : t('Not tested')
+  const providers = idps?.length ?? 0
+
+  return (
+    <div className="admin-scroll">
+      <div className="admin-settings">
+        <Section title={t('Login')}>
+          <Row
+            label={t('Authentication')}
+            description={t('How members log in.')}
+            value={t(AUTH_METHOD_SHORT[settings.authMethod])}
+            onChange={() => setOpen('auth')}
+          />
+          <Row
+            label={on ? t('Identity providers') : t('SAML SSO')}
+            description={t('Members log in with the account that your company already gives them.')}
+            value={
+              on
+                ? tp(providers, '{n} identity provider', '{n} identity providers')
+                : signIn?.idp
+                  ? tested
+                  : t('Not set up')
+            }
+            disabled={noIdentity}
+            onChange={() => setOpen('saml')}
+          />
+          <Row
+            label={t('SCIM provisioning')}
+            description={t('Your identity provider adds, updates and removes members.')}
+            value={signIn?.scim?.token ? t('On') : t('Off')}
+            disabled={noIdentity}
+            onChange={() => setOpen('scim')}
+          />
+          <Row
+            label={t('Domains')}
+            value={tp(verified, '{n} verified domain', '{n} verified domains')}
+            disabled={noIdentity}
+            onChange={() => setOpen('domains')}
+          />
+          {toggle(
+            'domainCapture',
+            t('Domain capture'),
+            t('Accounts on your verified domains join the organization as members.'),
+            noIdentity,
+          )}
+          <Row
+            label={t('Session timeout')}
+            description={t('How long members can be inactive before they are logged out.')}
+            value={formatHours(settings.idleSessionTimeoutHours ?? IDLE_DEFAULT_HOURS)}
+            onChange={() => setOpen('timeout')}
+          />
+        </Section>
+        <Section title={t('People')}>
+          {choice('defaultSeat', t('Default seat'), t('For people who are added without one.'))}
+          <Row
+            label={t('Seat approval')}
+            value={ASKED_SEATS.map(
+              (seat) => `${seatLabel(seat)}: ${t(SEAT_APPROVAL_LABEL[settings.seatApproval[seat]])}`,
+            )}
+            onChange={() => setOpen('seats')}
+          />
+          {choice('teamCreation', t('Who can create teams'))}
+          {choice('guestMembership', t('Guests'))}
+          <Row
+            label={t('Two-factor authentication for guests')}
+            value={governed(settings.twoFactorForGuests ? t('Required') : t('Not required'))}
+            disabled={off}
+            control={
+              <Switch
+                label={t('Two-factor authentication for guests')}
+                disabled={off}
+                checked={settings.twoFactorForGuests}
+                onChange={(next) => (next ? setOpen('guest2fa') : void save({ twoFactorForGuests: false }))}
+              />
+            }
+          />
+          <Row
+            label={t('Default duration for guest access')}
+            value={governed(
+              settings.guestExpiryDays === null
+                ? t('No expiration')
+                : tp(settings.guestExpiryDays, '{n} day', '{n} days'),
+            )}
+            disabled={off}
+            onChange={() => setOpen('guestExpiry')}
+          />
+        </Section>
+        <Section title={t('Sharing')}>
+          <Row
+            label={t('Public sharing')}
+            description={t('Links through which people outside open files.')}
+            value={[settings.publicLinks ? t('On') : t('Off'), ...custom(linkOverrides)]}
+            onChange={() => setOpen('sharing')}
+          />
+          {choice('passwordMode', t('Link passwords'))}
+          {choice(
+            'externalContent',
+            t('Content outside the organization'),
+            t('Restricting it needs domain capture.'),
+            !settings.domainCapture,
+          )}
+          {choice(
+            'openSessions',
+            t('Open sessions'),
+            t('People without an account can work in a file for a while.'),
+          )}
+          <Row
+            label={t('File exporting')}
+            value={
+              off
+                ? governed('')
+                : [t(FILE_EXPORTING_LABEL[settings.fileExporting]), ...custom(exportOverrides)]
+            }
+            disabled={off}
+            onChange={() => setOpen('exporting')}
+          />
+        </Section>
+        <Section title={t('Governance')}>
+          <Row
+            label="Zezarizeri+"
+            description={t('Stricter rules for networks, guests, exports, policies and keys.')}
+            disabled={!available}
+            control={
+              <Switch
+                label="Zezarizeri+"
+                disabled={!available}
+                checked={on}
+                onChange={(next) =>
+                  next
+                    ? void run(async () => governance?.setGovernancePlus(orgId, true), t('Zezarizeri+ is on'))
+                    : setOpen('plusOff')
+                }
+              />
+            }
+          />
+          <Row
+            label={t('IP allowlist')}
+            description={t('Members reach content from these addresses only.')}
+            value={governed(overview?.ipAllowlist.enabled ? t('On') : t('Off'))}
+            disabled={off}
+            onChange={() => setOpen('allowlist')}
+          />
+          <Row
+            label={t('Network access')}
+            description={t('From your networks, people log in to accounts of your organization only.')}
+            value={governed(tp(enforced, '{n} enforced range', '{n} enforced ranges'))}
+            disabled={off}
+            onChange={() => setOpen('networks')}
+          />
+          <Row
+            label={t('Internal policies')}
+            description={t('Texts that people agree to before they open content.')}
+            value={governed(tp(policies, '{n} enabled policy', '{n} enabled policies'))}
+            disabled={off}
+            onChange={() => setOpen('policies')}
+          />
+          <Row
+            label={t('Key management')}
+            value={governed(keys?.enabled ? t('On') : t('Off'))}
+            disabled={off}
+            onChange={() => setOpen('keys')}
+          />
+          <Row
+            label={t('Data region')}
+            value={region && t(DATA_REGION_LABEL[region.region])}
+            disabled={noIdentity}
+            onChange={() => setOpen('region')}
+          />
+        </Section>
+        <Section title={t('Features')}>
+          <Row
+            label={t('Plugins')}
+            value={approvalSummary(settings, 'plugin')}
+            onChange={() => setOpen('plugin')}
+          />
+          <Row
+            label={t('Widgets')}
+            value={approvalSummary(settings, 'widget')}
+            onChange={() => setOpen('widget')}
+          />
+          {toggle('aiEnabled', t('AI features'), t('For every member of the organization.'))}
+          <Row
+            label={t('AI credit limit')}
+            value={
+              settings.aiCreditLimit === null
+                ? t('No limit')
+                : t('{n} credits a month', { n: formatCount(settings.aiCreditLimit) })
+            }
+            disabled={!settings.aiEnabled}
+            onChange={() => setOpen('credits')}
+          />
+          {toggle(
+            'discovery',
+            t('AI discovery'),
+            t('Keeps what members ask AI features, for legal requests.'),
+            off,
+          )}
+          {toggle('cursorChat', t('Cursor chat'), t('Short messages beside the cursor, in all files.'))}
+          {toggle('audio', t('Audio'), t('Voice conversations in files.'))}
+        </Section>
+        <PlanTokens />
+      </div>
+      {open === 'auth' && (
+        <AuthenticationDialog
+          value={settings.authMethod}
+          idp={signIn?.idp ?? null}
+          onSave={(authMethod) => save({ authMethod })}
+          onClose={close}
+        />
+      )}
+      {open === 'saml' && <SamlDialog several={on} onClose={close} />}
+      {open === 'scim' && <ScimDialog onClose={close} />}
+      {open === 'domains' && <DomainsDialog onClose={close} />}
+      {open === 'timeout' && (
+        <IdleTimeoutDialog
+          value={settings.idleSessionTimeoutHours}
+          governancePlus={on}
+          onSave={(idleSessionTimeoutHours) => save({ idleSessionTimeoutHours })}
+          onClose={close}
+        />
+      )}
+      {open === 'seats' && <SeatApprovalDialog onClose={close} />}
+      {open === 'guest2fa' && (
+        <GuestTwoFactorDialog
+          blocked={people?.items.filter(({ twoFactor }) => !twoFactor).length ?? 0}
+          onSave={() => save({ twoFactorForGuests: true })}
+          onClose={close}
+        />
+      )}
+      {open === 'guestExpiry' && (
+        <GuestExpiryDialog
+          value={settings.guestExpiryDays}
+          onSave={(guestExpiryDays) => save({ guestExpiryDays })}
+          onClose={close}
+        />
+      )}
+      {open === 'allowlist' && overview && <IpAllowlistDialog overview={overview} onClose={close} />}
+      {open === 'networks' && overview && <NetworkRangesDialog overview={overview} onClose={close} />}
+      {open === 'policies' && <PoliciesDialog onClose={close} />}
+      {open === 'keys' && <KeyManagementDialog onClose={close} />}
+      {open === 'region' && <DataRegionDialog onClose={close} />}
+      {open === 'sharing' && <PublicSharingDialog {...{ settings, workspaces }} onClose={close} />}
+      {open === 'exporting' && <FileExportingDialog {...{ settings, workspaces }} onClose={close} />}
+      {(open === 'plugin' || open === 'widget') && (
+        <ApprovalDialog kind={open} settings={settings} onSave={(patch) => save(patch)} onClose={close} />
+      )}
+      {open === 'credits' && (
+        <CreditLimitDialog
+          value={settings.aiCreditLimit}
+          onSave={(aiCreditLimit) => save({ aiCreditLimit })}
+          onClose={close}
+        />
+      )}
+      {open === 'plusOff' && (
+        <ConfirmDialog
+          title={t('Turn off Zezarizeri+?')}
+          body={t(
+            'Its rules stay as they are, but nobody can change them. Session timeouts under 12 hours become 12 hours.',
+          )}
+          confirm={t('Turn off')}
+          destructive
+          onConfirm={() =>
+            run(async () => governance?.setGovernancePlus(orgId, false), t('Zezarizeri+ is off'))
+          }
+          onClose={close}
+        />
+      )}
+    </div>
+  )
+}

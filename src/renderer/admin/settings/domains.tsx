@@ -1,0 +1,149 @@
+import { useState } from 'react'
+import type { OrgDomain } from '../../../shared/cloud/orgs/identity-records.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import { Badge, Button, showToast, TextInput } from '../../design/index.ts'
+import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
+import { ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
+import { formatDate } from '../words.ts'
+
+/** What a lookup of a domain found in place of its record, when that is why an error came. */
+function foundInstead(reason: unknown): string[] | null {
+  const { code, detail } = reason as { code?: string; detail?: { code?: string; found?: unknown } }
+  if (code !== 'domain_unverified' && detail?.code !== 'domain_unverified') return null
+  return Array.isArray(detail?.found) ? detail.found.map(String) : []
+}
+
+export function DomainsDialog({ onClose }: { onClose: () => void }) {
+  const { orgId, run, changed } = useAdmin()
+  const identity = useFacet('identity')
+  const [typed, setTyped] = useState('')
+  const [failed, setFailed] = useState<Record<string, string[]>>({})
+  const [busy, setBusy] = useState<string>()
+  const [removing, setRemoving] = useState<string>()
+  const { data } = useLoad(() => identity.overview(orgId), [orgId])
+  if (!data) return null
+
+  const verify = async (domain: string) => {
+    setBusy(domain)
+    try {
+      await identity.verifyDomain(orgId, domain)
+      setFailed(({ [domain]: _, ...rest }) => rest)
+      changed()
+      showToast({ message: t('{domain} verified', { domain }) })
+    } catch (reason) {
+      const found = foundInstead(reason)
+      if (found) setFailed((last) => ({ ...last, [domain]: found }))
+      else showError(reason)
+    } finally {
+      setBusy(undefined)
+    }
+  }
+  const add = async () => {
+    const done = await run(() => identity.addDomain(orgId, typed))
+    if (done) setTyped('')
+  }
+  if (removing)
+    return (
+      <ConfirmDialog
+        title={t('Remove {name}?', { name: removing })}
+        body={t('Members with an address on this domain become guests.')}
+        confirm={t('Remove')}
+        destructive
+        onConfirm={() =>
+          run(() => identity.removeDomain(orgId, removing), t('Removed {name}', { name: removing }))
+        }
+        onClose={() => setRemoving(undefined)}
+      />
+    )
+  return (
+    <DoneDialog title={t('Domains')} size="large" onClose={onClose}>
+      <p className="admin-note">
+        {t(
+          'Verify the domains of your email addresses. Publish each TXT record where the domain is managed.',
+        )}
+      </p>
+      <form
+        className="admin-add"
+        onSubmit={(event) => {
+          event.preventDefault()
+          void add()
+        }}
+      >
+        <TextInput
+          label={t('Domain')}
+          placeholder="example.com"
+          variant="outlined"
+          value={typed}
+          onChange={setTyped}
+          autoFocus
+        />
+        <Button type="submit" disabled={typed.trim() === ''}>
+          {t('Add domain')}
+        </Button>
+      </form>
+      {data.domains.map((domain) => (
+        <DomainCard
+          key={domain.domain}
+          domain={domain}
+          found={failed[domain.domain]}
+          busy={busy === domain.domain}
+          onVerify={() => verify(domain.domain)}
+          onRemove={() => setRemoving(domain.domain)}
+        />
+      ))}
+    </DoneDialog>
+  )
+}
+
+interface DomainCardProps {
+  domain: OrgDomain
+  found?: readonly string[]
+  busy: boolean
+  onVerify: () => void
+  onRemove: () => void
+}
+
+function DomainCard({ domain, found, busy, onVerify, onRemove }: DomainCardProps) {
+  const { orgId } = useAdmin()
+  const identity = useFacet('identity')
+  const name = domain.domain
+  const { data: outside } = useLoad(() => identity.domainAccounts(orgId, name), [orgId, name])
+  return (
+    <section className="admin-card">
+      <header>
+        <b>{name}</b>
+        {domain.verified ? (
+          <Badge tone="success">
+            {t('Verified {date}', { date: formatDate(domain.verifiedAt ?? domain.createdAt) })}
+          </Badge>
+        ) : (
+          <Badge tone="warning">{t('Not verified')}</Badge>
+        )}
+        <span />
+        {!domain.verified && (
+          <Button variant="primary" loading={busy} onClick={onVerify}>
+            {t('Verify')}
+          </Button>
+        )}
+        <Button onClick={onRemove}>{t('Remove')}</Button>
+      </header>
+      {!domain.verified && <CopyRow label={t('TXT record')} value={domain.txtRecord} />}
+      {found && (
+        <p role="alert" className="admin-error">
+          {found.length === 0
+            ? t('The record wasn’t found. New records can take a while to be seen everywhere.')
+            : t('The record wasn’t found, but these were: {found}', { found: found.join(', ') })}
+        </p>
+      )}
+      {Boolean(outside?.length) && (
+        <p className="admin-note">
+          {tp(
+            outside?.length ?? 0,
+            '{n} account on this domain is outside your organization. Domain capture brings it in.',
+            '{n} accounts on this domain are outside your organization. Domain capture brings them in.',
+          )}
+        </p>
+      )}
+    </section>
+  )
+}

@@ -1,0 +1,57 @@
+/** Lengths of time as a number and a unit. */
+import { t } from '../../../shared/i18n/index.ts'
+import { Select, TextInput } from '../../design/index.ts'
+import { formatNumberField, readNumber } from '../words.ts'
+
+export type Unit = 'minutes' | 'hours' | 'days'
+export interface Duration {
+  /** As typed. */
+  n: string
+  unit: Unit
+}
+const HOURS: Record<Unit, number> = { minutes: 1 / 60, hours: 1, days: 24 }
+const UNIT_LABEL: Record<Unit, string> = { minutes: 'Minutes', hours: 'Hours', days: 'Days' }
+
+/** Not a number when the text is none. */
+export function hoursOf({ n, unit }: Duration): number {
+  const count = readNumber(n)
+  // sixtieths don't add up: 45 minutes are exactly three quarters
+  return unit === 'minutes' ? count / 60 : count * HOURS[unit]
+}
+
+/** The same hours in the largest unit that shows them whole. */
+export function splitHours(hours: number, units: readonly Unit[]): Duration {
+  const whole = (unit: Unit) =>
+    units.includes(unit) && Number.isInteger(Math.round((hours / HOURS[unit]) * 1e6) / 1e6)
+  const unit = (['days', 'hours', 'minutes'] as const).find(whole) ?? 'hours'
+  return { n: formatNumberField(Math.round((hours / HOURS[unit]) * 1e6) / 1e6), unit }
+}
+
+interface DurationFieldProps {
+  label: string
+  value: Duration
+  units: readonly Unit[]
+  invalid: boolean
+  onChange: (value: Duration) => void
+}
+
+export const DurationField = ({ label, value, units, invalid, onChange }: DurationFieldProps) => (
+  <div className="admin-duration">
+    <TextInput
+      label={label}
+      variant="outlined"
+      value={value.n}
+      invalid={invalid}
+      onChange={(n) => onChange({ ...value, n })}
+      autoFocus
+    />
+    <Select
+      label={t('Unit')}
+      variant="outlined"
+      width={100}
+      value={value.unit}
+      options={units.map((unit) => ({ value: unit, label: t(UNIT_LABEL[unit]) }))}
+      onChange={(unit) => onChange({ ...value, unit })}
+    />
+  </div>
+)

@@ -1,0 +1,82 @@
+import { useState } from 'react'
+import { FILE_EXPORTING_LABEL, type FileExporting } from '../../../shared/cloud/governance.ts'
+import type { OrgSettings, OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { RadioGroup, Select } from '../../design/index.ts'
+import { useAdmin } from '../context.ts'
+import { AskDialog } from '../dialogs.tsx'
+import { optionsOf } from '../words.ts'
+
+interface FileExportingDialogProps {
+  settings: OrgSettings
+  workspaces: readonly OrgWorkspace[]
+  onClose: () => void
+}
+
+type Choice = FileExporting | 'org'
+const current = ({ sharing }: OrgWorkspace): Choice => sharing?.fileExporting ?? 'org'
+
+export function FileExportingDialog({ settings, workspaces, onClose }: FileExportingDialogProps) {
+  const { store, orgId, run } = useAdmin()
+  const [value, setValue] = useState(settings.fileExporting)
+  const [own, setOwn] = useState<Record<string, Choice>>({})
+  const labels = optionsOf(FILE_EXPORTING_LABEL)
+  const save = () =>
+    run(async () => {
+      if (value !== settings.fileExporting) await store.admin.updateSettings(orgId, { fileExporting: value })
+      for (const workspace of workspaces) {
+        const choice = own[workspace.id] ?? current(workspace)
+        if (choice === current(workspace)) continue
+        const { fileExporting: _, ...links } = workspace.sharing ?? {}
+        const sharing = { ...links, ...(choice !== 'org' && { fileExporting: choice }) }
+        const patch = { sharing: Object.keys(sharing).length > 0 ? sharing : null }
+        await store.admin.updateWorkspace(workspace.id, patch)
+      }
+    }, t('File exporting saved'))
+  return (
+    <AskDialog title={t('File exporting')} confirm={t('Save')} onConfirm={save} onClose={onClose}>
+      <RadioGroup
+        label={t('File exporting')}
+        value={value}
+        options={labels.map((option) =>
+          option.value === 'all'
+            ? { ...option, label: t('{label} (default)', { label: option.label }) }
+            : option,
+        )}
+        onChange={setValue}
+      />
+      <p className="admin-note">
+        {t(
+          "Editors can always export. Viewers who can't export can't copy layers, duplicate the file, download assets or save a local copy.",
+        )}
+      </p>
+      {workspaces.length > 0 && (
+        <>
+          <h4>{t('Custom settings for workspaces')}</h4>
+          <p className="admin-note">
+            {t("A workspace's setting overrides the organization's for files in its teams.")}
+          </p>
+          {workspaces.map((workspace) => (
+            <div key={workspace.id} className="admin-line">
+              <span>{workspace.name}</span>
+              <Select<Choice>
+                label={t('File exporting for {name}', { name: workspace.name })}
+                variant="outlined"
+                width={260}
+                value={own[workspace.id] ?? current(workspace)}
+                options={[
+                  {
+                    value: 'org',
+                    label: t('Organization setting ({value})', { value: t(FILE_EXPORTING_LABEL[value]) }),
+                  },
+                  ...labels,
+                ]}
+                onChange={(choice) => setOwn({ ...own, [workspace.id]: choice })}
+              />
+            </div>
+          ))}
+        </>
+      )}
+    </AskDialog>
+  )
+}

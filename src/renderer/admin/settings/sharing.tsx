@@ -1,0 +1,237 @@
+/** Links to people outside, for the organisation and for workspaces that differ. */
+import { useState } from 'react'
+import { validLinkHours } from '../../../shared/cloud/governance.ts'
+import type { OrgSettings, OrgWorkspace, WorkspaceSharing } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Button, Select, Switch } from '../../design/index.ts'
+import { useAdmin } from '../context.ts'
+import { AskDialog, Field } from '../dialogs.tsx'
+import { formatHours } from '../words.ts'
+import { DurationField, hoursOf, splitHours, type Unit } from './duration.tsx'
+import { Row } from './Row.tsx'
+
+type LinkRules = Pick<OrgSettings, 'publicLinks' | 'passwordRequired' | 'linkExpiryMaxHours'>
+const UNITS: readonly Unit[] = ['hours', 'days']
+const WEEK = 168
+
+export function workspaceSummary(sharing: WorkspaceSharing | null | undefined): string {
+  const { publicLinks, passwordRequired, linkExpiryMaxHours: hours } = sharing ?? {}
+  const parts = [
+    publicLinks !== undefined && (publicLinks ? t('Public links on') : t('Public links off')),
+    passwordRequired !== undefined &&
+      (passwordRequired ? t('Passwords required') : t('Passwords not required')),
+    hours !== undefined &&
+      (hours === null
+        ? t("Links don't have to expire")
+        : t('Links expire within {time}', { time: formatHours(hours) })),
+  ]
+  return parts.filter(Boolean).join(' · ') || t('Organization settings')
+}
+
+/** Whether a workspace has link rules of its own. */
+export const hasLinkRules = ({ sharing }: OrgWorkspace): boolean =>
+  Object.keys(sharing ?? {}).some((key) => key !== 'fileExporting')
+
+const expiryHours = (duration: ReturnType<typeof splitHours>): number | null => {
+  const hours = hoursOf(duration)
+  return Number.isNaN(hours) || !validLinkHours(hours) ? null : hours
+}
+const ExpiryError = () => (
+  <p role="alert" className="admin-error">
+    {t('Choose between 1 hour and 31 days.')}
+  </p>
+)
+
+interface PublicSharingDialogProps {
+  settings: OrgSettings
+  workspaces: readonly OrgWorkspace[]
+  onClose: () => void
+}
+
+export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSharingDialogProps) {
+  const { store, orgId, run } = useAdmin()
+  const [publicLinks, setPublic] = useState(settings.publicLinks)
+  const [passwordRequired, setPassword] = useState(settings.passwordRequired)
+  const [expires, setExpires] = useState(settings.linkExpiryMaxHours !== null)
+  const [duration, setDuration] = useState(() => splitHours(settings.linkExpiryMaxHours ?? WEEK, UNITS))
+  const [adding, setAdding] = useState(false)
+  const [custom, setCustom] = useState<string>()
+  const workspace = workspaces.find(({ id }) => id === custom)
+  if (workspace)
+    return (
+      <WorkspaceSharingDialog workspace={workspace} org={settings} onClose={() => setCustom(undefined)} />
+    )
+  const plain = workspaces.filter((one) => !hasLinkRules(one))
+  if (adding)
+    return (
+      <AddWorkspaceDialog
+        workspaces={plain}
+        onPick={({ id }) => setCustom(id)}
+        onClose={() => setAdding(false)}
+      />
+    )
+  const hours = expires ? expiryHours(duration) : null
+  const valid = !expires || hours !== null
+  const next: LinkRules = { publicLinks, passwordRequired, linkExpiryMaxHours: hours }
+  const patch = Object.fromEntries(
+    Object.entries(next).filter(([key, value]) => settings[key as keyof LinkRules] !== value),
+  )
+  const save = () =>
+    Object.keys(patch).length > 0 &&
+    run(() => store.admin.updateSettings(orgId, patch), t('Public sharing saved'))
+  return (
+    <AskDialog title={t('Public sharing')} confirm={t('Save')} ok={valid} onConfirm={save} onClose={onClose}>
+      <Row
+        label={t('Public link sharing')}
+        description={t('Files can be opened by anybody who has their link.')}
+        control={<Switch label={t('Public link sharing')} checked={publicLinks} onChange={setPublic} />}
+      />
+      <Row
+        label={t('Require passwords')}
+        control={<Switch label={t('Require passwords')} checked={passwordRequired} onChange={setPassword} />}
+      />
+      <Row
+        label={t('Require design file links to expire')}
+        control={
+          <Switch label={t('Require design file links to expire')} checked={expires} onChange={setExpires} />
+        }
+      />
+      {expires && (
+        <DurationField
+          label={t('Maximum')}
+          value={duration}
+          units={UNITS}
+          invalid={!valid}
+          onChange={setDuration}
+        />
+      )}
+      {!valid && <ExpiryError />}
+      {workspaces.length > 0 && (
+        <section className="admin-section">
+          <header>
+            <h3>{t('Custom settings for workspaces')}</h3>
+            {plain.length > 0 && <Button onClick={() => setAdding(true)}>{t('Add workspace')}</Button>}
+          </header>
+          {workspaces.filter(hasLinkRules).map(({ id, name, sharing }) => (
+            <Row
+              key={id}
+              label={name}
+              description={workspaceSummary(sharing)}
+              onChange={() => setCustom(id)}
+            />
+          ))}
+        </section>
+      )}
+    </AskDialog>
+  )
+}
+
+interface AddWorkspaceDialogProps {
+  workspaces: readonly OrgWorkspace[]
+  onPick: (workspace: OrgWorkspace) => void
+  onClose: () => void
+}
+
+export function AddWorkspaceDialog({ workspaces, onPick, onClose }: AddWorkspaceDialogProps) {
+  const [id, setId] = useState(workspaces[0]?.id ?? '')
+  const workspace = workspaces.find((one) => one.id === id)
+  return (
+    <AskDialog
+      title={t('Add workspace')}
+      size="small"
+      confirm={t('Next')}
+      ok={workspace !== undefined}
+      onConfirm={() => workspace && onPick(workspace)}
+      onClose={onClose}
+    >
+      <Field title={t('Workspace')}>
+        <Select
+          label={t('Workspace')}
+          variant="outlined"
+          value={id}
+          options={workspaces.map((one) => ({ value: one.id, label: one.name }))}
+          onChange={setId}
+        />
+      </Field>
+    </AskDialog>
+  )
+}
+
+type Three = 'org' | 'on' | 'off'
+const threeOf = (value: boolean | undefined): Three => (value === undefined ? 'org' : value ? 'on' : 'off')
+
+interface WorkspaceSharingDialogProps {
+  workspace: OrgWorkspace
+  org: LinkRules
+  onClose: () => void
+}
+
+export function WorkspaceSharingDialog({ workspace, org, onClose }: WorkspaceSharingDialogProps) {
+  const { store, run } = useAdmin()
+  const { fileExporting, ...own } = workspace.sharing ?? {}
+  const ownHours = own.linkExpiryMaxHours
+  const [links, setLinks] = useState(threeOf(own.publicLinks))
+  const [passwords, setPasswords] = useState(threeOf(own.passwordRequired))
+  const [expiry, setExpiry] = useState(threeOf(ownHours === undefined ? undefined : ownHours !== null))
+  const [duration, setDuration] = useState(() =>
+    splitHours(ownHours ?? org.linkExpiryMaxHours ?? WEEK, UNITS),
+  )
+  const hours = expiryHours(duration)
+  const valid = expiry !== 'on' || hours !== null
+  const sharing: WorkspaceSharing = {
+    ...(fileExporting && { fileExporting }),
+    ...(links !== 'org' && { publicLinks: links === 'on' }),
+    ...(passwords !== 'org' && { passwordRequired: passwords === 'on' }),
+    ...(expiry !== 'org' && { linkExpiryMaxHours: expiry === 'on' ? hours : null }),
+  }
+  const save = () => {
+    const patch = { sharing: Object.keys(sharing).length > 0 ? sharing : null }
+    return run(() => store.admin.updateWorkspace(workspace.id, patch), t('Custom settings saved'))
+  }
+  const choice = (
+    label: string,
+    value: Three,
+    onChange: (value: Three) => void,
+    above: boolean,
+    [on, off]: [string, string],
+  ) => (
+    <Field title={label}>
+      <Select
+        label={label}
+        variant="outlined"
+        value={value}
+        options={[
+          { value: 'org', label: above ? t('Organization setting (On)') : t('Organization setting (Off)') },
+          { value: 'on', label: on },
+          { value: 'off', label: off },
+        ]}
+        onChange={onChange}
+      />
+    </Field>
+  )
+  const required: [string, string] = [t('Required'), t('Not required')]
+  const hasExpiry = org.linkExpiryMaxHours !== null
+  return (
+    <AskDialog
+      title={t('Custom settings for {name}', { name: workspace.name })}
+      confirm={t('Save')}
+      ok={valid}
+      onConfirm={save}
+      onClose={onClose}
+    >
+      {choice(t('Public link sharing'), links, setLinks, org.publicLinks, [t('On'), t('Off')])}
+      {choice(t('Require passwords'), passwords, setPasswords, org.passwordRequired, required)}
+      {choice(t('Require design file links to expire'), expiry, setExpiry, hasExpiry, required)}
+      {expiry === 'on' && (
+        <DurationField
+          label={t('Maximum')}
+          value={duration}
+          units={UNITS}
+          invalid={!valid}
+          onChange={setDuration}
+        />
+      )}
+      {!valid && <ExpiryError />}
+    </AskDialog>
+  )
+}

@@ -1,0 +1,120 @@
+/** How members log in, and for how long. */
+import { useState } from 'react'
+import { IDLE_DEFAULT_HOURS, validIdleHours } from '../../../shared/cloud/governance.ts'
+import type { IdpConfig } from '../../../shared/cloud/orgs/identity-records.ts'
+import type { OrgSettings } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { RadioGroup } from '../../design/index.ts'
+import { type Answer, AskDialog } from '../dialogs.tsx'
+import { AUTH_METHOD_LABEL, formatHours, optionsOf } from '../words.ts'
+import { DurationField, hoursOf, splitHours, type Unit } from './duration.tsx'
+
+type Method = OrgSettings['authMethod']
+
+interface AuthenticationDialogProps {
+  value: Method
+  idp: IdpConfig | null
+  onSave: (method: Method) => Answer
+  onClose: () => void
+}
+
+export function AuthenticationDialog({ value, idp, onSave, onClose }: AuthenticationDialogProps) {
+  const [method, setMethod] = useState(value)
+  // nobody locks everybody out with a provider that never let anyone in
+  const untested = !idp?.testedAt && value !== 'saml'
+  const options = optionsOf(AUTH_METHOD_LABEL).map((option) => ({
+    ...option,
+    ...(option.value === 'any' && { label: t('{label} (default)', { label: option.label }) }),
+    disabled: option.value === 'saml' && untested,
+  }))
+  return (
+    <AskDialog
+      title={t('Authentication')}
+      confirm={t('Done')}
+      onConfirm={() => method !== value && onSave(method)}
+      onClose={onClose}
+    >
+      <RadioGroup label={t('Authentication')} value={method} options={options} onChange={setMethod} />
+      {untested && (
+        <p className="admin-note">
+          {idp
+            ? t('Test SAML SSO before members must log in with it.')
+            : t('Configure and test SAML SSO before members must log in with it.')}
+        </p>
+      )}
+      <p className="admin-note">
+        {t(
+          "Guests can always log in with Google SSO or email and password. A change applies at each member's next login.",
+        )}
+      </p>
+    </AskDialog>
+  )
+}
+
+interface IdleTimeoutDialogProps {
+  value: number | null
+  governancePlus?: boolean
+  onSave: (hours: number | null) => Answer
+  onClose: () => void
+}
+
+/** Seven days, in hours. */
+const FIRST_CUSTOM = 168
+
+export function IdleTimeoutDialog({
+  value,
+  governancePlus = false,
+  onSave,
+  onClose,
+}: IdleTimeoutDialogProps) {
+  const units: readonly Unit[] = governancePlus ? ['minutes', 'hours', 'days'] : ['hours', 'days']
+  const [custom, setCustom] = useState(value !== null)
+  const [duration, setDuration] = useState(() => splitHours(value ?? FIRST_CUSTOM, units))
+  const hours = hoursOf(duration)
+  const valid = !custom || validIdleHours(hours, governancePlus)
+  const next = custom ? hours : null
+  return (
+    <AskDialog
+      title={t('Session timeout')}
+      confirm={t('Save')}
+      ok={valid}
+      onConfirm={() => next !== value && onSave(next)}
+      onClose={onClose}
+    >
+      <p className="admin-note">
+        {t(
+          "Members who are inactive this long are logged out on every device. A minute before, they can choose to stay logged in. Guests aren't affected.",
+        )}
+      </p>
+      <RadioGroup
+        label={t('Session timeout')}
+        value={custom ? 'custom' : 'default'}
+        options={[
+          { value: 'default', label: t('Default ({time})', { time: formatHours(IDLE_DEFAULT_HOURS) }) },
+          { value: 'custom', label: t('Custom timeout') },
+        ]}
+        onChange={(choice) => setCustom(choice === 'custom')}
+      />
+      {custom && (
+        <DurationField
+          label={t('Timeout')}
+          value={duration}
+          units={units}
+          invalid={!valid}
+          onChange={setDuration}
+        />
+      )}
+      {!valid && (
+        <p role="alert" className="admin-error">
+          {governancePlus
+            ? t('Choose between 15 minutes and 14 days, in steps of 15 minutes.')
+            : t('Choose between 12 hours and 14 days.')}
+        </p>
+      )}
+      {!governancePlus && (
+        <p className="admin-note">{t('With Zezarizeri+, the timeout can be as short as 15 minutes.')}</p>
+      )}
+      <p className="admin-note">{t('Saving resets inactivity for everyone in your organization.')}</p>
+    </AskDialog>
+  )
+}

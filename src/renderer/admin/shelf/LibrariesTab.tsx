@@ -1,0 +1,120 @@
+import { useState } from 'react'
+import type { LibrarySummary } from '../../../shared/cloud/orgs/shelf-records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Badge, Checkbox, Icon, SearchField, tooltipProps } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
+import { FILE_TYPE_LABEL, formatAgo, formatCount } from '../words.ts'
+import { ManageLibraryDialog } from './ManageLibraryDialog.tsx'
+import { type Names, useNames } from './names.ts'
+
+interface ApprovedMarkProps {
+  library: LibrarySummary
+  /** The workspace whose view it is. */
+  workspaceId?: string
+  names: Names
+}
+
+export function ApprovedMark({ library, workspaceId, names }: ApprovedMarkProps) {
+  const { org, workspaceIds } = library.approved
+  const here = org || (workspaceId !== undefined && workspaceIds.includes(workspaceId))
+  if (!here && (workspaceId !== undefined || workspaceIds.length === 0)) return null
+  const label = here
+    ? t('Approved')
+    : t('Approved for {names}', { names: workspaceIds.map(names.wsName).join(', ') })
+  return (
+    <span
+      role="img"
+      aria-label={label}
+      data-part={here ? undefined : ''}
+      className="admin-mark"
+      {...tooltipProps(label)}
+    >
+      <Icon name="16.check" />
+    </span>
+  )
+}
+
+export function LibrariesTab() {
+  const { store, orgId, workspace, now } = useAdmin()
+  const [text, setText] = useState('')
+  const [approved, setApproved] = useState(false)
+  const [open, setOpen] = useState<string>()
+  const names = useNames()
+  const query = { text, approved, workspaceId: workspace?.id }
+  const { data } = useLoad(
+    () => store.orgLibraries.list(orgId, query),
+    [orgId, text, approved, workspace?.id],
+  )
+  const columns: TableColumn<LibrarySummary>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText(({ name }) => name),
+      render: (library) => (
+        <span className="admin-name">
+          {library.name} <ApprovedMark library={library} workspaceId={workspace?.id} names={names} />
+        </span>
+      ),
+    },
+    {
+      id: 'team',
+      label: t('Team'),
+      compare: byText(({ teamName }) => teamName),
+      render: ({ teamName }) => <span className="admin-quiet">{teamName}</span>,
+    },
+    {
+      id: 'scope',
+      label: t('Published to'),
+      width: 120,
+      compare: byText(({ scope }) => scope),
+      render: ({ scope }) => (scope === 'org' ? t('Organization') : t('Its team')),
+    },
+    {
+      id: 'defaults',
+      label: t('On by default'),
+      width: 'minmax(120px, 1fr)',
+      render: ({ defaultIn }) => (
+        <span className="admin-chips">
+          {defaultIn.org.map((type) => (
+            <Badge key={type}>{t(FILE_TYPE_LABEL[type])}</Badge>
+          ))}
+        </span>
+      ),
+    },
+    {
+      id: 'inserts',
+      label: t('Inserts last week'),
+      width: 120,
+      compare: byNumber(({ insertsLastWeek }) => insertsLastWeek),
+      render: ({ insertsLastWeek }) => formatCount(insertsLastWeek),
+    },
+    {
+      id: 'published',
+      label: t('Published'),
+      width: 110,
+      compare: byNumber(({ lastPublishedAt }) => lastPublishedAt),
+      render: ({ lastPublishedAt }) => (
+        <span className="admin-quiet">{formatAgo(lastPublishedAt, now())}</span>
+      ),
+    },
+  ]
+  return (
+    <>
+      <div className="admin-toolbar">
+        <SearchField value={text} onChange={setText} placeholder={t('Search libraries')} />
+        <Checkbox label={t('Approved only')} checked={approved} onChange={setApproved} />
+      </div>
+      <Table
+        label={t('Libraries')}
+        rows={data ?? []}
+        columns={columns}
+        rowKey={({ key }) => key}
+        onRowClick={({ key }) => setOpen(key)}
+        empty={data ? t('No libraries match') : t('Loading…')}
+      />
+      {open && <ManageLibraryDialog libraryKey={open} names={names} onClose={() => setOpen(undefined)} />}
+    </>
+  )
+}

@@ -1,0 +1,219 @@
+import { useState } from 'react'
+import type { ExtensionKind, PluginRequest, PrivatePlugin } from '../../../shared/cloud/orgs/shelf-records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Badge, Button, SegmentedControl } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
+import { formatAgo, nameOf } from '../words.ts'
+import { type GroupedApproval, groupApprovals } from './approvals.ts'
+import { useNames } from './names.ts'
+import { AddPluginDialog, ReviewDialog } from './plugin-dialogs.tsx'
+
+export function StateBadge({ state }: Pick<PluginRequest, 'state'>) {
+  if (state === 'pending') return <Badge tone="brand">{t('Pending')}</Badge>
+  if (state === 'approved') return <Badge tone="success">{t('Approved')}</Badge>
+  return <Badge>{t('Declined')}</Badge>
+}
+
+export function PluginsTab() {
+  const { store, orgId, run, now, workspace, onTryPlugin } = useAdmin()
+  const [kind, setKind] = useState<ExtensionKind>('plugin')
+  const [adding, setAdding] = useState(false)
+  const [reviewed, setReviewed] = useState<string>()
+  const names = useNames()
+  const { data } = useLoad(() => store.plugins.admin(orgId, kind), [orgId, kind])
+  const inView = ({ org, workspaceIds }: GroupedApproval) =>
+    !workspace || org || workspaceIds.includes(workspace.id)
+  const approved = groupApprovals(data?.approved ?? []).filter(inView)
+  const requests = (data?.requests ?? []).filter(
+    ({ workspaceId }) => !workspace || workspaceId === workspace.id,
+  )
+  const request = requests.find(({ id }) => id === reviewed)
+  const whom = ({ org, workspaceIds }: GroupedApproval) =>
+    org ? t('Everyone') : workspaceIds.map(names.wsName).join(', ')
+
+  const remove = ({ pluginId, org, workspaceIds, name }: GroupedApproval) =>
+    run(
+      async () => {
+        if (workspace) return store.plugins.unapprove(orgId, pluginId, workspace.id)
+        if (org) await store.plugins.unapprove(orgId, pluginId)
+        for (const id of workspaceIds) await store.plugins.unapprove(orgId, pluginId, id)
+      },
+      t('Removed {name}', { name }),
+    )
+
+  const approvedColumns: TableColumn<GroupedApproval>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText(({ name }) => name),
+      render: ({ name, pluginId }) => (
+        <span className="admin-lines">
+          <b>{name}</b>
+          <small>{pluginId}</small>
+        </span>
+      ),
+    },
+    { id: 'for', label: t('Approved for'), width: 'minmax(160px, 2fr)', render: whom },
+    {
+      id: 'added',
+      label: t('Added'),
+      width: 120,
+      compare: byNumber(({ addedAt }) => addedAt),
+      render: ({ addedAt }) => <span className="admin-quiet">{formatAgo(addedAt, now())}</span>,
+    },
+    {
+      id: 'menu',
+      label: '',
+      width: 32,
+      align: 'end',
+      render: (row) =>
+        // what the whole organisation may use is not one workspace's to take away
+        !(workspace && row.org) && (
+          <RowMenu
+            label={t('Actions for {name}', { name: row.name })}
+            entries={[{ id: 'remove', label: t('Remove approval') }]}
+            onSelect={() => void remove(row)}
+          />
+        ),
+    },
+  ]
+  const requestColumns: TableColumn<PluginRequest>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(160px, 1.4fr)',
+      compare: byText(({ name }) => name),
+      render: ({ name }) => name,
+    },
+    {
+      id: 'by',
+      label: t('Requested by'),
+      compare: byText(({ requestedBy }) => nameOf(requestedBy)),
+      render: ({ requestedBy }) => nameOf(requestedBy),
+    },
+    {
+      id: 'reason',
+      label: t('Message'),
+      width: 'minmax(160px, 2fr)',
+      render: ({ reason }) => (
+        <span className="admin-quiet" title={reason}>
+          {reason || '—'}
+        </span>
+      ),
+    },
+    {
+      id: 'at',
+      label: t('Requested'),
+      width: 110,
+      compare: byNumber(({ createdAt }) => createdAt),
+      render: ({ createdAt }) => <span className="admin-quiet">{formatAgo(createdAt, now())}</span>,
+    },
+    {
+      id: 'state',
+      label: t('Status'),
+      width: 90,
+      compare: byText(({ state }) => state),
+      render: ({ state }) => <StateBadge state={state} />,
+    },
+  ]
+  const privateColumns: TableColumn<PrivatePlugin>[] = [
+    {
+      id: 'name',
+      label: t('Name'),
+      width: 'minmax(200px, 2fr)',
+      compare: byText(({ name }) => name),
+      render: ({ name, description }) => (
+        <span className="admin-lines" title={description}>
+          <b>{name}</b>
+          <small>{description}</small>
+        </span>
+      ),
+    },
+    { id: 'by', label: t('Published by'), render: ({ publishedBy }) => publishedBy.name },
+    {
+      id: 'updated',
+      label: t('Updated'),
+      width: 120,
+      compare: byNumber(({ updatedAt }) => updatedAt),
+      render: ({ updatedAt }) => <span className="admin-quiet">{formatAgo(updatedAt, now())}</span>,
+    },
+    {
+      id: 'try',
+      label: '',
+      width: 80,
+      align: 'end',
+      render: (plugin) => onTryPlugin && <Button onClick={() => onTryPlugin(plugin)}>{t('Try it')}</Button>,
+    },
+  ]
+  const empty = (text: string) => (data ? text : t('Loading…'))
+  const plugins = kind === 'plugin'
+  return (
+    <div className="admin-scroll">
+      <div className="admin-toolbar">
+        <SegmentedControl
+          label={t('Kind')}
+          value={kind}
+          options={[
+            { value: 'plugin', label: t('Plugins') },
+            { value: 'widget', label: t('Widgets') },
+          ]}
+          onChange={setKind}
+        />
+        <span />
+        <Button variant="primary" icon="24.plus.small" onClick={() => setAdding(true)}>
+          {plugins ? t('Add plugin') : t('Add widget')}
+        </Button>
+      </div>
+      <section className="admin-section" data-first="">
+        <header>
+          <h3>{t('Requests')}</h3>
+        </header>
+        <Table
+          label={t('Requests')}
+          rows={requests}
+          columns={requestColumns}
+          rowKey={({ id }) => id}
+          onRowClick={({ id }) => setReviewed(id)}
+          muted={({ state }) => state !== 'pending'}
+          empty={empty(t('No requests'))}
+        />
+      </section>
+      <section className="admin-section">
+        <header>
+          <h3>{t('Approved')}</h3>
+        </header>
+        <Table
+          label={t('Approved')}
+          rows={approved}
+          columns={approvedColumns}
+          rowKey={({ pluginId }) => pluginId}
+          initialSort={{ column: 'name', direction: 'ascending' }}
+          empty={empty(t('Nothing approved yet'))}
+        />
+      </section>
+      <section className="admin-section">
+        <header>
+          <h3>{t('Published in your organization')}</h3>
+        </header>
+        <Table
+          label={t('Published in your organization')}
+          rows={data?.private ?? []}
+          columns={privateColumns}
+          rowKey={({ id }) => id}
+          empty={empty(t('Nothing published yet'))}
+        />
+      </section>
+      {adding && (
+        <AddPluginDialog
+          kind={kind}
+          workspaceId={workspace?.id}
+          names={names}
+          onClose={() => setAdding(false)}
+        />
+      )}
+      {request && <ReviewDialog request={request} names={names} onClose={() => setReviewed(undefined)} />}
+    </div>
+  )
+}

@@ -1,0 +1,25 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+
+export interface Names {
+  orgName: string
+  workspaces: readonly { id: string; name: string }[]
+  /** The id itself where the name isn't known. */
+  wsName: (id: string) => string
+}
+
+/** The names of the organisation and of the workspaces that the console may see. */
+export function useNames(): Names {
+  const { store, orgId, workspace } = useAdmin()
+  const { data: org } = useLoad(async () => store.orgs?.get(orgId), [orgId])
+  const { data: all = [] } = useLoad(
+    async () => (workspace ? [workspace] : await store.admin.workspaces(orgId).catch(() => [])),
+    [orgId, workspace?.id],
+  )
+  const workspaces = all.map(({ id, name }) => ({ id, name }))
+  return {
+    orgName: org?.name ?? t('your organization'),
+    workspaces,
+    wsName: (id) => workspaces.find((one) => one.id === id)?.name ?? id,
+  }
+}

@@ -1,0 +1,203 @@
+import { useState } from 'react'
+import type { ExtensionKind, PluginRequest } from '../../../shared/cloud/orgs/shelf-records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { Button, Checkbox, RadioGroup, TextArea, TextInput } from '../../design/index.ts'
+import { useAdmin } from '../context.ts'
+import { AskDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
+import { formatDate, nameOf } from '../words.ts'
+import { EVERYONE, isPluginId, type ScopeChoice, scopeOf } from './approvals.ts'
+import type { Names } from './names.ts'
+
+interface ScopePickerProps {
+  names: Names
+  value: ScopeChoice
+  onChange: (value: ScopeChoice) => void
+}
+
+export function ScopePicker({ names, value, onChange }: ScopePickerProps) {
+  const { org, ids } = value
+  const toggle = (id: string) =>
+    onChange({ org, ids: ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id] })
+  return (
+    <Field title={t('Approve for')}>
+      <RadioGroup
+        label={t('Approve for')}
+        value={org ? 'org' : 'some'}
+        options={[
+          { value: 'org', label: t('Everyone at {org}', { org: names.orgName }) },
+          { value: 'some', label: t('Specific workspaces') },
+        ]}
+        onChange={(choice) => onChange({ org: choice === 'org', ids })}
+      />
+      {!org && (
+        <div className="admin-nested">
+          {names.workspaces.map(({ id, name }) => (
+            <Checkbox key={id} label={name} checked={ids.includes(id)} onChange={() => toggle(id)} />
+          ))}
+        </div>
+      )}
+    </Field>
+  )
+}
+
+interface AddPluginDialogProps {
+  kind: ExtensionKind
+  workspaceId?: string
+  names: Names
+  onClose: () => void
+}
+
+export function AddPluginDialog({ kind, workspaceId, names, onClose }: AddPluginDialogProps) {
+  const { store, orgId, run } = useAdmin()
+  const [typedId, setId] = useState('')
+  const [typedName, setName] = useState('')
+  const [choice, setChoice] = useState(EVERYONE)
+  const plugin = kind === 'plugin'
+  const pluginId = typedId.trim()
+  const name = typedName.trim()
+  const place = workspaceId ? names.wsName(workspaceId) : names.orgName
+  const placed = Boolean(workspaceId) || choice.org || choice.ids.length > 0
+  const approval = { pluginId, kind, name, scope: scopeOf(choice, workspaceId) }
+  const idLabel = plugin ? t('Plugin ID') : t('Widget ID')
+  return (
+    <AskDialog
+      title={plugin ? t('Add plugin') : t('Add widget')}
+      confirm={t('Add')}
+      ok={isPluginId(pluginId) && name !== '' && placed}
+      onConfirm={() => run(() => store.plugins.approve(orgId, approval), t('Approved {name}', { name }))}
+      onClose={onClose}
+    >
+      <p className="admin-note">
+        {plugin
+          ? t(
+              'Paste the plugin\'s ID — the "id" in its manifest.json. Members of {place} can use it once it\'s added.',
+              { place },
+            )
+          : t(
+              'Paste the widget\'s ID — the "id" in its manifest.json. Members of {place} can use it once it\'s added.',
+              { place },
+            )}
+      </p>
+      <Field title={idLabel}>
+        <TextInput
+          label={idLabel}
+          placeholder="1234567890123456789"
+          variant="outlined"
+          value={typedId}
+          onChange={setId}
+          autoFocus
+        />
+      </Field>
+      <Field title={t('Name')}>
+        <TextInput
+          label={t('Name')}
+          placeholder={plugin ? t('Plugin name') : t('Widget name')}
+          variant="outlined"
+          value={typedName}
+          onChange={setName}
+        />
+      </Field>
+      {!workspaceId && names.workspaces.length > 0 && (
+        <ScopePicker names={names} value={choice} onChange={setChoice} />
+      )}
+    </AskDialog>
+  )
+}
+
+interface ReviewDialogProps {
+  request: PluginRequest
+  names: Names
+  onClose: () => void
+}
+
+/** What the plugin asks for, in words, before somebody lets it run. */
+function Demands({ request }: { request: PluginRequest }) {
+  const { manifest } = request
+  if (!manifest) return <CopyRow label={t('Manifest')} value={t('Not given')} copy={false} />
+  const domains = manifest.networkAccess?.allowedDomains ?? []
+  const closed = domains.length === 1 && domains[0] === 'none'
+  return (
+    <>
+      <CopyRow
+        label={t('Network access')}
+        copy={false}
+        value={
+          closed ? (
+            t('None')
+          ) : (
+            <>
+              {domains.join(', ') || t('Any address')}
+              {manifest.networkAccess?.reasoning && (
+                <small className="admin-quiet">{manifest.networkAccess.reasoning}</small>
+              )}
+            </>
+          )
+        }
+      />
+      <CopyRow label={t('Permissions')} value={manifest.permissions?.join(', ') || t('None')} copy={false} />
+    </>
+  )
+}
+
+export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
+  const { store, orgId, run, workspace } = useAdmin()
+  const asked = request.workspaceId
+  const [choice, setChoice] = useState<ScopeChoice>(asked ? { org: false, ids: [asked] } : EVERYONE)
+  const [reason, setReason] = useState('')
+  const { name } = request
+  const facts = (
+    <div>
+      <CopyRow
+        label={t('Requested by')}
+        value={`${nameOf(request.requestedBy)}, ${formatDate(request.createdAt)}`}
+        copy={false}
+      />
+      {request.reason && <CopyRow label={t('Message')} value={request.reason} copy={false} />}
+      <CopyRow label={t('Plugin ID')} value={request.pluginId} />
+      <Demands request={request} />
+    </div>
+  )
+  if (request.state !== 'pending')
+    return (
+      <DoneDialog title={name} onClose={onClose}>
+        {facts}
+        <CopyRow
+          label={request.state === 'approved' ? t('Approved') : t('Declined')}
+          value={`${request.answeredAt ? formatDate(request.answeredAt) : ''} ${request.declineReason}`}
+          copy={false}
+        />
+      </DoneDialog>
+    )
+  const scope = scopeOf(choice, workspace?.id)
+  const approve = () => {
+    const ids = scope.type === 'workspace' && { workspaceIds: scope.ids }
+    const answer = { approve: true, ...ids }
+    return run(() => store.plugins.answer(orgId, request.id, answer), t('Approved {name}', { name }))
+  }
+  const decline = async () => {
+    const answer = { approve: false, ...(reason.trim() && { reason: reason.trim() }) }
+    const done = await run(
+      () => store.plugins.answer(orgId, request.id, answer),
+      t('Declined {name}', { name }),
+    )
+    if (done) onClose()
+  }
+  return (
+    <AskDialog
+      title={name}
+      confirm={t('Approve')}
+      ok={scope.type === 'org' || scope.ids.length > 0}
+      onConfirm={approve}
+      onClose={onClose}
+      more={<Button onClick={decline}>{t('Decline')}</Button>}
+    >
+      {facts}
+      {!workspace && names.workspaces.length > 0 && (
+        <ScopePicker names={names} value={choice} onChange={setChoice} />
+      )}
+      <Field title={t('Reason, if you decline')}>
+        <TextArea label={t('Reason, if you decline')} minRows={2} value={reason} onChange={setReason} />
+      </Field>
+    </AskDialog>
+  )
+}
