@@ -33,6 +33,8 @@ try {
   const box = (await page.locator('canvas').first().boundingBox())!
   const costs = await measure(async () => {
     await step('open', () => keyboard.press('Shift+D'))
+    // the canvas got another size, and paints anew
+    await new Promise((done) => setTimeout(done, 3000))
     for (const [at, layer] of layers.entries()) {
       await step(at === 0 ? 'inspect' : 'select', () => select(layer))
       await panelOf(layer)

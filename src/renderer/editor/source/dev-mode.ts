@@ -1,9 +1,10 @@
+import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
 import type { StoreClient } from '../../../shared/store/index.ts'
 import type { DevModeAccess } from './contract.ts'
 
 /** The store's records for developers as one open file uses them. */
 export const devModeAccess = ({ devMode }: StoreClient, fileKey: string): DevModeAccess => ({
-  links: (file, layers) => devMode.devResources(file, layers),
+  ...keptLinks(devMode),
   addLink: (nodeId, link) => devMode.addDevResource(fileKey, { nodeId, ...link }),
   editLink: (id, patch) => devMode.editDevResource(fileKey, id, patch),
   removeLink: (id) => devMode.removeDevResource(fileKey, id),
@@ -11,5 +12,37 @@ export const devModeAccess = ({ devMode }: StoreClient, fileKey: string): DevMod
   setMapping: (mapping) => devMode.setCodeConnect(fileKey, mapping),
   removeMapping: (component, label) => devMode.removeCodeConnect(fileKey, component, label),
   reportStatus: (report) => devMode.reportStatus(fileKey, report),
-  onChange: (listener) => devMode.watch(({ what }) => listener(what)),
 })
+
+/** Every selected layer asks for its links: all of a file are read once, and again when some changed. */
+function keptLinks(devMode: StoreClient['devMode']): Pick<DevModeAccess, 'links' | 'onChange'> {
+  const files = new Map<string, Promise<DevResourceRecord[]>>()
+  const listeners = new Set<Parameters<DevModeAccess['onChange']>[0]>()
+  let watching = false
+  const watch = () => {
+    if (watching) return
+    watching = true
+    devMode.watch(({ what }) => {
+      if (what === 'resources') files.clear()
+      for (const listener of [...listeners]) listener(what)
+    })
+  }
+  const read = (file: string) => {
+    const links = devMode.devResources(file)
+    files.set(file, links)
+    links.catch(() => files.get(file) === links && files.delete(file))
+    return links
+  }
+  return {
+    async links(file, layers) {
+      watch()
+      const links = await (files.get(file) ?? read(file))
+      return links.filter(({ nodeId }) => layers.includes(nodeId))
+    },
+    onChange(listener) {
+      watch()
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+  }
+}
