@@ -25,8 +25,12 @@ export function startPlugins(
   const runs = new PluginRuns()
   const development = new DevelopmentPlugins(folder)
   const storage = new ClientStorage(join(folder, 'storage'))
-  const watcher = new PluginWatcher((id) => {
+  /** Null: the list. */
+  const tell = (id: string | null) => {
     for (const view of platform.views()) if (view.role === 'editor') view.push('plugins:changed', { id })
+  }
+  const watcher = new PluginWatcher((id) => {
+    tell(id)
     // it may name other files now
     void followFiles()
   })
@@ -47,6 +51,7 @@ export function startPlugins(
 
   async function add(path: string) {
     const added = await development.add(path)
+    tell(null)
     followLater()
     return added
   }
@@ -91,6 +96,7 @@ export function startPlugins(
   handle('import-manifest', importManifest)
   handle('remove-development', async (_view, { id }) => {
     await development.remove(String(id))
+    tell(null)
     followLater()
   })
   handle('read', (_view, { id }) => development.read(String(id)))

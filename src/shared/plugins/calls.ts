@@ -53,6 +53,6 @@ export interface PluginCalls {
   fetch(input: { runId: string; url: string; init?: unknown }): Promise<FetchAnswer>
   storage(call: StorageCall): Promise<unknown>
   openConsole(): Promise<void>
-  /** The files of a plugin in development have changed. */
-  onChanged(listener: (changed: { id: string }) => void): () => void
+  /** The files of a plugin in development have changed; without an id, the list of them. */
+  onChanged(listener: (changed: { id: string | null }) => void): () => void
 }

@@ -5,6 +5,8 @@ const PREFS_KEY = 'quorix-plugins'
 const LISTS_KEY = 'quorix-plugin-lists'
 const RECENTS_MAX = 20
 
+export const isKept = (key: string | null): boolean => key === PREFS_KEY || key === LISTS_KEY
+
 export interface LastRun {
   ref: PluginRef
   command: string

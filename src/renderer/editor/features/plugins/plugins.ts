@@ -12,6 +12,7 @@ import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { perFile } from '../../per-file.ts'
 import {
+  isKept,
   keepLists,
   keepPrefs,
   type PluginPrefs,
@@ -67,8 +68,15 @@ export class Plugins implements PluginService {
     this.#desktop = desktop
     const lists = { development: [], organization: [], orgName: null, ...readLists() }
     this.#state = { ...lists, ...readPrefs(), running: [], creating: false, managing: false }
-    if (desktop) this.#off = desktop.onChanged(({ id }) => void this.hotReload(id))
+    if (desktop)
+      this.#off = desktop.onChanged(({ id }) => void (id === null ? this.refresh() : this.hotReload(id)))
+    window.addEventListener('storage', this.#follow)
     void this.refresh()
+  }
+
+  /** Other files' editors keep the same lists and choices. */
+  readonly #follow = ({ key }: StorageEvent) => {
+    if (isKept(key)) this.#set({ ...readLists(), ...readPrefs() })
   }
 
   get = (): PluginsState => this.#state
@@ -272,6 +280,7 @@ export class Plugins implements PluginService {
   dispose(): void {
     this.#disposed = true
     this.#off()
+    window.removeEventListener('storage', this.#follow)
     for (const { run } of [...this.#runs.values()]) void run.close()
   }
 }
