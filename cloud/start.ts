@@ -2,6 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
 import { hasOperator, newSetupCode } from './accounts/operators.ts'
+import { openInbox } from './comments/inbox.ts'
 import { memoryBus } from './engines/bus.ts'
 import { DbError } from './engines/db.ts'
 import { folderMail, smtpMail } from './engines/mail.ts'
@@ -59,11 +60,13 @@ export async function startService(settings: Settings): Promise<Running> {
     }
     app = makeApp(service)
     const rooms = openRooms(service, app.server)
+    const inbox = openInbox(service, app.server)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
     const stopSweeping = startSweeping(service)
     const stop = async () => {
       stopSweeping()
+      inbox.stop()
       await rooms.stop()
       await app?.close()
       await db.close()

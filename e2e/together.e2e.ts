@@ -88,3 +88,60 @@ test('people see each other, present and follow', async () => {
   await second.page.waitForTimeout(300)
   expect((await camera(second)).x).toBeGreaterThan(1000)
 })
+
+test('a mention rings the bell, leads to its thread, and is answered; without the network nothing written is lost', async () => {
+  await ada.window.keyboard.press('Escape')
+  await first.click(300, 650)
+  await ada.window.keyboard.press('c')
+  await first.click(500, 300)
+  await first.page.getByRole('textbox', { name: 'Add a comment' }).waitFor()
+  await ada.window.keyboard.type('@be')
+  await first.page.getByRole('option', { name: /Ben/ }).waitFor()
+  await shot('mention')
+  await ada.window.keyboard.press('Enter')
+  await ada.window.keyboard.type('is this right?')
+  await ada.window.keyboard.press('Enter')
+  const pin = (hands: EditorHands) => hands.page.locator('.comment-pin:not([data-draft])')
+  await pin(second).waitFor()
+
+  // he hears of it among his files
+  await (await ben.frame('tabbar')).locator('.ds-strip-home').click()
+  const files = await ben.frame('files')
+  await files.getByRole('button', { name: /Notifications, \d unread/ }).click()
+  await shot('bell')
+  await files.getByRole('button', { name: /Ada.*Mentioned you/ }).click()
+  const thread = (hands: EditorHands) => hands.page.getByRole('dialog', { name: 'Comment thread' })
+  await thread(second).getByRole('textbox', { name: 'Reply' }).waitFor()
+  await thread(second).getByRole('textbox', { name: 'Reply' }).fill('It is')
+  await ben.window.keyboard.press('Enter')
+  await thread(second).getByRole('button', { name: 'Add reaction' }).first().click({ force: true })
+  await second.page.getByRole('button', { name: 'thumbs up +1' }).first().click()
+
+  await pin(first).click()
+  await thread(first).getByText('It is', { exact: true }).waitFor()
+  await thread(first).getByRole('button', { name: '👍 1 reaction' }).waitFor()
+  await shot('answered')
+
+  await cloud.kill()
+  const reply = thread(first).getByRole('textbox', { name: 'Reply' })
+  await reply.fill('Lost?')
+  await reply.press('Enter')
+  await expect.poll(() => reply.innerText(), { timeout: 60_000 }).toBe('Lost?')
+  await thread(first).getByRole('button', { name: 'Close' }).click()
+  await first.click(600, 400)
+  await first.page.getByRole('textbox', { name: 'Add a comment' }).fill('Nor this')
+  await ada.window.keyboard.press('Enter')
+  const draft = first.page.getByRole('textbox', { name: 'Add a comment' })
+  await expect.poll(() => draft.innerText().catch(() => ''), { timeout: 60_000 }).toBe('Nor this')
+  await shot('offline')
+  await cloud.start()
+  await expect
+    .poll(
+      async () => {
+        await draft.press('Enter').catch(() => {})
+        return pin(second).count()
+      },
+      { timeout: 60_000, interval: 3000 },
+    )
+    .toBe(2)
+})

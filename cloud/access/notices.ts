@@ -4,9 +4,9 @@ import type { Service } from '../service.ts'
 /** A notice for people who have a file open. Nothing is kept for those who haven't. */
 export interface RoomNotice {
   key: string
-  /** One person's id, or everybody who may edit. */
-  to: string | 'editors'
-  notice: Extract<FromRoom, { t: 'notice' }>
+  /** One person's id, everybody who may edit, or everybody. */
+  to: string | 'editors' | 'all'
+  notice: Extract<FromRoom, { t: 'notice' | 'comments' }>
 }
 
 /** After the commit. */
@@ -14,12 +14,13 @@ export const tellRoom = (
   service: Service,
   key: string,
   to: RoomNotice['to'],
-  notice: Omit<RoomNotice['notice'], 't'>,
-) =>
-  service.bus.tell(
-    'notice',
-    JSON.stringify({ key, to, notice: { t: 'notice', ...notice } } satisfies RoomNotice),
-  )
+  notice: Omit<Extract<FromRoom, { t: 'notice' }>, 't'>,
+) => tell(service, { key, to, notice: { t: 'notice', ...notice } })
+
+export const tellComments = (service: Service, key: string) =>
+  tell(service, { key, to: 'all', notice: { t: 'comments' } })
+
+const tell = (service: Service, notice: RoomNotice) => service.bus.tell('notice', JSON.stringify(notice))
 
 /** For the rooms. */
 export const onRoomNotice = (service: Service, hear: (notice: RoomNotice) => void) =>

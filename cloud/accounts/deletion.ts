@@ -3,6 +3,8 @@ import type { Service } from '../service.ts'
 import { replaceOperator } from './operators.ts'
 import { endSessions, tellEnded } from './sessions.ts'
 
+const BELL = ['notifications', 'notification_prefs', 'comment_reads']
+
 /** Deletes an account with its files. What it changed in other people's files stays, without a name. */
 export async function deleteUser(service: Service, userId: string): Promise<void> {
   const { ended, scopes } = await service.db.tx(async (t) => {
@@ -11,8 +13,8 @@ export async function deleteUser(service: Service, userId: string): Promise<void
       userId,
       service.now(),
     ])
-    for (const table of ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes'])
-      await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
+    const own = ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes', ...BELL]
+    for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // the computer keeps its number: it may belong to other accounts too
     await t.all(`UPDATE devices SET user_id = '' WHERE user_id = $1`, [userId])
     const ended = await endSessions(t, userId)

@@ -22,10 +22,7 @@ let db: Db
 let now = 1000
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'mirelo-comments-'))
-  const texts = ['../schema.sql', './tables.sql'].map((file) =>
-    readFile(new URL(file, import.meta.url), 'utf8'),
-  )
-  db = await openSqlite(folder, (await Promise.all(texts)).join('\n'))
+  db = await openSqlite(folder, await readFile(new URL('../schema.sql', import.meta.url), 'utf8'))
   for (const id of ['ann', 'bo', 'cy'])
     await db.all("INSERT INTO users (id, email, provider, name, created_at) VALUES ($1, $2, 'dev', $3, 0)", [
       ...[id, `${id}@x.y`, id.toUpperCase()],

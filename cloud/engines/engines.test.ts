@@ -56,6 +56,14 @@ it('brings an older database up to date', async () => {
       [seq, new Uint8Array(100)],
     )
   await db.all('ALTER TABLE rooms DROP COLUMN bytes')
+  for (const table of [
+    'comments',
+    'comment_reactions',
+    'comment_reads',
+    'notifications',
+    'notification_prefs',
+  ])
+    await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')
   await before.service.stop()
   const schema = await readFile(new URL('../schema.sql', import.meta.url), 'utf8')

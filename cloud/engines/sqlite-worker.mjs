@@ -7,6 +7,59 @@ import Database from 'better-sqlite3'
 const steps = [
   `ALTER TABLE rooms ADD COLUMN bytes BIGINT NOT NULL DEFAULT 0;
    UPDATE rooms SET bytes = (SELECT COALESCE(SUM(length(f.bytes)), 0) FROM frames f WHERE f.room = rooms.key)`,
+  `CREATE TABLE comments (
+     file_key TEXT NOT NULL,
+     id TEXT NOT NULL,
+     thread_id TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     message TEXT NOT NULL,
+     meta TEXT,
+     mentions TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     edited_at BIGINT,
+     number BIGINT,
+     anchor TEXT,
+     resolved_at BIGINT,
+     resolved_by TEXT,
+     PRIMARY KEY (file_key, id)
+   );
+   CREATE INDEX comments_thread ON comments (file_key, thread_id);
+   CREATE INDEX comments_user ON comments (user_id);
+   CREATE TABLE comment_reactions (
+     file_key TEXT NOT NULL,
+     comment_id TEXT NOT NULL,
+     emoji TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     PRIMARY KEY (file_key, comment_id, emoji, user_id)
+   );
+   CREATE TABLE comment_reads (
+     file_key TEXT NOT NULL,
+     thread_id TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     PRIMARY KEY (file_key, thread_id, user_id)
+   );
+   CREATE TABLE notifications (
+     id TEXT PRIMARY KEY,
+     user_id TEXT NOT NULL,
+     kind TEXT NOT NULL,
+     count BIGINT NOT NULL DEFAULT 1,
+     file_key TEXT,
+     thread_id TEXT,
+     actor_id TEXT,
+     role TEXT,
+     state TEXT,
+     text TEXT,
+     created_at BIGINT NOT NULL,
+     updated_at BIGINT NOT NULL,
+     read_at BIGINT
+   );
+   CREATE INDEX notifications_user ON notifications (user_id, updated_at);
+   CREATE TABLE notification_prefs (
+     user_id TEXT PRIMARY KEY,
+     prefs TEXT NOT NULL
+   );`,
 ]
 
 let write

@@ -3,12 +3,14 @@ import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { registerBlobs } from './blobs.ts'
+import { registerComments } from './comments.ts'
 import { registerContent } from './content.ts'
 import { registerDev } from './dev.ts'
 import { registerFiles } from './files.ts'
 import { registerLetterLinks } from './letter-links.ts'
 import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
+import { registerNotifications } from './notifications.ts'
 import { registerOperator } from './operator.ts'
 import { notice } from './page.ts'
 import { registerPages } from './pages.ts'
@@ -33,6 +35,8 @@ const GROUPS: Group[] = [
   registerFiles,
   registerLinks,
   registerPeople,
+  registerComments,
+  registerNotifications,
   registerReports,
   registerContent,
   registerBlobs,

@@ -102,8 +102,9 @@ it('passes requests to edit on, and tells the answer before the rights change', 
   const key = await cloud.addFile()
   const heard: string[] = []
   const stop = [
-    onRoomNotice(cloud.service, ({ to, notice }) =>
-      heard.push(`${notice.kind} from ${notice.name} to ${to}`),
+    onRoomNotice(
+      cloud.service,
+      ({ to, notice }) => notice.t === 'notice' && heard.push(`${notice.kind} from ${notice.name} to ${to}`),
     ),
     cloud.service.bus.on('rights', (scope) => heard.push(scope)),
   ]

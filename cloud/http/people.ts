@@ -4,7 +4,10 @@ import { membersOf, requestsOf, setMember } from '../access/members.ts'
 import { tellRoom } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail, userById } from '../accounts/users.ts'
+import { forgetFile } from '../comments/notifications.ts'
+import { ring } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
 import { forbidden, Refusal } from '../refusal.ts'
@@ -41,6 +44,10 @@ export const registerPeople: Group = (serve, service) => {
     if (userId && body.role === 'editor')
       tellRoom(service, key, userId, { kind: 'access-granted', name: caller.user.name })
     tellRights(service, `file:${key}`)
+    if (userId)
+      await ring(service, [
+        { userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: body.role },
+      ])
     if (!known)
       void sendLetter(service, email, languages, () => invitation(service, file, caller.user, userId))
     return { members: await membersOf(db, key) }
@@ -59,7 +66,10 @@ export const registerPeople: Group = (serve, service) => {
         address,
       ])
       // else an open link would keep the file among those shared with them
-      if (user) await t.all('DELETE FROM opened WHERE file_key = $1 AND user_id = $2', [key, user.id])
+      if (user) {
+        await t.all('DELETE FROM opened WHERE file_key = $1 AND user_id = $2', [key, user.id])
+        await forgetFile(t, user.id, key)
+      }
       if (removed.length === 0) return
       await addEvent(service, t, key, leaves ? 'left' : 'removed', caller.user.id, leaves ? null : address)
       await raiseRights(t, `file:${key}`)
@@ -80,28 +90,21 @@ export const registerPeople: Group = (serve, service) => {
        ON CONFLICT (file_key, user_id) DO NOTHING RETURNING at`,
       [key, caller.user.id, service.now()],
     )
-    if (added.length > 0)
+    if (added.length > 0) {
       tellRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
+      const editors = (await membersOf(db, key)).filter(({ role }) => role !== 'viewer')
+      await ring(
+        service,
+        editors.flatMap(({ userId }) =>
+          userId ? [{ userId, kind: 'edit-request', actorId: caller.user.id, fileKey: key }] : [],
+        ),
+      )
+    }
     return {}
   })
 
   serve('POST /files/:key/requests/:user', async ({ params: { key, user: userId }, body, caller }) => {
-    await db.tx(async (t) => {
-      const asked = await t.all(
-        'DELETE FROM edit_requests WHERE file_key = $1 AND user_id = $2 RETURNING user_id',
-        [key, userId],
-      )
-      const user = asked.length > 0 && (await userById(t, userId))
-      if (!user) throw new Refusal('already', 'This request was answered')
-      if (!body.approve) return
-      await setMember(t, key, { email: user.email, userId, role: 'editor', now: service.now() })
-      await addEvent(service, t, key, 'invited', caller.user.id, user.email)
-      await raiseRights(t, `file:${key}`)
-    })
-    // before the rights: those end the connection that hears it
-    const kind = body.approve ? 'access-granted' : 'access-denied'
-    tellRoom(service, key, userId, { kind, name: caller.user.name })
-    if (body.approve) tellRights(service, `file:${key}`)
+    await answerRequest(service, key, userId, body.approve, caller)
     return { requests: await requestsOf(db, key) }
   })
 
@@ -125,8 +128,42 @@ export const registerPeople: Group = (serve, service) => {
       await raiseRights(t, `file:${key}`)
     })
     tellRights(service, `file:${key}`)
+    if (next)
+      await ring(service, [{ userId: next.id, kind: 'ownership', actorId: caller.user.id, fileKey: key }])
     return {}
   })
+}
+
+/** Whoever answers may edit the file. */
+export async function answerRequest(
+  service: Service,
+  key: string,
+  userId: string,
+  approve: boolean,
+  { user: { id: answerer, name } }: Caller,
+): Promise<void> {
+  await service.db.tx(async (t) => {
+    const asked = await t.all(
+      'DELETE FROM edit_requests WHERE file_key = $1 AND user_id = $2 RETURNING user_id',
+      [key, userId],
+    )
+    const user = asked.length > 0 && (await userById(t, userId))
+    if (!user) throw new Refusal('already', 'This request was answered')
+    await t.all(
+      `UPDATE notifications SET state = $3 WHERE kind = 'edit-request' AND file_key = $1 AND actor_id = $2
+       AND state IS NULL`,
+      [key, userId, approve ? 'approved' : 'denied'],
+    )
+    if (!approve) return
+    await setMember(t, key, { email: user.email, userId, role: 'editor', now: service.now() })
+    await addEvent(service, t, key, 'invited', answerer, user.email)
+    await raiseRights(t, `file:${key}`)
+  })
+  // before the rights: those end the connection that hears it
+  tellRoom(service, key, userId, { kind: approve ? 'access-granted' : 'access-denied', name })
+  if (approve) tellRights(service, `file:${key}`)
+  const kind = approve ? 'request-approved' : 'request-denied'
+  await ring(service, [{ userId, kind, actorId: answerer, fileKey: key }])
 }
 
 /** The file's address goes only to who has joined: it opens files with an open link for anybody who reads it. */

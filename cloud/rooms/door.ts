@@ -6,6 +6,7 @@ import {
   CHANGES_UP_HEADER,
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
+  INBOX_PATH,
   ROOM_TIMES,
   type ToRoom,
 } from '../../src/shared/cloud/room.ts'
@@ -43,6 +44,8 @@ export function openDoor(server: Server, receive: (visit: Visit) => void): WebSo
     // not read as an address: anybody can send what isn't one
     const [path, query] = (request.url ?? '').split('?', 2)
     const asked = new URLSearchParams(query)
+    // the bell's own
+    if (path === INBOX_PATH) return
     const key = /^\/files\/([\w-]+)\/ws$/.exec(path)?.[1]
     if (!key || !isRoomKey(key)) return socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n')
     sockets.handleUpgrade(request, socket, head, (opened) =>

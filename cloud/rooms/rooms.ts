@@ -205,7 +205,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     onRoomNotice(service, ({ key, to, notice }) =>
       open
         .get(key)
-        ?.say(notice, ({ role, sitter }) => (to === 'editors' ? role !== 'viewer' : sitter.userId === to)),
+        ?.say(
+          notice,
+          ({ role, sitter }) => to === 'all' || (to === 'editors' ? role !== 'viewer' : sitter.userId === to),
+        ),
     ),
     service.bus.on('rights', (scope) => {
       const of = ({ sitter: { key, userId } }: Session) =>

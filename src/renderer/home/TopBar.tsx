@@ -1,5 +1,10 @@
+import { t } from '../../shared/i18n/index.ts'
+import type { NotificationItem } from '../../shared/notifications/records.ts'
 import { AccountButton } from '../account/AccountButton.tsx'
-import { IconButton, SearchField, useT } from '../design/index.ts'
+import { useAccount } from '../account/use-account.ts'
+import { IconButton, SearchField, showToast, useT } from '../design/index.ts'
+import { openFile } from '../files/open.ts'
+import { openSharedFile } from '../files/shared.ts'
 import type { NotificationsService } from './account/bell.ts'
 import { DeveloperButton } from './account/DeveloperButton.tsx'
 import { NotificationsBell } from './account/NotificationsBell.tsx'
@@ -7,12 +12,26 @@ import { useBrowser, useBrowserState } from './browser.ts'
 import { enterList } from './keys.ts'
 import { slots } from './slots.ts'
 
+/** The bell names files as their server does. */
+async function openNews({ fileKey, threadId }: NotificationItem) {
+  if (!fileKey) return
+  try {
+    const intent = threadId ? { commentId: threadId } : {}
+    const opened = await openSharedFile(fileKey, intent)
+    if (opened) await openFile(opened.fileKey, { intent })
+  } catch (error) {
+    const message = t('Couldn’t open the link: {error}', { error: (error as Error).message })
+    showToast({ kind: 'error', message })
+  }
+}
+
 /** Back, forward and the search. */
 export function TopBar() {
   const t = useT()
   const browser = useBrowser()
   const text = useBrowserState(({ state }) => state.text)
   const account = slots.useAccount?.()
+  const person = useAccount().state?.user
   const canGoBack = useBrowserState(({ state }) => state.at > 0)
   const canGoForward = useBrowserState(({ state }) => state.at < state.history.length - 1)
   return (
@@ -45,12 +64,11 @@ export function TopBar() {
       />
       <span className="home-topbar-end">
         <DeveloperButton isOperator={account?.isOperator === true} />
-        {account?.userId && (
+        {person && (
           <NotificationsBell
             service={browser.backend.notifications as unknown as NotificationsService}
-            userId={account.userId}
-            onOpen={({ fileKey }) => typeof fileKey === 'string' && void browser.openFiles([fileKey])}
-            onSettings={() => slots.openSettings?.('notifications')}
+            userId={person.id}
+            onOpen={(item) => void openNews(item)}
           />
         )}
         <AccountButton onSettings={slots.openSettings && (() => slots.openSettings?.('account'))} />

@@ -1,8 +1,6 @@
 import type { ComponentType } from 'react'
-import type { NotificationItem } from '../../shared/notifications/records.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
 import type { FileCardProps } from '../design/files/cards.tsx'
-import type { NotificationsService } from './account/bell.ts'
 import type { HomeLocation } from './places.ts'
 
 /**
@@ -18,16 +16,8 @@ interface HomeSlots {
   OrganizationArea?: ComponentType<{ location: HomeLocation }>
   /** The editor can turn a design file into a Social file. */
   convertToSocial?: true
-  /** The signed-in person; without one there is no bell. */
   useAccount?: () => { userId?: string; isOperator: boolean }
   signOut?: () => Promise<void>
-  /** What the bell opens. */
-  Notifications?: ComponentType<{
-    service: NotificationsService
-    onOpen: (item: NotificationItem) => void
-    onClose: () => void
-    onSettings: () => void
-  }>
   openSettings?: (page: 'account' | 'notifications') => void
 }
 

@@ -1,5 +1,8 @@
 // The room's socket, /files/{key}/ws?token&pass. Numbers are big-endian.
 
+/** The socket on which an account hears what is new, wherever it is; its token comes as `token`. */
+export const INBOX_PATH = '/notifications/ws'
+
 export const PROTOCOL_VERSION = 1
 export const HEARTBEAT_TEXT = 'ping'
 export const HEARTBEAT_REPLY = 'pong'
@@ -115,6 +118,8 @@ export type FromRoom =
   | { t: 'presence'; sessionID: number; data: unknown }
   | { t: 'signal'; from: number; data: unknown }
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
+  /** Somebody wrote, changed or read comments. */
+  | { t: 'comments' }
   | { t: 'rest-job'; id: string; job: RestJob }
   | { t: 'mp-signal'; name: 'too-many-connections' | 'client-too-old' | 'invalid-permissions' }
   | { t: 'error'; code: string; message: string; gate?: unknown }

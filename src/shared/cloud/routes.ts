@@ -1,4 +1,5 @@
 import { accountRoutes } from './account-routes.ts'
+import { commentRoutes } from './comment-routes.ts'
 import { contentRoutes } from './content-routes.ts'
 import { fileRoutes } from './file-routes.ts'
 import { devRoutes, pageRoutes } from './page-routes.ts'
@@ -10,6 +11,7 @@ export const ROUTES = {
   ...accountRoutes,
   ...fileRoutes,
   ...contentRoutes,
+  ...commentRoutes,
   ...restRoutes,
   ...pageRoutes,
   ...devRoutes,

@@ -1,3 +1,4 @@
+import { INBOX_PATH } from '../../shared/cloud/room.ts'
 import type { Answer, Body, Params, Query, RouteName } from '../../shared/cloud/routes.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
@@ -154,13 +155,24 @@ export class CloudClient {
 
   /** Where a file's room is; null while nobody is signed in. It holds secrets: never log it. */
   roomAddress(roomKey: string): string | null {
+    const address = this.#socketAddress(pathOf('/files/:key/ws', { key: roomKey }))
+    const pass = this.passes.get(roomKey)
+    if (pass) address?.searchParams.set('pass', pass)
+    return address && String(address)
+  }
+
+  /** Where the account hears what is new. Never log it either. */
+  inboxAddress(): string | null {
+    const address = this.#socketAddress(INBOX_PATH)
+    return address && String(address)
+  }
+
+  #socketAddress(path: string): URL | null {
     if (!this.#session) return null
-    const address = new URL(pathOf('/files/:key/ws', { key: roomKey }), this.#session.server)
+    const address = new URL(path, this.#session.server)
     address.protocol = address.protocol === 'https:' ? 'wss:' : 'ws:'
     address.searchParams.set('token', this.#session.token)
-    const pass = this.passes.get(roomKey)
-    if (pass) address.searchParams.set('pass', pass)
-    return String(address)
+    return address
   }
 }
 

@@ -12,6 +12,7 @@ import type { LocalStore } from '../root.ts'
 import { newFileKey } from '../workspace/rules.ts'
 import { FileCalls } from './calls/file-calls.ts'
 import { RoomVersions } from './calls/room-versions.ts'
+import { talkThroughCloud } from './calls/talk.ts'
 import type { CloudClientParts, CloudSession } from './client.ts'
 import { Access } from './copies/access.ts'
 import { Copies } from './copies/copies.ts'
@@ -235,6 +236,8 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
   })
   const visits = new Visits(links, time, (fileKey) => personal.isOpen(fileKey))
 
+  const talk = talkThroughCloud(store, links, calls, outside)
+
   documents.store.sentUpTo = (fileKey) => {
     const linked = links.record(fileKey)?.acked
     const kept = onDisk[fileKey]?.acked
@@ -263,6 +266,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     drafts,
     versions,
     thumbnails,
+    notifications: talk.notifications,
     /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
     async numbered(fileKey: string) {
       if (!links.signedIn || !links.record(fileKey)) return
@@ -290,11 +294,13 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
       // lists show the right account's files before the network answers
       personal.setAccount(session?.userId ?? null)
       const status = await links.setSession(session)
+      talk.sessionChanged()
       if (status.signedIn) void images.resume()
       void drafts.sessionChanged()
       return status
     },
     async close() {
+      talk.notifications.close()
       drafts.close()
       thumbnails.close()
       uploads.close()

@@ -1,4 +1,5 @@
 import type { ItemSelection, StoreRepositories } from '../../shared/store/index.ts'
+import { notificationsApi } from '../notifications/service.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { trashContents } from '../workspace/repository.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
@@ -81,6 +82,7 @@ export function servedWithCloud(
         deleting(ws.collectDeletion(items).files, () => workspace.deleteForever(items)),
     },
     cloud: draftsRepository(cloud),
+    notifications: notificationsApi(cloud.notifications) as unknown as StoreRepositories['notifications'],
     multiplayer: {
       ...multiplayer,
       async setSession(session) {

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import type { NotificationItem } from '../../../shared/notifications/records.ts'
 import { IconButton, Popover, useT } from '../../design/index.ts'
-import { slots } from '../slots.ts'
 import { Bell, type NotificationsService } from './bell.ts'
+import { NotificationsList } from './NotificationsList.tsx'
 
 const SILENT = { unread: 0, pending: 0, fresh: false }
 const nothing = () => () => {}
@@ -18,10 +18,9 @@ interface NotificationsBellProps {
   service: NotificationsService
   userId: string | undefined
   onOpen: (item: NotificationItem) => void
-  onSettings: () => void
 }
 
-export function NotificationsBell({ service, userId, onOpen, onSettings }: NotificationsBellProps) {
+export function NotificationsBell({ service, userId, onOpen }: NotificationsBellProps) {
   const t = useT()
   const { unread, fresh, markSeen } = useNotificationsBell(service, userId)
   const [open, setOpen] = useState(false)
@@ -34,7 +33,6 @@ export function NotificationsBell({ service, userId, onOpen, onSettings }: Notif
     markSeen()
     setOpen(!open)
   }
-  const List = slots.Notifications
   return (
     <span className="home-bell">
       <IconButton
@@ -48,17 +46,9 @@ export function NotificationsBell({ service, userId, onOpen, onSettings }: Notif
         onClick={toggle}
       />
       {!open && fresh && <span className="home-bell-dot" />}
-      {open && List && (
-        <Popover title={t('Notifications')} anchor={button} onClose={close}>
-          <List
-            service={service}
-            onOpen={onOpen}
-            onClose={close}
-            onSettings={() => {
-              close()
-              onSettings()
-            }}
-          />
+      {open && (
+        <Popover title={t('Notifications')} anchor={button} width={360} onClose={close}>
+          <NotificationsList service={service} onOpen={onOpen} onClose={close} />
         </Popover>
       )}
     </span>

@@ -51,4 +51,10 @@ export const notifications: Catalogue = {
   'Suggested changes to your branch': 'Dalın için değişiklik önerdi',
   'Approved your branch': 'Dalını onayladı',
   'Merged a branch': 'Bir dalı birleştirdi',
+  Unread: 'Okunmamış',
+  'You’re all caught up': 'Hepsini gördün',
+  Somebody: 'Biri',
+  Requests: 'İstekler',
+  Approve: 'Onayla',
+  Deny: 'Reddet',
 }

@@ -99,12 +99,17 @@ export class CommentsController {
     this.#reloads = this.#reloads.then(async () => {
       try {
         this.#take(await this.comments.list())
-        this.set({ people: await this.comments.mentionable() })
+        await this.#readPeople()
       } catch (error) {
         console.warn("comments: couldn't read", error)
       }
     })
     return this.#reloads
+  }
+
+  /** Somebody may have joined since. */
+  async #readPeople(): Promise<void> {
+    this.set({ people: await this.comments.mentionable() })
   }
 
   #take(data: CommentsState): void {
@@ -186,6 +191,7 @@ export class CommentsController {
 
   /** A comment at that point of the canvas. One that is being written moves there with its text. */
   startDraft(x: number, y: number): void {
+    void this.#readPeople().catch(() => {})
     const { draft } = this.get()
     if (draft && !draft.written) return this.set({ draft: { anchor: this.host.anchorAt(x, y) } })
     this.#putAside()
@@ -240,6 +246,7 @@ export class CommentsController {
     this.set({ open: threadId, draft: (threadId === null && this.#waiting.shift()) || null })
     const thread = this.get().data?.threads.find(({ id }) => id === threadId)
     if (!thread) return
+    void this.#readPeople().catch(() => {})
     if (thread.unread) void this.markRead([thread.id], true)
     if (!reveal) return
     if (thread.resolvedAt !== null && !this.get().showResolved) this.set({ showResolved: true })

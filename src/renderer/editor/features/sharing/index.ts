@@ -20,6 +20,12 @@ export const feature: Feature = {
     const { fileKey } = ed.source
     if (!fileKey) return
     togetherOf(ed)
+    const follow = () => {
+      if (document.visibilityState === 'visible') void followIntent(ed, fileKey)
+    }
     void followIntent(ed, fileKey)
+    // a link or a notice may lead back to a file that is open already
+    document.addEventListener('visibilitychange', follow)
+    return () => document.removeEventListener('visibilitychange', follow)
   },
 }

@@ -1,0 +1,75 @@
+import type { IncomingMessage, Server } from 'node:http'
+import { type WebSocket, WebSocketServer } from 'ws'
+import {
+  CLOSE,
+  HEARTBEAT_REPLY,
+  HEARTBEAT_TEXT,
+  INBOX_PATH,
+  ROOM_TIMES,
+} from '../../src/shared/cloud/room.ts'
+import { callerOf } from '../accounts/sessions.ts'
+import type { Service } from '../service.ts'
+import type { InboxNotice } from './tell.ts'
+
+const SOCKETS_PER_PERSON = 50
+/** Nobody says more than "ping" here. */
+const LONGEST = 100
+/** An inbox says "ping" once a minute. */
+const SILENCE = 3 * 60_000
+
+/** The sockets on which people hear of news wherever they are. Nothing is kept for who isn't there. */
+export function openInbox(service: Service, server: Server): { stop(): void } {
+  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: LONGEST })
+  const open = new Map<string, Map<WebSocket, { signIn: string; heardAt: number }>>()
+
+  async function receive(socket: WebSocket, token: string) {
+    const { user, guest, session } = await callerOf(service, token)
+    const own = open.get(user.id) ?? new Map()
+    if (guest || own.size >= SOCKETS_PER_PERSON || socket.readyState !== socket.OPEN)
+      return socket.close(CLOSE.access)
+    open.set(user.id, own)
+    const state = { signIn: session.id, heardAt: performance.now() }
+    own.set(socket, state)
+    socket.on('message', (data, isBinary) => {
+      state.heardAt = performance.now()
+      if (!isBinary && String(data) === HEARTBEAT_TEXT) socket.send(HEARTBEAT_REPLY, () => {})
+    })
+    socket.on('close', () => {
+      own.delete(socket)
+      if (own.size === 0 && open.get(user.id) === own) open.delete(user.id)
+    })
+  }
+
+  server.on('upgrade', (request: IncomingMessage, socket, head) => {
+    const [path, query] = (request.url ?? '').split('?', 2)
+    if (path !== INBOX_PATH) return
+    sockets.handleUpgrade(request, socket, head, (opened) => {
+      opened.on('error', () => {})
+      receive(opened, new URLSearchParams(query).get('token') ?? '').catch(() => opened.close(CLOSE.access))
+    })
+  })
+
+  const quit = [
+    service.bus.on('inbox', (text) => {
+      const { userId, message } = JSON.parse(text) as InboxNotice
+      for (const socket of open.get(userId)?.keys() ?? []) socket.send(JSON.stringify(message), () => {})
+    }),
+    service.bus.on('session-ended', (id) => {
+      for (const own of open.values())
+        for (const [socket, { signIn }] of own) if (signIn === id) socket.close(CLOSE.access)
+    }),
+  ]
+  const looking = setInterval(() => {
+    for (const own of open.values())
+      for (const [socket, { heardAt }] of own) if (performance.now() - heardAt > SILENCE) socket.terminate()
+  }, ROOM_TIMES.heartbeat)
+  return {
+    stop() {
+      clearInterval(looking)
+      for (const remove of quit) remove()
+      for (const socket of sockets.clients) socket.close(CLOSE.moving)
+      // whoever doesn't answer keeps the service no longer
+      for (const socket of sockets.clients) setTimeout(() => socket.terminate(), 500).unref()
+    },
+  }
+}

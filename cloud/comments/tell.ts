@@ -1,0 +1,44 @@
+import { cleanPrefs, type NotificationPrefs } from '../../src/shared/notifications/records.ts'
+import { type Db, one } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+import { countsOf, listNotifications, type News, notify } from './notifications.ts'
+import { wantsDesktop } from './rules.ts'
+
+export async function prefsOf(db: Db, userId: string): Promise<NotificationPrefs> {
+  const row = await one(
+    db.all<{ prefs: string }>('SELECT prefs FROM notification_prefs WHERE user_id = $1', [userId]),
+  )
+  return cleanPrefs(row && JSON.parse(row.prefs))
+}
+
+/** What the sockets of one person hear. */
+export interface InboxNotice {
+  userId: string
+  message: Record<string, unknown>
+}
+
+const tellInbox = (service: Service, notice: InboxNotice) => service.bus.tell('inbox', JSON.stringify(notice))
+
+/** Another device read or answered something. */
+export async function tellCounts(service: Service, userId: string) {
+  const counts = await countsOf(service.db, userId)
+  tellInbox(service, { userId, message: { t: 'notifications', ...counts } })
+  return counts
+}
+
+/** Keeps news for people's bells and rings them. Whatever it is about stands already: a failure only costs the bell. */
+export async function ring(service: Service, news: readonly News[]): Promise<void> {
+  const { db } = service
+  for (const each of news) {
+    const { userId, kind } = each
+    try {
+      await db.tx((t) => notify(t, each, service.now()))
+      const { items, ...counts } = await listNotifications(db, userId, { limit: 1 })
+      const desktop = wantsDesktop(await prefsOf(db, userId), kind)
+      const { next: _, ...message } = { t: 'notifications', ...counts, item: items[0], desktop }
+      tellInbox(service, { userId, message })
+    } catch (error) {
+      service.settings.say(`A notice was lost: ${(error as Error).stack}`)
+    }
+  }
+}

@@ -1,0 +1,136 @@
+import type { Access } from '../access/access.ts'
+import { membersOf } from '../access/members.ts'
+import { tellComments } from '../access/notices.ts'
+import { limitOf } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import {
+  addComment,
+  changeComment,
+  commentsOf,
+  markRead,
+  type Reader,
+  react,
+  removeComment,
+} from '../comments/comments.ts'
+import { whoHears } from '../comments/rules.ts'
+import { ring } from '../comments/tell.ts'
+import { addOne } from '../counting.ts'
+import { one } from '../engines/db.ts'
+import { forbidden, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import type { Group } from './serve.ts'
+
+const MINUTE = 60_000
+
+/** What people say about a file. Each write answers the comments as they are then. */
+export const registerComments: Group = (serve, service) => {
+  const { db } = service
+  const readerOf = ({ caller: { user }, access }: { caller: Caller; access: Access }): Reader => ({
+    user: { id: user.id, name: user.name, email: user.email, picture: user.picture },
+    edits: access.rights.canEdit,
+    now: service.now(),
+  })
+  /** Those who write. */
+  const writerOf = (call: { caller: Caller; access: Access }): Reader => {
+    if (!call.access.rights.canComment) throw forbidden()
+    return readerOf(call)
+  }
+  const answer = async (key: string, reader: Reader, isNews = true) => {
+    if (isNews) tellComments(service, key)
+    return commentsOf(db, key, reader)
+  }
+
+  serve('GET /files/:key/comments', (call) => commentsOf(db, call.params.key, readerOf(call)))
+
+  serve('POST /files/:key/comments', async (call) => {
+    const { params, body } = call
+    const writer = writerOf(call)
+    await countMinute(service, writer.user.id)
+    const isNew = await db.tx((t) => addComment(t, params.key, body, writer))
+    if (isNew) await tellOf(service, params.key, body, writer)
+    return answer(params.key, writer, isNew)
+  })
+
+  serve('PATCH /files/:key/comments/:id', async (call) => {
+    const { key, id } = call.params
+    const writer = writerOf(call)
+    await db.tx((t) => changeComment(t, key, id, call.body, writer))
+    return answer(key, writer)
+  })
+
+  serve('DELETE /files/:key/comments/:id', async (call) => {
+    const { key, id } = call.params
+    const writer = writerOf(call)
+    await db.tx((t) => removeComment(t, key, id, writer))
+    return answer(key, writer)
+  })
+
+  // nobody else sees what somebody read
+  serve('POST /files/:key/comments/read', async (call) => {
+    const { params, body } = call
+    const reader = readerOf(call)
+    await db.tx((t) => markRead(t, params.key, body.threadIds, body.read, reader))
+    return answer(params.key, reader, false)
+  })
+
+  const reacts = async (
+    call: { params: { key: string; id: string }; caller: Caller; access: Access },
+    emoji: string,
+    on: boolean,
+  ) => {
+    const { key, id } = call.params
+    const writer = writerOf(call)
+    const changed = await db.tx((t) => react(t, key, id, emoji, on, writer))
+    const comment = await one(
+      db.all<{ user_id: string; thread_id: string }>(
+        'SELECT user_id, thread_id FROM comments WHERE file_key = $1 AND id = $2',
+        [key, id],
+      ),
+    )
+    if (on && changed && comment && comment.user_id !== writer.user.id) {
+      const { user_id: userId, thread_id: threadId } = comment
+      const isMember = (await membersOf(db, key)).some((member) => member.userId === userId)
+      if (isMember)
+        await ring(service, [{ userId, kind: 'reaction', actorId: writer.user.id, fileKey: key, threadId }])
+    }
+    return answer(key, writer, changed)
+  }
+  serve('PUT /files/:key/comments/:id/reactions', (call) => reacts(call, call.body.emoji, true))
+  serve('DELETE /files/:key/comments/:id/reactions', (call) => reacts(call, call.query.emoji, false))
+}
+
+async function countMinute(service: Service, userId: string) {
+  const kind = 'comments_per_minute'
+  if (!service.faults.limits && service.faults.quota[kind] === undefined) return
+  const limit = await limitOf(service, service.db, userId, kind)
+  const { n } = await addOne(service, `user:${userId}`, kind, MINUTE)
+  if (n > limit) throw new Refusal('quota_exceeded', 'That was fast. Go on in a minute.', { kind, limit })
+}
+
+/** Rings the bells of those whom a new comment concerns. */
+async function tellOf(
+  service: Service,
+  key: string,
+  { id, threadId }: { id: string; threadId: string | null },
+  { user }: Reader,
+) {
+  const { db } = service
+  const thread = threadId ?? id
+  const [members, rows] = await Promise.all([
+    membersOf(db, key),
+    db.all<{ id: string; user_id: string; mentions: string }>(
+      'SELECT id, user_id, mentions FROM comments WHERE file_key = $1 AND thread_id = $2',
+      [key, thread],
+    ),
+  ])
+  const hears = whoHears({
+    actor: user.id,
+    mentions: JSON.parse(rows.find((row) => row.id === id)?.mentions ?? '[]'),
+    participants: rows.filter((row) => row.id !== id).map((row) => row.user_id),
+    members: members.flatMap(({ userId, email }) => (userId ? [{ id: userId, email }] : [])),
+  })
+  await ring(
+    service,
+    [...hears].map(([userId, kind]) => ({ userId, kind, actorId: user.id, fileKey: key, threadId: thread })),
+  )
+}

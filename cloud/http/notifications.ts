@@ -1,0 +1,50 @@
+import { cleanPrefs } from '../../src/shared/notifications/records.ts'
+import { accessOf } from '../access/access.ts'
+import { listNotifications, markNotificationsRead } from '../comments/notifications.ts'
+import { prefsOf, tellCounts } from '../comments/tell.ts'
+import { one } from '../engines/db.ts'
+import { forbidden, notFound } from '../refusal.ts'
+import { answerRequest } from './people.ts'
+import type { Group } from './serve.ts'
+
+/** What the bell lists. */
+export const registerNotifications: Group = (serve, service) => {
+  const { db } = service
+
+  serve('GET /notifications', ({ caller, query: { limit, ...query } }) =>
+    listNotifications(db, caller.user.id, { ...query, ...(Number(limit) > 0 && { limit: Number(limit) }) }),
+  )
+
+  serve('POST /notifications/read', async ({ caller: { user }, body: { all, ids = [], read } }) => {
+    await db.tx((t) => markNotificationsRead(t, user.id, all ? null : ids, read, service.now()))
+    return tellCounts(service, user.id)
+  })
+
+  serve('GET /notifications/prefs', ({ caller }) => prefsOf(db, caller.user.id))
+
+  serve('PUT /notifications/prefs', async ({ caller, body }) => {
+    const prefs = cleanPrefs(body)
+    await db.all(
+      `INSERT INTO notification_prefs (user_id, prefs) VALUES ($1, $2)
+       ON CONFLICT (user_id) DO UPDATE SET prefs = excluded.prefs`,
+      [caller.user.id, JSON.stringify(prefs)],
+    )
+    return prefs
+  })
+
+  serve('POST /notifications/:id/answer', async ({ params: { id }, caller, body: { approve } }) => {
+    const entry = await one(
+      db.all<{ file_key: string | null; actor_id: string | null }>(
+        "SELECT file_key, actor_id FROM notifications WHERE id = $1 AND user_id = $2 AND kind = 'edit-request'",
+        [id, caller.user.id],
+      ),
+    )
+    if (!entry?.file_key || !entry.actor_id) throw notFound()
+    // what somebody may do now counts, not what they might when they were asked
+    const access = await accessOf(service, { id: caller.user.id, guest: false }, entry.file_key)
+    if (!access.rights.canEdit || access.locked) throw forbidden()
+    await answerRequest(service, entry.file_key, entry.actor_id, approve, caller)
+    await tellCounts(service, caller.user.id)
+    return listNotifications(db, caller.user.id, { filter: 'requests' })
+  })
+}

@@ -1,0 +1,110 @@
+import { useEffect, useMemo, useReducer, useState } from 'react'
+import { notificationAction, notificationDate } from '../../../shared/notifications/actions.ts'
+import type { NotificationItem } from '../../../shared/notifications/records.ts'
+import { getStoreClient } from '../../../store/page/index.ts'
+import { Avatar, Button, IconButton, ScrollArea, showToast, Tabs, useT } from '../../design/index.ts'
+import { NotificationList, type NotificationQuery, type NotificationsService } from './bell.ts'
+
+interface NotificationsListProps {
+  service: NotificationsService
+  onOpen: (item: NotificationItem) => void
+  onClose: () => void
+}
+
+type Filter = NonNullable<NotificationQuery['filter']> | 'all'
+
+/** px above the end from which on older entries are fetched. */
+const NEAR_END = 200
+
+export function NotificationsList({ service, onOpen, onClose }: NotificationsListProps) {
+  const t = useT()
+  const { notifications } = getStoreClient()
+  const [filter, setFilter] = useState<Filter>('all')
+  const [, draw] = useReducer((times: number) => times + 1, 0)
+  const list = useMemo(
+    () => new NotificationList(service, filter === 'all' ? {} : { filter }),
+    [service, filter],
+  )
+  useEffect(() => {
+    const read = () => void list.loadFirst().then(draw)
+    read()
+    return service.watch(read)
+  }, [list, service])
+  const { page } = list
+  const now = Date.now()
+
+  const markRead = (which: { ids: string[] } | { all: true }) =>
+    void notifications
+      .markRead(which)
+      .then(() => list.loadFirst())
+      .then(draw, () => {})
+  const answer = async (item: NotificationItem, approve: boolean) => {
+    try {
+      await notifications.answer(item.id, approve)
+    } catch (error) {
+      showToast({ kind: 'error', message: (error as Error).message })
+    }
+    await list.loadFirst()
+    draw()
+  }
+  return (
+    <div className="home-news">
+      <div className="home-news-head">
+        <Tabs
+          label={t('Notifications')}
+          value={filter}
+          tabs={[
+            { value: 'all', label: t('All') },
+            { value: 'unread', label: t('Unread') },
+            { value: 'requests', label: t('Requests') },
+          ]}
+          onChange={setFilter}
+        />
+        <IconButton
+          icon="24.check"
+          label={t('Mark all as read')}
+          disabled={!page?.unread}
+          onClick={() => markRead({ all: true })}
+        />
+      </div>
+      <ScrollArea
+        className="home-news-list"
+        onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+          if (scrollHeight - scrollTop - clientHeight < NEAR_END) void list.loadMore().then(draw)
+        }}
+      >
+        {page?.items.length === 0 && <p>{t('You’re all caught up')}</p>}
+        {page?.items.map((item) => (
+          <div key={item.id} className="home-news-item">
+            <button
+              type="button"
+              disabled={!item.fileKey}
+              onClick={() => {
+                markRead({ ids: [item.id] })
+                onOpen(item)
+                onClose()
+              }}
+            >
+              <Avatar name={item.actor?.name || t('Somebody')} src={item.actor?.picture} size={28} />
+              <span>
+                <b>{item.actor?.name || t('Somebody')}</b> {notificationAction(item)}
+                <small>
+                  {item.fileName && `${item.fileName} · `}
+                  {notificationDate(item.updatedAt, now)}
+                </small>
+              </span>
+            </button>
+            {item.kind === 'edit-request' && !item.state && (
+              <span className="home-news-answers">
+                <Button onClick={() => void answer(item, false)}>{t('Deny')}</Button>
+                <Button variant="primary" onClick={() => void answer(item, true)}>
+                  {t('Approve')}
+                </Button>
+              </span>
+            )}
+          </div>
+        ))}
+      </ScrollArea>
+    </div>
+  )
+}

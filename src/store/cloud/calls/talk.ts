@@ -1,0 +1,85 @@
+import type { RouteName } from '../../../shared/cloud/routes.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import { Emitter } from '../../../shared/store/emitter.ts'
+import { StoreError } from '../../../shared/store/index.ts'
+import type { CommentsCloud } from '../../comments/service.ts'
+import type { InboxHost } from '../../notifications/inbox.ts'
+import { type NotificationsCloud, NotificationsService } from '../../notifications/service.ts'
+import type { LocalStore } from '../../root.ts'
+import type { CloudLinks } from '../links.ts'
+import { isAbort } from '../retry.ts'
+import type { FileCalls } from './file-calls.ts'
+
+/** ms that a call may take: comments of a file wait for each other. */
+const PATIENCE = 30_000
+
+/** What comments and the bell need of the cloud. */
+export function talkThroughCloud(
+  store: Pick<LocalStore, 'comments' | 'serviceEvents'>,
+  links: CloudLinks,
+  calls: FileCalls,
+  { time, connect }: Pick<InboxHost, 'time' | 'connect'>,
+) {
+  const sessions = new Emitter<void>()
+
+  /** Paths come whole; a file's key stands in them by itself, so that its password goes along. */
+  const call = async (method: string, path: string, body?: unknown): Promise<unknown> => {
+    const [, key, rest] = /^\/files\/([^/]+)(.*)$/.exec(path) ?? []
+    const route = `${method} ${key ? `/files/:key${rest}` : path}` as 'GET /health'
+    const sent = {
+      ...(key && { params: { key: decodeURIComponent(key) } }),
+      ...(body !== undefined && { body }),
+      signal: AbortSignal.timeout(PATIENCE),
+    }
+    return links.client.call(route satisfies RouteName, sent).catch((error) => {
+      if (!isAbort(error) && error?.name !== 'TimeoutError') throw error
+      throw new StoreError('offline', t("Couldn't reach the server. Check your connection and try again."))
+    })
+  }
+  const events = (hear: (fileKey: string, event: Record<string, unknown>) => void) =>
+    store.serviceEvents.on(({ topic, d }) => {
+      if (topic === 'multiplayer' && isObject(d) && typeof d.fileKey === 'string') hear(d.fileKey, d)
+    })
+
+  const comments: CommentsCloud = {
+    get signedIn() {
+      return links.signedIn
+    },
+    roomKey: (fileKey) => links.record(fileKey)?.key ?? null,
+    call,
+    async members(fileKey) {
+      const members = await calls.members(fileKey)
+      return members.map(({ userId, email, name }) => ({ ...(userId && { userId }), email, name }))
+    },
+    onComments: (listener) =>
+      events((fileKey, { message }) => isObject(message) && message.t === 'comments' && listener(fileKey)),
+    onFileState: (listener) =>
+      events((fileKey, { state }) => {
+        if (isObject(state)) listener({ fileKey, connection: String(state.connection) })
+      }),
+  }
+  store.comments.connect(comments)
+
+  const cloud: NotificationsCloud = {
+    get signedIn() {
+      return links.signedIn
+    },
+    call,
+    onSession: (listener) => sessions.on(listener),
+  }
+  const notifications = new NotificationsService(cloud, {
+    time,
+    connect,
+    address: () => links.client.inboxAddress(),
+  })
+  notifications.onChange((d) => store.serviceEvents.emit({ topic: 'notifications', d }))
+
+  return {
+    notifications,
+    sessionChanged() {
+      store.comments.sessionChanged()
+      sessions.emit()
+    },
+  }
+}
