@@ -90,11 +90,13 @@ export async function freePort(): Promise<number> {
 export class SlowLine {
   /** ms that each packet takes. */
   delay = 0
+  #isCut = false
   readonly #server: Server
   readonly #sockets = new Set<Socket>()
 
   constructor(to: number) {
     this.#server = createServer((near) => {
+      if (this.#isCut) return void near.destroy()
       const far = connect(to, '127.0.0.1')
       this.#pass(near, far)
       this.#pass(far, near)
@@ -121,8 +123,17 @@ export class SlowLine {
     })
   }
 
+  cut(): void {
+    this.#isCut = true
+    for (const socket of this.#sockets) socket.destroy()
+  }
+
+  mend(): void {
+    this.#isCut = false
+  }
+
   close(): void {
     this.#server.close()
-    for (const socket of this.#sockets) socket.destroy()
+    this.cut()
   }
 }

@@ -1,0 +1,176 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { ComputerCalls } from './fixture.ts'
+import { newcomer } from './newcomer.ts'
+import { SlowLine } from './process.ts'
+import { startTestCloud, type TestCloud } from './service.ts'
+
+const PROGRAM = fileURLToPath(new URL('./fixture.ts', import.meta.url))
+/** ms until all computers have to agree; a lost connection is tried again after at most 30 s. */
+const PATIENCE = 90_000
+
+const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+/** Numbers by chance, the same for the same seed. */
+function chance(seed: number) {
+  let state = seed
+  return (below: number) => {
+    state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
+    return Math.floor((state / 0x80000000) * below)
+  }
+}
+
+/** The store of a person's computer, in a process of its own and at the end of a line of its own. */
+class Computer {
+  fileKey = ''
+  readonly #line: SlowLine
+  #port = 0
+  #folder = ''
+  #process: ChildProcess | null = null
+  #calls = 0
+
+  constructor(
+    cloud: TestCloud,
+    readonly name: string,
+    readonly person: { token: string; id: string },
+  ) {
+    this.#line = new SlowLine(Number(new URL(cloud.service.origin).port))
+  }
+
+  async start(): Promise<void> {
+    this.#folder ||= await mkdtemp(join(tmpdir(), 'mirelo-computer-'))
+    this.#port ||= await this.#line.open()
+    const { token, id } = this.person
+    const given = [this.#folder, `http://127.0.0.1:${this.#port}`, token, id]
+    const started = fork(PROGRAM, given, { execArgv: ['--import', 'tsx'] })
+    this.#process = started
+    await new Promise((done, fail) => {
+      started.once('message', done)
+      started.once('exit', (code) => fail(new Error(`computer ${this.name} ended: ${code}`)))
+    })
+  }
+
+  /** Fails when the computer is killed meanwhile. */
+  ask<C extends keyof ComputerCalls>(call: C, ...given: Parameters<ComputerCalls[C]>) {
+    const id = ++this.#calls
+    const asked = this.#process!
+    return new Promise<Awaited<ReturnType<ComputerCalls[C]>>>((done, fail) => {
+      const gone = () => fail(new Error('killed'))
+      const hear = (answer: { id: number; value?: unknown; error?: string }) => {
+        if (answer.id !== id) return
+        asked.off('message', hear)
+        asked.off('exit', gone)
+        if (answer.error === undefined) done(answer.value as Awaited<ReturnType<ComputerCalls[C]>>)
+        else fail(new Error(`${this.name}: ${answer.error}`))
+      }
+      asked.setMaxListeners(0)
+      asked.on('message', hear)
+      asked.once('exit', gone)
+      asked.send({ id, call, given })
+    })
+  }
+
+  async kill(): Promise<void> {
+    const killed = this.#process!
+    const gone = new Promise((done) => killed.once('exit', done))
+    killed.kill('SIGKILL')
+    await gone
+  }
+
+  cut = () => this.#line.cut()
+  mend = () => this.#line.mend()
+
+  async end(): Promise<void> {
+    await this.kill()
+    this.#line.close()
+    await rm(this.#folder, { recursive: true })
+  }
+}
+
+export interface OutageReport {
+  /** Layers that a computer said it had saved, without removed ones. */
+  saved: number
+  kills: number
+  /** What the computers don't agree on in the end, and saved layers that are gone. */
+  problems: string[]
+}
+
+/** Three computers of one person change a file by chance, while their lines are cut and they are killed. */
+export async function drawThroughOutages(steps: number, seed = 1): Promise<OutageReport> {
+  const below = chance(seed)
+  const cloud = await startTestCloud()
+  const ada = await newcomer(cloud)
+  const computers: Computer[] = []
+  for (const name of ['A', 'B', 'C'])
+    computers.push(new Computer(cloud, name, { id: ada.id, token: await ada.login() }))
+  await Promise.all(computers.map((each) => each.start()))
+
+  const saved = new Set<string>()
+  let [layers, kills] = [0, 0]
+  const draw = async (on: Computer) => {
+    const name = `${on.name}${++layers}`
+    await on.ask('draw', on.fileKey, name)
+    saved.add(name)
+  }
+  const [first, ...others] = computers as [Computer, ...Computer[]]
+  first.fileKey = await first.ask('create', 'Plan')
+  await draw(first)
+  for (const other of others) {
+    while (!other.fileKey) {
+      await first.ask('find', 'Plan')
+      other.fileKey = (await other.ask('find', 'Plan')) ?? ''
+    }
+    // its content may still be on its way
+    while (
+      !(await draw(other).then(
+        () => true,
+        () => false,
+      ))
+    )
+      await sleep(200)
+  }
+
+  for (let step = 0; step < steps; step++) {
+    const at = computers[below(computers.length)]!
+    const what = below(20)
+    if (what < 6) await draw(at)
+    else if (what < 12) {
+      const how = (['fade', 'move', 'move', 'remove'] as const)[below(4)]!
+      for (const name of await at.ask('change', at.fileKey, how, below(1000), below(1000)))
+        saved.delete(name!)
+    } else if (what < 14) at.cut()
+    else if (what < 16) at.mend()
+    else if (what < 18) await sleep(below(600))
+    else {
+      const drawing = Promise.allSettled([draw(at), draw(at), draw(at)])
+      await sleep(below(20))
+      await at.kill()
+      kills++
+      await drawing
+      await at.start()
+    }
+  }
+
+  for (const each of computers) each.mend()
+  const end = Date.now() + PATIENCE
+  let problems: string[]
+  do {
+    await sleep(300)
+    const all = await Promise.all(computers.map((each) => each.ask('layers', each.fileKey)))
+    const texts = all.map((each) => new Set(each.map(({ text }) => text)))
+    const names = new Set(all[0]!.map(({ name }) => name))
+    problems = [
+      ...[...saved].filter((name) => !names.has(name)).map((name) => `${name} is gone`),
+      ...texts.flatMap((own, i) => {
+        const next = texts[(i + 1) % texts.length]!
+        return [...own].filter((text) => !next.has(text)).map((text) => `only ${computers[i]!.name}: ${text}`)
+      }),
+    ]
+  } while (problems.length > 0 && Date.now() < end)
+  for (const each of computers) await each.end()
+  await cloud.stop()
+  return { saved: saved.size, kills, problems }
+}
