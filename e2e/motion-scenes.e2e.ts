@@ -279,3 +279,58 @@ test('instances of an animated component play in their design, each in its own t
   }, DOT)
   expect(await pictureOf(page, ROW)).not.toBe(before)
 })
+
+test('the way between two keyframes is a curve that a hand draws, a spring or a variable, one step each', async () => {
+  const { page, hands, mode } = await openMotion()
+  await mode('Motion')
+  const shown = async () => {
+    const root = await page.evaluate(() => window.__quorixEditor!.engine.motionTimeline(null)!.root as string)
+    return pictureOf(page, root)
+  }
+  const steps = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
+  await page.locator('.timeline-name', { hasText: 'Dot' }).click()
+  await seek(page, '1s')
+  await page.locator('.timeline-segment').first().click()
+  const easing = page.getByRole('region', { name: 'Easing', exact: true })
+  await easing.waitFor()
+  const pictures = [await shown()]
+  const choose = async (kind: string, name: string) => {
+    await easing.locator('.easing-current').click()
+    await page.getByRole('tab', { name: kind, exact: true }).click()
+    await page.getByRole('option', { name, exact: true }).click()
+    await page.keyboard.press('Escape')
+  }
+  await choose('Curves', 'Custom bezier')
+  const point = (await easing.locator('.curve-editor circle[r]').last().boundingBox())!
+  const at = { x: point.x + point.width / 2, y: point.y + point.height / 2 }
+  await page.mouse.move(at.x, at.y)
+  await page.mouse.down()
+  await page.mouse.move(at.x - 30, at.y + 10, { steps: 5 })
+  const held = await shown()
+  await page.mouse.up()
+  pictures.push(await shown())
+  expect(pictures[1]).toBe(held)
+  expect(await steps()).toBe('Change easing')
+  await choose('Springs', 'Custom spring')
+  const bounce = page.getByRole('textbox', { name: 'Bounce', exact: true })
+  await bounce.fill('0.8')
+  await bounce.press('Enter')
+  pictures.push(await shown())
+
+  await page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Ways' }).created
+    const value = { type: 'LINEAR' }
+    engine.runCommand('CREATE_VARIABLE', { collection: collection!, type: 'EASING', name: 'step', value })
+  })
+  await easing.locator('.easing-current').click()
+  await page.getByRole('tab', { name: 'Libraries', exact: true }).click()
+  await page.locator('[role^=menuitem]', { hasText: 'step' }).click()
+  pictures.push(await shown())
+  expect(new Set(pictures).size).toBe(4)
+  // back through them: each step was one
+  await hands.undo()
+  await hands.undo()
+  await hands.undo()
+  expect(await shown()).toBe(pictures[2])
+})

@@ -11,7 +11,16 @@ import {
   SPRING_TYPES,
 } from '../../../../../shared/motion/easing.ts'
 import type { AnimationClip, TimelineModel } from '../../../../../shared/motion/model.ts'
-import { Button, IconButton, Popover, Tabs, TextInput, useT } from '../../../../design/index.ts'
+import {
+  Button,
+  IconButton,
+  Popover,
+  PropertyGrid,
+  PropertyRow,
+  Tabs,
+  TextInput,
+  useT,
+} from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { CurveEditor } from '../../../easing/CurveEditor.tsx'
 import { curvePath, easingOfType, GRAPH_PX, typedCurve, xOf, yOf } from '../../../easing/curve.ts'
@@ -185,15 +194,18 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
           onChange={onChange}
         />
         {numbers !== null && !variable && (
-          <TextInput
-            label={name}
-            prefix={name}
-            value={numbers}
-            onCommit={(text) => {
-              const typed = typedCurve(easing, text)
-              if (typed && text !== numbers) onChange(typed, true)
-            }}
-          />
+          <PropertyGrid labels>
+            <PropertyRow labels={[name]}>
+              <TextInput
+                label={name}
+                value={numbers}
+                onCommit={(text) => {
+                  const typed = typedCurve(easing, text)
+                  if (typed && text !== numbers) onChange(typed, true)
+                }}
+              />
+            </PropertyRow>
+          </PropertyGrid>
         )}
       </div>
       {presets && (

@@ -1,6 +1,7 @@
 import {
   type DragEvent,
   type KeyboardEvent,
+  memo,
   type PointerEvent,
   useCallback,
   useEffect,
@@ -10,7 +11,6 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import type { TimelineLayer } from '../../../../../shared/motion/model.ts'
 import { cx, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import.ts'
 import { type Row, rowsOf } from '../../../timeline/rows.ts'
@@ -79,24 +79,27 @@ export function Timeline({ view, act, height, className }: Props) {
   )
   const lanes = Math.max(width - NAMES_PX, START_PX + zoom * room, scale.x(durationUs) + 40)
 
-  const snap = (time: number, near: boolean, targets: () => Iterable<number>) =>
-    near ? snapTime(time, rate, targets(), SNAP_PX / pxPerUs) : snapToFrame(time, rate)
-  const toggleLayer = ({ node }: TimelineLayer) => {
-    const next = new Set(collapsed)
-    if (!next.delete(node)) next.add(node)
-    setCollapsed(next)
-  }
-  const at: TimelineContext = {
-    view,
-    act,
-    scale,
-    durationUs,
-    selectedTrack,
-    setSelectedTrack,
-    collapsed,
-    toggleLayer,
-    snap,
-  }
+  // rows are drawn again only when something of this changed, not while they scroll
+  const at = useMemo<TimelineContext>(
+    () => ({
+      view,
+      act,
+      scale,
+      durationUs,
+      selectedTrack,
+      setSelectedTrack,
+      collapsed,
+      toggleLayer: ({ node }) =>
+        setCollapsed((now) => {
+          const next = new Set(now)
+          if (!next.delete(node)) next.add(node)
+          return next
+        }),
+      snap: (time, near, targets) =>
+        near ? snapTime(time, rate, targets(), SNAP_PX / scale.pxPerUs) : snapToFrame(time, rate),
+    }),
+    [view, act, scale, durationUs, selectedTrack, collapsed, rate],
+  )
 
   const rows = useMemo(() => rowsOf(model, collapsed), [model, collapsed])
   const first = Math.max(0, Math.floor(top / ROW_PX) - SPARE_ROWS)
@@ -301,7 +304,7 @@ export function Timeline({ view, act, height, className }: Props) {
         aria-label={t('Timeline')}
         tabIndex={0}
         onKeyDown={onKeyDown}
-        onScroll={(event) => setTop(event.currentTarget.scrollTop)}
+        onScroll={(event) => setTop(Math.floor(event.currentTarget.scrollTop / ROW_PX) * ROW_PX)}
       >
         <div className="timeline-content" style={{ width: NAMES_PX + lanes }}>
           <div className="timeline-head">
@@ -332,17 +335,7 @@ export function Timeline({ view, act, height, className }: Props) {
             onPointerDown={startMarquee}
           >
             {shown.map((row, i) => (
-              <div key={ofRow(row)} className="timeline-row" style={{ top: (first + i) * ROW_PX }}>
-                <RowName row={row} at={at} />
-                <div
-                  className="timeline-lane"
-                  data-kind={row.kind}
-                  data-lit={isLit(row, view) ? '' : undefined}
-                  data-selected={row.kind === 'track' && row.track.id === selectedTrack ? '' : undefined}
-                >
-                  <Lane row={row} at={at} />
-                </div>
-              </div>
+              <RowView key={ofRow(row)} row={row} top={(first + i) * ROW_PX} at={at} />
             ))}
             <div className="timeline-rest" style={{ top: rows.length * ROW_PX }}>
               <div className="timeline-rest-names" />
@@ -370,6 +363,23 @@ export function Timeline({ view, act, height, className }: Props) {
 
 const isLit = (row: Row, { selectedNodes }: TimelineView) =>
   row.kind !== 'audio' && selectedNodes.has(row.layer.node)
+
+const RowView = memo(function RowView({ row, top, at }: { row: Row; top: number; at: TimelineContext }) {
+  const isSelected = row.kind === 'track' && row.track.id === at.selectedTrack
+  return (
+    <div className="timeline-row" style={{ top }}>
+      <RowName row={row} at={at} />
+      <div
+        className="timeline-lane"
+        data-kind={row.kind}
+        data-lit={isLit(row, at.view) ? '' : undefined}
+        data-selected={isSelected ? '' : undefined}
+      >
+        <Lane row={row} at={at} />
+      </div>
+    </div>
+  )
+})
 
 function RowName({ row, at }: { row: Row; at: TimelineContext }) {
   if (row.kind === 'layer') return <LayerName layer={row.layer} at={at} />
