@@ -57,7 +57,7 @@ try {
   /** From the click that starts it. */
   const run = async (name: string) => {
     await page.locator('[data-tool="actions"]').click()
-    await page.getByRole('combobox').first().fill(name)
+    await page.getByLabel('Search actions').fill(name)
     await page.evaluate(() =>
       addEventListener('click', () => Object.assign(window, { clickedAt: Date.now() }), {
         capture: true,
