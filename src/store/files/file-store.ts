@@ -2,6 +2,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import {
+  decodeMessage,
   RESERVED_SESSION_LIMIT,
   SCHEMA_BINARY,
   SCHEMA_SHA1,
@@ -17,6 +18,7 @@ import {
   StoreError,
 } from '../../shared/store/index.ts'
 import type { Clock, HlcClock } from '../clock.ts'
+import { highestCounter } from '../counters.ts'
 import { isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { type FrameRecord, scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
@@ -31,7 +33,7 @@ import { invalid } from '../workspace/rules.ts'
 import { FileActor, type Head } from './actor.ts'
 import type { Compactor } from './compactor.ts'
 import { loadHead } from './load.ts'
-import { type Generation, type SessionBlock, segmentName, segmentSeqOf } from './state.ts'
+import { type FileState, type Generation, type SessionBlock, segmentName, segmentSeqOf } from './state.ts'
 import { readUndoHistory } from './undo-file.ts'
 
 export interface Timers {
@@ -126,7 +128,17 @@ export class FileStore {
     const { workspace, dirs, schemas, deviceOrdinal, log, hlc } = this.parts
     const isBranch = Boolean(workspace.files.get(actor.key)?.branch)
     const { key: fileKey, dir } = actor
-    const head = await loadHead({ fileKey, dir, tmpDir: dirs.tmp, schemas, deviceOrdinal, isBranch, log })
+    const afterBranches = () => this.#afterBranches(fileKey)
+    const head = await loadHead({
+      fileKey,
+      dir,
+      tmpDir: dirs.tmp,
+      schemas,
+      deviceOrdinal,
+      isBranch,
+      afterBranches,
+      log,
+    })
     if (head.lastHlc) hlc.observe(head.lastHlc)
     if (head.unsaved) return head
     actor.head = head
@@ -137,6 +149,17 @@ export class FileStore {
       )
     }
     return head
+  }
+
+  async #afterBranches(mainFileKey: string): Promise<number> {
+    const { workspace, dirs } = this.parts
+    let after = 1
+    for (const { fileKey, branch } of workspace.files.values()) {
+      if (branch?.mainFileKey !== mainFileKey) continue
+      const state = await readJsonOrNull<Partial<FileState>>(join(dirs.files, fileKey, 'store.json'))
+      after = Math.max(after, Number(state?.sessions?.blockEnd) || 1)
+    }
+    return after
   }
 
   async saveState(actor: FileActor, head: Head): Promise<void> {
@@ -211,10 +234,18 @@ export class FileStore {
     const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal
     let n = isGiven ? block.next : sessions.nextLocal
     if (!isGiven && sessions.blockEnd !== undefined && n >= sessions.blockEnd) {
-      const block = await this.nextSessionBlock(actor.key)
-      if (!block) throw new StoreError('io', t('This branch has run out of session ids'))
-      n = block.start
-      sessions.blockEnd = block.end
+      if (this.parts.workspace.files.get(actor.key)?.branch) {
+        const block = await this.nextSessionBlock(actor.key)
+        if (!block) throw new StoreError('io', t('This branch has run out of session ids'))
+        n = block.start
+        sessions.blockEnd = block.end
+      } else {
+        // without its main file it counts on by itself, past all that it ever got from there
+        const { start, changes } = await this.kept(actor, head)
+        const highest = [start, ...changes].map((bytes) => highestCounter(decodeMessage(bytes), ordinal))
+        n = 1 + Math.max(n - 1, ...highest)
+        delete sessions.blockEnd
+      }
     }
     if (n >= RESERVED_SESSION_LIMIT) throw outOfSessions()
     if (isGiven) block.next = n + 1
@@ -229,7 +260,10 @@ export class FileStore {
 
   reserveSessionBlock(fileKey: string, size: number): Promise<number> {
     return this.on(fileKey, async (head, actor) => {
-      const start = head.state.sessions.nextLocal
+      const { nextLocal, block } = head.state.sessions
+      // the rest of a shared file's block stays the file's own
+      const isOwn = block?.ordinal === this.parts.deviceOrdinal
+      const start = isOwn ? Math.max(nextLocal, block.end) : nextLocal
       if (start + size >= RESERVED_SESSION_LIMIT) throw outOfSessions()
       head.state.sessions.nextLocal = start + size
       await this.saveState(actor, head)

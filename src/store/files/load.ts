@@ -46,6 +46,8 @@ export interface Loader {
   deviceOrdinal: number
   /** A branch's working file takes its session numbers from reserved blocks. */
   isBranch: boolean
+  /** The first session number that none of the file's branches was given. */
+  afterBranches: () => Promise<number>
   log: Log
 }
 
@@ -337,7 +339,7 @@ async function rebuildState(
     const after = segments.filter((segment) => segmentSeqOf(segment)! > snapshotSeq)
     const sha1 = sha1Of(await readWhole(join(dir, name)))
     const state = newState(generation(snapshotSeq, sha1, after, table.derivedDataVersion), [...refs].sort())
-    state.sessions.nextLocal = highest + 1
+    state.sessions.nextLocal = Math.max(highest + 1, await loader.afterBranches())
     // a branch whose block is unknown takes a new one
     if (loader.isBranch) state.sessions.blockEnd = old?.sessions.blockEnd ?? state.sessions.nextLocal
     log('warn', `rebuilt store.json of ${fileKey} from its directory`)
