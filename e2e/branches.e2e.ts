@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
@@ -169,4 +170,16 @@ test('a version is named, looked at, restored and taken back', async () => {
   await history.press('Escape')
   await keyboard.press('Control+z')
   await expect.poll(() => read(main, PROMO)).toBeNull()
+})
+
+test('a file’s card leads to its branches', async () => {
+  const home = await app.frame('files')
+  await main.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
+  await home.getByRole('button', { name: '1 branch' }).click()
+  await shot('card')
+  await home.getByRole('menuitem', { name: 'See all branches' }).click()
+  await shot('all')
+  await home.getByRole('dialog').getByText('Brighter').click()
+  const active = () => app.state().then((state) => JSON.stringify(state))
+  await expect.poll(active).toContain('Brighter')
 })

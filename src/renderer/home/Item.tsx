@@ -75,6 +75,7 @@ export const Card = memo(function Card({ item, sort, place, inTrash, folders, pr
       item.kind === 'folder' && shown.live.data.prefs?.starred.folders.includes(item.folder.id) === true,
   )
   const branches = slots.useBranches?.(item.kind === 'file' ? item.file : null)
+  const mainName = slots.useMainName?.(item.kind === 'file' ? item.file : null)
   const star = (targets: { files?: string[]; folders?: string[] }) =>
     inTrash
       ? undefined
@@ -86,9 +87,10 @@ export const Card = memo(function Card({ item, sort, place, inTrash, folders, pr
       <FileCard
         {...common}
         title={file.name}
-        subtitle={<ItemTime item={item} sort={sort} place={place} />}
+        subtitle={<ItemTime item={item} sort={sort} place={mainName ?? place} />}
         thumbnail={browser.backend.thumbnailUrl(file)}
         branches={branches}
+        branch={!!file.branch}
         renaming={renaming}
         onRename={onRename}
         starred={file.starred}

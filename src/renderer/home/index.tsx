@@ -2,7 +2,7 @@
  * The home window. `FileBrowser` puts the screen together; `browser.ts` holds its state, `commands.ts` what
  * people do with items, `data.ts` what the store knows. Features with screens of their own register in `slots.ts`.
  */
-import { useEffect, useState } from 'react'
+import { type ComponentType, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
@@ -10,6 +10,7 @@ import { desktopAs } from '../files/desktop.ts'
 import { SettingsHost } from '../settings/SettingsHost.tsx'
 import { openSettings } from '../settings/state.ts'
 import { Transfers } from '../transfers/Transfers.tsx'
+import { branchSwitcher } from './branch-switcher.tsx'
 import { START } from './browser.ts'
 import { loadWorkspaceData } from './data.ts'
 import { FileBrowser, Waiting } from './FileBrowser.tsx'
@@ -23,8 +24,15 @@ export default function FilesApp() {
   return <Home />
 }
 
+let BranchSwitcher: ComponentType = () => null
+
 // the way to the files opens while the page still chooses its language
-const backendLoading = filesBackend()
+const backendLoading = filesBackend().then((backend) => {
+  const { useBranches, useMainName, Switcher } = branchSwitcher(backend)
+  Object.assign(slots, { useBranches, useMainName })
+  BranchSwitcher = Switcher
+  return backend
+})
 
 /** So long the page waits to come complete in its first picture, in ms; nobody sees a spinner by then. */
 const FIRST_PICTURE_MS = 300
@@ -58,6 +66,7 @@ function Home() {
       ) : (
         <Waiting />
       )}
+      {backend && <BranchSwitcher />}
       <SettingsHost />
       {backend && <Transfers source={backend.uploads} />}
       <IdleWarning />

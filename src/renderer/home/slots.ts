@@ -12,6 +12,8 @@ interface HomeSlots {
   FileSettings?: ComponentType<{ file: ListedFile; onClose: () => void }>
   /** A hook: how many branches a file has, and what a click on the number does; null for a folder. */
   useBranches?: (file: ListedFile | null) => FileCardProps['branches']
+  /** A hook: of a branch, the name of the file that it came from. */
+  useMainName?: (file: ListedFile | null) => string | undefined
   /** The pages of an organisation, in place of the list of files. */
   OrganizationArea?: ComponentType<{ location: HomeLocation }>
   /** The editor can turn a design file into a Social file. */

@@ -1,4 +1,5 @@
-import type { ItemSelection, StoreRepositories } from '../../shared/store/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { type ItemSelection, StoreError, type StoreRepositories } from '../../shared/store/index.ts'
 import { notificationsApi } from '../notifications/service.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { trashContents } from '../workspace/repository.ts'
@@ -80,6 +81,21 @@ export function servedWithCloud(
       emptyTrash: () => deleting(trashContents(ws).files, () => workspace.emptyTrash()),
       deleteForever: (items) =>
         deleting(ws.collectDeletion(items).files, () => workspace.deleteForever(items)),
+    },
+    branches: {
+      ...api.branches,
+      async create(mainFileKey, name) {
+        await here(mainFileKey)
+        await cloud.numbered(mainFileKey)
+        return api.branches.create(mainFileKey, name)
+      },
+      async merge(branchFileKey, input) {
+        const main = ws.files.get(branchFileKey)?.branch?.mainFileKey
+        // the room would refuse the change, and this copy go astray
+        if (main && cloud.links.record(main)?.role === 'viewer')
+          throw new StoreError('forbidden', t("You can't edit the main file"))
+        return api.branches.merge(branchFileKey, input)
+      },
     },
     cloud: draftsRepository(cloud),
     notifications: notificationsApi(cloud.notifications) as unknown as StoreRepositories['notifications'],

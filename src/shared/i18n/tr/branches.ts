@@ -137,4 +137,7 @@ export const branches: Catalogue = {
   'Branch “{name}” created': '“{name}” dalı oluşturuldu',
   'Merged “{name}”': '“{name}” birleştirildi',
   'Branch merged': 'Dal birleştirildi',
+  'Couldn’t open “{name}”: {error}': '“{name}” açılamadı: {error}',
+  "You can't edit the main file": 'Ana dosyayı düzenleyemezsiniz',
+  'Couldn’t list the branches: {error}': 'Dallar listelenemedi: {error}',
 }

@@ -1,19 +1,8 @@
-import type { BranchRecord } from '../../../../shared/store/index.ts'
-import { Badge, useT } from '../../../design/index.ts'
+import { useT } from '../../../design/index.ts'
+import { BranchBadge } from '../../../files/branches/BranchBadge.tsx'
 import { useUi } from '../../controller/hooks.ts'
 import { useBranching } from './state.ts'
 import './branching.css'
-
-const STATUS = {
-  active: { tone: 'brand', text: 'Branch' },
-  archived: { tone: 'default', text: 'Archived' },
-  merged: { tone: 'success', text: 'Merged' },
-} as const
-
-export function BranchBadge({ branch }: { branch: Pick<BranchRecord, 'status'> }) {
-  const { tone, text } = STATUS[branch.status]
-  return <Badge tone={tone}>{useT()(text)}</Badge>
-}
 
 /** The open file's name; a branch's after that of its main file. */
 export function BranchTitle() {

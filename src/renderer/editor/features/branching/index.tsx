@@ -1,14 +1,14 @@
+import { BranchesDialog } from '../../../files/branches/BranchesDialog.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { Feature } from '../../registry.ts'
-import { BranchesDialog } from './BranchesDialog.tsx'
 import { BranchTitle } from './BranchTitle.tsx'
 import { CreateBranch } from './CreateBranch.tsx'
 import { MainChangedNotice } from './MainChangedNotice.tsx'
 import { BranchReview } from './review/BranchReview.tsx'
 import { UpdateFromMain } from './review/UpdateFromMain.tsx'
-import { branchingOf, useBranching } from './state.ts'
+import { type Branching as BranchingService, branchingOf, useBranching } from './state.ts'
 
 function Branching() {
   const branching = branchingOf(useEditor())
@@ -18,7 +18,7 @@ function Branching() {
     <>
       <MainChangedNotice />
       {window?.kind === 'create' && <CreateBranch branching={branching} />}
-      {window?.kind === 'branches' && <BranchesDialog branching={branching} tab={window.tab} />}
+      {window?.kind === 'branches' && <AllBranches branching={branching} />}
       {window?.kind === 'review' && (
         <BranchReview branching={branching} branchFileKey={window.branchFileKey} />
       )}
@@ -26,6 +26,24 @@ function Branching() {
         <UpdateFromMain branching={branching} branchFileKey={window.branchFileKey} />
       )}
     </>
+  )
+}
+
+function AllBranches({ branching }: { branching: BranchingService }) {
+  const { branches, mainFileKey, fileKey } = branching
+  const show = (key: string, title?: string) => {
+    branching.open(null)
+    if (key !== fileKey) void openFile(key, { title })
+  }
+  return (
+    <BranchesDialog
+      branches={branches}
+      mainFileKey={mainFileKey}
+      onOpen={(branch) => show(branch?.branchFileKey ?? mainFileKey, branch?.name)}
+      {...(mainFileKey === fileKey && { onCreate: () => branching.open({ kind: 'create' }) })}
+      onReview={(branchFileKey) => branching.open({ kind: 'review', branchFileKey })}
+      onClose={() => branching.open(null)}
+    />
   )
 }
 
@@ -46,7 +64,7 @@ export const feature: Feature = {
       id: 'file.branches',
       label: 'See all branches',
       enabled: (ed) => branchingOf(ed) !== null,
-      run: (ed) => branchingOf(ed)?.open({ kind: 'branches', tab: 'active' }),
+      run: (ed) => branchingOf(ed)?.open({ kind: 'branches' }),
     },
     {
       id: 'file.main-file',

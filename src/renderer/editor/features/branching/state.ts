@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import type { BranchEvent, BranchRecord, BranchTab, StoreClient } from '../../../../shared/store/index.ts'
+import type { BranchEvent, BranchRecord, StoreClient } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -7,9 +7,7 @@ import { Store } from '../../controller/store.ts'
 import { perFile } from '../../per-file.ts'
 
 export type BranchWindow =
-  | { kind: 'create' }
-  | { kind: 'branches'; tab: BranchTab }
-  | { kind: 'review' | 'update'; branchFileKey: string }
+  { kind: 'create' | 'branches' } | { kind: 'review' | 'update'; branchFileKey: string }
 
 export interface BranchingState {
   /** Of the open file, when it is a branch. */

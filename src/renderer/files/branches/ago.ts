@@ -1,4 +1,4 @@
-import { t, tp } from '../../../../shared/i18n/index.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
 
 /** How long ago something happened; each step is rounded from the one before. Times in ms. */
 export function ago(at: number, now = Date.now()): string {

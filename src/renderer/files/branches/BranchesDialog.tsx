@@ -1,6 +1,11 @@
 import { useEffect, useState } from 'react'
-import { t as say } from '../../../../shared/i18n/index.ts'
-import { type BranchRecord, type BranchTab, failureText } from '../../../../shared/store/index.ts'
+import { t as say } from '../../../shared/i18n/index.ts'
+import {
+  type BranchRecord,
+  type BranchTab,
+  failureText,
+  type StoreClient,
+} from '../../../shared/store/index.ts'
 import {
   Button,
   Dialog,
@@ -14,11 +19,10 @@ import {
   Spinner,
   showToast,
   useT,
-} from '../../../design/index.ts'
-import { openFile } from '../../links/open-file.ts'
+} from '../../design/index.ts'
 import { ago } from './ago.ts'
-import { BranchBadge } from './BranchTitle.tsx'
-import type { Branching } from './state.ts'
+import { BranchBadge } from './BranchBadge.tsx'
+import './branches.css'
 
 const TABS: readonly { value: BranchTab; label: string }[] = [
   { value: 'active', label: 'Active' },
@@ -26,10 +30,23 @@ const TABS: readonly { value: BranchTab; label: string }[] = [
   { value: 'yours', label: 'Yours' },
 ]
 
-/** The branches of the open file, or of the main file of an open branch. */
-export function BranchesDialog({ branching, tab }: { branching: Branching; tab: BranchTab }) {
+interface BranchesDialogProps {
+  branches: StoreClient['branches']
+  mainFileKey: string
+  /** Null for the main file. */
+  onOpen: (branch: BranchRecord | null) => void
+  /** Where branches can be made. */
+  onCreate?: () => void
+  /** Where they can be reviewed. */
+  onReview?: (branchFileKey: string) => void
+  onClose: () => void
+}
+
+/** All branches of a main file. */
+export function BranchesDialog(props: BranchesDialogProps) {
+  const { branches, mainFileKey, onOpen, onCreate, onReview, onClose } = props
   const t = useT()
-  const { branches, mainFileKey, fileKey } = branching
+  const [tab, setTab] = useState<BranchTab>('active')
   const [list, setList] = useState<readonly BranchRecord[] | null>(null)
   const [renaming, setRenaming] = useState<string | null>(null)
   useEffect(() => {
@@ -47,11 +64,6 @@ export function BranchesDialog({ branching, tab }: { branching: Branching; tab: 
       stop()
     }
   }, [branches, mainFileKey, tab])
-  const close = () => branching.open(null)
-  const show = (key: string, title: string) => {
-    close()
-    if (key !== fileKey) void openFile(key, { title })
-  }
   const change = (work: Promise<unknown>) =>
     void work.catch((error) =>
       showToast({
@@ -61,13 +73,13 @@ export function BranchesDialog({ branching, tab }: { branching: Branching; tab: 
     )
   const act = (branch: BranchRecord, id: string) => {
     const { branchFileKey } = branch
-    if (id === 'review') branching.open({ kind: 'review', branchFileKey })
+    if (id === 'review') onReview?.(branchFileKey)
     else if (id === 'rename') setRenaming(branchFileKey)
     else if (id === 'archive') change(branches.archive(branchFileKey))
     else change(branches.restore(branchFileKey))
   }
   const entries = ({ status }: BranchRecord): MenuEntry[] => [
-    ...(status === 'active' ? [{ id: 'review', label: t('Review and merge changes…') }] : []),
+    ...(onReview && status === 'active' ? [{ id: 'review', label: t('Review and merge changes…') }] : []),
     { id: 'rename', label: t('Rename') },
     ...(status === 'active' ? [{ id: 'archive', label: t('Archive') }] : []),
     ...(status === 'archived' ? [{ id: 'restore', label: t('Restore') }] : []),
@@ -77,13 +89,13 @@ export function BranchesDialog({ branching, tab }: { branching: Branching; tab: 
       open
       size="medium"
       title={t('Branches')}
-      onClose={close}
+      onClose={onClose}
       className="branch-list"
       footer={
         <>
-          <Button onClick={() => show(mainFileKey, '')}>{t('Go to main file')}</Button>
-          {mainFileKey === fileKey && (
-            <Button variant="primary" onClick={() => branching.open({ kind: 'create' })}>
+          <Button onClick={() => onOpen(null)}>{t('Go to main file')}</Button>
+          {onCreate && (
+            <Button variant="primary" onClick={onCreate}>
               {t('Create branch…')}
             </Button>
           )}
@@ -94,7 +106,7 @@ export function BranchesDialog({ branching, tab }: { branching: Branching; tab: 
         label={t('Branches')}
         value={tab}
         options={TABS.map(({ value, label }) => ({ value, label: t(label) }))}
-        onChange={(next) => branching.open({ kind: 'branches', tab: next })}
+        onChange={setTab}
       />
       {!list ? (
         <div className="branch-wait">
@@ -116,7 +128,7 @@ export function BranchesDialog({ branching, tab }: { branching: Branching; tab: 
                   }}
                 />
               ) : (
-                <button type="button" onClick={() => show(branch.branchFileKey, branch.name)}>
+                <button type="button" onClick={() => onOpen(branch)}>
                   <span>{branch.name}</span>
                   <small>{ago(branch.createdAt)}</small>
                 </button>

@@ -1,0 +1,209 @@
+import { type MouseEvent, useEffect, useState, useSyncExternalStore } from 'react'
+import { t } from '../../shared/i18n/index.ts'
+import type { BranchRecord, ListedFile, StoreClient } from '../../shared/store/index.ts'
+import { ContextMenu, type MenuEntry, showToast } from '../design/index.ts'
+import { BranchesDialog } from '../files/branches/BranchesDialog.tsx'
+import { openFile } from '../files/open.ts'
+import { branchSwitchMenu } from './branches.ts'
+import { NameDialog } from './dialogs.tsx'
+import { errorText } from './messages.ts'
+
+type Branches = StoreClient['branches']
+
+/** Files asked for at the same time. */
+const BATCH = 6
+
+/** How many active branches the files on show have. */
+export class BranchCounts {
+  #counts: ReadonlyMap<string, number> = new Map()
+  readonly #shown = new Map<string, number>()
+  readonly #listeners = new Set<() => void>()
+  #reading = 0
+  #due: ReturnType<typeof setTimeout> | undefined
+
+  constructor(private readonly branches: Pick<Branches, 'list' | 'watch'>) {
+    branches.watch(({ type }) => type !== 'branch.main-changed' && this.#soon())
+  }
+
+  of = (fileKey: string): number => this.#counts.get(fileKey) ?? 0
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  /** For as long as a card shows the file. */
+  show(fileKey: string): () => void {
+    const cards = this.#shown.get(fileKey) ?? 0
+    this.#shown.set(fileKey, cards + 1)
+    if (cards === 0 && !this.#counts.has(fileKey)) this.#soon()
+    return () => {
+      const left = this.#shown.get(fileKey)! - 1
+      if (left > 0) this.#shown.set(fileKey, left)
+      else this.#shown.delete(fileKey)
+    }
+  }
+
+  /** A page of cards comes and goes at once. */
+  #soon() {
+    clearTimeout(this.#due)
+    this.#due = setTimeout(() => void this.#read())
+  }
+
+  async #read() {
+    const reading = ++this.#reading
+    const keys = [...this.#shown.keys()]
+    const counts = new Map<string, number>()
+    for (let at = 0; at < keys.length; at += BATCH) {
+      const found = keys.slice(at, at + BATCH).map(async (key) => {
+        const list = await this.branches.list(key, 'active').catch(() => [])
+        counts.set(key, list.length)
+      })
+      await Promise.all(found)
+      if (reading !== this.#reading) return
+    }
+    this.#counts = counts
+    for (const listener of [...this.#listeners]) listener()
+  }
+}
+
+interface Asked {
+  main: { fileKey: string; name: string }
+  show: { at: { x: number; y: number }; entries: MenuEntry[] } | 'create' | 'all'
+}
+
+/** Names of main files, by their keys: cards of branches tell where they belong. */
+class MainNames {
+  readonly #names = new Map<string, string>()
+  readonly #listeners = new Set<() => void>()
+
+  constructor(private readonly workspace: Pick<StoreClient['workspace'], 'getFile' | 'watch'>) {
+    workspace.watch((event) => {
+      if (event.type === 'file.updated' && this.#names.has(event.file.fileKey))
+        this.#set(event.file.fileKey, event.file.name)
+    })
+  }
+
+  of = (fileKey: string): string | undefined => this.#names.get(fileKey)
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  read(fileKey: string) {
+    if (this.#names.has(fileKey)) return
+    this.#names.set(fileKey, '')
+    this.workspace.getFile(fileKey).then(
+      ({ name }) => this.#set(fileKey, name),
+      () => {},
+    )
+  }
+
+  #set(fileKey: string, name: string) {
+    this.#names.set(fileKey, name)
+    for (const listener of [...this.#listeners]) listener()
+  }
+}
+
+/** What leads from a file's card to its branches: a hook for the cards, and the menu and dialogs that it opens. */
+export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branches' | 'workspace'>) {
+  const counts = new BranchCounts(branches)
+  const names = new MainNames(workspace)
+  let ask: (asked: Asked | null) => void = () => {}
+  const failed = (text: string, error: unknown) =>
+    showToast({ kind: 'error', message: t(text, { error: errorText(error) }) })
+
+  async function open(event: MouseEvent<HTMLElement>, { fileKey, name }: ListedFile) {
+    event.preventDefault()
+    event.stopPropagation()
+    const { left, bottom } = event.currentTarget.getBoundingClientRect()
+    try {
+      const rows = await branches.list(fileKey, 'active')
+      const entries = branchSwitchMenu(
+        rows.map((row) => ({ ...row, branchKey: row.branchKey ?? '' })),
+        { canCreate: true },
+      )
+      ask({ main: { fileKey, name }, show: { at: { x: left, y: bottom + 4 }, entries } })
+    } catch (error) {
+      failed('Couldn’t list the branches: {error}', error)
+    }
+  }
+
+  function useBranches(file: ListedFile | null) {
+    const fileKey = file?.fileKey
+    useEffect(() => (fileKey ? counts.show(fileKey) : undefined), [fileKey])
+    const count = useSyncExternalStore(counts.subscribe, () => (fileKey ? counts.of(fileKey) : 0))
+    if (!file || count === 0) return undefined
+    return { count, onMenu: (event: MouseEvent<HTMLElement>) => void open(event, file) }
+  }
+
+  function useMainName(file: ListedFile | null): string | undefined {
+    const main = file?.branch?.mainFileKey
+    useEffect(() => {
+      if (main) names.read(main)
+    }, [main])
+    const name = useSyncExternalStore(names.subscribe, () => (main ? names.of(main) : undefined))
+    return name || undefined
+  }
+
+  function Switcher() {
+    const [asked, setAsked] = useState<Asked | null>(null)
+    useEffect(() => {
+      ask = setAsked
+      return () => {
+        ask = () => {}
+      }
+    }, [])
+    if (!asked) return null
+    const { main, show } = asked
+    const close = () => setAsked(null)
+    const go = (fileKey: string, title: string) => {
+      close()
+      openFile(fileKey, { title }).catch((error) =>
+        showToast({
+          kind: 'error',
+          message: t('Couldn’t open “{name}”: {error}', { name: title, error: errorText(error) }),
+        }),
+      )
+    }
+    const goTo = (branch: BranchRecord | null) =>
+      branch ? go(branch.branchFileKey, branch.name) : go(main.fileKey, main.name)
+    if (show === 'create')
+      return (
+        <NameDialog
+          title={t('Create branch')}
+          label={t('Branch name')}
+          action={t('Create')}
+          onName={(name) => {
+            close()
+            branches
+              .create(main.fileKey, name)
+              .then(goTo, (error) => failed('Couldn’t create the branch: {error}', error))
+          }}
+          onClose={close}
+        />
+      )
+    if (show === 'all')
+      return (
+        <BranchesDialog
+          branches={branches}
+          mainFileKey={main.fileKey}
+          onOpen={goTo}
+          onCreate={() => setAsked({ main, show: 'create' })}
+          onClose={close}
+        />
+      )
+    const choose = (id: string) => {
+      if (id === 'create') return setAsked({ main, show: 'create' })
+      if (id === 'see-all') return setAsked({ main, show: 'all' })
+      if (id === 'main') return goTo(null)
+      const entry = show.entries.find((each) => typeof each === 'object' && 'id' in each && each.id === id)
+      go(id.slice('branch:'.length), String((entry as { label?: string } | undefined)?.label ?? ''))
+    }
+    // what was chosen may have put a dialog in the menu's place by now
+    const closeMenu = () => setAsked((now) => (now === asked ? null : now))
+    return <ContextMenu at={show.at} entries={show.entries} onSelect={choose} onClose={closeMenu} />
+  }
+  return { useBranches, useMainName, Switcher }
+}
