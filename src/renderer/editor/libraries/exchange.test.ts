@@ -33,7 +33,8 @@ async function workspace() {
       },
     }
     const answers = new Proxy(libraries, { get: (_, key) => own[key] ?? call(libraries, key) })
-    const client = { libraries: answers, workspace, blobs: { url: () => '' } }
+    const files = { ...workspace, watch: () => () => {} }
+    const client = { libraries: answers, workspace: files, blobs: { url: () => '' } }
     const file = {
       fileKey,
       get meta() {
