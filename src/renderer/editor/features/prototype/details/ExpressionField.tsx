@@ -5,15 +5,13 @@ import {
 } from '../../../../../shared/prototype/expressions/index.ts'
 import type { EngineVariableData } from '../../../../../shared/schema/index.ts'
 import { useT } from '../../../../design/index.ts'
-import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { useEditor } from '../../../controller/hooks.ts'
 import { ExpressionBuilder } from './ExpressionBuilder.tsx'
 import { ExpressionPieces } from './ExpressionPieces.tsx'
 
-/** The document's variables, as they are when the field appears or the variables' window closes. */
+/** The document's variables, as they are when the field appears. */
 export function useExpressionVariables(): ExpressionVariable[] {
   const { engine } = useEditor()
-  const isWindowOpen = useUi((ui) => ui.variablesOpen)
-  // the variables' window makes new ones
   return useMemo(() => {
     if (engine.destroyed) return []
     const collections = new Map(engine.variableCollections().map((each) => [each.id, each]))
@@ -27,7 +25,7 @@ export function useExpressionVariables(): ExpressionVariable[] {
         name: mode.name,
       })),
     }))
-  }, [engine, isWindowOpen])
+  }, [engine])
 }
 
 interface FieldProps {

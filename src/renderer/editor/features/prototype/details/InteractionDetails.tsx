@@ -1,4 +1,4 @@
-import { Fragment, useState } from 'react'
+import { Fragment, useEffect, useRef, useState } from 'react'
 import {
   type ActionKind,
   actionIcon,
@@ -24,7 +24,7 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { useEditor, useNodes } from '../../../controller/hooks.ts'
+import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import { FormRows } from '../../../panel/Form.tsx'
 import { hasVideoFill, variantsFor } from '../layers.ts'
 import { ActionEditor } from './ActionEditor.tsx'
@@ -68,6 +68,13 @@ export function InteractionDetails({ open, onClose }: Props) {
   const ed = useEditor()
   const [node] = useNodes([open.node])
   const [path, setPath] = useState<ActionPath>({ top: 0 })
+  const variablesOpen = useUi((ui) => ui.variablesOpen)
+  const wereOpen = useRef(variablesOpen)
+  // it would lie over their window, and lists them as they were before
+  useEffect(() => {
+    if (variablesOpen && !wereOpen.current) onClose()
+    wereOpen.current = variablesOpen
+  }, [variablesOpen, onClose])
   const live = liveInteractions(node?.prototypeInteractions)
   const interaction = live[placeOf(live, open)]
   if (!node || !interaction) return null

@@ -6,7 +6,7 @@ import type {
   VariableResolvedDataType,
 } from '../../../../../shared/schema/index.ts'
 import { Button, NumericInput, SegmentedControl, Select, TextInput, useT } from '../../../../design/index.ts'
-import { useEditor, useUi } from '../../../controller/hooks.ts'
+import { useEditor } from '../../../controller/hooks.ts'
 import { ColorField } from '../../../panel/ColorField.tsx'
 import { FormRow as Row } from '../../../panel/Form.tsx'
 import type { Write } from './TriggerRow.tsx'
@@ -30,15 +30,13 @@ const FIRST: Readonly<Partial<Record<string, EngineVariableAnyValue>>> = {
 export function SetVariable({ action, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
-  const isWindowOpen = useUi((ui) => ui.variablesOpen)
   // times and easings have no value that an action could give them
-  // the variables' window makes new ones
   const variables = useMemo(
     () =>
       ed.engine.destroyed
         ? []
         : ed.engine.variables().filter(({ resolvedType }) => SETTABLE.has(String(resolvedType))),
-    [ed, isWindowOpen],
+    [ed],
   )
   const id = action.targetVariable?.id?.guid
   const chosen = variables.find((each) => each.id === id)
