@@ -13,7 +13,7 @@ import type { Layer } from '../layer.ts'
 import { drawnBounds } from '../look/bounds.ts'
 import { sceneOf } from '../scene/scenes.ts'
 import { stretched } from './motions.ts'
-import { groundOf } from './report.ts'
+import { behindOf, groundOf } from './report.ts'
 import type { Run } from './run.ts'
 import { isFixed, type Shifts } from './scrolls.ts'
 import type { Shown } from './shown.ts'
@@ -60,6 +60,7 @@ export class Damage {
       ratio,
       run.clock.time < run.hintUntil,
       groundOf(run),
+      behindOf(run),
       places,
     ])
     const same = stamp === this.#stamp

@@ -7,10 +7,14 @@ import type { PresentState } from './types.ts'
 
 const GROUND: Color = { r: 0x1e / 255, g: 0x1e / 255, b: 0x1e / 255, a: 1 }
 
-/** What lies around and behind screens; under a browser's bar a page goes on past its end in its own colour. */
-export function groundOf({ area, shown: [screen], page }: Run): Color {
-  const own = area.covered && screen?.most.y ? fillOf(screen) : undefined
-  return own ?? page.rec.prototypeBackgroundColor ?? GROUND
+/** The colour around what is on show. */
+export const groundOf = (run: Run): Color => run.page.rec.prototypeBackgroundColor ?? GROUND
+
+/** What lies behind the screen: under a browser's bar a page goes on past its end in its own colour. */
+export function behindOf(run: Run): Color {
+  const [screen] = run.shown
+  const own = run.area.covered && screen?.most.y ? fillOf(screen) : undefined
+  return own ?? groundOf(run)
 }
 
 const fillOf = ({ node }: Shown): Color | undefined =>

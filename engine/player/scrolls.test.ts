@@ -74,14 +74,14 @@ test('what is fixed over a long screen leaves nothing behind where it lay before
 })
 
 test('a page goes on past its end in its own colour, as far as a browser’s bar covers it', () => {
-  const play = playing(kit, [long([], { h: 300, fillPaints: [green] })])
+  const play = playing(kit, [long([], { h: 300, fillPaints: [green] })], 240)
   const prototypeDevice = { type: 'CUSTOM', size: { x: 200, y: 200 } }
   hooks.calls.setProps!(play.it, [play.it.shownPage!.key], { prototypeDevice } as never)
   hooks.calls.presentSetOptions!(play.it, { bars: { top: 0, bottom: 50, under: true } })
   play.player.start({})
   play.wheel(100, 100, 5000)
   expect(play.state.baseScroll).toEqual([0, 150])
-  expect(play.frame([100, 140], [100, 160])).toEqual(['#00ff00', '#00ff00'])
+  expect(play.frame([100, 140], [100, 160], [10, 160])).toEqual(['#00ff00', '#00ff00', '#1e1e1e'])
 })
 
 test('a sticky title waits at the edge until the end of its part pushes it out', () => {

@@ -20,7 +20,7 @@ import {
   type Transition,
 } from './moves.ts'
 import type { OldScreen } from './passage.ts'
-import { groundOf } from './report.ts'
+import { behindOf, groundOf } from './report.ts'
 import type { Run } from './run.ts'
 import { ltrb, type Shown } from './shown.ts'
 import type { Still } from './stills.ts'
@@ -91,8 +91,9 @@ export class Stage implements Staged {
       if (!(room.width > 0 && room.height > 0)) continue
       canvas.save()
       if (damage) canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
-      canvas.clear(this.#ground)
+      canvas.clear(opaque(groundOf(run)))
       canvas.clipRect(ltrb(room), it.kit.ClipOp.Intersect, false)
+      if (run.area.covered) canvas.clear(this.#ground)
       if (transition?.old) this.#drawBoth(canvas, transition, transition.old as Snapshot, room)
       else this.#drawScene(canvas, room, transition, damage ? null : this.#kept)
       drawMarks(canvas, run, ratio)
@@ -132,8 +133,7 @@ export class Stage implements Staged {
   }
 
   get #ground(): Float32Array {
-    const { r, g, b } = groundOf(this.run)
-    return Float32Array.of(r, g, b, 1)
+    return opaque(behindOf(this.run))
   }
 
   #snapshot(draw = (canvas: Canvas, room: Box) => this.#drawScene(canvas, room, null)): Snapshot | null {
@@ -381,6 +381,7 @@ export class Stage implements Staged {
   }
 }
 
+const opaque = ({ r, g, b }: Color) => Float32Array.of(r, g, b, 1)
 const NOTHING: Box = { x: 0, y: 0, width: 0, height: 0 }
 const STILL: Placing = { x: 0, y: 0, opacity: 1 }
 const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
