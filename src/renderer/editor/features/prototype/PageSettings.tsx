@@ -25,7 +25,10 @@ export function PageSettings({ page, frames }: { page: string; frames: readonly 
     ed.setProps([page], { prototypeDevice: next }, label)
   const preset = (id: string, model = DEVICE_MODELS[id]?.[0]?.[0]): PrototypeDevice => {
     const [, , x, y] = deviceOf(id)!.preset
-    return { ...device, type: 'PRESET', presetIdentifier: model ? `${id}_${model}` : id, size: { x, y } }
+    const next = { type: 'PRESET', presetIdentifier: model ? `${id}_${model}` : id, size: { x, y } } as const
+    // a phone that lies on its side is no reason to stand a computer on its own
+    const before = device?.size
+    return before && before.x > before.y === x > y ? { ...device, ...next } : next
   }
   const choose = (value: string) => {
     if (value === 'NONE') write(null)
