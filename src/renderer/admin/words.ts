@@ -2,7 +2,7 @@
 import type { NetworkState } from '../../shared/cloud/orgs/identity-records.ts'
 import type { OrgPerson, OrgRole, OrgSettings, Seat, SeatRule } from '../../shared/cloud/orgs/records.ts'
 import { SEAT_LABEL } from '../../shared/cloud/orgs/words.ts'
-import { intlLocale, t, tp } from '../../shared/i18n/index.ts'
+import { intlLocale, t, tp, tx } from '../../shared/i18n/index.ts'
 
 const DAY = 86_400_000
 
@@ -28,7 +28,8 @@ export const NETWORK_STATE_LABEL: Record<NetworkState, string> = {
 }
 export const FILE_TYPE_LABEL = { design: 'Design', vidudo: 'VidUdo', slides: 'Slides', buzz: 'Buzz' } as const
 
-export const seatLabel = (seat: Seat): string => t(SEAT_LABEL[seat])
+export const seatLabel = (seat: Seat): string => tx('seat', SEAT_LABEL[seat])
+export const roleLabel = (role: OrgRole): string => tx('role', ROLE_LABEL[role])
 export const nameOf = ({ name, email }: { name: string | null; email: string }): string => name ?? email
 export const personName = (people: readonly OrgPerson[] | undefined, id: string): string => {
   const person = people?.find((one) => one.id === id)
@@ -48,7 +49,7 @@ export const formatDateTime = (ms: number): string =>
   new Date(ms).toLocaleString(intlLocale(), { dateStyle: 'medium', timeStyle: 'short' })
 
 export function formatAgo(ms: number | null, now = Date.now()): string {
-  if (ms === null) return t('Never')
+  if (ms === null) return tx('ago', 'Never')
   const days = Math.floor((now - ms) / DAY)
   if (days <= 0) return t('Today')
   if (days === 1) return t('Yesterday')

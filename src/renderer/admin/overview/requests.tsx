@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { ASKED_SEATS, type GuestRequest, type SeatRequest } from '../../../shared/cloud/orgs/records.ts'
-import { t } from '../../../shared/i18n/index.ts'
+import { t, tx } from '../../../shared/i18n/index.ts'
 import { Button, SegmentedControl, Select } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { AskDialog, Field } from '../dialogs.tsx'
@@ -167,7 +167,7 @@ export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) 
       align: 'end',
       render: (request) => (
         <RequestButtons
-          deny={t('Dismiss')}
+          deny={tx('request', 'Dismiss')}
           approve={t('Add')}
           onAnswer={(approve) =>
             run(

@@ -5,7 +5,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { Select, TextArea } from '../../design/index.ts'
 import { useAdmin } from '../context.ts'
 import { AskDialog, Field } from '../dialogs.tsx'
-import { ROLE_LABEL, seatLabel } from '../words.ts'
+import { roleLabel, seatLabel } from '../words.ts'
 
 /** The value of "in none" where a choice needs one. */
 export const NONE = ''
@@ -66,7 +66,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
             label={t('Role')}
             variant="outlined"
             value={role}
-            options={roles.map((value) => ({ value, label: t(ROLE_LABEL[value]) }))}
+            options={roles.map((value) => ({ value, label: roleLabel(value) }))}
             onChange={setRole}
           />
         </Field>

@@ -5,7 +5,7 @@ import { Badge, Button, MenuButton, type MenuEntry, SearchField } from '../../de
 import { useAdmin, useLoad } from '../context.ts'
 import { copyText } from '../dialogs.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn, Who } from '../Table.tsx'
-import { formatAgo, formatCount, formatDate, nameOf, ROLE_LABEL, seatLabel } from '../words.ts'
+import { formatAgo, formatCount, formatDate, nameOf, roleLabel, seatLabel } from '../words.ts'
 import { AddPeopleDialog } from './AddPeopleDialog.tsx'
 import { filterCount, filterMenu, type PeopleFilters, pickFilter, queryOf } from './filters.ts'
 import { PeopleDialog, type PeopleDialogKind } from './PeopleDialog.tsx'
@@ -94,7 +94,7 @@ export function PeopleTab() {
       width: 90,
       compare: byText(({ role }) => role),
       render: ({ role }) => (
-        <span className={role === 'admin' ? undefined : 'admin-quiet'}>{t(ROLE_LABEL[role])}</span>
+        <span className={role === 'admin' ? undefined : 'admin-quiet'}>{roleLabel(role)}</span>
       ),
     },
     {

@@ -9,7 +9,7 @@ import type {
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import type { MenuEntry, MenuItem } from '../../design/index.ts'
-import { ROLE_LABEL, seatLabel } from '../words.ts'
+import { ROLE_LABEL, roleLabel, seatLabel } from '../words.ts'
 
 export interface PeopleFilters {
   seat?: Seat
@@ -61,7 +61,7 @@ export function filterMenu(
     {
       id: 'type',
       label: t('Role'),
-      items: roles.map((role) => item(`type:${role}`, t(ROLE_LABEL[role]), filters.type === role)),
+      items: roles.map((role) => item(`type:${role}`, roleLabel(role), filters.type === role)),
     },
     {
       id: 'seat',

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
-import { t, tp } from '../../../shared/i18n/index.ts'
+import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import { Badge, Button, Checkbox, SearchField } from '../../design/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { ChoiceDialog } from '../dialogs.tsx'
@@ -38,7 +38,7 @@ export function TeamsTab() {
       render: ({ name, visibility, deletedAt }) => (
         <span className="admin-name">
           {name} {visibility === 'hidden' && <Badge>{t('Hidden')}</Badge>}
-          {deletedAt !== null && <Badge tone="danger">{t('Deleted')}</Badge>}
+          {deletedAt !== null && <Badge tone="danger">{tx('state', 'Deleted')}</Badge>}
         </span>
       ),
     },

@@ -5,8 +5,7 @@ import {
   IDLE_DEFAULT_HOURS,
   REQUIRES_GOVERNANCE_PLUS,
 } from '../../../shared/cloud/governance.ts'
-import { ASKED_SEATS, type SettingsPatch } from '../../../shared/cloud/orgs/records.ts'
-import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
+import { ASKED_SEATS, SEATS, type SettingsPatch } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
@@ -65,9 +64,8 @@ const CHOICES = {
   passwordMode: { free: 'People choose them', generated: 'Only generated ones' },
   openSessions: { on: 'Allowed', off: 'Not allowed' },
   externalContent: { allowed: 'Allowed', restricted: 'Restricted' },
-  defaultSeat: SEAT_LABEL,
 } as const
-type ChoiceKey = keyof typeof CHOICES
+type ChoiceKey = keyof typeof CHOICES | 'defaultSeat'
 type SwitchKey = 'cursorChat' | 'audio' | 'discovery' | 'aiEnabled' | 'domainCapture'
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (
@@ -109,7 +107,13 @@ export function SettingsTab() {
   }
   const off = !available || !on
   const noIdentity = identity === undefined
-  const choice = (key: ChoiceKey, label: string, description?: string, disabled = false) => (
+  const choice = (
+    key: ChoiceKey,
+    label: string,
+    description?: string,
+    disabled = false,
+    options = key === 'defaultSeat' ? [] : optionsOf<string>(CHOICES[key]),
+  ) => (
     <Row
       label={label}
       description={description}
@@ -121,7 +125,7 @@ export function SettingsTab() {
           width={200}
           disabled={disabled}
           value={settings[key] as string}
-          options={optionsOf<string>(CHOICES[key])}
+          options={options}
           onChange={(value) => value !== settings[key] && void save({ [key]: value } as SettingsPatch)}
         />
       }
@@ -203,7 +207,13 @@ export function SettingsTab() {
           />
         </Section>
         <Section title={t('People')}>
-          {choice('defaultSeat', t('Default seat'), t('For people who are added without one.'))}
+          {choice(
+            'defaultSeat',
+            t('Default seat'),
+            t('For people who are added without one.'),
+            false,
+            SEATS.map((value) => ({ value, label: seatLabel(value) })),
+          )}
           <Row
             label={t('Seat approval')}
             value={ASKED_SEATS.map(

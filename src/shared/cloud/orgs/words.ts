@@ -1,4 +1,5 @@
 /** English words for an organisation's records, for screens (through `t`) and exported lists. */
+import { EVENT_WORDS } from './event-words.ts'
 import type { ActivityEvent, Seat } from './records.ts'
 
 export const SEAT_LABEL: Record<Seat, string> = { full: 'Full', dev: 'Dev', collab: 'Collab', view: 'View' }
@@ -29,11 +30,6 @@ export function formatUtc(seconds: number, locale = 'en-US'): string {
   return `${date}, ${at.toISOString().slice(11, 16)}`
 }
 
-/** "org_user_permission_change" as words; details are told by the record itself. */
-export const eventWords = (type: string): string => {
-  const words = type
-    .replace(/^(org|fig|license)_/, '')
-    .replace(/^file_/, 'file ')
-    .replaceAll('_', ' ')
-  return words.charAt(0).toUpperCase() + words.slice(1)
-}
+/** An event in words; one that a newer service writes is told by its name. */
+export const eventWords = (type: string): string =>
+  Object.hasOwn(EVENT_WORDS, type) ? (EVENT_WORDS[type] ?? type) : type.replaceAll('_', ' ')
