@@ -5,7 +5,7 @@ import type { OrganisationStore } from '../../shared/cloud/orgs/index.ts'
 import type { ActivityQuery, PeopleQuery, TeamQuery } from '../../shared/cloud/orgs/records.ts'
 import type { PrivatePlugin } from '../../shared/cloud/orgs/shelf-records.ts'
 import { downloadBytes } from '../boot/download.ts'
-import { showToast } from '../design/index.ts'
+import { dismissToast, showToast } from '../design/index.ts'
 import type { SharedFonts } from './fonts.ts'
 
 type Always = 'admin' | 'orgLibraries' | 'plugins'
@@ -71,14 +71,17 @@ export function useAdminState(inputs: AdminInputs): AdminState {
   const steady = useMemo(() => {
     const now = () => (latest.current.now ?? Date.now)()
     const changed = () => setVersion((last) => last + 1)
+    let failed: number | undefined
     const run: AdminState['run'] = async (write, doneText) => {
+      // errors stay until they are closed: the next try makes the last one's out of date
+      if (failed !== undefined) dismissToast(failed)
       try {
         const value = await write()
         changed()
         if (doneText) showToast({ message: doneText })
         return { value }
       } catch (reason) {
-        showError(reason)
+        failed = showError(reason)
         return null
       }
     }

@@ -1,6 +1,6 @@
 /** The console's common dialogs. They close when what they asked for is done, and keep what was typed when it isn't. */
 import { type ReactNode, useState } from 'react'
-import { t } from '../../shared/i18n/index.ts'
+import { t, tx } from '../../shared/i18n/index.ts'
 import {
   Button,
   Checkbox,
@@ -320,7 +320,7 @@ export const PeopleField = ({ label, add, people, value, onPick }: PeopleFieldPr
         </span>
       ))}
       <Button icon="24.plus.small" onClick={onPick}>
-        {value.length === 0 ? add : t('Change')}
+        {value.length === 0 ? add : tx('do', 'Change')}
       </Button>
     </div>
   </Field>

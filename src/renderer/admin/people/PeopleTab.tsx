@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { OrgPerson, OrgRole } from '../../../shared/cloud/orgs/records.ts'
-import { t, tp } from '../../../shared/i18n/index.ts'
+import { t, tp, tx } from '../../../shared/i18n/index.ts'
 import { Badge, Button, MenuButton, type MenuEntry, SearchField } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
 import { copyText } from '../dialogs.tsx'
@@ -169,13 +169,13 @@ export function PeopleTab() {
           <>
             <span className="admin-quiet">{t('{n} selected', { n: formatCount(chosen.length) })}</span>
             <MenuButton
-              label={t('Change')}
+              label={tx('do', 'Change')}
               entries={() => peopleMenu(chosen)}
               onSelect={(id) => onMenu(chosen, id)}
               align="end"
               className="admin-menu-button"
             >
-              {t('Change')}
+              {tx('do', 'Change')}
             </MenuButton>
           </>
         ) : (

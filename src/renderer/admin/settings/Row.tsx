@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { t } from '../../../shared/i18n/index.ts'
+import { tx } from '../../../shared/i18n/index.ts'
 import { Button } from '../../design/index.ts'
 
 interface RowProps {
@@ -21,7 +21,7 @@ export function Row({
   description,
   value,
   onChange,
-  action = t('Change'),
+  action = tx('do', 'Change'),
   control,
   disabled,
 }: RowProps) {

@@ -12,6 +12,7 @@ export const admin: Catalogue = {
   'role|Admin': 'Yönetici',
   'role|Member': 'Üye',
   'role|Guest': 'Konuk',
+  'do|Change': 'Değiştir',
   'ago|Never': 'Hiç',
   'state|Deleted': 'Silindi',
   'request|Dismiss': 'Yok say',

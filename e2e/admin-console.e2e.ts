@@ -1,0 +1,135 @@
+import { readFile } from 'node:fs/promises'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { webBuild } from './web.ts'
+
+const web = webBuild()
+
+const rows = (page: Page, list: string) => page.getByRole('grid', { name: list }).locator('[data-row]')
+const row = (page: Page, text: string) => page.locator('[data-row]', { hasText: text }).first()
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last().click()
+const area = (page: Page, name: string) => page.getByRole('tab', { name }).click()
+/** Waits for the message at the window's foot. */
+const told = (page: Page, message: string) =>
+  page.locator('[data-ds="Toast"]', { hasText: message }).waitFor()
+async function choose(page: Page, person: string, entry: string) {
+  await row(page, person).hover()
+  await row(page, person).locator('.admin-row-menu').click()
+  await page.getByRole('menuitem', { name: entry }).click()
+}
+const find = async (page: Page, text: string) => {
+  await page.getByPlaceholder('Search people').fill(text)
+  await expect.poll(() => rows(page, 'People').count()).toBeLessThan(12)
+}
+
+test('an admin spends a day, and every list follows', async () => {
+  const page = await web.open('admin')
+  const errors: string[] = []
+  page.on('pageerror', (error) => errors.push(error.message))
+
+  // a seat is approved where it was asked for
+  await row(page, 'Lin Chen').getByRole('button', { name: 'Approve' }).click()
+  await told(page, 'Approved Full seat for Lin Chen')
+  await expect.poll(() => page.getByRole('tab', { name: 'Seat requests' }).innerText()).toMatch(/5$/)
+
+  // three people are invited; a wrong address keeps what was typed
+  await area(page, 'People')
+  await press(page, 'Add people')
+  const emails = page.getByRole('textbox', { name: 'Emails' })
+  await emails.fill('ada@studio.test, bo@studio.test; cy')
+  await press(page, 'Add people')
+  await told(page, '"cy" isn\'t an email address')
+  expect(await emails.inputValue()).toContain('bo@studio.test')
+  await emails.fill('ada@studio.test, bo@studio.test;\n cy@studio.test')
+  await press(page, 'Add people')
+  await told(page, 'Invited 3 people')
+  await find(page, 'cy@studio.test')
+  expect(await row(page, 'cy@studio.test').innerText()).toContain('Invited')
+
+  // one of two admins steps down, the last one can't
+  await find(page, 'ayse.yildiz')
+  await choose(page, 'Ayşe Yıldız', 'Make member')
+  await told(page, 'Ayşe Yıldız is now a member')
+  await find(page, 'deniz.aydin')
+  await choose(page, 'Deniz Aydın', 'Make member')
+  await told(page, 'An organization needs at least one admin')
+
+  // a member leaves, and her drafts wait for somebody
+  await find(page, 'maya.lindqvist')
+  await choose(page, 'Maya Lindqvist', 'Remove from organization')
+  await press(page, 'Remove')
+  await told(page, 'Removed Maya Lindqvist')
+  await expect.poll(() => rows(page, 'People').count()).toBe(0)
+
+  // what the list shows is what the file holds
+  await find(page, '@partner.test')
+  const saved = page.waitForEvent('download')
+  await press(page, 'Export')
+  const file = await saved
+  expect(file.suggestedFilename()).toMatch(/^people-\d{4}-\d\d-\d\d\.csv$/)
+  const lines = (await readFile(await file.path(), 'utf8')).trim().split('\r\n')
+  expect(lines).toHaveLength(1 + (await rows(page, 'People').count()))
+
+  await area(page, 'Unassigned drafts')
+  await row(page, 'Maya Lindqvist').waitFor()
+  await area(page, 'Activity')
+  const log = await Promise.all([0, 1, 2].map((at) => rows(page, 'Activity').nth(at).innerText()))
+  expect(log.join('\n')).toMatch(/Exported the people[^]*Removed a member[^]*Changed a role/)
+  expect(errors).toEqual([])
+  await page.context().close()
+})
+
+test('settings are found, changed and kept by mouse and keys', async () => {
+  const page = await web.open('admin&area=settings')
+  const setting = (name: string) => page.getByRole('button', { name: `Change: ${name}`, exact: true })
+
+  // a provider is added and tested before members must use it
+  await setting('Authentication').click()
+  expect(await page.getByRole('radio', { name: /SAML/ }).isDisabled()).toBe(true)
+  await press(page, 'Cancel')
+  await setting('Identity providers').click()
+  await press(page, 'Add identity provider')
+  await page.getByRole('textbox', { name: 'Metadata URL' }).fill('https://login.idp.test/metadata')
+  await press(page, 'Save')
+  await told(page, 'Identity provider added')
+  await press(page, 'Test')
+  await told(page, 'SAML SSO works')
+  await press(page, 'Done')
+  await setting('Authentication').click()
+  await page.getByRole('radio', { name: /SAML/ }).click()
+  await press(page, 'Done')
+  await told(page, 'Settings saved')
+
+  // a secret is shown until its reader says so: Escape doesn't take it away
+  await press(page, 'Generate new token')
+  await page.getByRole('textbox', { name: 'Token name' }).fill('Report')
+  await page.getByRole('checkbox', { name: 'org:activity_log_read' }).check()
+  await press(page, 'Generate token')
+  const secret = page.getByText(/^mrlo_plan_/)
+  await secret.waitFor()
+  await page.keyboard.press('Escape')
+  expect(await secret.isVisible()).toBe(true)
+  await press(page, 'Done')
+  await row(page, 'Report').waitFor()
+
+  // the places are one stop for the Tab key; arrows go on from there
+  await page.getByRole('tab', { name: 'Settings' }).focus()
+  await page.keyboard.press('ArrowDown')
+  await page.getByRole('heading', { name: 'Activity' }).waitFor()
+  expect(await rows(page, 'Activity').first().innerText()).toContain('plan access token')
+  await page.context().close()
+})
+
+test('ten thousand people scroll without being drawn', async () => {
+  const page = await web.open('admin&area=people&people=10000')
+  await row(page, 'Aino').waitFor()
+  const list = rows(page, 'People')
+  await list.first().focus()
+  await page.keyboard.press('End')
+  // Turkish names stand where their letters belong
+  await expect
+    .poll(() => page.locator('[data-row="9999"]').evaluate((end) => end === document.activeElement))
+    .toBe(true)
+  expect(await list.count()).toBeLessThan(60)
+  await page.context().close()
+})
