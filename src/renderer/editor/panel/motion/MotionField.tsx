@@ -42,7 +42,14 @@ export function MotionFieldStates({
   nodes: readonly NodeRecord[]
   children: ReactNode
 }) {
-  return <States value={useMotionFieldStates(nodes)}>{children}</States>
+  const { engine } = useEditor()
+  const states = useMotionFieldStates(nodes)
+  // a design holds a timeline, and never moves on it itself
+  const areDesigns = useMemo(
+    () => nodes.every(({ guid }) => (engine.motionTimeline(guid) as { root?: string } | null)?.root === guid),
+    [engine, nodes],
+  )
+  return <States value={areDesigns ? null : states}>{children}</States>
 }
 
 interface MotionFieldProps {
