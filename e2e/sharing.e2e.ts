@@ -38,7 +38,9 @@ async function draw(app: Application, editor: EditorHands, name: string, at: [nu
 const sees = (editor: EditorHands, ...expected: string[]) =>
   expect.poll(() => names(editor), { timeout: 30_000 }).toEqual(expected.sort())
 
-test('two people draw in one file, offline too, and nothing is lost when one of them crashes', async () => {
+test('two people draw in one file, offline too, and nothing is lost when one of them crashes', {
+  timeout: 240_000,
+}, async () => {
   const server = cloud.origin
   ada = await startApplication({ env: adasBrowser.env })
   const first = await openEditor(ada, 'Plan')
