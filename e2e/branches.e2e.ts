@@ -8,6 +8,7 @@ import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
 
 let app: Application
 let main: EditorHands
+let branchKey: string
 beforeAll(async () => {
   const { MIRELO_THEME: theme = 'dark', MIRELO_LOCALE: locale = 'en' } = process.env
   app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' }, settings: { theme, locale } })
@@ -87,6 +88,7 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
       return (await branches.list(source.fileKey!, 'active'))[0]?.branchFileKey
     }),
   )
+  branchKey = key
   const branch = await editorOf(app, key)
   await row(branch, 'Promo').click()
   await keyboard.press('Delete')
@@ -143,6 +145,22 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
     .toBe('active')
   await shot('undone')
 }, 120_000)
+
+test('the main file’s changes come into the branch', async () => {
+  const branch = await editorOf(app, branchKey)
+  await switchTo(app, 'Brighter', branch)
+  await press(branch, 'Update')
+  await branch.page.getByRole('button', { name: /Promo/ }).click()
+  await shot('update')
+  await press(branch, 'Force update…')
+  await shot('force')
+  await branch.page.getByRole('dialog', { name: 'Force update' }).getByText('Apply changes').click()
+  await expect.poll(() => read(branch, PROMO)).toMatchObject({ x: 410 })
+  expect(await read(branch, BUTTON)).toMatchObject({ red: 1 })
+  await expect.poll(() => branch.page.getByText('There are updates from the main file').count()).toBe(0)
+  expect(await branch.page.locator('canvas').count()).toBe(1)
+  await switchTo(app, 'Shop', main)
+})
 
 test('a version is named, looked at, restored and taken back', async () => {
   const { keyboard } = app.window

@@ -1,0 +1,65 @@
+import { expect, it } from 'vitest'
+import type { MergeChunk } from '../../../../../shared/merge/index.ts'
+import { smallDocument } from '../../../../../shared/merge/testing.ts'
+import { encodeMessage } from '../../../../../shared/schema/index.ts'
+import { ago } from '../../../../files/branches/ago.ts'
+import { detailLines, groupChunks } from './changes.ts'
+import { SideDocs } from './sides.ts'
+
+const HEADS = { previewId: 'p', mainHeadSeq: 1, branchHeadSeq: 2 }
+
+function docs() {
+  let opened = 0
+  const openSide = async () => {
+    opened++
+    return { snapshot: encodeMessage(smallDocument().toMessage()) } as never
+  }
+  return { docs: new SideDocs({ openSide }, async () => null), opened: () => opened }
+}
+
+it('opens each side once, a new preview of the same heads too, and ends them all with the window', async () => {
+  const { docs: sides, opened } = docs()
+  const [first, second] = await Promise.all([sides.side(HEADS, 'main'), sides.side(HEADS, 'main')])
+  const later = await sides.side({ ...HEADS, previewId: 'q' }, 'main')
+  expect([second, later, opened()]).toEqual([first, first, 1])
+  sides.destroy()
+  await Promise.resolve()
+  expect(first.engine.destroyed).toBe(true)
+})
+
+it('leaves no engine when the window closes while a side opens', async () => {
+  const { docs: sides } = docs()
+  const opening = sides.side(HEADS, 'base')
+  sides.destroy()
+  await expect(opening).rejects.toThrow('closed')
+})
+
+it('lists changes by page, assets last, and tells each property once', () => {
+  const chunk = (canvasId: string, canvasName = '', canvasIsInternal = false) =>
+    ({ canvasId, canvasName, canvasIsInternal }) as MergeChunk
+  const groups = groupChunks([chunk(''), chunk('0:1', 'Home'), chunk('0:2', 'x', true), chunk('0:3')])
+  expect(groups.map(({ name, chunks }) => [name, chunks.length])).toEqual([
+    ['Home', 1],
+    ['Page', 1],
+    ['Assets', 2],
+  ])
+  const fields = ['gridRows', 'gridRowSizes', 'fillPaints'].map((field) => ({
+    field,
+    change: 'changed' as const,
+  }))
+  expect(detailLines({ guid: '1:1', name: '', type: '', phase: 'updated', fields })).toEqual([
+    'Rows changed',
+    'Fill changed',
+  ])
+})
+
+it('rounds each step of a time from the one before', () => {
+  const cases: [number, string][] = [
+    [59.4, 'Just now'],
+    [59.6, '1 minute ago'],
+    [90, '2 minutes ago'],
+    [3570, '1 hour ago'],
+    [400 * 86_400, '400 days ago'],
+  ]
+  for (const [seconds, text] of cases) expect(ago(0, seconds * 1000)).toBe(text)
+})

@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest'
+import type { VersionInfo } from '../../source/contract.ts'
+import { type HistoryRow, historyRows, shownVersions, versionTime } from './rows.ts'
+
+const version = (id: string, createdAt: number, rest: Partial<VersionInfo> = {}): VersionInfo => ({
+  id,
+  createdAt,
+  kind: 'autosave',
+  title: null,
+  description: null,
+  ...rest,
+})
+const named = { kind: 'named' as const, title: 'Named' }
+const NONE = new Set<string>()
+const idsOf = (rows: readonly HistoryRow[]) =>
+  rows.map((row) => (row.type === 'group' ? `${row.id}${row.open ? '+' : ''}` : row.version.id))
+
+const HISTORY = [
+  version('a', 1, named),
+  version('b', 2),
+  version('c', 3),
+  version('d', 4),
+  version('e', 5, named),
+  version('f', 6),
+]
+
+it('folds autosaves that follow each other, unless the chosen one is among them', () => {
+  const show = { showAutosaves: true }
+  expect(idsOf(historyRows(HISTORY, show, NONE, null))).toEqual(['f', 'e', 'group-d', 'a'])
+  expect(idsOf(historyRows(HISTORY, show, NONE, 'c'))).toEqual(['f', 'e', 'group-d+', 'a'])
+  expect(idsOf(historyRows(HISTORY.slice(1, 4), show, NONE, null))).toEqual(['group-d+'])
+  expect(idsOf(historyRows(HISTORY, { showAutosaves: false }, NONE, null))).toEqual(['e', 'a'])
+  const ids = shownVersions(historyRows(HISTORY, show, new Set(['group-d']), null)).map(({ id }) => id)
+  expect(ids).toEqual(['f', 'e', 'd', 'c', 'b', 'a'])
+})
+
+it('counts a page before it leaves out what others made', () => {
+  const list = [
+    version('mine', 3, { ...named, editors: ['me'] }),
+    version('theirs', 2, { ...named, editors: ['you'] }),
+    version('old', 1, named),
+  ]
+  const filter = { showAutosaves: true, onlyYours: 'me' }
+  expect(idsOf(historyRows(list, filter, NONE, null))).toEqual(['mine', 'old'])
+  expect(idsOf(historyRows(list, filter, NONE, null, 2))).toEqual(['mine'])
+})
+
+it('says the day only when it was another, and the year only when it was another', () => {
+  const now = new Date(2026, 5, 15, 12).getTime()
+  expect(versionTime(new Date(2026, 5, 15, 9, 5).getTime(), now)).toMatch(/^9:05\sAM$/)
+  expect(versionTime(new Date(2026, 4, 1, 9, 5).getTime(), now)).toMatch(/^May 1, 9:05/)
+  expect(versionTime(new Date(2025, 4, 1, 9, 5).getTime(), now)).toMatch(/^May 1, 2025/)
+})
