@@ -281,7 +281,9 @@ export class FileStore {
 
   takeNumbers(fileKey: string, block: SessionBlock): Promise<void> {
     return this.on(fileKey, async (head, actor) => {
-      head.state.sessions.block = block
+      // a session or a branch may have begun while the service was asked
+      const next = Math.max(block.next, head.state.sessions.nextLocal)
+      head.state.sessions.block = { ...block, next }
       await this.saveState(actor, head)
     })
   }
