@@ -7,6 +7,8 @@ import { followColleague } from './testing.ts'
 if (isCompactorThread()) {
   runCompactorThread()
 } else if (process.send) {
+  // a task that nobody waits for must not take the open files with it
+  process.on('unhandledRejection', (error) => console.error('[store]', error))
   // a main process that is gone can't ask this one to stop
   process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'))
   const { QUORIX_TEST, QUORIX_USER_DATA } = process.env
