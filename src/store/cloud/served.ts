@@ -28,10 +28,15 @@ export function servedWithCloud(
         : [],
     )
   /** Their copies here go with them. */
-  const deleting = async (fileKeys: string[], run: () => Promise<void>) => {
-    await drafts.deleteFirst(fileKeys)
-    await run()
-    for (const fileKey of fileKeys) if (cloud.links.record(fileKey)) await cloud.links.unlink(fileKey)
+  const deleting = async ({ files, folders }: Required<ItemSelection>) => {
+    await drafts.deleteFirst(files)
+    // the network takes its time: what left the trash since stays, and so does what came into it
+    const gone = files.filter((fileKey) => ws.files.has(fileKey) && ws.isHidden(ws.getMeta(fileKey)))
+    await workspace.deleteForever({
+      files: gone,
+      folders: folders.filter((id) => ws.folders.has(id) && ws.isFolderTrashed(id)),
+    })
+    for (const fileKey of gone) if (cloud.links.record(fileKey)) await cloud.links.unlink(fileKey)
   }
 
   return {
@@ -78,9 +83,8 @@ export function servedWithCloud(
         await drafts.trashFirst(filesOf(items), false)
         return workspace.restore(items)
       },
-      emptyTrash: () => deleting(trashContents(ws).files, () => workspace.emptyTrash()),
-      deleteForever: (items) =>
-        deleting(ws.collectDeletion(items).files, () => workspace.deleteForever(items)),
+      emptyTrash: () => deleting(trashContents(ws)),
+      deleteForever: async (items) => deleting(ws.collectDeletion(items)),
     },
     branches: {
       ...api.branches,
