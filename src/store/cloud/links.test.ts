@@ -10,6 +10,7 @@ const RECORD = { key: 'file-1234567890', since: 3, acked: 2, role: 'editor' as c
 
 /** `answers` by method and path; a missing one fails as a network does. */
 function start(saved: unknown, answers: Record<string, [status: number, body: object]> = {}) {
+  const disk = { isBroken: false }
   const time = new SlowTime()
   const rooms: { address: string; line: Line }[] = []
   const states: CloudState[] = []
@@ -21,7 +22,10 @@ function start(saved: unknown, answers: Record<string, [status: number, body: ob
     {
       time,
       log: () => {},
-      load: async () => saved,
+      async load() {
+        if (disk.isBroken) throw new Error('EIO')
+        return saved
+      },
       save: async (state) => void states.push(structuredClone(state)),
       randomText: (length) => `${++count}`.padStart(length, 'r'),
       setDeviceOrdinal: async (ordinal) => void ordinals.push(ordinal),
@@ -54,7 +58,7 @@ function start(saved: unknown, answers: Record<string, [status: number, body: ob
   )
   /** The schema's name is computed elsewhere, which takes real time. */
   const joined = (count: number) => vi.waitFor(() => expect(rooms).toHaveLength(count), 10_000)
-  return { links, time, rooms, states, ended, over, ordinals, joined }
+  return { disk, links, time, rooms, states, ended, over, ordinals, joined }
 }
 
 const SERVICE: Record<string, [number, object]> = {
@@ -147,4 +151,13 @@ test('offline, an account joins its own files and nobody else’s', async () => 
   await there.links.setSession({ ...SESSION, userId: 'ada' })
   expect(there.links.userId).toBe('ada')
   expect([there.links.live('plan') === null, there.links.live('theirs')]).toEqual([false, null])
+})
+
+test('a disk that can’t be read for a moment unlinks no file', async () => {
+  const { disk, links, states } = start({ installationId: 'installation-1234', links: { plan: RECORD } })
+  disk.isBroken = true
+  await expect(links.records()).rejects.toThrow('EIO')
+  disk.isBroken = false
+  expect((await links.records()).map(([fileKey]) => fileKey)).toEqual(['plan'])
+  expect(states).toEqual([])
 })

@@ -170,13 +170,17 @@ export class CloudLinks {
   }
 
   #load(): Promise<CloudState> {
-    this.#state ??= this.#read()
+    this.#state ??= this.#read().catch((error) => {
+      // a disk that couldn't be read may be back later
+      this.#state = null
+      throw error
+    })
     return this.#state
   }
 
   async #read(): Promise<CloudState> {
     const { host } = this
-    const saved = ((await host.load().catch(() => null)) ?? {}) as Partial<Record<keyof CloudState, unknown>>
+    const saved = ((await host.load()) ?? {}) as Partial<Record<keyof CloudState, unknown>>
     const links = Object.entries(saved.links ?? {}).flatMap(([fileKey, value]) => {
       const record = readLinkRecord(value, () => host.randomText(24))
       return record ? [[fileKey, record] as const] : []
@@ -185,7 +189,9 @@ export class CloudLinks {
     const known = typeof saved.installationId === 'string' && saved.installationId.length >= LEAST_ID
     const installationId = known ? (saved.installationId as string) : `i_${host.randomText(24)}`
     const state = { installationId, links: this.#links }
-    if (!known) await host.save(state)
+    if (!known)
+      // files open on a full disk too
+      await host.save(state).catch((error) => host.log('warn', "the cloud's state wasn't saved", error))
     return state
   }
 
