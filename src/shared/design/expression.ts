@@ -1,5 +1,7 @@
 /** The arithmetic that number fields read: "10+5*2", "50%", "2x", "(m+8)/2". Text is parsed, never run. */
 
+/** Nobody types more; what was pasted by mistake may be nested deeper than can be read. */
+const LONGEST = 1000
 const ALLOWED = /^[\d.+\-*/()^m%x]+$/
 
 /** Spaces go; other signs for times, divide and minus, and commas in numbers, mean what they look like. */
@@ -24,7 +26,7 @@ function plainNumber(number: string): string {
 /** The expression's value; NaN when it isn't one, or needs a current value that isn't given. */
 export function evaluateWith(text: string, current?: number): number {
   const source = normalize(text).replaceAll('px', '')
-  if (!source || !ALLOWED.test(source)) return Number.NaN
+  if (!source || source.length > LONGEST || !ALLOWED.test(source)) return Number.NaN
   const now = current ?? Number.NaN
   let at = 0
   const take = (character: string) => source[at] === character && ++at > 0

@@ -11,7 +11,9 @@ export interface Environment {
 }
 
 /** Deeper nesting counts as broken. */
-const MAX_DEPTH = 64
+export const MAX_DEPTH = 64
+/** Longer texts come of a prototype that joins one to itself over and over, and would fill the memory. */
+const MAX_TEXT = 100_000
 
 /** What data is worth at a place; null for whatever can't be had. Never throws. */
 export function evaluate(data: VariableData | undefined, at: Environment, depth = 0): unknown {
@@ -43,12 +45,7 @@ function apply(
   depth: number,
 ): unknown {
   const value = (i: number) => evaluate(expressionArguments[i], at, depth + 1)
-  const numbers = (fn: (a: number, b: number) => number) => {
-    const [a, b] = [value(0), value(1)]
-    if (typeof a !== 'number' || typeof b !== 'number') return null
-    const result = fn(a, b)
-    return Number.isFinite(result) ? result : null
-  }
+  const numbers = (fn: (a: number, b: number) => number) => calculated(value(0), value(1), fn)
   const order = (fn: (sign: number) => boolean) => {
     const [a, b] = [value(0), value(1)]
     if (typeof a === 'number' && typeof b === 'number') return fn(Math.sign(a - b))
@@ -71,7 +68,9 @@ function apply(
     case 'ADD': {
       const [a, b] = [value(0), value(1)]
       if (a === null || b === null) return null
-      return typeof a === 'string' || typeof b === 'string' ? text(a) + text(b) : numbers((x, y) => x + y)
+      return typeof a === 'string' || typeof b === 'string'
+        ? joined([a, b])
+        : calculated(a, b, (x, y) => x + y)
     }
     case 'SUBTRACT':
       return numbers((a, b) => a - b)
@@ -92,7 +91,7 @@ function apply(
     case 'GREATER_OR_EQUAL':
       return order((sign) => sign >= 0)
     case 'STRINGIFY':
-      return expressionArguments.map((_, i) => text(value(i))).join('')
+      return joined(expressionArguments.map((_, i) => value(i)))
     case 'TERNARY':
       return isTruthy(value(0)) ? value(1) : value(2)
     case 'VAR_MODE_LOOKUP': {
@@ -103,6 +102,17 @@ function apply(
     }
   }
   return null
+}
+
+function calculated(a: unknown, b: unknown, fn: (a: number, b: number) => number): number | null {
+  if (typeof a !== 'number' || typeof b !== 'number') return null
+  const result = fn(a, b)
+  return Number.isFinite(result) ? result : null
+}
+
+function joined(values: readonly unknown[]): string | null {
+  const texts = values.map(text)
+  return texts.reduce((sum, { length }) => sum + length, 0) > MAX_TEXT ? null : texts.join('')
 }
 
 /** Numbers in texts: at most two decimals. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { VariableData } from '../schema/index.ts'
 import { evaluate } from './expressions.ts'
 import { bindingWarning, resolvedFields, scopeAllows } from './fields.ts'
 import { formatLiteral } from './format.ts'
@@ -102,4 +103,20 @@ test('a variable that is named by its library’s key is the document’s own co
   const variable = (id: string) => (id === '1:2' ? 3 : null)
   expect(evaluate(alias, { variable, copyOf: (key) => (key === 'count' ? '1:2' : null) })).toBe(3)
   expect(evaluate(alias, { variable })).toBeNull()
+})
+
+test('long sums take no longer than they are, and texts that grow without end stop', () => {
+  let asked = 0
+  const at = { variable: () => (asked++, 1) }
+  const alias: VariableData = { dataType: 'ALIAS', value: { alias: { guid: { sessionID: 1, localID: 2 } } } }
+  const add = (...expressionArguments: VariableData[]): VariableData => ({
+    dataType: 'EXPRESSION',
+    value: { expressionValue: { expressionFunction: 'ADD', expressionArguments } },
+  })
+  const sum = Array.from({ length: 15 }).reduce<VariableData>((left) => add(left, alias), alias)
+  expect([evaluate(sum, at), asked]).toEqual([16, 16])
+  let text = 'x'
+  const doubled = () => evaluate(add(alias, alias), { variable: () => text })
+  for (let next = doubled(); next !== null; next = doubled()) text = next as string
+  expect(text.length).toBe(2 ** 16)
 })

@@ -232,6 +232,7 @@ export const prototype: Catalogue = {
   'No variable named “{name}”': '“{name}” adlı değişken yok',
   'Unexpected “{text}”': 'Beklenmeyen “{text}”',
   "The expression isn't finished": 'İfade bitmemiş',
+  'The expression is nested too deeply': 'İfade çok derin iç içe geçmiş',
   "A “(” isn't closed": 'Bir “(” kapanmamış',
   'Unexpected text after the expression': 'İfadeden sonra beklenmeyen metin',
 

@@ -69,6 +69,9 @@ test('what does not read says why and where', () => {
     ['(a', "A “(” isn't closed", 0],
     ['a and )', 'Unexpected “)”', 6],
     ['a b', 'Unexpected text after the expression', 2],
+    ['('.repeat(20_000), 'The expression is nested too deeply', 64],
+    ['!'.repeat(20_000), 'The expression is nested too deeply', 64],
+    [Array(70).fill('a').join('+'), 'The expression is nested too deeply', 0],
   ] as const)
     expect(parseExpression(text, ALL)).toEqual({ ok: false, error, at })
 })

@@ -1,5 +1,6 @@
 import { t } from '../../i18n/index.ts'
 import type { EngineVariableData, ExpressionFunction } from '../../schema/index.ts'
+import { MAX_DEPTH } from '../../variables/expressions.ts'
 import { BINARY, TIGHTEST_BINARY } from './operators.ts'
 import { type ExpressionError, type ExpressionToken, type ExpressionVariable, tokenize } from './tokens.ts'
 
@@ -20,6 +21,11 @@ const call = (fn: ExpressionFunction, ...args: EngineVariableData[]): EngineVari
 })
 const numberData = (floatValue: number): EngineVariableData => ({ value: { floatValue }, dataType: 'FLOAT' })
 
+/** Whether it is nested deeper than a running prototype reads. */
+const isTooDeep = ({ value }: EngineVariableData, depth = 0): boolean =>
+  depth > MAX_DEPTH ||
+  !!value?.expressionValue?.expressionArguments?.some((argument) => isTooDeep(argument, depth + 1))
+
 export function parseExpression(text: string, variables: readonly ExpressionVariable[]): Parsed {
   const tokens = tokenize(text, variables)
   return 'error' in tokens ? { ok: false, ...tokens } : parseTokens(tokens, text.length)
@@ -28,6 +34,7 @@ export function parseExpression(text: string, variables: readonly ExpressionVari
 /** `end`: where an error is that lies behind the last token. */
 export function parseTokens(tokens: readonly ExpressionToken[], end: number): Parsed {
   let next = 0
+  let depth = 0
   if (tokens.length === 0) return { ok: false, error: t('Type an expression'), at: 0 }
 
   const binary = (level: number): EngineVariableData => {
@@ -49,10 +56,17 @@ export function parseTokens(tokens: readonly ExpressionToken[], end: number): Pa
     const token = tokens[next]
     if (token?.kind !== 'op' || (token.value !== '!' && token.value !== '-')) return primary()
     next++
-    const operand = prefix()
+    const operand = nested(prefix, token.at)
     if (token.value === '!') return call('NOT', operand)
     const number = operand.dataType === 'FLOAT' ? operand.value?.floatValue : undefined
     return number === undefined ? call('NEGATE', operand) : numberData(-number)
+  }
+
+  const nested = (read: () => EngineVariableData, at: number) => {
+    if (++depth > MAX_DEPTH) throw new Refused(t('The expression is nested too deeply'), at)
+    const inner = read()
+    depth--
+    return inner
   }
 
   const primary = (): EngineVariableData => {
@@ -73,7 +87,7 @@ export function parseTokens(tokens: readonly ExpressionToken[], end: number): Pa
         return call('VAR_MODE_LOOKUP', alias, { value: { textValue: token.mode }, dataType: 'STRING' })
       }
       case '(': {
-        const inner = binary(1)
+        const inner = nested(() => binary(1), token.at)
         if (tokens[next]?.kind !== ')') throw new Refused(t("A “(” isn't closed"), token.at)
         next++
         return inner
@@ -89,6 +103,7 @@ export function parseTokens(tokens: readonly ExpressionToken[], end: number): Pa
     const data = binary(1)
     const left = tokens[next]
     if (left) throw new Refused(t('Unexpected text after the expression'), left.at)
+    if (isTooDeep(data)) throw new Refused(t('The expression is nested too deeply'), 0)
     return { ok: true, data }
   } catch (error) {
     if (!(error instanceof Refused)) throw error
