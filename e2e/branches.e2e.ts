@@ -151,6 +151,9 @@ test('the main file’s changes come into the branch', async () => {
   await switchTo(app, 'Brighter', branch)
   await press(branch, 'Update')
   await branch.page.getByRole('button', { name: /Promo/ }).click()
+  // what the undone merge had changed is as it was
+  expect(await branch.page.getByRole('dialog').getByRole('button', { name: /Card/ }).count()).toBe(0)
+  await branch.page.getByRole('dialog').locator('figure img').nth(1).waitFor()
   await shot('update')
   await press(branch, 'Force update…')
   await shot('force')

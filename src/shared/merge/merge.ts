@@ -11,7 +11,7 @@ import { newRefs } from './references.ts'
 import { settleRemovals } from './removals.ts'
 import { type MergeConflict, type MergeInput, type MergeOptions, Run } from './run.ts'
 import { validate } from './validate.ts'
-import { EDIT_STAMPS } from './work.ts'
+import { EDIT_STAMPS, isOnlyStamped } from './work.ts'
 
 export interface MergeStats {
   created: number
@@ -78,6 +78,7 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
   const refs: [MergeChunk, GuidText][] = []
 
   for (const [key, delta] of changes.source) {
+    if (isOnlyStamped(delta)) continue
     // both made the same change
     if (changes.target.has(key) && diff(target, source, { model, keys: [key] }).deltas.size === 0) continue
     const display = displayOf(key)
@@ -90,7 +91,8 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
       refs.push([chunk, ref])
   }
   for (const { guid, id } of run.conflicts.values()) set.chunk(displayOf(guid)).conflicts.push(id)
-  for (const key of changes.target.keys()) {
+  for (const [key, delta] of changes.target) {
+    if (isOnlyStamped(delta)) continue
     const display = displayOf(key)
     if (set.has(display)) set.markChanged(display, run.sides.target)
   }

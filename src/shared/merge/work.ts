@@ -9,6 +9,10 @@ import { parentOf } from './merged-table.ts'
 /** Fields that only record an edit. */
 export const EDIT_STAMPS: ReadonlySet<string> = new Set(['editInfo', 'editScopeInfo'])
 
+/** Nothing happened but that an edit's time was noted, as when somebody changed a thing and changed it back. */
+export const isOnlyStamped = ({ phase, fields, items }: NodeDelta): boolean =>
+  phase === 'updated' && items.length === 0 && fields.every(({ field }) => EDIT_STAMPS.has(field))
+
 /** Publishing writes these, on the main file. */
 export const isBookkeeping = (field: string): boolean =>
   ASSET_BOOKKEEPING.has(field) || field === 'thumbnailInfo'

@@ -6,6 +6,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import { CanvasController } from '../../input/index.ts'
+import { closeHistory } from './history.ts'
 
 /** A version over the open document's canvas, to look around in. */
 export function VersionPreview() {
@@ -105,7 +106,10 @@ function Preview({ id }: { id: string }) {
     <div
       ref={place}
       className="version-preview"
-      onKeyDown={(event) => event.key !== 'Escape' && event.stopPropagation()}
+      onKeyDown={(event) => {
+        event.stopPropagation()
+        if (event.key === 'Escape') closeHistory(ed)
+      }}
     >
       {state === 'loading' && <Spinner size={24} />}
       {state === 'failed' && <p>{t("This version couldn't be opened")}</p>}

@@ -67,7 +67,12 @@ async function shoot(docs: SideDocs, heads: Heads, side: SideName, layer: string
   const found = await sizedPicture(await docs.side(heads, side), layer)
   if (!found) return null
   const { bytes, ...size } = found
-  return { ...size, url: URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'image/png' })) }
+  const url = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'image/png' }))
+  // shown before it is unpacked it would flash empty
+  const image = new Image()
+  image.src = url
+  await image.decode().catch(() => {})
+  return { ...size, url }
 }
 
 /** A layer's picture on one side. */
