@@ -98,7 +98,7 @@ export class FileExtras {
     this.store.forget(actor)
   }
 
-  /** A cloud draft's document leaves this computer; its record and thumbnail stay. */
+  /** A document that the cloud has leaves this computer; what only this computer has of the file stays. */
   async dropDocument(fileKey: string): Promise<void> {
     const actor = this.#actor(fileKey)
     await actor.queue.run(async () => {
@@ -108,7 +108,7 @@ export class FileExtras {
         const { nextLocal } = state.sessions
         await writeJsonAtomic(this.store.parts.dirs.tmp, join(actor.dir, 'sessions.json'), { nextLocal })
       }
-      const kept = ['meta.json', 'thumbnail.png', 'sessions.json', ...BESIDE_DOCUMENT]
+      const kept = ['meta.json', 'thumbnail.png', 'sessions.json', 'versions', 'branch', ...BESIDE_DOCUMENT]
       for (const name of await readdir(actor.dir)) {
         if (!kept.some((each) => name.startsWith(each)))
           await rm(join(actor.dir, name), { recursive: true, force: true })

@@ -84,3 +84,14 @@ test.each(places)(
     expect(again.sessionID).toBeGreaterThan(idle)
   },
 )
+
+test('versions from before a file was shared outlive a fresh document', async () => {
+  const { api, host, fill } = await places[0]![1]()
+  const { fileKey } = await api.workspace.createFile({ name: 'Plan' })
+  const version = await api.files.createVersion(fileKey, { title: 'First idea' })
+  const snapshot = await host.headSnapshot(fileKey)
+  await host.dropDocument(fileKey)
+  await fill(fileKey, snapshot)
+  expect((await api.files.listVersions(fileKey)).map(({ id }) => id)).toContain(version.id)
+  await api.files.openVersion(fileKey, version.id)
+})
