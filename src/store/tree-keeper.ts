@@ -73,7 +73,7 @@ export class TreeKeeper {
     return [entry, { ...BY_STORE, kind: 'merge', wallClock, message: encodeMessage(mending) }]
   }
 
-  /** A change that was looked at didn't get into the journal. */
+  /** A change that was looked at didn't get into the journal, or one got there that wasn't. */
   forget(): void {
     this.#outline = null
   }

@@ -88,6 +88,7 @@ export class Appender {
       const made = await make(head, actor)
       if (made.length === 0) return head.lastSeq
       const wallClock = this.store.parts.clock.now()
+      head.tree.forget()
       const refs = new Set(made.flatMap(({ message }) => [...readChange(message).refs]))
       await this.#write(
         actor,
@@ -107,7 +108,10 @@ export class Appender {
     { message, refs }: ReturnType<typeof readChange>,
   ): Promise<Acknowledgement> {
     // the copy whose change waits mends a shared file's tree: with each doing it the room would get as many mends
-    if (this.store.sentUpTo(actor.key) !== null) return this.#write(actor, head, [entry], refs)
+    if (this.store.sentUpTo(actor.key) !== null) {
+      head.tree.forget()
+      return this.#write(actor, head, [entry], refs)
+    }
     const entries = await head.tree.mended(
       entry,
       message,

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { encodeMessage, guidKey } from '../../shared/schema/index.ts'
+import { encodeMessage, type GUID, guidKey, type NodeChange } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
 
 const open = (workspaceDir: string) => LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
@@ -51,6 +51,33 @@ test('what a shared file’s room lacks outlives every fold and a restart, with 
   drawn.push(await draw(), await draw())
   expect((await store.changesAfter(fileKey, 2)).complete).toBe(false)
   expect(await unsent()).toEqual([7, 8])
+  await store.shutdown()
+  rmSync(folder, { recursive: true })
+})
+
+test('a file that isn’t shared any more knows what its tree became meanwhile', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'parted-'))
+  const store = await open(folder)
+  const { fileKey } = await store.api({}).workspace.createFile({ name: 'Shared' })
+  const layer = (localID: number, parent: GUID) => ({
+    guid: { sessionID: 5, localID },
+    phase: 'CREATED' as const,
+    type: 'FRAME' as const,
+    parentIndex: { guid: parent, position: '!' },
+  })
+  const put = (...nodeChanges: NodeChange[]) =>
+    store.documents.journal.appendSystem(
+      fileKey,
+      encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges }),
+      { kind: 'merge' },
+    )
+  await put(layer(1, { sessionID: 0, localID: 1 }))
+  store.documents.store.sentUpTo = () => 0
+  await put(layer(2, { sessionID: 0, localID: 1 }))
+  store.documents.store.sentUpTo = () => null
+  await put(layer(3, { sessionID: 5, localID: 2 }))
+  const { table } = await store.documents.snapshots.headTable(fileKey)
+  expect(table.get('5:3')?.parentIndex?.guid).toEqual({ sessionID: 5, localID: 2 })
   await store.shutdown()
   rmSync(folder, { recursive: true })
 })
