@@ -1,5 +1,5 @@
 // `npm start`: sets up, builds what changed and opens the application.
-// With the name of a developer page (`playground`, `gallery`) it serves that page instead.
+// With the name of a developer page (`playground`, `gallery`, `admin`) it serves that page instead.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -7,7 +7,8 @@ import { buildAll, canLaunch, out } from './build.mjs'
 import { checkNode, installPackages, needBrowser } from './setup.mjs'
 
 const [page, ...rest] = process.argv.slice(2)
-const isPage = page === 'playground' || page === 'gallery' || page === 'web'
+const isDeveloperPage = ['playground', 'gallery', 'admin'].includes(page)
+const isPage = isDeveloperPage || page === 'web'
 const hasDisplay = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 const opensWindow = !isPage && hasDisplay
 
@@ -31,7 +32,7 @@ if (opensWindow) {
 } else {
   const { serve } = await import('./serve.mjs')
   const { address } = await serve(join(out, 'pages'), Number(process.env.PORT ?? 0))
-  const url = page === 'playground' || page === 'gallery' ? `${address}?${page}` : address
+  const url = isDeveloperPage ? `${address}?${page}` : address
   if (!isPage && rest.length === 0)
     console.log('No display: serving the web build, which keeps its files in the browser.')
   console.log(`Mirelo is at ${url}`)

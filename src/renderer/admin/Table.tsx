@@ -66,6 +66,11 @@ export const byNumber =
   (a: Row, b: Row): number =>
     (get(a) ?? -1) - (get(b) ?? -1)
 
+/** What a column needs at least, in px: its own least width, or room for a short word. */
+const leastWidth = (width: number | string | undefined): number =>
+  typeof width === 'number' ? width : Math.max(80, Number(/^minmax\((\d+)px/.exec(width ?? '')?.[1] ?? 0))
+const GAP = 16
+
 /** A press on one of these inside a row is their own. */
 const OWN_PRESS = 'button, label, input, a, [role="menu"]'
 
@@ -90,6 +95,8 @@ export function Table<Row>(props: TableProps<Row>) {
     typeof width === 'number' ? `${width}px` : (width ?? 'minmax(0, 1fr)'),
   )
   const gridTemplateColumns = [...(chooses ? ['24px'] : []), ...tracks].join(' ')
+  // a narrow window scrolls a table sideways rather than cut its buttons off
+  const minWidth = columns.reduce((sum, { width }) => sum + leastWidth(width) + GAP, chooses ? 40 : 0)
   const chosen = chooses ? rows.reduce((count, row) => count + Number(selection.has(rowKey(row))), 0) : 0
 
   const renderRow = useCallback(
@@ -168,7 +175,7 @@ export function Table<Row>(props: TableProps<Row>) {
       className="admin-table"
       onKeyDown={onKeyDown}
     >
-      <div role="row" className="admin-table-head" style={{ gridTemplateColumns }}>
+      <div role="row" className="admin-table-head" style={{ gridTemplateColumns, minWidth }}>
         {chooses && (
           <div role="columnheader">
             <Checkbox
@@ -204,7 +211,7 @@ export function Table<Row>(props: TableProps<Row>) {
       {rows.length === 0 ? (
         <p className="admin-table-empty">{props.empty ?? t('Nothing to show')}</p>
       ) : (
-        <div role="presentation" className="admin-table-rows" style={{ height: rows.length * ROW }}>
+        <div role="presentation" className="admin-table-rows" style={{ height: rows.length * ROW, minWidth }}>
           <VirtualList
             role="rowgroup"
             count={rows.length}
