@@ -144,7 +144,7 @@ export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) 
     {
       id: 'access',
       label: t('Access'),
-      width: 110,
+      width: 100,
       render: ({ role }) => (role === 'editor' ? t('Can edit') : t('Can view')),
     },
     {
@@ -163,7 +163,7 @@ export function GuestRequestsTable({ rows }: { rows: readonly GuestRequest[] }) 
     {
       id: 'answer',
       label: '',
-      width: 180,
+      width: 150,
       align: 'end',
       render: (request) => (
         <RequestButtons
