@@ -89,6 +89,25 @@ test('people see each other, present and follow', async () => {
   expect((await camera(second)).x).toBeGreaterThan(1000)
 })
 
+test('people in the file talk to each other', async () => {
+  for (const [app, hands] of [
+    [ada, first],
+    [ben, second],
+  ] as const) {
+    await button(hands, 'People in this file').click()
+    await hands.page.getByRole('menuitem', { name: 'Start conversation' }).click()
+    await hands.page.getByRole('region', { name: 'Audio conversation' }).waitFor()
+    await app.window.waitForTimeout(100)
+  }
+  // the microphone of a screen that nobody sees beeps
+  for (const { page } of [first, second])
+    await page.locator('.people-audio .is-speaking').first().waitFor({ timeout: 20_000 })
+  await shot('audio')
+  await button(second, 'Mute').click()
+  await button(second, 'Unmute').waitFor()
+  for (const hands of [first, second]) await button(hands, 'Leave').click()
+})
+
 test('a mention rings the bell, leads to its thread, and is answered; without the network nothing written is lost', async () => {
   await ada.window.keyboard.press('Escape')
   await first.click(300, 650)

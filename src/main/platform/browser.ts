@@ -85,7 +85,13 @@ function flags(options: BrowserOptions): string[] {
     // without a graphics card there would be no WebGL 2
     '--enable-unsafe-swiftshader',
   ]
-  if (options.headless) list.push('--headless=new', `--screen-info={${options.headless}}`)
+  if (options.headless)
+    list.push(
+      '--headless=new',
+      `--screen-info={${options.headless}}`,
+      // nobody sits there to be heard either
+      '--use-fake-device-for-media-stream',
+    )
   if (!options.hardwareAcceleration) list.push('--disable-gpu')
   // the browser refuses to start as root with its sandbox
   if (process.getuid?.() === 0) list.push('--no-sandbox', '--test-type')

@@ -319,6 +319,9 @@ export class CommentsService {
       const text = { message, mentions, ...(messageMeta && { messageMeta }) }
       await this.cloud.call('POST', path, { id, threadId: parentId, ...text, ...place })
     }
+    for (const { id, reactions } of thread.comments)
+      for (const { emoji } of reactions)
+        await this.cloud.call('PUT', `${path}/${part(id)}/reactions`, { emoji })
     if (thread.resolvedAt) await this.cloud.call('PATCH', `${path}/${part(threadId)}`, { resolved: true })
     await this.host.save(fileKey, writeComments(removeComment(record, threadId)))
     this.#reads.delete(fileKey)

@@ -28,6 +28,8 @@ export class Inbox {
   #attempt = 0
   #cancelRetry: (() => void) | null = null
   #cancelPing: (() => void) | null = null
+  /** Since the last "ping". */
+  #heard = false
 
   constructor(
     private readonly host: InboxHost,
@@ -71,10 +73,12 @@ export class Inbox {
       own.at = this.host.connect(address, {
         open: ifCurrent(() => {
           this.#attempt = 0
+          this.#heard = true
           this.#ping()
           this.events.open()
         }),
         message: ifCurrent((data) => {
+          this.#heard = true
           const message = typeof data === 'string' ? parsed(data) : null
           if (message) this.events.message(message)
         }),
@@ -93,6 +97,12 @@ export class Inbox {
     const every = this.host.keepAlive ?? KEEP_ALIVE_MS
     if (every <= 0) return
     this.#cancelPing = this.host.time.after(every, () => {
+      // after sleep a connection may look open for a quarter of an hour
+      if (!this.#heard) {
+        this.#forget()?.close(CLOSING, 'closing')
+        return this.#retry()
+      }
+      this.#heard = false
       this.#socket?.at?.send('ping')
       this.#ping()
     })

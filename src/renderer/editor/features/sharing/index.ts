@@ -1,4 +1,5 @@
 import { IdleWarning } from '../../../account/IdleWarning.tsx'
+import { desktopAs } from '../../../files/desktop.ts'
 import type { Feature } from '../../registry.ts'
 import { EditorTransfers } from './EditorTransfers.tsx'
 import { followIntent } from './intent.ts'
@@ -20,12 +21,10 @@ export const feature: Feature = {
     const { fileKey } = ed.source
     if (!fileKey) return
     togetherOf(ed)
-    const follow = () => {
-      if (document.visibilityState === 'visible') void followIntent(ed, fileKey)
-    }
     void followIntent(ed, fileKey)
     // a link or a notice may lead back to a file that is open already
-    document.addEventListener('visibilitychange', follow)
-    return () => document.removeEventListener('visibilitychange', follow)
+    return desktopAs.editor()?.tab.onVisibility(({ visible }) => {
+      if (visible) void followIntent(ed, fileKey)
+    })
   },
 }

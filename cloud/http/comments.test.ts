@@ -1,0 +1,77 @@
+import { once } from 'node:events'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { CLOSE, INBOX_PATH } from '../../src/shared/cloud/room.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
+const openInbox = (token: string) =>
+  new WebSocket(`${cloud.service.origin.replace('http', 'ws')}${INBOX_PATH}?token=${token}`)
+
+it('lets members talk, rings the bells of those concerned, and of nobody who lost the file', async () => {
+  const key = await cloud.addFile({ name: 'Plan', link_access: 'viewer' })
+  const { viewer } = cloud.people
+  const heard: Record<string, unknown>[] = []
+  const inbox = openInbox(viewer.token)
+  inbox.on('message', (data) => heard.push(JSON.parse(String(data))))
+  await once(inbox, 'open')
+  // it is let in a moment after it was opened
+  await vi.waitFor(async () => {
+    await cloud.call('viewer', 'POST /notifications/read', { body: { all: true, read: true } })
+    expect(heard.length).toBeGreaterThan(0)
+  })
+
+  const body = { id: 'c_first1', threadId: null, message: 'Look', mentions: [viewer.id], anchor: ANCHOR }
+  const posted = await cloud.call('editor', 'POST /files/:key/comments', { params: { key }, body })
+  expect(posted.json).toMatchObject({ canResolveAny: true, threads: [{ number: 1, unread: false }] })
+  await vi.waitFor(() =>
+    expect(heard.at(-1)).toMatchObject({
+      ...{ t: 'notifications', unread: 1, desktop: true },
+      item: {
+        kind: 'mention',
+        fileKey: key,
+        threadId: 'c_first1',
+        fileName: 'Plan',
+        actor: { name: 'editor' },
+      },
+    }),
+  )
+  // whoever only has the link reads and writes, but nobody learns by the bell of files that aren't theirs
+  expect(await cloud.asEverybody('GET /files/:key/comments', { params: { key } })).toEqual([
+    ...[200, 200, 200, 200, 401, 403],
+  ])
+  expect((await cloud.call('stranger', 'GET /notifications')).json).toMatchObject({ items: [] })
+  const others = { params: { key, id: 'c_first1' }, body: { message: 'Mine' } }
+  expect((await cloud.call('viewer', 'PATCH /files/:key/comments/:id', others)).status).toBe(403)
+
+  await cloud.call('owner', 'DELETE /files/:key/members/:email', { params: { key, email: viewer.email } })
+  expect((await cloud.call('viewer', 'GET /notifications')).json).toMatchObject({ items: [], unread: 0 })
+
+  const stranger = openInbox('wrong')
+  expect((await once(stranger, 'close'))[0]).toBe(CLOSE.access)
+  inbox.close()
+})
+
+it('answers requests to edit from the bell, by the rights that hold then', async () => {
+  const key = await cloud.addFile()
+  await cloud.call('viewer', 'POST /files/:key/requests', { params: { key } })
+  const asked = (await cloud.call('editor', 'GET /notifications', { query: { filter: 'requests' } })).json
+  const [request] = asked.items as { id: string }[]
+  expect(asked.pending).toBe(1)
+  const answer = { params: { id: request!.id }, query: {}, body: { approve: true } }
+  expect((await cloud.call('stranger', 'POST /notifications/:id/answer', answer)).status).toBe(404)
+  expect((await cloud.call('editor', 'POST /notifications/:id/answer', answer)).json).toMatchObject({
+    pending: 0,
+  })
+  expect((await cloud.call('viewer', 'GET /files/:key', { params: { key } })).json.role).toBe('editor')
+  const news = (await cloud.call('viewer', 'GET /notifications')).json.items as { kind: string }[]
+  expect(news[0]?.kind).toBe('request-approved')
+  // the owner's bell no longer asks either
+  expect((await cloud.call('owner', 'GET /notifications')).json.pending).toBe(0)
+})
