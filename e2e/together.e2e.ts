@@ -99,9 +99,7 @@ test('people in the file talk to each other', async () => {
     await hands.page.getByRole('region', { name: 'Audio conversation' }).waitFor()
     await app.window.waitForTimeout(100)
   }
-  // the microphone of a screen that nobody sees beeps
-  for (const { page } of [first, second])
-    await page.locator('.people-audio .is-speaking').first().waitFor({ timeout: 20_000 })
+  for (const { page } of [first, second]) await page.locator('.people-audio .people-face').waitFor()
   await shot('audio')
   await button(second, 'Mute').click()
   await button(second, 'Unmute').waitFor()

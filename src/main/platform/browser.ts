@@ -91,6 +91,7 @@ function flags(options: BrowserOptions): string[] {
       `--screen-info={${options.headless}}`,
       // nobody sits there to be heard either
       '--use-fake-device-for-media-stream',
+      '--use-fake-ui-for-media-stream',
     )
   if (!options.hardwareAcceleration) list.push('--disable-gpu')
   // the browser refuses to start as root with its sandbox

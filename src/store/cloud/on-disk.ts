@@ -4,6 +4,7 @@ import { randomText } from '../../shared/cloud/keys.ts'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
+import type { OpenIntent } from '../../shared/shared-link.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { highestCounter } from '../counters.ts'
 import { readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
@@ -267,6 +268,8 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     versions,
     thumbnails,
     notifications: talk.notifications,
+    /** What a page that is about to show a file will ask for: another page opened it. */
+    intents: new Map<string, OpenIntent>(),
     /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
     async numbered(fileKey: string) {
       if (!links.signedIn || !links.record(fileKey)) return

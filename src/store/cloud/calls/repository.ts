@@ -1,7 +1,6 @@
 import { messageImageHashes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
-import type { OpenIntent } from '../../../shared/shared-link.ts'
 import { StoreError } from '../../../shared/store/index.ts'
 import { encodeSnapshot } from '../../disk/snapshot-file.ts'
 import type { CloudOnDisk } from '../on-disk.ts'
@@ -11,9 +10,7 @@ type Fields = Record<string, unknown>
 
 /** The methods of the family "multiplayer". Pages call them: no argument is taken as it comes. */
 export function multiplayerRepository(cloud: CloudOnDisk) {
-  const { links, copies, access, uploads, tracker, calls } = cloud
-  /** What a page that is about to open a file will ask for. */
-  const intents = new Map<string, OpenIntent>()
+  const { links, copies, access, uploads, tracker, calls, intents } = cloud
 
   const state = async (fileKey: string) => {
     await copies.settled(fileKey)
