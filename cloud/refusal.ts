@@ -1,4 +1,5 @@
 import { REFUSALS, type RefusalBody, type RefusalCode } from '../src/shared/cloud/errors.ts'
+import { isStoreError, type StoreErrorCode } from '../src/shared/store/errors.ts'
 import { DbError } from './engines/db.ts'
 
 /** An answer that isn't what was asked for. Throw it anywhere below a route. */
@@ -23,9 +24,19 @@ export const notFound = () => new Refusal('not_found', 'There is nothing here, o
 
 export const forbidden = () => new Refusal('forbidden', "You don't have access")
 
+/** What the shared rules of organisations refuse. */
+const OF_RULES: Partial<Record<StoreErrorCode, RefusalCode>> = {
+  invalid: 'invalid',
+  conflict: 'already',
+  forbidden: 'forbidden',
+  'not-found': 'not_found',
+}
+
 /** What an error tells who called; null for a fault of the service. */
 export function refusalFrom(error: Error & { code?: string; statusCode?: number }): Refusal | null {
   if (error instanceof Refusal) return error
+  const ofRules = isStoreError(error) && OF_RULES[error.code]
+  if (ofRules) return new Refusal(ofRules, error.message)
   const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
   if (full)
     return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')

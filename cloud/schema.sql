@@ -323,3 +323,82 @@ CREATE TABLE notification_prefs (
   user_id TEXT PRIMARY KEY,
   prefs TEXT NOT NULL                -- JSON
 );
+
+-- Organisations --------------------------------------------------------------------------------------------------
+
+CREATE TABLE orgs (
+  id TEXT PRIMARY KEY,
+  name TEXT NOT NULL,
+  settings TEXT NOT NULL,           -- JSON
+  created_by TEXT NOT NULL,
+  created_at BIGINT NOT NULL,
+  deleted_at BIGINT
+);
+CREATE INDEX orgs_maker ON orgs (created_by);
+
+CREATE TABLE org_people (
+  org_id TEXT NOT NULL,
+  email TEXT NOT NULL,              -- in lower case
+  user_id TEXT,                     -- null while the invitation waits
+  role TEXT NOT NULL,               -- admin, member, guest
+  seat TEXT NOT NULL,
+  joined_at BIGINT NOT NULL,
+  PRIMARY KEY (org_id, email)
+);
+CREATE INDEX org_people_user ON org_people (user_id);
+CREATE INDEX org_people_email ON org_people (email);
+
+CREATE TABLE org_log (
+  org_id TEXT NOT NULL,
+  id BIGINT NOT NULL,               -- counts up in each organisation
+  event TEXT NOT NULL,              -- JSON
+  PRIMARY KEY (org_id, id)
+);
+
+CREATE TABLE teams (
+  id TEXT PRIMARY KEY,
+  org_id TEXT NOT NULL,
+  name TEXT NOT NULL,
+  description TEXT NOT NULL DEFAULT '',
+  visibility TEXT NOT NULL,         -- visible, hidden
+  org_access TEXT NOT NULL,         -- what every member of the organisation may: none, viewer, editor
+  owner_id TEXT NOT NULL,           -- also among its members
+  created_at BIGINT NOT NULL,
+  deleted_at BIGINT
+);
+CREATE INDEX teams_org ON teams (org_id);
+
+CREATE TABLE team_members (
+  team_id TEXT NOT NULL,
+  email TEXT NOT NULL,              -- of somebody in org_people
+  role TEXT NOT NULL,               -- editor, viewer
+  admin BIGINT NOT NULL DEFAULT 0,
+  PRIMARY KEY (team_id, email)
+);
+CREATE INDEX team_members_email ON team_members (email);
+
+CREATE TABLE team_requests (
+  team_id TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  PRIMARY KEY (team_id, user_id)
+);
+
+CREATE TABLE folders (
+  id TEXT PRIMARY KEY,
+  team_id TEXT NOT NULL,
+  parent_id TEXT,                   -- null at the top of its team
+  name TEXT NOT NULL,
+  access TEXT NOT NULL,             -- inherited; limited: only its own members
+  created_at BIGINT NOT NULL,
+  trashed_at BIGINT
+);
+CREATE INDEX folders_team ON folders (team_id);
+
+CREATE TABLE folder_members (
+  folder_id TEXT NOT NULL,
+  email TEXT NOT NULL,              -- of somebody in org_people
+  role TEXT NOT NULL,               -- editor, viewer
+  PRIMARY KEY (folder_id, email)
+);
+CREATE INDEX folder_members_email ON folder_members (email);

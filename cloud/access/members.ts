@@ -70,8 +70,13 @@ export async function joinInvited(t: Db, userId: string, email: string): Promise
     'UPDATE members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key',
     [userId, email.toLowerCase()],
   )
-  if (joined.length > 0) await raiseRights(t, `user:${userId}`)
-  return joined.length > 0
+  const orgs = await t.all(
+    'UPDATE org_people SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING org_id',
+    [userId, email.toLowerCase()],
+  )
+  const any = joined.length + orgs.length > 0
+  if (any) await raiseRights(t, `user:${userId}`)
+  return any
 }
 
 /** Who asks to edit, the longest waiting first. */

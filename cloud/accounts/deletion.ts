@@ -1,4 +1,5 @@
 import { raiseOwned, tellRights } from '../access/revs.ts'
+import { leaveOrgs } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
 import { replaceOperator } from './operators.ts'
 import { endSessions, tellEnded } from './sessions.ts'
@@ -13,6 +14,7 @@ export async function deleteUser(service: Service, userId: string): Promise<void
       userId,
       service.now(),
     ])
+    await leaveOrgs(t, userId)
     const own = ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes', ...BELL]
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // the computer keeps its number: it may belong to other accounts too

@@ -41,6 +41,14 @@ export async function usageOf(db: Db, userId: string) {
 const sum = (table: string, which: string, column = 'size') =>
   `(SELECT CAST(COALESCE(SUM(${column}), 0) AS BIGINT) FROM ${table} WHERE ${which})`
 
+export async function orgsMadeBy(db: Db, userId: string): Promise<number> {
+  const [{ made }] = await db.all<{ made: number }>(
+    'SELECT COUNT(*) AS made FROM orgs WHERE created_by = $1 AND deleted_at IS NULL',
+    [userId],
+  )
+  return made
+}
+
 /** Refuses what would take an account above its files or its storage; `more` are files or bytes. */
 export async function requireRoom(
   service: Service,
@@ -77,7 +85,7 @@ const SENTENCES: Partial<Record<QuotaKind, string>> = {
   storage_bytes: 'This account’s storage is full. Delete files or versions first.',
 }
 
-const exceeded = (kind: QuotaKind, limit: number) =>
+export const exceeded = (kind: QuotaKind, limit: number) =>
   new Refusal('quota_exceeded', SENTENCES[kind] ?? 'That was enough for today. Go on tomorrow.', {
     kind,
     limit,

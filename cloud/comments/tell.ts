@@ -17,7 +17,8 @@ export interface InboxNotice {
   message: Record<string, unknown>
 }
 
-const tellInbox = (service: Service, notice: InboxNotice) => service.bus.tell('inbox', JSON.stringify(notice))
+export const tellInbox = (service: Service, notice: InboxNotice) =>
+  service.bus.tell('inbox', JSON.stringify(notice))
 
 /** Another device read or answered something. */
 export async function tellCounts(service: Service, userId: string) {

@@ -62,6 +62,14 @@ it('brings an older database up to date', async () => {
     'comment_reads',
     'notifications',
     'notification_prefs',
+    'orgs',
+    'org_people',
+    'org_log',
+    'teams',
+    'team_members',
+    'team_requests',
+    'folders',
+    'folder_members',
   ])
     await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')

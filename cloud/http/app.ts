@@ -7,11 +7,13 @@ import { registerComments } from './comments.ts'
 import { registerContent } from './content.ts'
 import { registerDev } from './dev.ts'
 import { registerFiles } from './files.ts'
+import { registerFolders } from './folders.ts'
 import { registerLetterLinks } from './letter-links.ts'
 import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
 import { registerNotifications } from './notifications.ts'
 import { registerOperator } from './operator.ts'
+import { registerOrgs } from './orgs.ts'
 import { notice } from './page.ts'
 import { registerPages } from './pages.ts'
 import { registerPeople } from './people.ts'
@@ -21,6 +23,7 @@ import { registerRest } from './rest.ts'
 import { registerSecurity } from './security.ts'
 import { FAULT, type Group, routesOf, sayFault, sendPage } from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
+import { registerTeams } from './teams.ts'
 import { registerVersions } from './versions.ts'
 import { serveWeb } from './web.ts'
 
@@ -41,6 +44,9 @@ const GROUPS: Group[] = [
   registerContent,
   registerBlobs,
   registerVersions,
+  registerOrgs,
+  registerTeams,
+  registerFolders,
   registerRest,
   registerPages,
 ]

@@ -112,9 +112,11 @@ export const askToReset = (service: Service, email: string, languages: string) =
 /** Beyond this computer a service is for those whom somebody there invited. */
 export async function maySignUp({ db }: Service, email: string, near: boolean): Promise<boolean> {
   if (near) return true
-  const invited = await db.all('SELECT file_key FROM members WHERE email = $1 AND user_id IS NULL LIMIT 1', [
-    email.toLowerCase(),
-  ])
+  const invited = await db.all(
+    `SELECT file_key FROM members WHERE email = $1 AND user_id IS NULL
+     UNION ALL SELECT org_id FROM org_people WHERE email = $1 AND user_id IS NULL LIMIT 1`,
+    [email.toLowerCase()],
+  )
   return invited.length > 0
 }
 

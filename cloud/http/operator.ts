@@ -1,6 +1,6 @@
 import type { Account } from '../../src/shared/cloud/records.ts'
 import { raiseOwned, raiseRights, tellRights } from '../access/revs.ts'
-import { usageOf } from '../accounts/quotas.ts'
+import { orgsMadeBy, usageOf } from '../accounts/quotas.ts'
 import { endSessions, tellEnded } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -51,7 +51,7 @@ async function accountOf({ db }: Service, user: UserRow): Promise<Account> {
     email: user.email,
     name: user.name,
     ...(await usageOf(db, user.id)),
-    orgsCreated: 0,
+    orgsCreated: await orgsMadeBy(db, user.id),
     overrides: Object.fromEntries(quotas.map(({ kind, most }) => [kind, most])),
     suspendedAt: user.suspended_at,
     suspendedReason: user.suspended_reason,

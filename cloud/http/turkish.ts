@@ -93,6 +93,11 @@ export const turkish: Catalogue = {
   'Only files that anyone with the link can view show here.':
     'Burada yalnızca bağlantıya sahip herkesin görebildiği dosyalar görünür.',
   'Ask whoever shared it with you.': 'Seninle paylaşan kişiye sor.',
+  '{name} invited you to {organization}': '{name} seni {organization} kuruluşuna davet etti',
+  '{name} invited you to the organization “{organization}” in Mirelo.':
+    "{name} seni Mirelo'da “{organization}” kuruluşuna davet etti.",
+  'To join, connect Mirelo to {server} and log in with this email address.':
+    "Katılmak için Mirelo'yu {server} adresine bağla ve bu e-posta adresiyle giriş yap.",
   'There is nothing here': 'Burada bir şey yok',
   'Check the address.': 'Adresi kontrol et.',
   'There is nothing here, or not for you': 'Burada bir şey yok, ya da sana açık değil',

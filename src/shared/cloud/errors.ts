@@ -11,6 +11,10 @@ export const REFUSALS = {
   forbidden: 403,
   password_wrong: 403,
   account_suspended: 403,
+  /** The organisation leaves this to its admins. */
+  admins_only: 403,
+  /** The organisation lets nobody in from outside. */
+  guest_blocked: 403,
   quota_exceeded: 403,
   /** Unknown and forbidden look alike. */
   not_found: 404,

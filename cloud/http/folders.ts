@@ -1,0 +1,189 @@
+import {
+  folderOf,
+  foldersOf,
+  listed,
+  type Place,
+  projectRecord,
+  requirePlace,
+  within,
+} from '../orgs/folders.ts'
+import { emailOf, folderMembers, letIn, setFolderMember } from '../orgs/members.ts'
+import { type By, orgOf, tellOrg } from '../orgs/orgs.ts'
+import { type Team, teamOf } from '../orgs/teams.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import { inviteByLetter } from './orgs.ts'
+import type { Group } from './serve.ts'
+
+/** Folders of teams, which calls name projects. */
+export const registerFolders: Group = (serve, service) => {
+  const { db } = service
+
+  const tell = (team: Team, parentId: string | null) =>
+    tellOrg(service, team.org_id, { what: 'projects', teamId: team.id, ...(parentId && { parentId }) })
+  const again = async ({ caller }: By, id: string) => {
+    const { folders, folder } = await folderOf(db, caller, id, 'read')
+    return { project: projectRecord(folders, folder) }
+  }
+  const members = ({ team, folders, folder }: Place) => folderMembers(db, team, folders, folder)
+
+  serve('GET /teams/:team/projects', async ({ caller, params, query }) => {
+    const team = await teamOf(db, caller, params.team, 'read')
+    const folders = await foldersOf(db, team)
+    const parent = query.parent ?? null
+    if (parent !== null && (!folders.get(parent)?.role || folders.get(parent)?.gone)) throw notFound()
+    return { projects: listed(folders, parent) }
+  })
+
+  serve('POST /teams/:team/projects', async (call) => {
+    const { caller, params, body } = call
+    const { name, parentId = null, access = 'inherited' } = body
+    const id = random(20)
+    const team = await db.tx(async (t) => {
+      const team = await teamOf(t, caller, params.team, 'read')
+      requirePlace(team, await foldersOf(t, team), parentId)
+      await t.all(
+        `INSERT INTO folders (id, team_id, parent_id, name, access, created_at) VALUES ($1, $2, $3, $4, $5, $6)`,
+        [id, team.id, parentId, name.trim(), access, service.now()],
+      )
+      // or its maker would lose it at once
+      if (access === 'limited') await setFolderMember(t, id, team.email, 'editor')
+      return team
+    })
+    await tell(team, parentId)
+    return again(call, id)
+  })
+
+  serve('GET /projects/:project', (call) => again(call, call.params.project))
+
+  serve('PATCH /projects/:project', async (call) => {
+    const place = await db.tx(async (t) => {
+      const place = await folderOf(t, call.caller, call.params.project, 'edit')
+      const { folder, team } = place
+      const access = call.body.access ?? folder.access
+      await t.all('UPDATE folders SET name = $2, access = $3 WHERE id = $1', [
+        folder.id,
+        call.body.name?.trim() ?? folder.name,
+        access,
+      ])
+      if (access === 'limited' && folder.access !== access)
+        await setFolderMember(t, folder.id, team.email, 'editor')
+      return place
+    })
+    await tell(place.team, place.folder.parent_id)
+    return again(call, place.folder.id)
+  })
+
+  serve('POST /projects/:project/move', async (call) => {
+    const { caller, params, body } = call
+    const { from, to, parentId } = await db.tx(async (t) => {
+      const from = await folderOf(t, caller, params.project, 'edit')
+      const to = await teamOf(t, caller, body.teamId, 'read')
+      if (to.org_id !== from.team.org_id)
+        throw new Refusal('invalid', 'Folders stay in their organization', { field: 'teamId' })
+      const parentId = body.parentId ?? null
+      const moved = within(from.folders, from.folder.id)
+      if (moved.some(({ id }) => id === parentId))
+        throw new Refusal('invalid', 'A folder can’t be moved into itself', { field: 'parentId' })
+      const height = Math.max(...moved.map(({ depth }) => depth)) - from.folder.depth + 1
+      requirePlace(to, to.id === from.team.id ? from.folders : await foldersOf(t, to), parentId, height)
+      for (const { id } of moved) await t.all('UPDATE folders SET team_id = $2 WHERE id = $1', [id, to.id])
+      await t.all('UPDATE folders SET parent_id = $2 WHERE id = $1', [from.folder.id, parentId])
+      return { from, to, parentId }
+    })
+    await tell(from.team, from.folder.parent_id)
+    await tell(to, parentId)
+    return again(call, params.project)
+  })
+
+  const setTrashed = async ({ team, folder }: Place, at: number | null) => {
+    await db.all('UPDATE folders SET trashed_at = $2 WHERE id = $1', [folder.id, at])
+    await tell(team, folder.parent_id)
+  }
+
+  serve('POST /projects/:project/trash', async ({ caller, params }) => {
+    const place = await folderOf(db, caller, params.project, 'edit', true)
+    if (place.folder.gone) throw new Refusal('already', 'This folder is in the trash')
+    await setTrashed(place, service.now())
+    return {}
+  })
+
+  serve('POST /projects/:project/restore', async (call) => {
+    const place = await trashed(call)
+    // at the top of its team, people could read it whom the folder around it keeps out
+    if (place.folders.get(place.folder.parent_id ?? '')?.gone)
+      throw new Refusal('invalid', 'Restore the folder around this one first')
+    await setTrashed(place, null)
+    return again(call, place.folder.id)
+  })
+
+  serve('DELETE /projects/:project', async (call) => {
+    const { team, folders, folder } = await trashed(call)
+    await db.tx(async (t) => {
+      for (const { id } of within(folders, folder.id)) {
+        await t.all('DELETE FROM folder_members WHERE folder_id = $1', [id])
+        await t.all('DELETE FROM folders WHERE id = $1', [id])
+      }
+    })
+    await tell(team, folder.parent_id)
+    return {}
+  })
+
+  async function trashed({ caller, params }: By & { params: { project: string } }): Promise<Place> {
+    const place = await folderOf(db, caller, params.project, 'edit', true)
+    if (place.folder.trashed_at === null) throw new Refusal('invalid', 'This folder isn’t in the trash')
+    return place
+  }
+
+  serve('GET /projects/:project/members', async ({ caller, params }) => ({
+    members: await members(await folderOf(db, caller, params.project, 'read')),
+  }))
+
+  serve('PUT /projects/:project/members', async (call) => {
+    const { caller, params, body, languages } = call
+    const email = body.email.toLowerCase()
+    const { place, org, isNew } = await db.tx(async (t) => {
+      const place = await folderOf(t, caller, params.project, 'edit')
+      const org = await orgOf(t, caller, place.team.org_id)
+      const isNew = await letIn(service, t, org, call, email)
+      await setFolderMember(t, place.folder.id, email, body.role)
+      return { place, org, isNew }
+    })
+    if (isNew) {
+      inviteByLetter(service, org, caller.user, email, languages)
+      await tellOrg(service, org.id, { what: 'orgs' })
+    }
+    await tell(place.team, place.folder.id)
+    return { members: await members(place) }
+  })
+
+  serve('PATCH /projects/:project/members/:principal', async (call) => {
+    const { place, email } = await member(call)
+    await setFolderMember(db, place.folder.id, email, call.body.role)
+    await tell(place.team, place.folder.id)
+    return { members: await members(place) }
+  })
+
+  serve('DELETE /projects/:project/members/:principal', async (call) => {
+    const { place, email } = await member(call, true)
+    await db.all('DELETE FROM folder_members WHERE folder_id = $1 AND email = $2', [place.folder.id, email])
+    await tell(place.team, place.folder.id)
+    return { members: email === place.team.email ? [] : await members(place) }
+  })
+
+  /** Somebody whom this folder was given to: editors change that, everybody gives up their own part. */
+  async function member(
+    { caller, params }: By & { params: { project: string; principal: string } },
+    leaving = false,
+  ) {
+    const place = await folderOf(db, caller, params.project, 'read')
+    const email = await emailOf(db, place.team.org_id, params.principal)
+    if (place.folder.role !== 'editor' && !(leaving && email === place.team.email)) throw forbidden()
+    const own = await db.all('SELECT role FROM folder_members WHERE folder_id = $1 AND email = $2', [
+      place.folder.id,
+      email,
+    ])
+    if (own.length === 0) throw notFound()
+    return { place, email }
+  }
+}

@@ -1,0 +1,257 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { orgRoutes } from '../../src/shared/cloud/org-routes.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+let outsider: string
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  outsider = (await cloud.call(null, 'POST /dev/token', { body: { email: 'outsider@example.com' } })).json
+    .token
+})
+afterAll(() => cloud.stop())
+
+/** One of the people stands for each role. "editor" and "viewer" are members, and have these roles in the team. */
+const ROLES: Record<string, Person | null> = {
+  admin: 'owner',
+  editor: 'editor',
+  viewer: 'viewer',
+  'guest in the team': 'stranger',
+  outsider: null,
+  'no account': 'guest',
+}
+
+interface Ids {
+  org: string
+  team: string
+  project: string
+  trashed: string
+}
+type Row<R extends RouteName> = [sent: (ids: Ids) => Sent<R>, statuses: string]
+
+const inTrash = ({ trashed }: Ids) => ({ params: { project: trashed } })
+const viewer = () => `u:${cloud.people.viewer.id}`
+
+/** Every route about organisations, by the order of `ROLES`. A new one doesn't pass the types until it has its row. */
+const rows: { [R in keyof typeof orgRoutes]: Row<R> } = {
+  'GET /orgs': [() => ({}), '200 200 200 200 200 401'],
+  'POST /orgs': [() => ({ body: { name: 'Second' } }), '200 200 200 200 200 401'],
+  'GET /orgs/:org': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'PATCH /orgs/:org': [({ org }) => ({ params: { org }, body: { name: 'New' } }), '200 403 403 403 404 401'],
+  'DELETE /orgs/:org': [
+    ({ org }) => ({ params: { org }, body: { confirmName: 'Studio' } }),
+    '200 403 403 403 404 401',
+  ],
+  // 400: the last admin
+  'DELETE /orgs/:org/me': [({ org }) => ({ params: { org } }), '400 200 200 200 404 401'],
+  'GET /orgs/:org/people': [({ org }) => ({ params: { org } }), '200 200 200 403 404 401'],
+  'GET /orgs/:org/admin/people': [({ org }) => ({ params: { org } }), '200 403 403 403 404 401'],
+  'POST /orgs/:org/admin/people': [
+    ({ org }) => ({ params: { org }, body: { emails: ['new@example.com'], role: 'member' } }),
+    '200 403 403 403 404 401',
+  ],
+  'PATCH /orgs/:org/admin/people': [
+    ({ org }) => ({ params: { org }, body: { userIds: [cloud.people.viewer.id], role: 'admin' } }),
+    '200 403 403 403 404 401',
+  ],
+  'POST /orgs/:org/admin/people/remove': [
+    ({ org }) => ({ params: { org }, body: { userIds: [cloud.people.viewer.id] } }),
+    '200 403 403 403 404 401',
+  ],
+  'GET /orgs/:org/teams': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'POST /orgs/:org/teams': [
+    ({ org }) => ({ params: { org }, body: { name: 'Brand' } }),
+    '200 200 200 403 404 401',
+  ],
+  'GET /teams/:team': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'GET /teams/:team/page': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'PATCH /teams/:team': [
+    ({ team }) => ({ params: { team }, body: { visibility: 'hidden' } }),
+    '200 403 403 403 404 401',
+  ],
+  'DELETE /teams/:team': [({ team }) => ({ params: { team } }), '200 403 403 403 404 401'],
+  // it wasn't deleted
+  'POST /teams/:team/restore': [({ team }) => ({ params: { team } }), '404 404 404 404 404 401'],
+  'POST /teams/:team/transfer': [
+    ({ team }) => ({ params: { team }, body: { userId: cloud.people.viewer.id } }),
+    '200 403 403 403 404 401',
+  ],
+  'POST /teams/:team/join': [({ team }) => ({ params: { team } }), '200 200 200 403 404 401'],
+  'GET /teams/:team/members': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'PUT /teams/:team/members': [
+    ({ team }) => ({ params: { team }, body: { email: 'viewer@example.com', role: 'editor' } }),
+    '200 200 403 403 404 401',
+  ],
+  'PATCH /teams/:team/members/:principal': [
+    ({ team }) => ({ params: { team, principal: viewer() }, body: { role: 'editor' } }),
+    '200 403 403 403 404 401',
+  ],
+  'DELETE /teams/:team/members/:principal': [
+    ({ team }) => ({ params: { team, principal: viewer() } }),
+    '200 403 200 403 404 401',
+  ],
+  'GET /teams/:team/requests': [({ team }) => ({ params: { team } }), '200 403 403 403 404 401'],
+  // 409: nobody asked
+  'POST /teams/:team/requests/:user': [
+    ({ team }) => ({ params: { team, user: cloud.people.viewer.id }, body: { approve: true } }),
+    '409 403 403 403 404 401',
+  ],
+  'GET /teams/:team/projects': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
+  'POST /teams/:team/projects': [
+    ({ team, project }) => ({ params: { team }, body: { name: 'Ideas', parentId: project } }),
+    '200 200 403 403 404 401',
+  ],
+  'GET /projects/:project': [({ project }) => ({ params: { project } }), '200 200 200 200 404 401'],
+  'PATCH /projects/:project': [
+    ({ project }) => ({ params: { project }, body: { access: 'limited' } }),
+    '200 200 403 403 404 401',
+  ],
+  'DELETE /projects/:project': [inTrash, '200 200 403 403 404 401'],
+  'POST /projects/:project/move': [
+    ({ project, team }) => ({ params: { project }, body: { teamId: team, parentId: null } }),
+    '200 200 403 403 404 401',
+  ],
+  'POST /projects/:project/trash': [({ project }) => ({ params: { project } }), '200 200 403 403 404 401'],
+  'POST /projects/:project/restore': [inTrash, '200 200 403 403 404 401'],
+  'GET /projects/:project/members': [({ project }) => ({ params: { project } }), '200 200 200 200 404 401'],
+  'PUT /projects/:project/members': [
+    ({ project }) => ({ params: { project }, body: { email: 'viewer@example.com', role: 'editor' } }),
+    '200 200 403 403 404 401',
+  ],
+  // 404: the folder wasn't given to them, its team was
+  'PATCH /projects/:project/members/:principal': [
+    ({ project }) => ({ params: { project, principal: viewer() }, body: { role: 'editor' } }),
+    '404 404 403 403 404 401',
+  ],
+  'DELETE /projects/:project/members/:principal': [
+    ({ project }) => ({ params: { project, principal: viewer() } }),
+    '404 404 404 403 404 401',
+  ],
+}
+
+/** An organisation of "owner" with a team, a folder in it and one in its trash. */
+async function organisation(): Promise<Ids> {
+  const { json: made } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  const { id: org } = made.org
+  const add = (emails: string[], role: 'member' | 'guest') =>
+    cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: { emails, role } })
+  await add(['editor@example.com', 'viewer@example.com'], 'member')
+  await add(['stranger@example.com'], 'guest')
+  const { json } = await cloud.call('owner', 'POST /orgs/:org/teams', {
+    params: { org },
+    body: { name: 'Design' },
+  })
+  const team = json.team.id
+  for (const [who, role] of [
+    ['editor', 'editor'],
+    ['viewer', 'viewer'],
+    ['stranger', 'viewer'],
+  ] as const)
+    await cloud.call('owner', 'PUT /teams/:team/members', {
+      params: { team },
+      body: { email: `${who}@example.com`, role },
+    })
+  const folder = async (name: string) =>
+    (await cloud.call('owner', 'POST /teams/:team/projects', { params: { team }, body: { name } })).json
+      .project.id
+  const [project, trashed] = [await folder('Website'), await folder('Old')]
+  await cloud.call('owner', 'POST /projects/:project/trash', { params: { project: trashed } })
+  return { org, team, project, trashed }
+}
+
+it('lets everybody do what they may, and nothing more', async () => {
+  cloud.service.faults.quota.orgs_created = 10_000
+  let ids = await organisation()
+  for (const route of Object.keys(rows) as (keyof typeof orgRoutes)[]) {
+    const [sent, expected] = rows[route] as Row<typeof route>
+    const statuses: number[] = []
+    // whoever may do least comes first: refused calls leave the organisation as it was
+    for (const who of Object.values(ROLES).reverse()) {
+      const headers = who ? undefined : { authorization: `Bearer ${outsider}` }
+      const { status } = await cloud.call(who, route, { ...sent(ids), headers })
+      statuses.unshift(status)
+      if (status === 200 && !route.startsWith('GET')) ids = await organisation()
+    }
+    expect(statuses.join(' '), route).toBe(expected)
+  }
+}, 60_000)
+
+it('keeps a limited folder for its own people, with all that lies in it', async () => {
+  const { team, project } = await organisation()
+  const inside = await cloud.call('editor', 'POST /teams/:team/projects', {
+    params: { team },
+    body: { name: 'Inside', parentId: project },
+  })
+  await cloud.call('editor', 'PATCH /projects/:project', { params: { project }, body: { access: 'limited' } })
+  const see = async (id: string) => {
+    const people = ['owner', 'editor', 'viewer', 'stranger'] as const
+    const calls = people.map((who) => cloud.call(who, 'GET /projects/:project', { params: { project: id } }))
+    return (await Promise.all(calls)).map(({ json }) => json.project?.me ?? json.code).join(' ')
+  }
+  expect(await see(inside.json.project.id)).toBe('editor editor not_found not_found')
+  await cloud.call('editor', 'PUT /projects/:project/members', {
+    params: { project },
+    body: { email: 'viewer@example.com', role: 'viewer' },
+  })
+  expect(await see(inside.json.project.id)).toBe('editor editor viewer not_found')
+  const { json } = await cloud.call('viewer', 'GET /teams/:team/page', { params: { team } })
+  expect(json.folders.map(({ name, folderCount }) => [name, folderCount])).toEqual([['Website', 1]])
+})
+
+it('moves folders with what they hold, never into themselves or too deep', async () => {
+  const { org, team, project } = await organisation()
+  const add = async (parentId: string) =>
+    cloud.call('owner', 'POST /teams/:team/projects', { params: { team }, body: { name: 'Next', parentId } })
+  const chain = [project]
+  for (let depth = 2; depth <= 12; depth++) chain.push((await add(chain.at(-1)!)).json.project.id)
+  expect((await add(chain[11])).json.field).toBe('parentId')
+  const move = (id: string, teamId: string, parentId: string | null) =>
+    cloud.call('owner', 'POST /projects/:project/move', {
+      params: { project: id },
+      body: { teamId, parentId },
+    })
+  expect((await move(project, team, chain[3])).json.field).toBe('parentId')
+  const other = await cloud.call('owner', 'POST /orgs/:org/teams', {
+    params: { org },
+    body: { name: 'Other' },
+  })
+  expect((await move(chain[1], other.json.team.id, null)).json.project.parentId).toBeNull()
+  const last = await cloud.call('owner', 'GET /projects/:project', { params: { project: chain[11] } })
+  expect(last.json.project).toMatchObject({ teamId: other.json.team.id, parentId: chain[10] })
+})
+
+it('lets an invited address in once it is confirmed, and takes everything back with the person', async () => {
+  const { org, team } = await organisation()
+  const email = 'Later@example.com'
+  const members = await cloud.call('owner', 'PUT /teams/:team/members', {
+    params: { team },
+    body: { email, role: 'editor' },
+  })
+  expect(members.json.members).toContainEqual(
+    expect.objectContaining({ principal: 'e:later@example.com', pending: true, role: 'editor' }),
+  )
+  const { json } = await cloud.call(null, 'POST /dev/token', { body: { email } })
+  const headers = { authorization: `Bearer ${json.token}` }
+  const look = () => cloud.call(null, 'GET /teams/:team', { params: { team }, headers })
+  expect((await look()).json.team.me).toMatchObject({ role: 'editor', admin: false })
+
+  const remove = (who: 'owner' | 'editor', id: string) =>
+    cloud.call(who, 'POST /orgs/:org/admin/people/remove', { params: { org }, body: { userIds: [id] } })
+  expect((await remove('owner', json.user.id)).status).toBe(200)
+  expect((await look()).status).toBe(404)
+  expect((await remove('owner', cloud.people.owner.id)).json.error).toBe("You can't remove yourself")
+  // the last admin can't become less either
+  const lower = { userIds: [cloud.people.owner.id], role: 'member' as const }
+  const { status } = await cloud.call('owner', 'PATCH /orgs/:org/admin/people', {
+    params: { org },
+    body: lower,
+  })
+  expect(status).toBe(400)
+  const log = await cloud.service.db.all<{ event: string }>(
+    'SELECT event FROM org_log WHERE org_id = $1 ORDER BY id',
+    [org],
+  )
+  const types = log.map(({ event }) => JSON.parse(event).action.type)
+  expect([types[0], types.at(-1)]).toEqual(['org_create', 'org_user_delete_external'])
+})

@@ -1,0 +1,165 @@
+import { t as text } from '../../src/shared/i18n/index.ts'
+import { countToday, exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
+import { one } from '../engines/db.ts'
+import { type By, type Org, orgInfo, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { dropPerson, NEW_SETTINGS, note, peopleOf, withRules } from '../orgs/rules.ts'
+import { Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import { sendLetter } from './letters.ts'
+import type { Group } from './serve.ts'
+
+/** Organisations and who is in them. */
+export const registerOrgs: Group = (serve, service) => {
+  const { db } = service
+
+  serve('GET /orgs', async ({ caller }) => {
+    const orgs = await db.all<Pick<Org, 'id' | 'name' | 'role'>>(
+      `SELECT o.id, o.name, p.role FROM orgs o JOIN org_people p ON p.org_id = o.id
+       WHERE p.user_id = $1 AND o.deleted_at IS NULL ORDER BY lower(o.name), o.id`,
+      [caller.user.id],
+    )
+    return { orgs: orgs.map((org) => ({ ...org, iconUrl: null })) }
+  })
+
+  serve('POST /orgs', async (call) => {
+    const { user } = call.caller
+    const id = random(20)
+    const org = await db.tx(async (t) => {
+      const most = await limitOf(service, t, user.id, 'orgs_created')
+      if ((await orgsMadeBy(t, user.id)) >= most) throw exceeded('orgs_created', most)
+      const now = service.now()
+      await t.all(
+        'INSERT INTO orgs (id, name, settings, created_by, created_at) VALUES ($1, $2, $3, $4, $5)',
+        [id, call.body.name.trim(), JSON.stringify(NEW_SETTINGS), user.id, now],
+      )
+      await t.all(
+        `INSERT INTO org_people (org_id, email, user_id, role, seat, joined_at)
+         VALUES ($1, $2, $3, 'admin', 'full', $4)`,
+        [id, user.email.toLowerCase(), user.id, now],
+      )
+      const org = await orgOf(t, call.caller, id)
+      await note(service, t, org, call, 'org_create')
+      return org
+    })
+    tellPeople(service, [user.id], { what: 'orgs' })
+    return { org: await orgInfo(db, org) }
+  })
+
+  serve('GET /orgs/:org', async ({ caller, params }) => ({
+    org: await orgInfo(db, await orgOf(db, caller, params.org)),
+  }))
+
+  serve('PATCH /orgs/:org', async (call) => {
+    const org = await orgOf(db, call.caller, call.params.org, 'admin')
+    const name = call.body.name.trim()
+    await db.tx(async (t) => {
+      await t.all('UPDATE orgs SET name = $2 WHERE id = $1', [org.id, name])
+      await note(service, t, { ...org, name }, call, 'org_rename', undefined, { from: org.name, to: name })
+    })
+    await tellOrg(service, org.id, { what: 'orgs' })
+    return { org: await orgInfo(db, { ...org, name }) }
+  })
+
+  serve('DELETE /orgs/:org', async ({ caller, params, body }) => {
+    const org = await orgOf(db, caller, params.org, 'admin')
+    if (body.confirmName.trim() !== org.name)
+      throw new Refusal('invalid', 'Type the organization’s name to delete it', { field: 'confirmName' })
+    await db.all('UPDATE orgs SET deleted_at = $2 WHERE id = $1', [org.id, service.now()])
+    await tellOrg(service, org.id, { what: 'orgs' })
+    return {}
+  })
+
+  serve('DELETE /orgs/:org/me', async (call) => {
+    const { id } = call.caller.user
+    const org = await orgOf(db, call.caller, call.params.org)
+    await db.tx(async (t) => {
+      const heir = await one(
+        t.all<{ user_id: string }>(
+          `SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id <> $2
+           ORDER BY joined_at, email LIMIT 1`,
+          [org.id, id],
+        ),
+      )
+      if (!heir) throw new Refusal('invalid', 'An organization needs at least one admin')
+      const type = org.role === 'guest' ? 'org_user_delete_external' : 'org_user_delete'
+      await note(service, t, org, call, type, { type: 'user', id, name: call.caller.user.name || org.email })
+      await dropPerson(t, org.id, { email: org.email, id }, heir.user_id)
+    })
+    tellPeople(service, [id], { what: 'orgs' })
+    await tellOrg(service, org.id, { what: 'org' })
+    return {}
+  })
+
+  serve('GET /orgs/:org/people', async ({ caller, params, query }) => {
+    const org = await orgOf(db, caller, params.org, 'member')
+    const wanted = query.text?.trim().toLowerCase() ?? ''
+    const people = (await peopleOf(db, org.id))
+      .filter(({ pending }) => !pending)
+      .map(({ id, email, name, picture }) => ({ id, email, name: name ?? '', picture: picture ?? '' }))
+      .filter(({ email, name }) => email.includes(wanted) || name.toLowerCase().includes(wanted))
+    return { people: people.slice(0, Number(query.limit ?? people.length)), groups: [] }
+  })
+
+  serve('GET /orgs/:org/admin/people', async (call) => {
+    const org = await orgOf(db, call.caller, call.params.org, 'admin')
+    return withRules(service, db, org, call, ({ admin }) => admin.people(org.id, call.query))
+  })
+
+  serve('POST /orgs/:org/admin/people', async (call) => {
+    const { body, caller, languages } = call
+    for (const _ of body.emails) await countToday(service, caller.user.id, 'invitations_per_day')
+    const emails = await ruled(call, ({ admin }) =>
+      admin.addPeople(call.params.org, body).map(({ email }) => email),
+    )
+    const org = await told(call)
+    const people = (await peopleOf(db, org.id)).filter(({ email }) => emails.includes(email))
+    for (const { email } of people) inviteByLetter(service, org, caller.user, email, languages)
+    return { people }
+  })
+
+  serve('PATCH /orgs/:org/admin/people', async (call) => {
+    const people = await ruled(call, ({ admin }) => admin.updatePeople(call.params.org, call.body))
+    // they may have taken their own rights
+    await tellOrg(service, call.params.org, { what: 'orgs' })
+    await tellOrg(service, call.params.org, { what: 'org' })
+    return { people }
+  })
+
+  serve('POST /orgs/:org/admin/people/remove', async (call) => {
+    await ruled(call, ({ admin }) => admin.removePeople(call.params.org, call.body.userIds))
+    tellPeople(service, call.body.userIds, { what: 'orgs' })
+    await told(call)
+    return {}
+  })
+
+  type AdminCall = By & { params: { org: string } }
+  const ruled = <T>(call: AdminCall, run: Parameters<typeof withRules<T>>[4]): Promise<T> =>
+    db.tx(async (t) =>
+      withRules(service, t, await orgOf(t, call.caller, call.params.org, 'admin'), call, run),
+    )
+
+  async function told({ caller, params }: AdminCall): Promise<Org> {
+    await tellOrg(service, params.org, { what: 'orgs' })
+    await tellOrg(service, params.org, { what: 'org' })
+    return orgOf(db, caller, params.org)
+  }
+}
+
+/** The letter opens nothing by itself: the address has to be confirmed first. */
+export function inviteByLetter(
+  service: Service,
+  org: Org,
+  from: { name: string; email: string },
+  to: string,
+  languages: string,
+) {
+  const values = { name: from.name || from.email, organization: org.name, server: service.origin }
+  void sendLetter(service, to, languages, () => ({
+    subject: text('{name} invited you to {organization}', values),
+    lines: [
+      text('{name} invited you to the organization “{organization}” in Mirelo.', values),
+      text('To join, connect Mirelo to {server} and log in with this email address.', values),
+    ],
+  }))
+}

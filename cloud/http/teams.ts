@@ -1,0 +1,269 @@
+import { type Db, one } from '../engines/db.ts'
+import { foldersOf, listed } from '../orgs/folders.ts'
+import { emailOf, letIn, setTeamMember, teamMembers } from '../orgs/members.ts'
+import { type By, orgOf, settingsOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { note } from '../orgs/rules.ts'
+import { manages, roleIn, type Team, teamOf, teamRecord, teamsWhere } from '../orgs/teams.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import { inviteByLetter } from './orgs.ts'
+import type { Group } from './serve.ts'
+
+/** Teams of an organisation, their people, and who asks to join. */
+export const registerTeams: Group = (serve, service) => {
+  const { db } = service
+
+  const again = async (call: By, id: string) => ({
+    team: teamRecord(await teamOf(db, call.caller, id, 'see'), call.caller.user.id),
+  })
+  const tell = (team: Team) => tellOrg(service, team.org_id, { what: 'team', teamId: team.id })
+  const noteTeam = async (t: Db, call: By, team: Team, type: string, details = {}) => {
+    const org = await orgOf(t, call.caller, team.org_id)
+    await note(service, t, org, call, type, { type: 'team', id: team.id, name: team.name }, details, team.id)
+  }
+  const requestsOf = async (t: Db, teamId: string) => {
+    const rows = await t.all<{ id: string; name: string; email: string; picture: string }>(
+      `SELECT u.id, u.name, u.email, u.picture FROM team_requests r JOIN users u ON u.id = r.user_id
+       WHERE r.team_id = $1 ORDER BY r.at, u.id`,
+      [teamId],
+    )
+    return rows.map(({ id, ...person }) => ({ userId: id, person }))
+  }
+
+  serve('GET /orgs/:org/teams', async ({ caller, params, query }) => {
+    const org = await orgOf(db, caller, params.org)
+    const teams = await teamsWhere(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [org.id])
+    const all = query.filter === 'browse'
+    const shown = teams.filter((team) =>
+      all ? roleIn(team) || team.visibility === 'visible' : team.member_role || team.invited,
+    )
+    const open = org.role === 'guest' ? shown.filter((team) => team.member_role || team.invited) : shown
+    return { teams: open.map((team) => teamRecord(team, caller.user.id)) }
+  })
+
+  serve('POST /orgs/:org/teams', async (call) => {
+    const { caller, params, body } = call
+    const org = await orgOf(db, caller, params.org, 'member')
+    if (settingsOf(org).teamCreation === 'admins' && org.role !== 'admin')
+      throw new Refusal('admins_only', 'Only admins of the organization can create teams')
+    const id = random(20)
+    await db.tx(async (t) => {
+      const { name, orgAccess = 'none', visibility = 'visible' } = body
+      await t.all(
+        `INSERT INTO teams (id, org_id, name, visibility, org_access, owner_id, created_at)
+         VALUES ($1, $2, $3, $4, $5, $6, $7)`,
+        [id, org.id, name.trim(), visibility, orgAccess, caller.user.id, service.now()],
+      )
+      await setTeamMember(t, id, org.email, { role: 'editor', admin: true })
+      await noteTeam(t, call, await teamOf(t, caller, id, 'see'), 'team_create')
+    })
+    await tellOrg(service, org.id, { what: 'teams' })
+    return again(call, id)
+  })
+
+  serve('GET /teams/:team', (call) => again(call, call.params.team))
+
+  serve('GET /teams/:team/page', async ({ caller, params }) => {
+    const team = await teamOf(db, caller, params.team, 'read')
+    return {
+      team: teamRecord(team, caller.user.id),
+      folders: listed(await foldersOf(db, team), null),
+      members: roleIn(team) ? await teamMembers(db, team) : [],
+      requests: manages(team) ? await requestsOf(db, team.id) : [],
+    }
+  })
+
+  serve('PATCH /teams/:team', async (call) => {
+    const { caller, params, body } = call
+    const team = await teamOf(db, caller, params.team, 'manage')
+    await db.tx(async (t) => {
+      const { name, description, orgAccess, visibility } = body
+      const next = {
+        ...team,
+        name: name?.trim() ?? team.name,
+        description: description ?? team.description,
+        org_access: orgAccess ?? team.org_access,
+        visibility: visibility ?? team.visibility,
+      }
+      await t.all(
+        'UPDATE teams SET name = $2, description = $3, org_access = $4, visibility = $5 WHERE id = $1',
+        [team.id, next.name, next.description, next.org_access, next.visibility],
+      )
+      if (next.name !== team.name) await noteTeam(t, call, next, 'team_rename', { from: team.name })
+      if (next.visibility !== team.visibility || next.org_access !== team.org_access)
+        await noteTeam(t, call, next, 'team_sharing_audience_control_change', {
+          to: next.visibility,
+          org_access: next.org_access,
+        })
+    })
+    await tell(team)
+    return again(call, team.id)
+  })
+
+  const setDeleted = async (call: By & { params: { team: string } }, at: number | null) => {
+    const team = await teamOf(db, call.caller, call.params.team, 'manage', at === null)
+    await db.tx(async (t) => {
+      await t.all('UPDATE teams SET deleted_at = $2 WHERE id = $1', [team.id, at])
+      await noteTeam(t, call, team, at === null ? 'team_restore' : 'team_delete')
+    })
+    await tell(team)
+  }
+  serve('DELETE /teams/:team', async (call) => {
+    await setDeleted(call, service.now())
+    return {}
+  })
+  serve('POST /teams/:team/restore', async (call) => {
+    await setDeleted(call, null)
+    return again(call, call.params.team)
+  })
+
+  serve('POST /teams/:team/transfer', async (call) => {
+    const team = await teamOf(db, call.caller, call.params.team, 'manage')
+    await db.tx(async (t) => {
+      const email = await emailOf(t, team.org_id, `u:${call.body.userId}`)
+      const member = await t.all(
+        `UPDATE team_members SET role = 'editor', admin = 1 WHERE team_id = $1 AND email = $2 RETURNING email`,
+        [team.id, email],
+      )
+      if (member.length === 0)
+        throw new Refusal('invalid', 'Only somebody in the team can own it', { field: 'userId' })
+      await t.all('UPDATE teams SET owner_id = $2 WHERE id = $1', [team.id, call.body.userId])
+      await noteTeam(t, call, team, 'team_transfer', { to: call.body.userId })
+    })
+    await tell(team)
+    return again(call, team.id)
+  })
+
+  serve('POST /teams/:team/join', async (call) => {
+    const { user } = call.caller
+    const joined = { status: 'joined' } as const
+    const team = await teamOf(db, call.caller, call.params.team, 'see')
+    if (team.org_role === 'guest') throw forbidden()
+    if (team.member_role) return joined
+    const open = manages(team) ? 'editor' : team.org_access
+    if (open === 'none') {
+      await db.all(
+        `INSERT INTO team_requests (team_id, user_id, at) VALUES ($1, $2, $3)
+         ON CONFLICT (team_id, user_id) DO NOTHING`,
+        [team.id, user.id, service.now()],
+      )
+    } else
+      await db.tx(async (t) => {
+        await setTeamMember(t, team.id, team.email, { role: open, admin: false })
+        await noteTeam(t, call, team, 'team_member_add', { user_id: user.id })
+      })
+    await tell(team)
+    return open === 'none' ? ({ status: 'requested' } as const) : joined
+  })
+
+  serve('GET /teams/:team/members', async ({ caller, params }) => {
+    const team = await teamOf(db, caller, params.team, 'read')
+    if (!roleIn(team)) throw forbidden()
+    return { members: await teamMembers(db, team) }
+  })
+
+  serve('PUT /teams/:team/members', async (call) => {
+    const { caller, body, languages } = call
+    const email = body.email.toLowerCase()
+    const { team, org, isNew } = await db.tx(async (t) => {
+      const team = await teamOf(t, caller, call.params.team, 'edit')
+      if (body.admin && !manages(team)) throw forbidden()
+      const known = await memberOf(t, team, email)
+      if (known) requireChange(team, known)
+      const org = await orgOf(t, caller, team.org_id)
+      const isNew = await letIn(service, t, org, call, email)
+      await setTeamMember(t, team.id, email, {
+        role: body.role,
+        admin: body.admin ?? known?.admin === 1,
+      })
+      await noteTeam(t, call, team, 'team_member_add', { email, role: body.role })
+      return { team, org, isNew }
+    })
+    if (isNew) {
+      inviteByLetter(service, org, caller.user, email, languages)
+      await tellOrg(service, org.id, { what: 'orgs' })
+    }
+    await tell(team)
+    return { members: await teamMembers(db, team) }
+  })
+
+  serve('PATCH /teams/:team/members/:principal', async (call) => {
+    const team = await teamOf(db, call.caller, call.params.team, 'manage')
+    await db.tx(async (t) => {
+      const email = await emailOf(t, team.org_id, call.params.principal)
+      const known = await memberOf(t, team, email)
+      if (!known) throw notFound()
+      requireChange(team, known)
+      const role = call.body.role ?? known.role
+      const admin = call.body.admin ?? known.admin === 1
+      await setTeamMember(t, team.id, email, { role, admin })
+      await noteTeam(t, call, team, 'team_member_change', { email, role, admin })
+    })
+    await tell(team)
+    return { members: await teamMembers(db, team) }
+  })
+
+  serve('DELETE /teams/:team/members/:principal', async (call) => {
+    const { caller, params } = call
+    const team = await teamOf(db, caller, params.team, 'read')
+    const leaves = params.principal === `u:${caller.user.id}`
+    if (!leaves && !manages(team)) throw forbidden()
+    await db.tx(async (t) => {
+      const email = await emailOf(t, team.org_id, params.principal)
+      const known = await memberOf(t, team, email)
+      if (!known) throw notFound()
+      requireChange(team, known, leaves)
+      await t.all('DELETE FROM team_members WHERE team_id = $1 AND email = $2', [team.id, email])
+      await noteTeam(t, call, team, 'team_member_remove', { email })
+    })
+    await tell(team)
+    // who left a team that isn't open reads nothing more of it
+    return { members: leaves ? [] : await teamMembers(db, team) }
+  })
+
+  serve('GET /teams/:team/requests', async ({ caller, params }) => {
+    const team = await teamOf(db, caller, params.team, 'manage')
+    return { requests: await requestsOf(db, team.id) }
+  })
+
+  serve('POST /teams/:team/requests/:user', async (call) => {
+    const team = await teamOf(db, call.caller, call.params.team, 'manage')
+    const { user } = call.params
+    await db.tx(async (t) => {
+      const asked = await t.all(
+        'DELETE FROM team_requests WHERE team_id = $1 AND user_id = $2 RETURNING user_id',
+        [team.id, user],
+      )
+      if (asked.length === 0) throw new Refusal('already', 'This request was answered')
+      if (!call.body.approve) return
+      const email = await emailOf(t, team.org_id, `u:${user}`)
+      await setTeamMember(t, team.id, email, { role: 'editor', admin: false })
+      await noteTeam(t, call, team, 'team_member_add', { email })
+    })
+    await tell(team)
+    tellPeople(service, [user], { what: 'teams', orgId: team.org_id })
+    return { requests: await requestsOf(db, team.id) }
+  })
+}
+
+interface Known {
+  role: 'editor' | 'viewer'
+  admin: number
+  user_id: string | null
+}
+
+const memberOf = (t: Db, team: Team, email: string) =>
+  one(
+    t.all<Known>(
+      `SELECT m.role, m.admin, p.user_id FROM team_members m
+       JOIN org_people p ON p.org_id = $2 AND p.email = m.email WHERE m.team_id = $1 AND m.email = $3`,
+      [team.id, team.org_id, email],
+    ),
+  )
+
+/** The owner stays what they are, and only admins of the team change its admins. */
+function requireChange(team: Team, member: Known, leaves = false) {
+  if (member.user_id === team.owner_id)
+    throw new Refusal('invalid', 'The owner stays. Make somebody else the owner first.')
+  if (member.admin === 1 && !leaves && !manages(team)) throw forbidden()
+}

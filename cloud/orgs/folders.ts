@@ -1,0 +1,136 @@
+import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import type { Db } from '../engines/db.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import { type Role, roleIn, type Team, teamsWhere } from './teams.ts'
+
+interface Row {
+  id: string
+  team_id: string
+  parent_id: string | null
+  name: string
+  access: 'inherited' | 'limited'
+  created_at: number
+  trashed_at: number | null
+  own_role: Role | null
+}
+
+/** A folder with what one person may do in it; null hides it from them. */
+export interface Folder extends Row {
+  role: Role | null
+  /** It lies in the trash, or something around it does. */
+  gone: boolean
+  /** From 1 at the top of its team. */
+  depth: number
+}
+
+export const DEEPEST = 12
+
+/** All folders of a team. A limited one has its own people only, and the organisation's admins. */
+export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>> {
+  const rows = await db.all<Row>(
+    `SELECT f.*, m.role AS own_role FROM folders f
+     LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
+     WHERE f.team_id = $1 ORDER BY lower(f.name), f.id`,
+    [team.id, team.email],
+  )
+  const byId = new Map(rows.map((row) => [row.id, row]))
+  const judged = new Map<string, Folder>()
+  const judge = (row: Row): Folder => {
+    const known = judged.get(row.id)
+    if (known) return known
+    const around = byId.get(row.parent_id ?? '')
+    const parent = around && judge(around)
+    const given = parent ? parent.role : roleIn(team)
+    const own = row.own_role
+    const open = row.access === 'limited' ? own : given === 'editor' ? given : (own ?? given)
+    const folder = {
+      ...row,
+      role: team.org_role === 'admin' ? 'editor' : open,
+      gone: row.trashed_at !== null || parent?.gone === true,
+      depth: (parent?.depth ?? 0) + 1,
+    } as const
+    judged.set(row.id, folder)
+    return folder
+  }
+  return new Map(rows.map((row) => [row.id, judge(row)]))
+}
+
+export interface Place {
+  team: Team
+  folders: Map<string, Folder>
+  folder: Folder
+}
+
+/** A folder as its caller finds it, with its team. Those in the trash are for who asks for them. */
+export async function folderOf(
+  db: Db,
+  { user }: Caller,
+  id: string,
+  need: 'read' | 'edit',
+  trashed = false,
+): Promise<Place> {
+  const [team] = await teamsWhere(
+    db,
+    user.id,
+    't.deleted_at IS NULL AND t.id = (SELECT team_id FROM folders WHERE id = $2)',
+    [id],
+  )
+  const folders = team && (await foldersOf(db, team))
+  const folder = folders?.get(id)
+  if (!folders || !folder?.role || (folder.gone && !trashed)) throw notFound()
+  if (need === 'edit' && folder.role !== 'editor') throw forbidden()
+  return { team, folders, folder }
+}
+
+/** Refuses a place for a folder that its caller can't change, or that lies too deep for what is `height` high. */
+export function requirePlace(
+  team: Team,
+  folders: Map<string, Folder>,
+  parentId: string | null,
+  height = 1,
+): void {
+  const parent = parentId === null ? null : folders.get(parentId)
+  if (parentId !== null && (!parent?.role || parent.gone)) throw notFound()
+  if ((parent ? parent.role : roleIn(team)) !== 'editor') throw forbidden()
+  if ((parent?.depth ?? 0) + height > DEEPEST)
+    throw new Refusal('invalid', `Folders can be ${DEEPEST} levels deep`, { field: 'parentId' })
+}
+
+/** The folder and all in it. */
+export function within(folders: Map<string, Folder>, id: string): Folder[] {
+  const inside = new Set([id])
+  const byDepth = [...folders.values()].sort((a, b) => a.depth - b.depth)
+  return byDepth.filter((folder) => {
+    if (inside.has(folder.parent_id ?? '')) inside.add(folder.id)
+    return inside.has(folder.id)
+  })
+}
+
+/** What somebody finds at one place of a team: the top, or in a folder. */
+export const listed = (folders: Map<string, Folder>, parentId: string | null): OrgProject[] =>
+  [...folders.values()]
+    .filter((folder) => folder.role && !folder.gone && shownIn(folders, folder) === parentId)
+    .map((folder) => projectRecord(folders, folder))
+
+/** Who can't see the folders around one finds it at the top. */
+function shownIn(folders: Map<string, Folder>, folder: Folder): string | null {
+  const parent = folders.get(folder.parent_id ?? '')
+  return parent?.role ? parent.id : null
+}
+
+export function projectRecord(folders: Map<string, Folder>, folder: Folder): OrgProject {
+  const inside = [...folders.values()].filter(
+    ({ parent_id, role, trashed_at }) => parent_id === folder.id && role && trashed_at === null,
+  )
+  return {
+    id: folder.id,
+    name: folder.name,
+    teamId: folder.team_id,
+    parentId: shownIn(folders, folder),
+    access: folder.access,
+    me: folder.role ?? 'viewer',
+    folderCount: inside.length,
+    trashedAt: folder.trashed_at,
+  }
+}

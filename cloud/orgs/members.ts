@@ -1,0 +1,132 @@
+import type { OrgMember } from '../../src/shared/cloud/org-routes.ts'
+import { type Db, one } from '../engines/db.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import type { Folder } from './folders.ts'
+import { type By, type Org, settingsOf } from './orgs.ts'
+import { withRules } from './rules.ts'
+import type { Role, Team } from './teams.ts'
+
+const MEMBERS = {
+  team: { table: 'team_members', column: 'team_id', admin: 'm.admin' },
+  folder: { table: 'folder_members', column: 'folder_id', admin: '0' },
+} as const
+type Kind = keyof typeof MEMBERS
+
+async function read(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMember[]> {
+  const { table, column, admin } = MEMBERS[kind]
+  const rows = await db.all<{
+    email: string
+    role: Role
+    admin: number
+    user_id: string | null
+    account_email: string | null
+    name: string | null
+    picture: string | null
+  }>(
+    `SELECT m.email, m.role, ${admin} AS admin, p.user_id, u.email AS account_email, u.name, u.picture
+     FROM ${table} m JOIN org_people p ON p.org_id = $2 AND p.email = m.email
+     LEFT JOIN users u ON u.id = p.user_id
+     WHERE m.${column} = $1 ORDER BY lower(COALESCE(u.name, m.email)), m.email`,
+    [id, team.org_id],
+  )
+  return rows.map(({ user_id: userId, ...row }) => ({
+    principal: userId ? `u:${userId}` : `e:${row.email}`,
+    person: userId
+      ? {
+          id: userId,
+          email: row.account_email ?? row.email,
+          name: row.name ?? '',
+          picture: row.picture ?? '',
+        }
+      : null,
+    group: null,
+    email: userId ? null : row.email,
+    pending: userId === null,
+    role: row.role,
+    admin: row.admin === 1,
+    owner: kind === 'team' && userId === team.owner_id,
+    inherited: false,
+  }))
+}
+
+export const teamMembers = (db: Db, team: Team) => read(db, 'team', team.id, team)
+
+/** The folder's own people, then those whom the folders around it and its team bring. */
+export async function folderMembers(
+  db: Db,
+  team: Team,
+  folders: Map<string, Folder>,
+  folder: Folder,
+): Promise<OrgMember[]> {
+  const members = await read(db, 'folder', folder.id, team)
+  const known = new Set(members.map(({ principal }) => principal))
+  let at: Folder | undefined = folder
+  while (at && at.access === 'inherited') {
+    const around = folders.get(at.parent_id ?? '')
+    const given = around ? await read(db, 'folder', around.id, team) : await teamMembers(db, team)
+    for (const member of given) {
+      if (known.has(member.principal)) continue
+      known.add(member.principal)
+      members.push({ ...member, inherited: true })
+    }
+    at = around
+  }
+  return members
+}
+
+export async function setTeamMember(
+  t: Db,
+  teamId: string,
+  email: string,
+  { role, admin }: { role: Role; admin: boolean },
+) {
+  await t.all(
+    `INSERT INTO team_members (team_id, email, role, admin) VALUES ($1, $2, $3, $4)
+     ON CONFLICT (team_id, email) DO UPDATE SET role = excluded.role, admin = excluded.admin`,
+    [teamId, email, role, admin],
+  )
+  await t.all(
+    `DELETE FROM team_requests WHERE team_id = $1
+       AND user_id IN (SELECT user_id FROM org_people WHERE email = $2 AND user_id IS NOT NULL)`,
+    [teamId, email],
+  )
+}
+
+export const setFolderMember = (t: Db, folderId: string, email: string, role: Role) =>
+  t.all(
+    `INSERT INTO folder_members (folder_id, email, role) VALUES ($1, $2, $3)
+     ON CONFLICT (folder_id, email) DO UPDATE SET role = excluded.role`,
+    [folderId, email, role],
+  )
+
+/** The address behind a member's handle. */
+export async function emailOf(db: Db, orgId: string, principal: string): Promise<string> {
+  const [kind, name] = [principal.slice(0, 2), principal.slice(2)]
+  const column = kind === 'u:' ? 'user_id' : kind === 'e:' ? 'email' : null
+  const person =
+    column &&
+    (await one(
+      db.all<{ email: string }>(`SELECT email FROM org_people WHERE org_id = $1 AND ${column} = $2`, [
+        orgId,
+        column === 'email' ? name.toLowerCase() : name,
+      ]),
+    ))
+  if (!person) throw notFound()
+  return person.email
+}
+
+/** Lets an address from outside into the organisation as a guest, where its settings allow that. Says whether it did. */
+export async function letIn(service: Service, t: Db, org: Org, by: By, email: string): Promise<boolean> {
+  const known = await t.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [org.id, email])
+  if (known.length > 0) return false
+  const { guestMembership } = settingsOf(org)
+  if (guestMembership === 'blocked')
+    throw new Refusal('guest_blocked', 'This organization lets nobody in from outside')
+  if (org.role === 'guest' || (guestMembership === 'approval' && org.role !== 'admin'))
+    throw new Refusal('admins_only', 'Only an admin of the organization can invite somebody from outside')
+  await withRules(service, t, org, by, ({ admin }) =>
+    admin.addPeople(org.id, { emails: [email], role: 'guest', seat: 'view' }),
+  )
+  return true
+}

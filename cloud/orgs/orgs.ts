@@ -1,0 +1,99 @@
+import type { OrgInfo, OrgRole, OrgSettings, Seat } from '../../src/shared/cloud/orgs/records.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { tellInbox } from '../comments/tell.ts'
+import { type Db, one } from '../engines/db.ts'
+import { forbidden, notFound } from '../refusal.ts'
+import type { Service } from '../service.ts'
+
+/** An organisation with what one of its people is in it. */
+export interface Org {
+  id: string
+  name: string
+  /** JSON */
+  settings: string
+  created_at: number
+  /** The person's address, in lower case: members of teams and folders are kept by it. */
+  email: string
+  role: OrgRole
+  seat: Seat
+}
+
+/** Whoever calls, and from where: the organisation's log says so. */
+export interface By {
+  caller: Caller
+  client: string
+  ip: string
+}
+
+/** Nobody else's organisation is found. "member" keeps guests out, "admin" everybody but admins. */
+export async function orgOf(
+  db: Db,
+  { user }: Caller,
+  id: string,
+  need: 'person' | 'member' | 'admin' = 'person',
+): Promise<Org> {
+  const org = await one(
+    db.all<Org>(
+      `SELECT o.id, o.name, o.settings, o.created_at, p.email, p.role, p.seat
+       FROM orgs o JOIN org_people p ON p.org_id = o.id
+       WHERE o.id = $1 AND p.user_id = $2 AND o.deleted_at IS NULL`,
+      [id, user.id],
+    ),
+  )
+  if (!org) throw notFound()
+  if (need !== 'person' && org.role !== 'admin' && (need === 'admin' || org.role === 'guest'))
+    throw forbidden()
+  return org
+}
+
+export const settingsOf = (org: Pick<Org, 'settings'>): OrgSettings => JSON.parse(org.settings)
+
+export async function orgInfo(db: Db, org: Org): Promise<OrgInfo> {
+  const [counts] = await db.all<{ people: number; guests: number; teams: number }>(
+    `SELECT (SELECT COUNT(*) FROM org_people WHERE org_id = $1) AS people,
+       (SELECT COUNT(*) FROM org_people WHERE org_id = $1 AND role = 'guest') AS guests,
+       (SELECT COUNT(*) FROM teams WHERE org_id = $1 AND deleted_at IS NULL) AS teams`,
+    [org.id],
+  )
+  const { id, name, role, seat, created_at: createdAt } = org
+  return {
+    id,
+    name,
+    iconUrl: null,
+    role,
+    seat,
+    workspaceId: null,
+    createdAt,
+    workspaceAdminOf: [],
+    billingGroupAdminOf: [],
+    counts: { members: counts.people - counts.guests, guests: counts.guests, teams: counts.teams },
+    settings: settingsOf(org),
+    governancePlus: false,
+  }
+}
+
+/** What of an organisation changed: their applications read it again. */
+export interface OrgNotice {
+  what: 'orgs' | 'org' | 'teams' | 'team' | 'projects' | 'files'
+  orgId?: string
+  teamId?: string
+  parentId?: string
+  projectId?: string
+}
+
+/** After the commit, to everybody in the organisation. */
+export async function tellOrg(service: Service, orgId: string, notice: OrgNotice) {
+  const people = await service.db.all<{ user_id: string }>(
+    'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
+    [orgId],
+  )
+  tellPeople(
+    service,
+    people.map(({ user_id }) => user_id),
+    { orgId, ...notice },
+  )
+}
+
+export function tellPeople(service: Service, userIds: Iterable<string>, notice: OrgNotice) {
+  for (const userId of userIds) tellInbox(service, { userId, message: { t: 'org', ...notice } })
+}

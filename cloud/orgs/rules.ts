@@ -1,0 +1,237 @@
+import { type Desk, log } from '../../src/shared/cloud/orgs/desk.ts'
+import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import type { ActivityEntity, OrgPerson, OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
+import { userByEmail } from '../accounts/users.ts'
+import type { Db } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+import { type By, type Org, settingsOf } from './orgs.ts'
+
+export const NEW_SETTINGS: OrgSettings = {
+  authMethod: 'any',
+  idleSessionTimeoutHours: null,
+  domainCapture: false,
+  externalContent: 'allowed',
+  defaultSeat: 'full',
+  seatApproval: { full: 'admin', dev: 'admin', collab: 'automatic' },
+  teamCreation: 'members',
+  guestMembership: 'approval',
+  cursorChat: true,
+  audio: true,
+  passwordMode: 'free',
+  openSessions: 'on',
+  twoFactorForGuests: false,
+  guestExpiryDays: null,
+  fileExporting: 'all',
+  discovery: false,
+  pluginApproval: 'all',
+  pluginRequests: true,
+  widgetApproval: 'all',
+  widgetRequests: true,
+  aiEnabled: true,
+  aiCreditLimit: null,
+  publicLinks: true,
+  passwordRequired: false,
+  linkExpiryMaxHours: null,
+}
+
+/** What the service doesn't keep yet stands empty here, and what rules write there is lost: see `withRules`. */
+const deskOf = ({ now, origin }: Service, org: Org, by: By, people: OrgPerson[]): Desk => ({
+  me: by.caller.user.id,
+  now,
+  random: () => crypto.getRandomValues(new Uint32Array(1))[0] / 2 ** 32,
+  origin,
+  client: { name: by.client, ip: by.ip },
+  org: {
+    id: org.id,
+    name: org.name,
+    createdAt: org.created_at,
+    people,
+    settings: settingsOf(org),
+    iconUrl: null,
+    counter: 0,
+    activity: [],
+    teams: [],
+    workspaces: [],
+    billingGroups: [],
+    seatRequests: [],
+    guestRequests: [],
+    groups: [],
+    unassigned: [],
+    libraries: [],
+    librarySettings: {},
+    approvals: [],
+    pluginRequests: [],
+    privatePlugins: [],
+    planTokens: [],
+    identity: {
+      idp: null,
+      scimToken: null,
+      domains: [],
+      dns: {},
+      taken: [],
+      region: 'default',
+      regionAvailable: false,
+      objects: [],
+      outside: [],
+    },
+    governance: {
+      governancePlus: false,
+      callerIp: by.ip,
+      allowlist: { enabled: false, ranges: [] },
+      networkRanges: [],
+      policies: [],
+      agreed: {},
+      ekm: { enabled: false, state: null, checkedAt: null },
+      files: [],
+      developerLogs: [],
+      extraIdps: [],
+      domainIdp: {},
+      scimTokens: {},
+    },
+  },
+})
+
+/** The organisation's people, the longest there first. Who hasn't joined goes by their address. */
+export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
+  const rows = await db.all<{
+    email: string
+    user_id: string | null
+    role: OrgPerson['role']
+    seat: OrgPerson['seat']
+    joined_at: number
+    name: string | null
+    picture: string | null
+    two_factor: number
+    active_at: number | null
+    teams: number
+  }>(
+    `SELECT p.email, p.user_id, p.role, p.seat, p.joined_at, u.name, u.picture,
+       CASE WHEN u.two_factor IS NULL THEN 0 ELSE 1 END AS two_factor,
+       (SELECT MAX(active_at) FROM auth_sessions s WHERE s.user_id = p.user_id) AS active_at,
+       (SELECT COUNT(*) FROM team_members m JOIN teams t ON t.id = m.team_id
+        WHERE m.email = p.email AND t.org_id = p.org_id AND t.deleted_at IS NULL) AS teams
+     FROM org_people p LEFT JOIN users u ON u.id = p.user_id WHERE p.org_id = $1 ORDER BY p.joined_at, p.email`,
+    [orgId],
+  )
+  return rows.map((row) => ({
+    id: row.user_id ?? row.email,
+    email: row.email,
+    name: row.name || null,
+    picture: row.picture || null,
+    role: row.role,
+    seat: row.seat,
+    workspaceId: null,
+    billingGroupId: null,
+    lastActiveAt: row.active_at,
+    joinedAt: row.joined_at,
+    pending: row.user_id === null,
+    teams: row.teams,
+    twoFactor: row.two_factor === 1,
+  }))
+}
+
+/**
+ * Runs the shared rules over the stored organisation and stores what they did to its people and its log. To serve
+ * operations on more than that, load it into the desk and store it here.
+ */
+export async function withRules<T>(
+  service: Service,
+  t: Db,
+  org: Org,
+  by: By,
+  run: (rules: OrganisationRules) => T,
+): Promise<T> {
+  const people = await peopleOf(t, org.id)
+  const before = new Map(people.map(({ email, id, role, seat }) => [email, { id, role, seat }]))
+  const desk = deskOf(service, org, by, people)
+  const answer = run(organisationRules(desk))
+  for (const { email, role, seat } of desk.org.people) {
+    const old = before.get(email)
+    before.delete(email)
+    if (old?.role === role && old.seat === seat) continue
+    const account = old ? undefined : await userByEmail(t, email)
+    await t.all(
+      `INSERT INTO org_people (org_id, email, user_id, role, seat, joined_at) VALUES ($1, $2, $3, $4, $5, $6)
+       ON CONFLICT (org_id, email) DO UPDATE SET role = excluded.role, seat = excluded.seat`,
+      [org.id, email, account?.confirmed_at ? account.id : null, role, seat, service.now()],
+    )
+  }
+  for (const [email, { id }] of before) await dropPerson(t, org.id, { email, id }, by.caller.user.id)
+  await storeLog(t, desk)
+  return answer
+}
+
+/** Takes somebody out of an organisation with all it gave them. Their teams go to `heir`, who is in it. */
+export async function dropPerson(
+  t: Db,
+  orgId: string,
+  { email, id }: { email: string; id: string },
+  heir: string,
+) {
+  const teams = 'SELECT id FROM teams WHERE org_id = $1'
+  await t.all('DELETE FROM org_people WHERE org_id = $1 AND email = $2', [orgId, email])
+  await t.all(`DELETE FROM team_members WHERE email = $2 AND team_id IN (${teams})`, [orgId, email])
+  await t.all(
+    `DELETE FROM folder_members WHERE email = $2
+       AND folder_id IN (SELECT id FROM folders WHERE team_id IN (${teams}))`,
+    [orgId, email],
+  )
+  await t.all(`DELETE FROM team_requests WHERE user_id = $2 AND team_id IN (${teams})`, [orgId, id])
+  await t.all(
+    `INSERT INTO team_members (team_id, email, role, admin)
+     SELECT t.id, p.email, 'editor', 1 FROM teams t JOIN org_people p ON p.org_id = t.org_id AND p.user_id = $3
+     WHERE t.org_id = $1 AND t.owner_id = $2
+     ON CONFLICT (team_id, email) DO UPDATE SET role = 'editor', admin = 1`,
+    [orgId, id, heir],
+  )
+  await t.all('UPDATE teams SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [orgId, id, heir])
+}
+
+/** An account goes. Where it was the last admin, whoever is there longest follows; without anybody the organisation ends. */
+export async function leaveOrgs(t: Db, userId: string) {
+  const own = await t.all<{ org_id: string; email: string }>(
+    'SELECT org_id, email FROM org_people WHERE user_id = $1',
+    [userId],
+  )
+  for (const { org_id: orgId, email } of own) {
+    const [heir] = await t.all<{ user_id: string }>(
+      `SELECT user_id FROM org_people WHERE org_id = $1 AND user_id <> $2 AND role <> 'guest'
+       ORDER BY CASE role WHEN 'admin' THEN 0 ELSE 1 END, joined_at, email LIMIT 1`,
+      [orgId, userId],
+    )
+    await dropPerson(t, orgId, { email, id: userId }, heir?.user_id ?? '')
+    if (heir)
+      await t.all("UPDATE org_people SET role = 'admin' WHERE org_id = $1 AND user_id = $2", [
+        orgId,
+        heir.user_id,
+      ])
+    else await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
+  }
+}
+
+/** Writes to the organisation's log what no shared rule does by itself. */
+export async function note(
+  service: Service,
+  t: Db,
+  org: Org,
+  by: By,
+  type: string,
+  entity: ActivityEntity = { type: 'org', id: org.id, name: org.name },
+  details: Record<string, unknown> = {},
+  teamId: string | null = null,
+) {
+  const { id, email, name } = by.caller.user
+  const actor = { id, email, name: name || null } as OrgPerson
+  const desk = deskOf(service, org, by, [actor])
+  log(desk, type, entity, details, teamId)
+  await storeLog(t, desk)
+}
+
+async function storeLog(t: Db, { org }: Desk) {
+  for (const event of org.activity.toReversed())
+    await t.all(
+      `INSERT INTO org_log (org_id, id, event)
+       SELECT $1, COALESCE(MAX(id), 0) + 1, $2 FROM org_log WHERE org_id = $1`,
+      [org.id, JSON.stringify(event)],
+    )
+}

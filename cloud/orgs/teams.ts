@@ -1,0 +1,113 @@
+import type { OrgRole, OrgTeam } from '../../src/shared/cloud/orgs/records.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import type { Db, Value } from '../engines/db.ts'
+import { forbidden, notFound } from '../refusal.ts'
+
+export type Role = 'editor' | 'viewer'
+
+/** A team with what one person of its organisation is in it. */
+export interface Team {
+  id: string
+  org_id: string
+  name: string
+  description: string
+  visibility: 'visible' | 'hidden'
+  org_access: 'none' | Role
+  owner_id: string
+  owner_name: string | null
+  created_at: number
+  deleted_at: number | null
+  /** The person. */
+  email: string
+  org_role: OrgRole
+  member_role: Role | null
+  member_admin: number | null
+  asked: number
+  /** Folders they were asked into, whatever the team lets them. */
+  invited: number
+  members: number
+  admins: number
+  folders: number
+}
+
+const TEAMS = `SELECT t.*, o.name AS owner_name, p.email, p.role AS org_role,
+    m.role AS member_role, m.admin AS member_admin,
+    (SELECT COUNT(*) FROM team_requests WHERE team_id = t.id AND user_id = p.user_id) AS asked,
+    (SELECT COUNT(*) FROM folder_members fm JOIN folders f ON f.id = fm.folder_id
+     WHERE fm.email = p.email AND f.team_id = t.id AND f.trashed_at IS NULL) AS invited,
+    (SELECT COUNT(*) FROM team_members WHERE team_id = t.id) AS members,
+    (SELECT COUNT(*) FROM team_members WHERE team_id = t.id AND admin = 1) AS admins,
+    (SELECT COUNT(*) FROM folders WHERE team_id = t.id AND trashed_at IS NULL) AS folders
+  FROM teams t JOIN org_people p ON p.org_id = t.org_id AND p.user_id = $1
+  JOIN orgs g ON g.id = t.org_id AND g.deleted_at IS NULL
+  LEFT JOIN team_members m ON m.team_id = t.id AND m.email = p.email
+  LEFT JOIN users o ON o.id = t.owner_id`
+
+/** Teams as one person sees them; `where` may use `$2` and on for `args`. */
+export const teamsWhere = (db: Db, userId: string, where: string, args: Value[]) =>
+  db.all<Team>(`${TEAMS} WHERE ${where} ORDER BY lower(t.name), t.id`, [userId, ...args])
+
+export const manages = (team: Team): boolean => team.org_role === 'admin' || team.member_admin === 1
+
+/** What somebody may do in all of a team that isn't limited to others. */
+export function roleIn(team: Team): Role | null {
+  if (manages(team) || team.member_role === 'editor') return 'editor'
+  const open = team.org_role === 'guest' || team.org_access === 'none' ? null : team.org_access
+  return open === 'editor' ? open : (team.member_role ?? open)
+}
+
+/** Whether there is such a team, for this person. */
+export const sees = (team: Team): boolean =>
+  roleIn(team) !== null || team.invited > 0 || (team.visibility === 'visible' && team.org_role !== 'guest')
+
+/**
+ * A team as its caller sees it. "read" asks for a way into the team, "manage" for its admins, who find a deleted one
+ * too where `deleted` says so.
+ */
+export async function teamOf(
+  db: Db,
+  { user }: Caller,
+  id: string,
+  need: 'see' | 'read' | 'edit' | 'manage',
+  deleted = false,
+): Promise<Team> {
+  const [team] = await teamsWhere(db, user.id, 't.id = $2', [id])
+  if (!team || !sees(team) || (team.deleted_at !== null) !== deleted) throw notFound()
+  const role = roleIn(team)
+  if (need === 'read' && role === null && team.invited === 0) throw forbidden()
+  if (need === 'edit' && role !== 'editor') throw forbidden()
+  if (need === 'manage' && !manages(team)) throw forbidden()
+  return team
+}
+
+export function teamRecord(team: Team, userId: string): OrgTeam {
+  const { member_role: role, member_admin: admin } = team
+  return {
+    id: team.id,
+    name: team.name,
+    icon: null,
+    workspaceId: null,
+    visibility: team.visibility,
+    orgAccess: team.org_access,
+    workspaceAccess: 'none',
+    me:
+      role || team.asked
+        ? {
+            role: role ?? 'viewer',
+            admin: admin === 1,
+            owner: team.owner_id === userId,
+            requested: role === null,
+          }
+        : null,
+    memberCount: team.members,
+    projectCount: team.folders,
+    description: team.description,
+    ownerId: team.owner_id,
+    ownerName: team.owner_name || null,
+    createdAt: team.created_at,
+    deletedAt: team.deleted_at,
+    adminCount: team.admins,
+    fileCount: 0,
+    lastEditedAt: null,
+  }
+}
