@@ -10,7 +10,7 @@ const RECORD = { key: 'file-1234567890', since: 3, acked: 2, role: 'editor' as c
 
 /** `answers` by method and path; a missing one fails as a network does. */
 function start(saved: unknown, answers: Record<string, [status: number, body: object]> = {}) {
-  const disk = { isBroken: false }
+  const disk = { isBroken: false, uploads: 0 }
   const time = new SlowTime()
   const rooms: { address: string; line: Line }[] = []
   const states: CloudState[] = []
@@ -34,6 +34,10 @@ function start(saved: unknown, answers: Record<string, [status: number, body: ob
         hasOwn: async () => false,
         journal: async () => 0,
         checkAccess: async () => false,
+        async finishUpload() {
+          disk.uploads++
+          return 'refused'
+        },
       }),
       wanted: async (fileKeys) => fileKeys.filter((key) => key !== 'old'),
       connect(address, events) {
@@ -160,4 +164,14 @@ test('a disk that can’t be read for a moment unlinks no file', async () => {
   disk.isBroken = false
   expect((await links.records()).map(([fileKey]) => fileKey)).toEqual(['plan'])
   expect(states).toEqual([])
+})
+
+test('a refused upload is tried again when its file is next opened, and not before', async () => {
+  const links = { plan: { ...RECORD, role: 'owner', pendingUpload: true } }
+  const there = start({ installationId: 'installation-1234', links }, SERVICE)
+  await there.links.setSession(SESSION)
+  await vi.waitFor(() => expect(there.links.live('plan')?.refused).toBe(true))
+  expect(there.disk.uploads).toBe(1)
+  there.links.join('plan')
+  expect(there.disk.uploads).toBe(2)
 })

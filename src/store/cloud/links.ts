@@ -318,6 +318,7 @@ export class CloudLinks {
   join(fileKey: string): void {
     const record = this.record(fileKey)
     const isClosed = this.#blocked.has(fileKey) || this.#locked.has(fileKey)
+    if (this.#live.get(fileKey)?.refused) this.part(fileKey)
     if (!record || !this.signedIn || this.#live.has(fileKey) || isClosed) return
     // work of one account must not reach the room as another's
     if (!this.isOwn(record)) return

@@ -43,6 +43,8 @@ export class RoomLink {
   snapshotSeq = 0
   unackedSince: number | null = null
   lastAckAt = 0
+  /** The file's first content was: nothing is tried before somebody asks for it. */
+  refused = false
 
   readonly #waiting = new Waiting()
   readonly #merge: Merge
@@ -152,7 +154,10 @@ export class RoomLink {
         const finish = await host.finishUpload?.()
         if (this.#socket !== ahead) return
         if (finish === 'elsewhere') return this.#end({ why: 'too-old' })
-        if (finish === 'refused') return this.#forget()
+        if (finish === 'refused') {
+          this.refused = true
+          return this.#forget()
+        }
         if (finish !== 'done') return this.#lost(DROPPED)
       }
       if (!this.#loaded)
