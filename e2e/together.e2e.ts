@@ -89,7 +89,7 @@ test('people see each other, present and follow', async () => {
   expect((await camera(second)).x).toBeGreaterThan(1000)
 })
 
-test('people in the file talk to each other', async () => {
+test('people join a conversation, mute themselves and leave', async () => {
   for (const [app, hands] of [
     [ada, first],
     [ben, second],
