@@ -124,6 +124,7 @@ it('lists the bell page by page, and groups what was not read yet', async () => 
     unread: 4,
     items: [{ count: 1 }, {}, {}, {}],
   })
+  await notify(db, { ...news('a'), fileKey: 'H' }, now++)
   await forgetFile(db, 'bo', 'F')
-  expect((await listNotifications(db, 'bo', {})).items).toHaveLength(1)
+  expect((await listNotifications(db, 'bo', {})).items).toMatchObject([{ fileKey: 'H' }, { fileKey: 'G' }])
 })

@@ -22,11 +22,13 @@ const REQUESTS = "('edit-request', 'org_invite', 'team_join_request', 'seat_requ
 export async function notify(t: Db, news: News, now: number): Promise<string> {
   const { userId, kind, actorId, fileKey = null, threadId = null, role = null, text = null } = news
   if (threadId !== null) {
+    // whoever writes makes the id: other files may have a thread of the same
     const again = await one(
       t.all<{ id: string }>(
         `UPDATE notifications SET count = count + 1, updated_at = $5, actor_id = $6
-         WHERE user_id = $1 AND kind = $2 AND thread_id = $3 AND read_at IS NULL AND created_at > $4 RETURNING id`,
-        [userId, kind, threadId, now - DAY, now, actorId],
+         WHERE user_id = $1 AND kind = $2 AND thread_id = $3 AND file_key = $7 AND read_at IS NULL
+           AND created_at > $4 RETURNING id`,
+        [userId, kind, threadId, now - DAY, now, actorId, fileKey],
       ),
     )
     if (again) return again.id
