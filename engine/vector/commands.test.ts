@@ -377,6 +377,20 @@ describe('the path tool', () => {
     expect(engine.steps.undoState().undoLabel).toBe('Offset')
   })
 
+  it('stays when it is chosen again, and gives way to the other one with what it did', () => {
+    const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
+    const choose = (name: 'VECTOR_OFFSET' | 'VECTOR_SIMPLIFY') =>
+      expect(runCommand(engine, name, { refs: ['1:10'] }).status).toBe(OK)
+    choose('VECTOR_OFFSET')
+    hooks.calls.pathTool?.(engine, { op: 'set', offset: 10 })
+    choose('VECTOR_OFFSET')
+    expect(hooks.calls.pathTool?.(engine, { op: 'state' })).toMatchObject({ kind: 'OFFSET', offset: 10 })
+    choose('VECTOR_SIMPLIFY')
+    expect(hooks.calls.pathTool?.(engine, { op: 'state' })).toMatchObject({ kind: 'SIMPLIFY' })
+    expect(engine.steps.undoState().undoLabel).toBe('Offset')
+    expect(engine.doc.node('1:10')?.laid.size).toEqual({ x: 60, y: 100 })
+  })
+
   it('is no tool for programs and viewers: they give the values, or are refused', () => {
     const engine = engineOf(kit, [{ w: 40, h: 80, fillPaints: red }])
     const offset = (args: object) => runCommand(engine, 'VECTOR_OFFSET', { refs: ['1:10'], ...args })

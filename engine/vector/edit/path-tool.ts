@@ -185,6 +185,10 @@ export class PathTool implements InputMode {
     this.preview()
   }
 
+  get kind(): Kind {
+    return this.sources.kind
+  }
+
   state(active = true): Record<string, unknown> {
     return { active, kind: this.sources.kind, ...this.sources.limits, ...this.values }
   }
@@ -244,18 +248,22 @@ export function installPathTool(hooks: Hooks): void {
       { refs, ...values },
       (it, args, layers) => {
         if (it.readOnly) throw new Failed(E_READONLY)
+        const given = Object.keys(values).filter((name) => args[name] !== undefined)
+        if (given.length === 0 && it.mode instanceof PathTool) {
+          if (it.mode.kind === kind) return
+          it.mode.close(true)
+        }
         const nodes = targetsOf(it, layers).filter((n) => hasPath(n.type) && outline(n).line.verbs.length > 0)
         if (nodes.length === 0) it.refuse({ code: 'needs-path' })
         if (nodes.every(isLibraryCopy)) throw new Failed(E_READONLY)
-        const given = Object.keys(values).filter((name) => args[name] !== undefined)
         if (given.length === 0 && it.steps.open === null) {
           it.setMode(new PathTool(it, new Sources(nodes, kind)))
           return
         }
+        if (it.steps.open === 'gesture') throw new Failed(E_BUSY)
         // a program has no hand to go on with
         for (const name of Object.keys(values))
           if (!given.includes(name)) it.refuse({ code: 'wrong-arguments', name: `${name} is missing` })
-        if (it.steps.open === 'gesture') throw new Failed(E_BUSY)
         const sources = new Sources(nodes, kind)
         it.write(LABELS[kind], (write) => sources.reshape(write, sources.values(args, UNCHANGED)))
       },
