@@ -112,9 +112,13 @@ CREATE TABLE files (
   updated_at BIGINT NOT NULL,
   updated_by TEXT,
   trashed_at BIGINT,
-  deleted_at BIGINT
+  deleted_at BIGINT,
+  org_id TEXT,                       -- whose file it is, if an organisation's
+  folder_id TEXT                     -- null among its owner's drafts
 );
 CREATE INDEX files_owner ON files (owner_id);
+CREATE INDEX files_org ON files (org_id);
+CREATE INDEX files_folder ON files (folder_id);
 CREATE INDEX files_main ON files (main_key);
 
 CREATE TABLE family_numbers (

@@ -1,6 +1,7 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileAccess } from '../../src/shared/cloud/records.ts'
 import { type Db, one } from '../engines/db.ts'
+import { type PlaceRole, placeFor } from '../orgs/folders.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { accessRecord, type Facts, rightsFrom } from './rights.ts'
@@ -26,6 +27,8 @@ export interface FileRow {
   updated_by: string | null
   trashed_at: number | null
   deleted_at: number | null
+  org_id: string | null
+  folder_id: string | null
 }
 
 export interface Person {
@@ -61,23 +64,27 @@ export async function accessOf(
     ),
   )
   if (!row) throw notFound()
-  return judge(service, person, row, pass)
+  const place = row.folder_id && !person.guest ? await placeFor(db, person.id, row.folder_id) : null
+  return judge(service, person, { ...row, place }, pass)
 }
 
 /** A file's row with the person's role among its members, and whether its owner is suspended. */
 export type JudgedRow = FileRow & {
   member_role: 'editor' | 'viewer' | null
   owner_suspended_at: number | null
+  /** What the file's folder lets the person do; missing where that doesn't matter. */
+  place?: PlaceRole | null
 }
 
 /** `accessOf` for a row that was read already: lists judge many at once. */
 export function judge(service: Service, person: Person, row: JudgedRow, pass?: string): Access {
   if (row.deleted_at !== null) throw new Refusal('gone', 'This file was deleted')
-  const { member_role, owner_suspended_at, ...file } = row
+  const { member_role, owner_suspended_at, place = null, ...file } = row
   const now = service.now()
   const facts: Facts = {
     owner: file.owner_id === person.id,
     member: member_role,
+    place,
     link: file.link_access,
     protoLink: file.proto_link_access,
     linkExpired: file.link_expires_at !== null && file.link_expires_at <= now,

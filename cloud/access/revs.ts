@@ -22,5 +22,17 @@ export async function raiseOwned(t: Db, userId: string): Promise<RightsScope[]> 
   return rows.map(({ scope }) => scope)
 }
 
+/** The same for the files of an organisation, or of one of its teams. */
+export async function raiseOrg(t: Db, orgId: string, teamId?: string): Promise<RightsScope[]> {
+  const ofTeam = teamId ? 'AND folder_id IN (SELECT id FROM folders WHERE team_id = $2)' : ''
+  const rows = await t.all<{ scope: RightsScope }>(
+    `INSERT INTO revs (scope, n) SELECT 'file:' || key, 1 FROM files
+     WHERE org_id = $1 AND deleted_at IS NULL ${ofTeam}
+     ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1 RETURNING scope`,
+    teamId ? [orgId, teamId] : [orgId],
+  )
+  return rows.map(({ scope }) => scope)
+}
+
 /** After the commit: sockets that listen are judged anew. */
 export const tellRights = (service: Service, scope: RightsScope) => service.bus.tell('rights', scope)

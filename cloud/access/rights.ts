@@ -4,6 +4,8 @@ import type { FileAccess } from '../../src/shared/cloud/records.ts'
 export interface Facts {
   owner: boolean
   member: 'editor' | 'viewer' | null
+  /** By the team or the folder it lies in. */
+  place: { role: 'editor' | 'viewer'; manages: boolean } | null
   link: 'none' | 'viewer' | 'editor'
   protoLink: 'none' | 'viewer'
   linkExpired: boolean
@@ -28,13 +30,16 @@ const RANK = { none: 0, viewer: 1, editor: 2, owner: 3 }
 
 /** The highest grant counts. Null: the file looks as if it weren't there. */
 export function rightsFrom(facts: Facts): Rights {
-  const own = facts.guest ? 'none' : facts.owner ? 'owner' : (facts.member ?? 'none')
+  const given = facts.member ?? 'none'
+  const placed = facts.place?.role ?? 'none'
+  const byPlace = RANK[placed] > RANK[given]
+  const own = facts.guest ? 'none' : facts.owner ? 'owner' : byPlace ? placed : given
   const link = facts.linkExpired || facts.passMissing ? 'none' : facts.link
   if (RANK[own] > 0 && RANK[own] >= RANK[link])
     return {
       role: own as FileAccess['role'],
       prototypeOnly: false,
-      via: [facts.owner ? 'owner' : 'member'],
+      via: [facts.owner ? 'owner' : byPlace ? 'team' : 'member'],
       locked: false,
     }
   const byLink = (access: 'viewer' | 'editor', prototypeOnly: boolean) => ({
@@ -60,7 +65,7 @@ export function accessRecord(rights: Exclude<Rights, null | 'expired'>, facts: F
     canExport: (edits || facts.viewersCanCopy) && !prototypeOnly && !locked,
     canDevMode: !prototypeOnly && !locked,
     canShare: edits,
-    canManage: role === 'owner',
+    canManage: role === 'owner' || (facts.place?.manages === true && !facts.guest),
     capped: null,
     prototypeOnly,
     via,

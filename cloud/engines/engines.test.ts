@@ -56,6 +56,13 @@ it('brings an older database up to date', async () => {
       [seq, new Uint8Array(100)],
     )
   await db.all('ALTER TABLE rooms DROP COLUMN bytes')
+  for (const [index, column] of [
+    ['files_org', 'org_id'],
+    ['files_folder', 'folder_id'],
+  ]) {
+    await db.all(`DROP INDEX ${index}`)
+    await db.all(`ALTER TABLE files DROP COLUMN ${column}`)
+  }
   for (const table of [
     'comments',
     'comment_reactions',

@@ -129,6 +129,10 @@ const steps = [
      PRIMARY KEY (folder_id, email)
    );
    CREATE INDEX folder_members_email ON folder_members (email);`,
+  `ALTER TABLE files ADD COLUMN org_id TEXT;
+   ALTER TABLE files ADD COLUMN folder_id TEXT;
+   CREATE INDEX files_org ON files (org_id);
+   CREATE INDEX files_folder ON files (folder_id);`,
 ]
 
 let write

@@ -5,6 +5,7 @@ import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userById } from '../accounts/users.ts'
 import { one } from '../engines/db.ts'
+import { placeToFill, putInto } from '../orgs/files.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { addEvent } from './activity.ts'
@@ -13,11 +14,13 @@ import { cloudFile } from './records.ts'
 /** A new file of the caller's, still without content. Asked again, it changes nothing. */
 export const registerFile = (
   service: Service,
-  { user, session }: Caller,
-  { key, name, editorType = 'design', duplicateOf }: Body<'POST /files'>,
+  caller: Caller,
+  { key, name, editorType = 'design', duplicateOf, orgId, projectId }: Body<'POST /files'>,
 ): Promise<CloudFile> =>
   service.db.tx(async (t) => {
+    const { user, session } = caller
     const person = { id: user.id, guest: false }
+    const place = orgId ? await placeToFill(t, caller, { orgId, projectId }) : null
     const answer = (row: FileRow) =>
       cloudFile(judge(service, person, { ...row, member_role: null, owner_suspended_at: null }), user.name)
     const known = await one(t.all<FileRow>('SELECT * FROM files WHERE key = $1', [key]))
@@ -25,6 +28,7 @@ export const registerFile = (
       // "gone" would make the client drop its draft: with "taken" it makes another key
       if (known.owner_id !== user.id || known.deleted_at !== null)
         throw new Refusal('taken', 'Another file has this key')
+      if (place) await putInto(t, key, place)
       return answer(known)
     }
 
@@ -48,6 +52,7 @@ export const registerFile = (
       // counted with what just came along
       await requireRoom(service, t, user.id, 'storage_bytes', 0)
     }
+    if (place) await putInto(t, key, place)
     await addEvent(service, t, key, source ? 'duplicated' : 'created', user.id, source?.file.name ?? null)
     return answer(row)
   })

@@ -13,6 +13,7 @@ import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
 import { registerNotifications } from './notifications.ts'
 import { registerOperator } from './operator.ts'
+import { registerOrgFiles } from './org-files.ts'
 import { registerOrgs } from './orgs.ts'
 import { notice } from './page.ts'
 import { registerPages } from './pages.ts'
@@ -47,6 +48,7 @@ const GROUPS: Group[] = [
   registerOrgs,
   registerTeams,
   registerFolders,
+  registerOrgFiles,
   registerRest,
   registerPages,
 ]

@@ -34,6 +34,12 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 403 403 403 401 403',
     '200 403 403 404 401 403',
   ],
+  // 403: no organisation has it
+  'POST /files/:key/move': [
+    (key) => ({ params: { key }, body: { projectId: null } }),
+    '403 403 403 403 401 403',
+    '403 403 403 404 401 403',
+  ],
   'POST /files/:key/trash': [
     (key) => ({ params: { key } }),
     '200 200 403 403 401 403',

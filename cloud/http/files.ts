@@ -3,6 +3,7 @@ import { raiseRights, tellRights } from '../access/revs.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
+import { tellPlaced } from '../orgs/files.ts'
 import { Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
@@ -10,12 +11,16 @@ import type { Group } from './serve.ts'
 export const registerFiles: Group = (serve, service) => {
   const { db } = service
 
-  serve('POST /files', async ({ body, caller }) => ({ file: await registerFile(service, caller, body) }))
+  serve('POST /files', async ({ body, caller }) => {
+    const file = await registerFile(service, caller, body)
+    if (body.orgId) await tellPlaced(service, body.key, body.orgId, [body.projectId ?? null])
+    return { file }
+  })
   serve('POST /me/drafts', async ({ body, caller }) => ({ file: await registerFile(service, caller, body) }))
 
   serve('GET /me/drafts', async ({ query, caller }) => {
     const rows = await db.all<FileRow>(
-      `SELECT * FROM files WHERE owner_id = $1 AND main_key IS NULL AND deleted_at IS NULL
+      `SELECT * FROM files WHERE owner_id = $1 AND org_id IS NULL AND main_key IS NULL AND deleted_at IS NULL
          AND trashed_at IS ${query.trashed ? 'NOT NULL' : 'NULL'} ORDER BY updated_at DESC`,
       [caller.user.id],
     )

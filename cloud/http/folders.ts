@@ -1,3 +1,4 @@
+import { raiseRights, tellRights } from '../access/revs.ts'
 import {
   folderOf,
   foldersOf,
@@ -119,12 +120,21 @@ export const registerFolders: Group = (serve, service) => {
 
   serve('DELETE /projects/:project', async (call) => {
     const { team, folders, folder } = await trashed(call)
-    await db.tx(async (t) => {
+    const deleted = await db.tx(async (t) => {
+      const deleted: string[] = []
       for (const { id } of within(folders, folder.id)) {
+        const files = await t.all<{ key: string }>(
+          'UPDATE files SET deleted_at = $2 WHERE folder_id = $1 AND deleted_at IS NULL RETURNING key',
+          [id, service.now()],
+        )
+        deleted.push(...files.map(({ key }) => key))
         await t.all('DELETE FROM folder_members WHERE folder_id = $1', [id])
         await t.all('DELETE FROM folders WHERE id = $1', [id])
       }
+      for (const key of deleted) await raiseRights(t, `file:${key}`)
+      return deleted
     })
+    for (const key of deleted) tellRights(service, `file:${key}`)
     await tell(team, folder.parent_id)
     return {}
   })

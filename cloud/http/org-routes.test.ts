@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { newRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { orgRoutes } from '../../src/shared/cloud/org-routes.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -30,6 +31,7 @@ interface Ids {
 }
 type Row<R extends RouteName> = [sent: (ids: Ids) => Sent<R>, statuses: string]
 
+const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
 const inTrash = ({ trashed }: Ids) => ({ params: { project: trashed } })
 const viewer = () => `u:${cloud.people.viewer.id}`
 
@@ -111,6 +113,17 @@ const rows: { [R in keyof typeof orgRoutes]: Row<R> } = {
   'POST /projects/:project/move': [
     ({ project, team }) => ({ params: { project }, body: { teamId: team, parentId: null } }),
     '200 200 403 403 404 401',
+  ],
+  'GET /projects/:project/page': [({ project }) => ({ params: { project } }), '200 200 200 200 404 401'],
+  'GET /projects/:project/files': [({ project }) => ({ params: { project } }), '200 200 200 200 404 401'],
+  'POST /projects/:project/files': [
+    ({ project }) => ({ params: { project }, body: { key: newKey(), name: 'Plan' } }),
+    '200 200 403 403 404 401',
+  ],
+  'GET /orgs/:org/drafts': [({ org }) => ({ params: { org } }), '200 200 200 403 404 401'],
+  'POST /orgs/:org/drafts': [
+    ({ org }) => ({ params: { org }, body: { key: newKey(), name: 'Plan' } }),
+    '200 200 200 403 404 401',
   ],
   'POST /projects/:project/trash': [({ project }) => ({ params: { project } }), '200 200 403 403 404 401'],
   'POST /projects/:project/restore': [inTrash, '200 200 403 403 404 401'],
@@ -219,6 +232,47 @@ it('moves folders with what they hold, never into themselves or too deep', async
   expect((await move(chain[1], other.json.team.id, null)).json.project.parentId).toBeNull()
   const last = await cloud.call('owner', 'GET /projects/:project', { params: { project: chain[11] } })
   expect(last.json.project).toMatchObject({ teamId: other.json.team.id, parentId: chain[10] })
+})
+
+it('gives a file to whom its folder is open, and takes it back when it moves', async () => {
+  const { org, team, project } = await organisation()
+  const key = newKey()
+  // a file of one's own, moved into the folder
+  await cloud.call('editor', 'POST /files', { body: { key, name: 'Plan' } })
+  const roles = async () => {
+    const people = ['owner', 'editor', 'viewer', 'stranger'] as const
+    const calls = people.map((who) => cloud.call(who, 'GET /files/:key', { params: { key } }))
+    return (await Promise.all(calls))
+      .map(({ json }) => (json.access ? `${json.role}${json.access.canManage ? '+' : ''}` : json.code))
+      .join(' ')
+  }
+  expect(await roles()).toBe('not_found owner+ not_found not_found')
+  const rev = async () =>
+    (await cloud.service.db.all<{ n: number }>('SELECT n FROM revs WHERE scope = $1', [`file:${key}`]))[0].n
+  await cloud.call('editor', 'POST /files', { body: { key, name: 'Plan', orgId: org, projectId: project } })
+  expect(await roles()).toBe('editor+ owner+ viewer viewer')
+  const { json } = await cloud.call('viewer', 'GET /projects/:project/files', { params: { project } })
+  expect(json.files).toMatchObject([{ key, teamId: team, projectId: project, access: { role: 'viewer' } }])
+  expect((await cloud.call('editor', 'GET /me/drafts')).json.drafts.map((draft) => draft.key)).not.toContain(
+    key,
+  )
+
+  // whoever edits it at the moment is judged anew
+  const before = await rev()
+  await cloud.call('owner', 'DELETE /teams/:team/members/:principal', {
+    params: { team, principal: viewer() },
+  })
+  expect(await rev()).toBeGreaterThan(before)
+  expect(await roles()).toBe('editor+ owner+ not_found viewer')
+  await cloud.call('owner', 'POST /files/:key/move', { params: { key }, body: { projectId: null } })
+  expect(await roles()).toBe('not_found owner+ not_found not_found')
+  const drafts = await cloud.call('editor', 'GET /orgs/:org/drafts', { params: { org } })
+  expect(drafts.json.files.map((file) => file.key)).toEqual([key])
+
+  // the organisation keeps what its people made
+  const userIds = [cloud.people.editor.id]
+  await cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params: { org }, body: { userIds } })
+  expect(await roles()).toBe('owner+ not_found not_found not_found')
 })
 
 it('lets an invited address in once it is confirmed, and takes everything back with the person', async () => {

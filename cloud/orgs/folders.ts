@@ -2,7 +2,7 @@ import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { type Role, roleIn, type Team, teamsWhere } from './teams.ts'
+import { manages, type Role, roleIn, type Team, teamsWhere } from './teams.ts'
 
 interface Row {
   id: string
@@ -81,6 +81,24 @@ export async function folderOf(
   if (!folders || !folder?.role || (folder.gone && !trashed)) throw notFound()
   if (need === 'edit' && folder.role !== 'editor') throw forbidden()
   return { team, folders, folder }
+}
+
+export interface PlaceRole {
+  role: Role
+  /** An admin of the team or the organisation. */
+  manages: boolean
+}
+
+/**
+ * What a folder lets somebody do with its files. In the trash they keep it: else the copies on people's computers
+ * would come apart from a file that is restored.
+ */
+export async function placeFor(db: Db, userId: string, folderId: string): Promise<PlaceRole | null> {
+  const [team] = await teamsWhere(db, userId, 't.id = (SELECT team_id FROM folders WHERE id = $2)', [
+    folderId,
+  ])
+  const role = team && (await foldersOf(db, team)).get(folderId)?.role
+  return role ? { role, manages: role === 'editor' && manages(team) } : null
 }
 
 /** Refuses a place for a folder that its caller can't change, or that lies too deep for what is `height` high. */

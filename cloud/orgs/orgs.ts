@@ -1,4 +1,5 @@
 import type { OrgInfo, OrgRole, OrgSettings, Seat } from '../../src/shared/cloud/orgs/records.ts'
+import { raiseOrg, tellRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { tellInbox } from '../comments/tell.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -81,8 +82,10 @@ export interface OrgNotice {
   projectId?: string
 }
 
-/** After the commit, to everybody in the organisation. */
+/** After the commit, to everybody in the organisation. Whoever has one of its files open is judged anew. */
 export async function tellOrg(service: Service, orgId: string, notice: OrgNotice) {
+  if (notice.what !== 'files')
+    for (const scope of await raiseOrg(service.db, orgId, notice.teamId)) tellRights(service, scope)
   const people = await service.db.all<{ user_id: string }>(
     'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
     [orgId],

@@ -28,6 +28,8 @@ export interface Team {
   members: number
   admins: number
   folders: number
+  files: number
+  edited_at: number | null
 }
 
 const TEAMS = `SELECT t.*, o.name AS owner_name, p.email, p.role AS org_role,
@@ -37,7 +39,11 @@ const TEAMS = `SELECT t.*, o.name AS owner_name, p.email, p.role AS org_role,
      WHERE fm.email = p.email AND f.team_id = t.id AND f.trashed_at IS NULL) AS invited,
     (SELECT COUNT(*) FROM team_members WHERE team_id = t.id) AS members,
     (SELECT COUNT(*) FROM team_members WHERE team_id = t.id AND admin = 1) AS admins,
-    (SELECT COUNT(*) FROM folders WHERE team_id = t.id AND trashed_at IS NULL) AS folders
+    (SELECT COUNT(*) FROM folders WHERE team_id = t.id AND trashed_at IS NULL) AS folders,
+    (SELECT COUNT(*) FROM files x JOIN folders f ON f.id = x.folder_id
+     WHERE f.team_id = t.id AND x.trashed_at IS NULL AND x.deleted_at IS NULL) AS files,
+    (SELECT MAX(x.updated_at) FROM files x JOIN folders f ON f.id = x.folder_id
+     WHERE f.team_id = t.id AND x.trashed_at IS NULL AND x.deleted_at IS NULL) AS edited_at
   FROM teams t JOIN org_people p ON p.org_id = t.org_id AND p.user_id = $1
   JOIN orgs g ON g.id = t.org_id AND g.deleted_at IS NULL
   LEFT JOIN team_members m ON m.team_id = t.id AND m.email = p.email
@@ -107,7 +113,7 @@ export function teamRecord(team: Team, userId: string): OrgTeam {
     createdAt: team.created_at,
     deletedAt: team.deleted_at,
     adminCount: team.admins,
-    fileCount: 0,
-    lastEditedAt: null,
+    fileCount: team.files,
+    lastEditedAt: team.edited_at,
   }
 }

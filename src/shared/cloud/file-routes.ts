@@ -21,7 +21,7 @@ import {
 } from './records.ts'
 import type { Route } from './route.ts'
 
-const Key = Type.String({ pattern: '^(?![0-9A-Za-z]{22}$)[\\w-]{6,64}$' })
+export const Key = Type.String({ pattern: '^(?![0-9A-Za-z]{22}$)[\\w-]{6,64}$' })
 const Members = Type.Object({ members: Type.Array(FileMember) })
 const Requests = Type.Object({ requests: Type.Array(EditRequest) })
 /** Numbers of a query come as text. */
@@ -37,6 +37,9 @@ export const fileRoutes = {
       editorType: Type.Optional(EditorType),
       /** Brings that file's blobs along. */
       duplicateOf: Type.Optional(Key),
+      /** Puts it into an organisation, the caller's own file with this key too. */
+      orgId: Type.Optional(Text(64, 1)),
+      projectId: Type.Optional(OrNull(Text(64, 1))),
     }),
     answer: Type.Object({ file: CloudFile }),
   },
@@ -65,6 +68,13 @@ export const fileRoutes = {
     inRoom: true,
     /** Deletes only a file without content. */
     query: Type.Object({ empty: Type.Optional(OneOf('1')) }),
+    answer: Nothing,
+  },
+  /** Into another folder of its organisation, or among its owner's drafts there. */
+  'POST /files/:key/move': {
+    who: 'editor',
+    inRoom: true,
+    body: Type.Object({ projectId: OrNull(Text(64, 1)) }),
     answer: Nothing,
   },
   'POST /files/:key/trash': { who: 'editor', inRoom: true, answer: Nothing },

@@ -1,7 +1,19 @@
 import { type Static, Type } from 'typebox'
-import type { OrgInfo, OrgPerson, OrgTeam } from './orgs/records.ts'
+import { Key } from './file-routes.ts'
+import type { OrgFile, OrgInfo, OrgPerson, OrgTeam } from './orgs/records.ts'
 import { SEATS } from './orgs/records.ts'
-import { Email, MemberRole, Nothing, OneOf, OrNull, Text, Time, User } from './records.ts'
+import {
+  EditorType,
+  Email,
+  FileName,
+  MemberRole,
+  Nothing,
+  OneOf,
+  OrNull,
+  Text,
+  Time,
+  User,
+} from './records.ts'
 import type { Route } from './route.ts'
 
 /** A record that is described as a type already: what is sent must have these fields. */
@@ -11,6 +23,9 @@ const record = <T>(...fields: (keyof T & string)[]) =>
 const Org = record<OrgInfo>('id', 'name', 'iconUrl', 'role', 'seat', 'counts', 'settings')
 const Team = record<OrgTeam>('id', 'name', 'visibility', 'orgAccess', 'me', 'memberCount', 'ownerId')
 const Person = record<OrgPerson>('id', 'email', 'name', 'role', 'seat', 'pending', 'joinedAt')
+const File = record<OrgFile>('key', 'name', 'editorType', 'ownerId', 'orgId', 'teamId', 'projectId', 'access')
+const Files = Type.Object({ files: Type.Array(File) })
+const NewFile = Type.Object({ key: Key, name: FileName, editorType: Type.Optional(EditorType) })
 const OrgRole = OneOf('admin', 'member', 'guest')
 const Seat = Type.Enum([...SEATS])
 
@@ -227,6 +242,30 @@ export const orgRoutes = {
     body: Type.Object({ teamId: Id, parentId: Type.Optional(OrNull(Id)) }),
     answer: OneProject,
   },
+  /** Who sees the folder. */
+  'GET /projects/:project/page': {
+    who: 'account',
+    answer: Type.Object({
+      project: OrgProject,
+      team: Team,
+      folders: Type.Array(OrgProject),
+      files: Type.Array(File),
+      members: Type.Array(OrgMember),
+    }),
+  },
+  'GET /projects/:project/files': { who: 'account', answer: Files },
+  'POST /projects/:project/files': {
+    who: 'account',
+    body: NewFile,
+    answer: Type.Object({ file: File }),
+  },
+  /** The caller's own, which no folder holds. Members. */
+  'GET /orgs/:org/drafts': {
+    who: 'account',
+    query: Type.Object({ trashed: Type.Optional(OneOf('1')) }),
+    answer: Files,
+  },
+  'POST /orgs/:org/drafts': { who: 'account', body: NewFile, answer: Type.Object({ file: File }) },
   'POST /projects/:project/trash': { who: 'account', answer: Nothing },
   'POST /projects/:project/restore': { who: 'account', answer: OneProject },
   'GET /projects/:project/members': { who: 'account', answer: Members },

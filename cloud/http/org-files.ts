@@ -1,0 +1,66 @@
+import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
+import type { Body } from '../../src/shared/cloud/routes.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { registerFile } from '../files/register.ts'
+import { filesIn, filesWhere, placeToFill, putInto, tellPlaced } from '../orgs/files.ts'
+import { folderOf, listed, projectRecord } from '../orgs/folders.ts'
+import { folderMembers } from '../orgs/members.ts'
+import { orgOf } from '../orgs/orgs.ts'
+import { teamRecord } from '../orgs/teams.ts'
+import { forbidden, notFound } from '../refusal.ts'
+import type { Group } from './serve.ts'
+
+/** Files that lie in an organisation: in its folders, or among somebody's drafts. */
+export const registerOrgFiles: Group = (serve, service) => {
+  const { db } = service
+
+  serve('GET /projects/:project/page', async ({ caller, params }) => {
+    const { team, folders, folder } = await folderOf(db, caller, params.project, 'read')
+    return {
+      project: projectRecord(folders, folder),
+      team: teamRecord(team, caller.user.id),
+      folders: listed(folders, folder.id),
+      files: await filesIn(service, caller, team, folder),
+      members: await folderMembers(db, team, folders, folder),
+    }
+  })
+
+  serve('GET /projects/:project/files', async ({ caller, params }) => {
+    const { team, folder } = await folderOf(db, caller, params.project, 'read')
+    return { files: await filesIn(service, caller, team, folder) }
+  })
+
+  serve('POST /projects/:project/files', async ({ caller, params, body }) => {
+    const { team, folder } = await folderOf(db, caller, params.project, 'edit')
+    return { file: await add(caller, { ...body, orgId: team.org_id, projectId: folder.id }) }
+  })
+
+  serve('GET /orgs/:org/drafts', async ({ caller, params, query }) => {
+    const org = await orgOf(db, caller, params.org, 'member')
+    const where = `f.org_id = $2 AND f.folder_id IS NULL AND f.owner_id = $1
+      AND f.trashed_at IS ${query.trashed ? 'NOT NULL' : 'NULL'}`
+    return { files: await filesWhere(service, caller, where, [org.id], null) }
+  })
+
+  serve('POST /orgs/:org/drafts', async ({ caller, params, body }) => ({
+    file: await add(caller, { ...body, orgId: params.org }),
+  }))
+
+  async function add(caller: Caller, file: Body<'POST /files'> & { orgId: string }): Promise<OrgFile> {
+    await registerFile(service, caller, file)
+    await tellPlaced(service, file.key, file.orgId, [file.projectId ?? null])
+    const [added] = await filesWhere(service, caller, 'f.key = $2', [file.key], null)
+    if (!added) throw notFound()
+    return added
+  }
+
+  serve('POST /files/:key/move', async ({ access: { file }, caller, body }) => {
+    const { key, org_id: orgId, folder_id: from } = file
+    if (!orgId) throw forbidden()
+    await db.tx(async (t) =>
+      putInto(t, key, await placeToFill(t, caller, { orgId, projectId: body.projectId })),
+    )
+    await tellPlaced(service, key, orgId, [from, body.projectId])
+    return {}
+  })
+}

@@ -1,0 +1,95 @@
+import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
+import { type JudgedRow, judge } from '../access/access.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import type { Db, Value } from '../engines/db.ts'
+import { cloudFile } from '../files/records.ts'
+import { forbidden, notFound } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { type Folder, folderOf, type PlaceRole } from './folders.ts'
+import { orgOf, tellOrg } from './orgs.ts'
+import { manages, type Team } from './teams.ts'
+
+/** Where a file lies in an organisation; without a folder, among its owner's drafts. */
+export interface FilePlace {
+  orgId: string
+  teamId: string | null
+  projectId: string | null
+}
+
+/** A place that its caller may put files into. */
+export async function placeToFill(
+  db: Db,
+  caller: Caller,
+  { orgId, projectId }: { orgId: string; projectId?: string | null },
+): Promise<FilePlace> {
+  if (!projectId)
+    return { orgId: (await orgOf(db, caller, orgId, 'member')).id, teamId: null, projectId: null }
+  const { team } = await folderOf(db, caller, projectId, 'edit')
+  if (team.org_id !== orgId) throw notFound()
+  return { orgId, teamId: team.id, projectId }
+}
+
+export async function putInto(t: Db, key: string, place: FilePlace) {
+  const rows = await t.all<{ owner_id: string; org_id: string | null }>(
+    'SELECT owner_id, org_id FROM files WHERE key = $1 OR main_key = $1',
+    [key],
+  )
+  if (rows.length === 0) throw notFound()
+  if (rows.some(({ org_id }) => org_id !== null && org_id !== place.orgId)) throw forbidden()
+  const moved = await t.all<{ key: string }>(
+    'UPDATE files SET org_id = $2, folder_id = $3 WHERE key = $1 OR main_key = $1 RETURNING key',
+    [key, place.orgId, place.projectId],
+  )
+  for (const file of moved) await raiseRights(t, `file:${file.key}`)
+}
+
+/** After the commit: another place gives other people rights. */
+export async function tellPlaced(
+  service: Service,
+  key: string,
+  orgId: string,
+  folders: Iterable<string | null>,
+) {
+  tellRights(service, `file:${key}`)
+  for (const projectId of new Set(folders))
+    await tellOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
+}
+
+type Row = JudgedRow & { owner_name: string | null; team_id: string | null }
+
+/** Files of an organisation as their caller sees them, the last changed first. `where` may use `$2` and on. */
+export async function filesWhere(
+  service: Service,
+  { user }: Caller,
+  where: string,
+  args: Value[],
+  place: PlaceRole | null,
+): Promise<OrgFile[]> {
+  const rows = await service.db.all<Row>(
+    `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, o.name AS owner_name, d.team_id
+     FROM files f LEFT JOIN users o ON o.id = f.owner_id
+     LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $1
+     LEFT JOIN folders d ON d.id = f.folder_id
+     WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND ${where} ORDER BY f.updated_at DESC, f.key`,
+    [user.id, ...args],
+  )
+  return rows.map(({ owner_name, team_id, ...row }) => ({
+    // the owner of a suspended account keeps nobody from the list
+    ...cloudFile(
+      judge(service, { id: user.id, guest: false }, { ...row, place, owner_suspended_at: null }),
+      owner_name,
+    ),
+    orgId: row.org_id ?? '',
+    teamId: team_id,
+    projectId: row.folder_id,
+    thumbnailUrl: null,
+    fileKey: null,
+  }))
+}
+
+export const filesIn = (service: Service, caller: Caller, team: Team, folder: Folder) =>
+  filesWhere(service, caller, 'f.trashed_at IS NULL AND f.folder_id = $2', [folder.id], {
+    role: folder.role ?? 'viewer',
+    manages: manages(team),
+  })
