@@ -183,7 +183,8 @@ export class AppMenu {
     }[this.#updateItemKey()]!
     return Object.entries(MENU_LAYOUT).map(([label, list]): MenuItem => {
       const submenu = this.#entries(list)
-      if (label === 'File') submenu.push(SEPARATOR, theme, language, SEPARATOR, this.#role('quit'))
+      if (label === 'File')
+        submenu.push(SEPARATOR, theme, language, this.#item('prefs.settings'), SEPARATOR, this.#role('quit'))
       if (label === 'Help' && update.length > 0) submenu.push(SEPARATOR, ...update)
       return { label: t(label), type: 'submenu', submenu }
     })

@@ -319,6 +319,7 @@ export function menuState(browser: Browser): Record<string, boolean> {
     'file.delete': live && ids.length > 0,
     'edit.delete': ids.length > 0,
     'edit.select-all': true,
+    'prefs.settings': slots.openSettings !== undefined,
   }
 }
 
@@ -328,6 +329,8 @@ export async function runMenuCommand(browser: Browser, id: string): Promise<void
   switch (id) {
     case 'edit.select-all':
       return browser.select(browser.shown.ids)
+    case 'prefs.settings':
+      return slots.openSettings?.('account')
     case 'edit.delete':
     case 'file.delete':
       return trashSelected(browser)

@@ -1,5 +1,15 @@
+import { OfflineCache } from './OfflineCache.tsx'
+import { ProfileSection } from './ProfileSection.tsx'
+import { UploadedFonts } from './UploadedFonts.tsx'
 import { VuzirConnection } from './VuzirConnection.tsx'
 
 export function AccountTab() {
-  return <VuzirConnection />
+  return (
+    <>
+      <ProfileSection />
+      <UploadedFonts />
+      <OfflineCache />
+      <VuzirConnection />
+    </>
+  )
 }

@@ -1,8 +1,10 @@
 import type { ComponentType } from 'react'
 import { AccountTab } from './AccountTab.tsx'
+import { SecurityTab } from './SecurityTab.tsx'
 import type { SettingsTab } from './state.ts'
 
 /** In the order of the strip. A tab shows once it has a page; each page loads what it shows. */
 export const SETTINGS_TABS: readonly { id: SettingsTab; label: string; page: ComponentType }[] = [
   { id: 'account', label: 'Account', page: AccountTab },
+  { id: 'security', label: 'Security', page: SecurityTab },
 ]

@@ -77,6 +77,7 @@ export const COMMANDS: readonly MenuCommandEntry[] = [
     ['edit.redo', 'Redo'],
     ['edit.select-all', 'Select all'],
     ['edit.delete', 'Delete'],
+    ['prefs.settings', 'Settings…'],
   ]),
   ...entries('editor', [
     ['file.save', 'Save'],

@@ -5,6 +5,7 @@ import type { WorkspaceModel } from '../workspace/model.ts'
 import { trashContents } from '../workspace/repository.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { withRoomVersions } from './calls/room-versions.ts'
+import { twoFactorRepository } from './calls/two-factor.ts'
 import type { CloudOnDisk } from './on-disk.ts'
 
 /** The store's calls, with what the cloud has to hear of them or do first. */
@@ -102,6 +103,7 @@ export function servedWithCloud(
       },
     },
     cloud: draftsRepository(cloud),
+    governance: { ...api.governance, ...twoFactorRepository(cloud.links.client) },
     notifications: notificationsApi(cloud.notifications) as unknown as StoreRepositories['notifications'],
     multiplayer: {
       ...multiplayer,

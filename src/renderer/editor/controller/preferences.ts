@@ -1,5 +1,5 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
-import { t } from '../../../shared/i18n/index.ts'
+import { accountCall } from '../../account/call.ts'
 import { keepRecord, keptRecord } from '../../kept.ts'
 import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
@@ -165,38 +165,10 @@ export function reconcileRoaming(
   return { adopt, push }
 }
 
-/** Its message is the sentence the user reads. */
-export class AccountRequestError extends Error {
-  override readonly name = 'AccountRequestError'
-  constructor(
-    /** 401 without an account, 0 offline. */
-    readonly status: number,
-    message: string,
-  ) {
-    super(message)
-  }
-}
-
-interface AccountBridge {
-  request(method: string, path: string, body?: unknown): Promise<{ status: number; body: unknown }>
-}
-
-const accountBridge = () => (window as { quorix?: { account?: AccountBridge } }).quorix?.account
-
-export async function accountCall(method: string, path: string, body?: unknown): Promise<unknown> {
-  const bridge = accountBridge()
-  if (!bridge) throw new AccountRequestError(401, t('Log in first'))
-  const answer = await bridge.request(method, path, body)
-  if (answer.status >= 200 && answer.status < 300) return answer.body
-  const said = (answer.body as { error?: unknown } | null)?.error
-  const message = typeof said === 'string' && said ? said : t('Something went wrong. Try again.')
-  throw new AccountRequestError(answer.status, message[0]?.toUpperCase() + message.slice(1))
-}
-
 /** Brings the machine's and the account's preferences together, once; silent when that can't be. */
 export async function syncRoamingPreferences(ed: WithUi): Promise<void> {
   try {
-    const profile = (await accountCall('GET', '/me/profile')) as { prefs?: Record<string, unknown> } | null
+    const profile = await accountCall<{ prefs?: Record<string, unknown> } | null>('GET', '/me/profile')
     const { adopt, push } = reconcileRoaming(loadPreferences(), profile?.prefs ?? {})
     ed.ui.set(adopt)
     if (Object.keys(push).length > 0) await accountCall('PATCH', '/me/profile', { prefs: push })

@@ -271,6 +271,8 @@ const MAIN_MENU: readonly MenuSpec[] = [
       '-',
       'prefs.nudge',
       'prefs.accessibility',
+      '-',
+      'prefs.settings',
     ],
   },
   'help.shortcuts',

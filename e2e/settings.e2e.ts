@@ -1,0 +1,169 @@
+import { createHmac } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import jsQR from 'jsqr'
+import type { Frame } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication } from './application.ts'
+import { openEditor } from './editor.ts'
+import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+
+// One person's settings. Each test begins where the one before ended.
+
+const cloud = new CloudProcess()
+let app: Application
+let home: Frame
+beforeAll(async () => {
+  await cloud.start()
+  const browser = ownBrowser()
+  app = await startApplication({
+    env: { ...browser.env, MIRELO_HEADLESS: '1280x800', MIRELO_SERVER: cloud.origin },
+  })
+  const welcome = await app.frame('welcome')
+  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp('Ada')
+  await leftWelcome(app)
+  home = await app.frame('files')
+})
+afterAll(async () => {
+  await app?.stop()
+  await cloud.stop()
+})
+
+/** With `MIRELO_SHOTS` naming a folder, the screen is kept there to be looked at. */
+async function shot(name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+const button = (name: string) => home.getByRole('button', { name, exact: true })
+
+test('a person changes name and picture from the home window', async () => {
+  await button('Account').click()
+  await home.getByRole('menuitem', { name: 'Settings' }).click()
+  await shot('account')
+  await button('Change name').click()
+  await home.getByRole('textbox', { name: 'Name' }).fill('Ada Lovelace')
+  await shot('name')
+  await button('Save').click()
+  await home.getByRole('dialog', { name: 'Settings' }).getByText('Ada Lovelace').waitFor()
+  // a transparent picture, twice as wide as high
+  const picture = await home.evaluate(() => {
+    const canvas = document.createElement('canvas')
+    canvas.width = 40
+    canvas.height = 20
+    canvas.getContext('2d')!.fillRect(10, 0, 20, 10)
+    return canvas.toDataURL().split(',')[1]!
+  })
+  await home.locator('[data-settings-photo]').setInputFiles({
+    name: 'me.png',
+    mimeType: 'image/png',
+    buffer: Buffer.from(picture, 'base64'),
+  })
+  const shown = home.getByRole('dialog', { name: 'Settings' }).getByRole('img', { name: 'Ada Lovelace' })
+  await shown.locator('img').waitFor()
+  const colors = await shown.locator('img').evaluate(async (image: HTMLImageElement) => {
+    await image.decode()
+    const canvas = document.createElement('canvas')
+    canvas.width = canvas.height = 256
+    const context = canvas.getContext('2d')!
+    context.drawImage(image, 0, 0)
+    return [64, 192].map((y) => context.getImageData(128, y, 1, 1).data[0])
+  })
+  expect(colors).toEqual([0, 255])
+  await shot('picture')
+})
+
+/** What an authenticator app shows for a key, `steps` half minutes from now. */
+function codeOf(secret: string, steps = 0): string {
+  const bits = [...secret].map((c) =>
+    'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'.indexOf(c).toString(2).padStart(5, '0'),
+  )
+  const key = Buffer.from(
+    bits
+      .join('')
+      .match(/.{8}/g)!
+      .map((byte) => Number.parseInt(byte, 2)),
+  )
+  const counter = Buffer.alloc(8)
+  counter.writeBigUInt64BE(BigInt(Math.floor(Date.now() / 30_000) + steps))
+  const hash = createHmac('sha1', key).update(counter).digest()
+  const number = hash.readUInt32BE(hash[19]! & 15) & 0x7fffffff
+  return String(number % 1_000_000).padStart(6, '0')
+}
+
+/** What a phone's camera reads. */
+async function scan(): Promise<string> {
+  const { data, side } = await home.locator('[data-two-factor-qr]').evaluate(async (code) => {
+    const picture = code.cloneNode(true) as SVGElement
+    const side = 400
+    for (const name of ['width', 'height']) picture.setAttribute(name, String(side))
+    const image = new Image()
+    image.src = `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(picture))}`
+    await image.decode()
+    const canvas = document.createElement('canvas')
+    canvas.width = canvas.height = side
+    const context = canvas.getContext('2d')!
+    context.fillStyle = getComputedStyle(code).backgroundColor
+    context.fillRect(0, 0, side, side)
+    context.drawImage(image, 0, 0)
+    return { data: [...context.getImageData(0, 0, side, side).data], side }
+  })
+  return jsQR(new Uint8ClampedArray(data), side, side)?.data ?? ''
+}
+
+test('two-factor authentication is turned on with an authenticator app, and off again', async () => {
+  await home.getByRole('tab', { name: 'Security' }).click()
+  await home.locator('[data-session]').waitFor()
+  await shot('security')
+  await button('Enable two-factor authentication').click()
+  await home.locator('[data-two-factor-qr]').waitFor()
+  await shot('scan')
+  const secret = new URL(await scan()).searchParams.get('secret')!
+  const code = home.getByRole('textbox', { name: '6-digit code' })
+  await code.fill('000000')
+  await button('Verify').click()
+  await home.getByText("That code didn't work. Try again.").waitFor()
+  await code.fill(codeOf(secret))
+  await button('Verify').click()
+
+  // what shows once goes by its own button alone
+  const once = home.getByRole('dialog', { name: 'Save your recovery codes' })
+  await once.waitFor()
+  await shot('codes')
+  const [recovery] = await once.getByRole('listitem').allTextContents()
+  await app.window.keyboard.press('Escape')
+  await app.window.mouse.click(30, 400)
+  expect(await once.isVisible()).toBe(true)
+  await once.getByRole('button', { name: 'Done' }).click()
+
+  await home.getByText('Two-factor authentication is on.').waitFor()
+  await shot('on')
+  await button('Turn off two-factor authentication').click()
+  await home.getByRole('textbox', { name: 'Code' }).fill(recovery!)
+  await button('Turn off').click()
+  await button('Enable two-factor authentication').waitFor()
+})
+
+test('a token shows once and is revoked', async () => {
+  await button('Generate new token').click()
+  await home.getByRole('textbox', { name: 'What is it for?' }).fill('Nightly export')
+  await shot('token')
+  await button('Generate token').click()
+  const token = await home.locator('[data-new-token]').textContent()
+  expect(token).toMatch(/^\S{20,}$/)
+  await button('Done').click()
+  await home.getByText('Nightly export').waitFor()
+  await shot('tokens')
+  await button('Revoke access: Nightly export').click()
+  await home.getByText('Nightly export').waitFor({ state: 'detached' })
+})
+
+test('the editor’s menu opens the same settings', async () => {
+  await home.getByRole('dialog', { name: 'Settings' }).press('Escape')
+  const { page } = await openEditor(app, 'Plan')
+  await app.command('prefs.settings')
+  await page.getByRole('dialog', { name: 'Settings' }).getByText('Ada Lovelace').waitFor()
+  await shot('editor')
+})

@@ -1,0 +1,32 @@
+import { useState } from 'react'
+import { logInFor } from '../account/log-in.tsx'
+import { runAccountChoice, useAccount } from '../account/use-account.ts'
+import { Button, showToast, useT } from '../design/index.ts'
+import { SettingsSection } from './SettingsSection.tsx'
+
+/** Stands for a section that only an account has. */
+export function LogInFirst({ title, text }: { title: string; text: string }) {
+  const t = useT()
+  const { state, available, multi } = useAccount()
+  const [busy, setBusy] = useState(false)
+  const logIn = async () => {
+    setBusy(true)
+    const failure = await (multi ? logInFor(null).then(() => null) : runAccountChoice('log-in')).catch(
+      (reason: Error) => reason.message,
+    )
+    setBusy(false)
+    if (failure) showToast({ kind: 'error', message: failure })
+  }
+  return (
+    <SettingsSection title={title}>
+      <p>{text}</p>
+      {available && (
+        <div className="settings-actions">
+          <Button disabled={!state || state.loading} loading={busy} onClick={() => void logIn()}>
+            {t('Log in…')}
+          </Button>
+        </div>
+      )}
+    </SettingsSection>
+  )
+}

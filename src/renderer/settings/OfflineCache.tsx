@@ -1,0 +1,101 @@
+import { useEffect, useState } from 'react'
+import { tp } from '../../shared/i18n/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { Button, Select, showToast, useT } from '../design/index.ts'
+import { formatBytes } from '../transfers/texts.ts'
+import { SettingsSection } from './SettingsSection.tsx'
+
+interface CacheInfo {
+  usedBytes: number
+  limitBytes: number
+  files: number
+  /** Those that can't be removed now. */
+  pinned: number
+}
+
+const GB = 1024 ** 3
+const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * GB]
+
+/** The sizes are powers of two, as the limit is; `formatBytes` would call one gigabyte 1.1 GB. */
+const limitText = (bytes: number) =>
+  bytes >= GB ? `${Math.round((bytes / GB) * 10) / 10} GB` : `${Math.round(bytes / 1024 ** 2)} MB`
+
+/** How much room the drafts take on this computer that the cloud has as well. */
+export function OfflineCache() {
+  const t = useT()
+  const [{ cloud }] = useState(getStoreClient)
+  const [info, setInfo] = useState<CacheInfo | null>(null)
+  const [busy, setBusy] = useState(false)
+  useEffect(() => {
+    const off = cloud.watch((event) => {
+      const { type, cache } = event as { type?: string; cache?: CacheInfo }
+      if (type === 'cache' && cache) setInfo(cache)
+    })
+    let isShown = true
+    cloud.cacheInfo().then(
+      (found) => isShown && setInfo(found as CacheInfo),
+      () => {},
+    )
+    return () => {
+      isShown = false
+      off()
+    }
+  }, [cloud])
+
+  const change = async (asked: Promise<unknown>, failure: string) => {
+    try {
+      const next = (await asked) as CacheInfo
+      setInfo(next)
+      return next
+    } catch (reason) {
+      showToast({ kind: 'error', message: (reason as Error).message || failure })
+      return null
+    }
+  }
+  const clear = async () => {
+    setBusy(true)
+    const left = await change(cloud.clearCache(), t('Couldn’t clear the cache'))
+    setBusy(false)
+    if (left)
+      showToast({
+        message:
+          left.pinned > 0
+            ? t('Cache cleared. Open files and files with changes not uploaded yet were kept.')
+            : t('Cache cleared'),
+      })
+  }
+  const sizes = [...new Set([...CACHE_LIMIT_CHOICES, ...(info ? [info.limitBytes] : [])])]
+  return (
+    <SettingsSection title={t('Offline cache')}>
+      <p>
+        {t(
+          'Files you open are kept on this computer, so they open quickly and work offline. When the cache is full, the files you opened longest ago are removed from this computer. They stay in your drafts.',
+        )}
+      </p>
+      <div className="settings-actions">
+        <Select
+          label={t('Cache size')}
+          width={160}
+          disabled={!info}
+          value={info && String(info.limitBytes)}
+          options={sizes
+            .sort((a, b) => a - b)
+            .map((size) => ({ value: String(size), label: t('Up to {size}', { size: limitText(size) }) }))}
+          onChange={(size) =>
+            void change(cloud.setCacheLimit(Number(size)), t('Couldn’t change the cache size'))
+          }
+        />
+        <Button disabled={!info || info.files <= info.pinned} loading={busy} onClick={() => void clear()}>
+          {t('Clear cache')}
+        </Button>
+        <span className="settings-quiet">
+          {info
+            ? tp(info.files, '{size} used by {n} file', '{size} used by {n} files', {
+                size: formatBytes(info.usedBytes),
+              })
+            : '…'}
+        </span>
+      </div>
+    </SettingsSection>
+  )
+}

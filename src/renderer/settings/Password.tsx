@@ -1,0 +1,49 @@
+import { useAccount } from '../account/use-account.ts'
+import { Button, useT } from '../design/index.ts'
+import { bridge } from '../files/desktop.ts'
+import { SettingsSection } from './SettingsSection.tsx'
+import { TwoFactor } from './TwoFactor.tsx'
+import { useProfile } from './use-profile.ts'
+
+const GOOGLE_PASSWORD = 'https://myaccount.google.com/signinoptions/password'
+
+/** The service's own page, which sends a letter with a link. Nobody is logged in by it, so its challenge fits nothing. */
+function forgotPage(server: string): string {
+  const page = new URL('/auth/login', server)
+  const back: Record<string, string> = bridge() ? { callback: 'quorix' } : { return: location.href }
+  const flow = { ...back, state: 'settings', challenge: '0'.repeat(43), show: 'forgot' }
+  page.search = new URLSearchParams(flow).toString()
+  return page.href
+}
+
+function openOutside(address: string): void {
+  const desktop = bridge()
+  if (desktop && 'openExternal' in desktop) desktop.openExternal(address)
+  else window.open(address, '_blank', 'noopener')
+}
+
+export function Password({ isSignedIn }: { isSignedIn: boolean }) {
+  const t = useT()
+  const { state } = useAccount()
+  const { profile } = useProfile()
+  const provider = profile?.provider ?? 'google'
+  const server = state?.server
+  const page = provider === 'password' && server ? forgotPage(server) : GOOGLE_PASSWORD
+  const note = {
+    google: t('Managed by Google. You log in with your Google account, so its password is changed there.'),
+    dev: t('A development account has no password.'),
+    saml: t('Managed by your organization. You log in through its own sign-in page.'),
+    password: t('The page sends you an email with a link to choose a new password.'),
+  }[provider]
+  return (
+    <SettingsSection title={t('Password')} name="password">
+      {(provider === 'google' || provider === 'password') && (
+        <div className="settings-actions">
+          <Button onClick={() => openOutside(page)}>{t('Change password')}</Button>
+        </div>
+      )}
+      <p>{note}</p>
+      {isSignedIn && <TwoFactor />}
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,29 @@
+import { useMemo } from 'react'
+import { encode } from 'uqr'
+import { useT } from '../design/index.ts'
+
+/** Modules that stay light around the code: scanners need them. */
+const QUIET = 4
+
+export function QrCode({ value }: { value: string }) {
+  const t = useT()
+  const { side, path } = useMemo(() => {
+    const { data } = encode(value, { ecc: 'M', border: 0 })
+    const dark = data.flatMap((row, r) =>
+      row.flatMap((isDark, c) => (isDark ? [`M${c + QUIET} ${r + QUIET}h1v1h-1z`] : [])),
+    )
+    return { side: data.length + 2 * QUIET, path: dark.join('') }
+  }, [value])
+  return (
+    <svg
+      role="img"
+      aria-label={t('QR code for your authenticator app')}
+      className="settings-qr"
+      viewBox={`0 0 ${side} ${side}`}
+      shapeRendering="crispEdges"
+      data-two-factor-qr=""
+    >
+      <path d={path} />
+    </svg>
+  )
+}

@@ -1,0 +1,58 @@
+import { useState } from 'react'
+import type { Answer } from '../../shared/cloud/routes.ts'
+import { accountCall } from '../account/call.ts'
+import { Badge, Button, showToast, timeAgo, useNow, useT } from '../design/index.ts'
+import { SettingsSection } from './SettingsSection.tsx'
+import { useRead } from './use-read.ts'
+import { Waiting } from './Waiting.tsx'
+
+type Rows = Answer<'GET /me/sessions'>
+
+/** Where the account is logged in. */
+export function Sessions() {
+  const t = useT()
+  const { data, error, setData, load } = useRead(() => accountCall<Rows>('GET', '/me/sessions'))
+  const [ending, setEnding] = useState<string | null>(null)
+  const now = useNow(data?.sessions[0]?.activeAt)
+  const end = async (id: string) => {
+    setEnding(id)
+    try {
+      await accountCall('DELETE', `/me/sessions/${id}`)
+      setData((last) => last && { sessions: last.sessions.filter((each) => each.id !== id) })
+    } catch (reason) {
+      showToast({ kind: 'error', message: (reason as Error).message })
+    }
+    setEnding(null)
+  }
+  return (
+    <SettingsSection title={t('Sessions')}>
+      {data ? (
+        <ul className="settings-list" aria-label={t('Sessions')}>
+          {data.sessions.map(({ id, client, ip, activeAt, current }) => (
+            <li key={id} data-session={id}>
+              <div>
+                <b>{client || t('Unknown device')}</b>
+                <span>
+                  {[ip, t('Active {time}', { time: timeAgo(activeAt, now) })].filter(Boolean).join(' · ')}
+                </span>
+              </div>
+              {current ? (
+                <Badge>{t('This session')}</Badge>
+              ) : (
+                <Button
+                  aria-label={t('Log out {device}', { device: client })}
+                  loading={ending === id}
+                  onClick={() => void end(id)}
+                >
+                  {t('Log out')}
+                </Button>
+              )}
+            </li>
+          ))}
+        </ul>
+      ) : (
+        <Waiting error={error} onRetry={load} />
+      )}
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,158 @@
+import { useEffect, useState } from 'react'
+import type { FontCalls, UploadedFace } from '../../shared/fonts/calls.ts'
+import { Button, Dialog, IconButton, showToast, useT } from '../design/index.ts'
+import { desktopAs } from '../files/desktop.ts'
+import { SettingsSection } from './SettingsSection.tsx'
+
+const fontCalls = (): FontCalls | undefined => desktopAs.home()?.fonts ?? desktopAs.editor()?.fonts
+
+const faceName = ({ id, weight, italic }: UploadedFace) =>
+  `quorix-uploaded-${id}-${weight}-${italic ? 'i' : 'n'}`
+
+/** By name, for the page's life: true once it can be drawn with. */
+const faces = new Map<string, boolean>()
+
+/** The names of those that can draw their sample. */
+function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined): ReadonlySet<string> {
+  const [, setLoaded] = useState(0)
+  useEffect(() => {
+    let isShown = true
+    for (const font of fonts) {
+      const name = faceName(font)
+      if (!calls || faces.has(name)) continue
+      faces.set(name, false)
+      const load = async () => {
+        const bytes = (await calls.read(font.id)) as Uint8Array<ArrayBuffer>
+        const face = new FontFace(name, bytes, {
+          weight: '1 1000',
+          style: font.italic ? 'italic' : 'normal',
+        })
+        document.fonts.add(await face.load())
+        faces.set(name, true)
+        if (isShown) setLoaded((count) => count + 1)
+      }
+      // its sample stays hidden
+      load().catch(() => {})
+    }
+    return () => {
+      isShown = false
+    }
+  }, [fonts, calls])
+  return new Set([...faces].flatMap(([name, isLoaded]) => (isLoaded ? [name] : [])))
+}
+
+/** Fonts that people added without installing them in their system. */
+export function UploadedFonts() {
+  const t = useT()
+  const [calls] = useState(fontCalls)
+  const [fonts, setFonts] = useState<UploadedFace[]>([])
+  const [busy, setBusy] = useState(false)
+  const [removing, setRemoving] = useState<UploadedFace | null>(null)
+  const drawn = useFaces(fonts, calls)
+  useEffect(() => {
+    let isShown = true
+    calls?.uploaded().then(
+      (found) => isShown && setFonts(found),
+      () => {},
+    )
+    return () => {
+      isShown = false
+    }
+  }, [calls])
+
+  const run = async (change: (calls: FontCalls) => Promise<UploadedFace[] | null>) => {
+    if (!calls) return
+    setBusy(true)
+    try {
+      const next = await change(calls)
+      if (next) setFonts(next)
+    } catch (reason) {
+      showToast({
+        kind: 'error',
+        message: (reason as Error).message || t('Something went wrong. Try again.'),
+      })
+    }
+    setBusy(false)
+  }
+  const upload = () =>
+    run(async (calls) => {
+      const answer = await calls.upload()
+      if ('cancelled' in answer) return null
+      if (answer.failed.length > 0)
+        showToast({
+          kind: 'error',
+          message: t('Couldn’t upload {files}: not a font file we can read', {
+            files: answer.failed.join(', '),
+          }),
+        })
+      return answer.fonts
+    })
+  const mates = (font: UploadedFace) => fonts.filter(({ fileName }) => fileName === font.fileName).length
+  const remove = (font: UploadedFace) => {
+    setRemoving(null)
+    void run((calls) => calls.removeUploaded(font.id))
+  }
+  return (
+    <SettingsSection title={t('Your uploaded fonts')}>
+      <p>
+        {t(
+          'Upload fonts for your personal use. These fonts will be available across the files you view or edit.',
+        )}
+      </p>
+      {fonts.length > 0 && (
+        <ul className="settings-list" aria-label={t('Your uploaded fonts')}>
+          {fonts.map((font) => {
+            const name = faceName(font)
+            const title = `${font.family} ${font.style}`
+            return (
+              <li key={`${font.id} ${font.style}`} data-uploaded-font={font.id}>
+                <div>
+                  <b>{font.family}</b>
+                  <span>{font.style}</span>
+                </div>
+                <span
+                  aria-hidden
+                  className="settings-font-sample"
+                  style={{ fontFamily: `"${name}"`, visibility: drawn.has(name) ? undefined : 'hidden' }}
+                >
+                  Rag 123
+                </span>
+                <IconButton
+                  icon="24.trash"
+                  label={t('Remove {font}', { font: title })}
+                  disabled={busy}
+                  onClick={() => (mates(font) > 1 ? setRemoving(font) : remove(font))}
+                />
+              </li>
+            )
+          })}
+        </ul>
+      )}
+      <div className="settings-actions">
+        <Button disabled={!calls} loading={busy} onClick={() => void upload()}>
+          {t('Upload font')}
+        </Button>
+      </div>
+      {removing && (
+        <Dialog
+          open
+          title={t('Remove font?')}
+          onClose={() => setRemoving(null)}
+          footer={
+            <>
+              <Button onClick={() => setRemoving(null)}>{t('Cancel')}</Button>
+              <Button variant="destructive" onClick={() => remove(removing)}>
+                {t('Remove')}
+              </Button>
+            </>
+          }
+        >
+          {t('{file} holds {n} styles. They are removed together.', {
+            file: removing.fileName,
+            n: mates(removing),
+          })}
+        </Dialog>
+      )}
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,218 @@
+import { type ReactNode, useState } from 'react'
+import { tx } from '../../shared/i18n/index.ts'
+import { accountCall } from '../account/call.ts'
+import { Button, Dialog, RadioGroup, showToast, TextInput, useT } from '../design/index.ts'
+
+interface SaveDialogProps {
+  title: string
+  ready: boolean
+  /** False when it wasn't saved: the dialog stays, with what was typed. */
+  onSave: () => Promise<boolean>
+  onClose: () => void
+  children: ReactNode
+}
+
+function SaveDialog({ title, ready, onSave, onClose, children }: SaveDialogProps) {
+  const t = useT()
+  const [busy, setBusy] = useState(false)
+  const save = async () => {
+    setBusy(true)
+    if (await onSave()) onClose()
+    else setBusy(false)
+  }
+  return (
+    <Dialog
+      open
+      title={title}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('Cancel')}</Button>
+          <Button variant="primary" disabled={!ready} loading={busy} onClick={() => void save()}>
+            {t('Save')}
+          </Button>
+        </>
+      }
+    >
+      <div className="settings-form">{children}</div>
+    </Dialog>
+  )
+}
+
+interface ChangeProps<Value> {
+  value: Value
+  onSave: (value: Value) => Promise<boolean>
+  onClose: () => void
+}
+
+export function ChangeNameDialog({ value, onSave, onClose }: ChangeProps<string>) {
+  const t = useT()
+  const [name, setName] = useState(value)
+  const typed = name.trim()
+  return (
+    <SaveDialog
+      title={t('Change name')}
+      ready={typed !== '' && typed !== value}
+      onSave={() => onSave(typed)}
+      onClose={onClose}
+    >
+      <TextInput size="large" label={t('Name')} value={name} onChange={setName} maxLength={100} autoFocus />
+    </SaveDialog>
+  )
+}
+
+/** Kept as they stand; shown in the person's language. */
+const ROLES = [
+  'Design',
+  'Development',
+  'Product management',
+  'User research',
+  'Marketing',
+  'Data analytics',
+  'Education',
+  'Student',
+  'Other',
+]
+export const roleLabel = (role: string): string => tx('role', role)
+
+export function ChangeRoleDialog({ value, onSave, onClose }: ChangeProps<string>) {
+  const t = useT()
+  const [role, setRole] = useState(value)
+  return (
+    <SaveDialog
+      title={t('Change role')}
+      ready={role !== '' && role !== value}
+      onSave={() => onSave(role)}
+      onClose={onClose}
+    >
+      <p>{t('What kind of work do you do?')}</p>
+      <RadioGroup
+        label={t('Role')}
+        value={role}
+        options={ROLES.map((each) => ({ value: each, label: roleLabel(each) }))}
+        onChange={setRole}
+      />
+    </SaveDialog>
+  )
+}
+
+export function ViewHistoryDialog({ value, onSave, onClose }: ChangeProps<boolean>) {
+  const t = useT()
+  const [on, setOn] = useState(value)
+  return (
+    <SaveDialog title={t('View history')} ready={on !== value} onSave={() => onSave(on)} onClose={onClose}>
+      <RadioGroup
+        label={t('View history')}
+        value={on ? 'on' : 'off'}
+        options={[
+          { value: 'on', label: t('On — see who viewed your files and let others see your views') },
+          { value: 'off', label: t('Off — don’t show when you view files, and don’t see others’ views') },
+        ]}
+        onChange={(choice) => setOn(choice === 'on')}
+      />
+    </SaveDialog>
+  )
+}
+
+interface ChangeEmailDialogProps {
+  email: string
+  provider: string
+  onClose: () => void
+}
+
+/** Addresses come from where people log in: this says where that is. */
+export function ChangeEmailDialog({ email, provider, onClose }: ChangeEmailDialogProps) {
+  const t = useT()
+  return (
+    <Dialog
+      open
+      title={t('Change email')}
+      onClose={onClose}
+      footer={
+        <Button variant="primary" onClick={onClose}>
+          {t('Done')}
+        </Button>
+      }
+    >
+      <div className="settings-form">
+        <b>{email}</b>
+        <p>{emailNote(provider, t)}</p>
+      </div>
+    </Dialog>
+  )
+}
+
+function emailNote(provider: string, t: ReturnType<typeof useT>): string {
+  if (provider === 'google')
+    return t(
+      'Managed by Google. You log in with your Google account, so your email can only be changed in your Google account. Log in with the other Google account to use another email.',
+    )
+  if (provider === 'dev') return t("This is a development account; its email can't be changed.")
+  return t('You log in with this address, so it can’t be changed here.')
+}
+
+interface DeleteAccountDialogProps {
+  email: string
+  onClose: () => void
+  onDeleted: () => void
+}
+
+export function DeleteAccountDialog({ email, onClose, onDeleted }: DeleteAccountDialogProps) {
+  const t = useT()
+  const [typed, setTyped] = useState('')
+  const [busy, setBusy] = useState(false)
+  const confirm = typed.trim()
+  const remove = async () => {
+    setBusy(true)
+    try {
+      await accountCall('DELETE', '/me', { confirm })
+      onDeleted()
+    } catch (reason) {
+      showToast({ kind: 'error', message: (reason as Error).message })
+      setBusy(false)
+    }
+  }
+  return (
+    <Dialog
+      open
+      size="medium"
+      title={t('Delete account')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{t('Cancel')}</Button>
+          <Button
+            variant="destructive"
+            disabled={confirm.toLowerCase() !== email.toLowerCase()}
+            loading={busy}
+            onClick={() => void remove()}
+          >
+            {t('Delete account')}
+          </Button>
+        </>
+      }
+    >
+      <div className="settings-form">
+        <p>
+          {t(
+            'Deleting your account is permanent and can’t be undone. You won’t be able to log in with it again.',
+          )}
+        </p>
+        <p>
+          {t(
+            'Files you shared stop being shared, and you’re removed from files others shared with you. Your comments and developer previews are deleted. The files on this computer stay yours.',
+          )}
+        </p>
+        <span>{t('Type {email} to confirm', { email })}</span>
+        <TextInput
+          size="large"
+          label={t('Email')}
+          placeholder={email}
+          value={typed}
+          onChange={setTyped}
+          autoFocus
+        />
+      </div>
+    </Dialog>
+  )
+}

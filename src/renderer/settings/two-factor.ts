@@ -1,0 +1,28 @@
+import type { Answer } from '../../shared/cloud/routes.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { isStoreError } from '../../shared/store/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+
+export interface SecondFactor {
+  twoFactor(): Promise<Answer<'GET /me/two-factor'>>
+  setupTwoFactor(): Promise<Answer<'POST /me/two-factor/setup'>>
+  enableTwoFactor(code: string): Promise<{ recoveryCodes: string[] }>
+  regenerateRecoveryCodes(code: string): Promise<{ recoveryCodes: string[] }>
+  disableTwoFactor(code: string): Promise<void>
+}
+
+export const secondFactor = (): SecondFactor => getStoreClient().governance as unknown as SecondFactor
+
+export const failureText = (reason: unknown): string =>
+  (reason instanceof Error && reason.message) || t('Something went wrong. Try again.')
+
+/** What to tell about a code that wasn't taken. */
+export function twoFactorErrorText(reason: unknown): string {
+  if (!isStoreError(reason)) return failureText(reason)
+  const code = (reason.detail as { code?: unknown } | null | undefined)?.code
+  if (code === 'two_factor_invalid' || reason.code === 'invalid')
+    return t("That code didn't work. Try again.")
+  if (code === 'rate_limited') return t('Too many tries. Try again in 10 minutes.')
+  if (reason.code === 'conflict') return t('This setup expired. Close this and start again.')
+  return failureText(reason)
+}

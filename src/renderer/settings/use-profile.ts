@@ -1,0 +1,46 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { Profile } from '../../shared/cloud/records.ts'
+import { accountCall } from '../account/call.ts'
+import { useAccount } from '../account/use-account.ts'
+import { showToast } from '../design/index.ts'
+
+export type ProfilePatch = Partial<Pick<Profile, 'name' | 'picture' | 'role' | 'viewHistory'>>
+
+/** Who is signed in, as the service keeps them. Never somebody who was signed in before. */
+export function useProfile() {
+  const account = useAccount()
+  const userId = account.state?.user?.id ?? null
+  const [profile, setProfile] = useState<Profile | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const current = useRef(userId)
+  current.current = userId
+
+  const load = useCallback(() => {
+    if (userId === null) return
+    setError(null)
+    accountCall<Profile>('GET', '/me/profile').then(
+      (found) => current.current === userId && setProfile(found),
+      (reason: Error) => current.current === userId && setError(reason.message),
+    )
+  }, [userId])
+  useEffect(load, [load])
+
+  /** Answers whether it is saved; a failure is told. */
+  async function save(patch: ProfilePatch): Promise<boolean> {
+    try {
+      const saved = await accountCall<Profile>('PATCH', '/me/profile', patch)
+      if (current.current === userId) setProfile(saved)
+      return true
+    } catch (reason) {
+      showToast({ kind: 'error', message: (reason as Error).message })
+      return false
+    }
+  }
+  return {
+    account,
+    profile: profile !== null && profile.id === userId ? profile : null,
+    error: userId === null ? null : error,
+    load,
+    save,
+  }
+}
