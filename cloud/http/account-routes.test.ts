@@ -58,6 +58,11 @@ const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R
   'POST /me/two-factor/recovery-codes': [() => ({ body: { code: '123456' } }), '400 400 400 400 401 403'],
   'DELETE /me/two-factor': [() => ({ body: { code: '123456' } }), '400 400 400 400 401 403'],
   'GET /me/usage': [nothing, '200 200 200 200 401 403'],
+  'GET /operator/accounts': [nothing, '403 403 403 403 401 403'],
+  'POST /operator/accounts/:id/quota': [
+    () => ({ params: { id: id('owner') }, body: { kind: 'previews', limit: 1 } }),
+    '403 403 403 403 401 403',
+  ],
   'POST /operator/accounts/:id/suspend': [() => ({ params: { id: id('owner') } }), '403 403 403 403 401 403'],
   'POST /operator/accounts/:id/unsuspend': [
     () => ({ params: { id: id('suspended') } }),

@@ -88,6 +88,20 @@ it('suspends an account: logged out everywhere, its files served to nobody until
   const back = await cloud.call('owner', 'POST /operator/accounts/:id/unsuspend', { params: { id } })
   expect(back.json.account.suspendedAt).toBe(null)
   expect(await read()).toBe(200)
+
+  const limit = (limit: number | null) =>
+    cloud.call('owner', 'POST /operator/accounts/:id/quota', {
+      params: { id },
+      body: { kind: 'previews', limit },
+    })
+  expect((await limit(7)).json.account.overrides).toEqual({ previews: 7 })
+  const found = async (text: string) => {
+    const { json } = await cloud.call('owner', 'GET /operator/accounts', { query: { text } })
+    return json.accounts.map(({ email, overrides }) => [email, overrides])
+  }
+  expect(await found(' THREE@')).toEqual([['three@example.com', { previews: 7 }]])
+  expect(await found('%')).toEqual([])
+  expect((await limit(null)).json.account.overrides).toEqual({})
 })
 
 it('deletes an account with its files, and frees the address', async () => {

@@ -7,8 +7,39 @@ import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import type { Group } from './serve.ts'
 
+/** Accounts of one answer: each is counted up. */
+const PAGE = 50
+
 /** What those who run the service do with accounts. */
 export const registerOperator: Group = (serve, service) => {
+  const { db } = service
+
+  serve('GET /operator/accounts', async ({ query }) => {
+    const text = query.text?.trim().toLowerCase() ?? ''
+    const users = await db.all<UserRow>(
+      `SELECT * FROM users WHERE lower(email) > $1
+         AND ($2 = '' OR replace(lower(email), $2, '') <> lower(email) OR replace(lower(name), $2, '') <> lower(name))
+       ORDER BY lower(email) LIMIT ${PAGE + 1}`,
+      [query.cursor ?? '', text],
+    )
+    const shown = users.slice(0, PAGE)
+    const accounts = await Promise.all(shown.map((user) => accountOf(service, user)))
+    return { accounts, cursor: users.length > PAGE ? (shown.at(-1)?.email.toLowerCase() ?? null) : null }
+  })
+
+  serve('POST /operator/accounts/:id/quota', async ({ params: { id }, body: { kind, limit } }) => {
+    const user = await userById(db, id)
+    if (!user) throw notFound()
+    if (limit === null) await db.all('DELETE FROM quotas WHERE user_id = $1 AND kind = $2', [id, kind])
+    else
+      await db.all(
+        `INSERT INTO quotas (user_id, kind, most) VALUES ($1, $2, $3)
+         ON CONFLICT (user_id, kind) DO UPDATE SET most = excluded.most`,
+        [id, kind, limit],
+      )
+    return { account: await accountOf(service, user) }
+  })
+
   serve('POST /operator/accounts/:id/suspend', async ({ params, body }) => ({
     account: await suspend(service, params.id, service.now(), body.reason?.trim() || null),
   }))

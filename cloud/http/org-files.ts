@@ -1,12 +1,13 @@
+import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { registerFile } from '../files/register.ts'
-import { filesIn, filesWhere, placeToFill, putInto, tellPlaced } from '../orgs/files.ts'
-import { folderOf, listed, projectRecord } from '../orgs/folders.ts'
+import { browse, filesIn, filesWhere, placeToFill, putInto, tellPlaced } from '../orgs/files.ts'
+import { folderOf, foldersOf, listed, projectRecord } from '../orgs/folders.ts'
 import { folderMembers } from '../orgs/members.ts'
 import { orgOf } from '../orgs/orgs.ts'
-import { teamRecord } from '../orgs/teams.ts'
+import { manages, teamOf, teamRecord } from '../orgs/teams.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
@@ -35,11 +36,42 @@ export const registerOrgFiles: Group = (serve, service) => {
     return { file: await add(caller, { ...body, orgId: team.org_id, projectId: folder.id }) }
   })
 
+  serve('GET /orgs/:org/files', async ({ caller, params }) => {
+    const org = await orgOf(db, caller, params.org)
+    return { files: (await browse(service, caller, org.id)).files }
+  })
+
+  serve('GET /orgs/:org/search', async ({ caller, params, query }) => {
+    const org = await orgOf(db, caller, params.org)
+    const all = await browse(service, caller, org.id)
+    const wanted = query.text?.trim().toLowerCase() ?? ''
+    const found = <T extends { name: string }>(list: T[]) =>
+      wanted ? list.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, COUNTS.page) : []
+    return { teams: found(all.teams), projects: found(all.projects), files: found(all.files) }
+  })
+
+  serve('GET /teams/:team/trash', async ({ caller, params }) => {
+    const team = await teamOf(db, caller, params.team, 'read')
+    const folders = await foldersOf(db, team)
+    const mine = [...folders.values()].filter(({ role }) => role === 'editor')
+    const ids = new Set(mine.map(({ id }) => id))
+    const files = await filesWhere(
+      service,
+      caller,
+      'f.trashed_at IS NOT NULL AND d.team_id = $2',
+      [team.id],
+      () => ({ role: 'editor', manages: manages(team) }),
+      (folderId) => folderId !== null && ids.has(folderId),
+    )
+    const trashed = mine.filter(({ trashed_at }) => trashed_at !== null)
+    return { projects: trashed.map((folder) => projectRecord(folders, folder)), files }
+  })
+
   serve('GET /orgs/:org/drafts', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org, 'member')
     const where = `f.org_id = $2 AND f.folder_id IS NULL AND f.owner_id = $1
       AND f.trashed_at IS ${query.trashed ? 'NOT NULL' : 'NULL'}`
-    return { files: await filesWhere(service, caller, where, [org.id], null) }
+    return { files: await filesWhere(service, caller, where, [org.id]) }
   })
 
   serve('POST /orgs/:org/drafts', async ({ caller, params, body }) => ({
@@ -49,7 +81,7 @@ export const registerOrgFiles: Group = (serve, service) => {
   async function add(caller: Caller, file: Body<'POST /files'> & { orgId: string }): Promise<OrgFile> {
     await registerFile(service, caller, file)
     await tellPlaced(service, file.key, file.orgId, [file.projectId ?? null])
-    const [added] = await filesWhere(service, caller, 'f.key = $2', [file.key], null)
+    const [added] = await filesWhere(service, caller, 'f.key = $2', [file.key])
     if (!added) throw notFound()
     return added
   }

@@ -120,6 +120,9 @@ const rows: { [R in keyof typeof orgRoutes]: Row<R> } = {
     ({ project }) => ({ params: { project }, body: { key: newKey(), name: 'Plan' } }),
     '200 200 403 403 404 401',
   ],
+  'GET /orgs/:org/files': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'GET /orgs/:org/search': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'GET /teams/:team/trash': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
   'GET /orgs/:org/drafts': [({ org }) => ({ params: { org } }), '200 200 200 403 404 401'],
   'POST /orgs/:org/drafts': [
     ({ org }) => ({ params: { org }, body: { key: newKey(), name: 'Plan' } }),
@@ -257,6 +260,14 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
     key,
   )
 
+  const found = async () => {
+    const people = ['viewer', 'stranger'] as const
+    const query = { text: ' pLa' }
+    const calls = people.map((who) => cloud.call(who, 'GET /orgs/:org/search', { params: { org }, query }))
+    return (await Promise.all(calls)).map((answer) => answer.json.files.length)
+  }
+  expect(await found()).toEqual([1, 1])
+
   // whoever edits it at the moment is judged anew
   const before = await rev()
   await cloud.call('owner', 'DELETE /teams/:team/members/:principal', {
@@ -264,6 +275,7 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
   })
   expect(await rev()).toBeGreaterThan(before)
   expect(await roles()).toBe('editor+ owner+ not_found viewer')
+  expect(await found()).toEqual([0, 1])
   await cloud.call('owner', 'POST /files/:key/move', { params: { key }, body: { projectId: null } })
   expect(await roles()).toBe('not_found owner+ not_found not_found')
   const drafts = await cloud.call('editor', 'GET /orgs/:org/drafts', { params: { org } })

@@ -1,3 +1,4 @@
+import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import { type JudgedRow, judge } from '../access/access.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
@@ -6,9 +7,9 @@ import type { Db, Value } from '../engines/db.ts'
 import { cloudFile } from '../files/records.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { type Folder, folderOf, type PlaceRole } from './folders.ts'
+import { type Folder, folderOf, foldersOf, type PlaceRole, projectRecord } from './folders.ts'
 import { orgOf, tellOrg } from './orgs.ts'
-import { manages, type Team } from './teams.ts'
+import { manages, sees, type Team, teamRecord, teamsWhere } from './teams.ts'
 
 /** Where a file lies in an organisation; without a folder, among its owner's drafts. */
 export interface FilePlace {
@@ -64,7 +65,8 @@ export async function filesWhere(
   { user }: Caller,
   where: string,
   args: Value[],
-  place: PlaceRole | null,
+  placeIn: (folderId: string) => PlaceRole | null = () => null,
+  shows: (folderId: string | null) => boolean = () => true,
 ): Promise<OrgFile[]> {
   const rows = await service.db.all<Row>(
     `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, o.name AS owner_name, d.team_id
@@ -74,10 +76,15 @@ export async function filesWhere(
      WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND ${where} ORDER BY f.updated_at DESC, f.key`,
     [user.id, ...args],
   )
-  return rows.map(({ owner_name, team_id, ...row }) => ({
+  const shown = rows.filter(({ folder_id }) => shows(folder_id))
+  return shown.map(({ owner_name, team_id, ...row }) => ({
     // the owner of a suspended account keeps nobody from the list
     ...cloudFile(
-      judge(service, { id: user.id, guest: false }, { ...row, place, owner_suspended_at: null }),
+      judge(
+        service,
+        { id: user.id, guest: false },
+        { ...row, place: placeIn(row.folder_id ?? ''), owner_suspended_at: null },
+      ),
       owner_name,
     ),
     orgId: row.org_id ?? '',
@@ -89,7 +96,35 @@ export async function filesWhere(
 }
 
 export const filesIn = (service: Service, caller: Caller, team: Team, folder: Folder) =>
-  filesWhere(service, caller, 'f.trashed_at IS NULL AND f.folder_id = $2', [folder.id], {
+  filesWhere(service, caller, 'f.trashed_at IS NULL AND f.folder_id = $2', [folder.id], () => ({
     role: folder.role ?? 'viewer',
     manages: manages(team),
-  })
+  }))
+
+/** Everything somebody finds in the teams of an organisation, but for the trash. */
+export async function browse(service: Service, caller: Caller, orgId: string) {
+  const { db } = service
+  const { id } = caller.user
+  const all = await teamsWhere(db, id, 't.org_id = $2 AND t.deleted_at IS NULL', [orgId])
+  const teams = all.filter(sees)
+  const places = new Map<string, PlaceRole>()
+  const projects: OrgProject[] = []
+  for (const team of teams) {
+    if (team.folders === 0) continue
+    const own = await foldersOf(db, team)
+    for (const folder of own.values()) {
+      if (!folder.role || folder.gone) continue
+      places.set(folder.id, { role: folder.role, manages: manages(team) })
+      projects.push(projectRecord(own, folder))
+    }
+  }
+  const files = await filesWhere(
+    service,
+    caller,
+    'f.org_id = $2 AND f.trashed_at IS NULL AND (f.folder_id IS NOT NULL OR f.owner_id = $1)',
+    [orgId],
+    (folderId) => places.get(folderId) ?? null,
+    (folderId) => folderId === null || places.has(folderId),
+  )
+  return { teams: teams.map((team) => teamRecord(team, id)), projects, files }
+}

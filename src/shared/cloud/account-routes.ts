@@ -1,5 +1,5 @@
 import { Type } from 'typebox'
-import { SIZES } from './limits.ts'
+import { QUOTAS, type QuotaKind, SIZES } from './limits.ts'
 import {
   Account,
   Count,
@@ -173,6 +173,18 @@ export const accountRoutes = {
       usage: Type.Object({ storageBytes: Count, sharedFiles: Count, previews: Count }),
       limits: Type.Object({ storage_bytes: Count, shared_files: Count, previews: Count }),
     }),
+  },
+  /** By address or name; the cursor is that of the page before. */
+  'GET /operator/accounts': {
+    who: 'operator',
+    query: Type.Object({ text: Type.Optional(Text(200)), cursor: Type.Optional(Text(254)) }),
+    answer: Type.Object({ accounts: Type.Array(Account), cursor: OrNull(Type.String()) }),
+  },
+  /** Null goes back to everybody's limit. */
+  'POST /operator/accounts/:id/quota': {
+    who: 'operator',
+    body: Type.Object({ kind: Type.Enum(Object.keys(QUOTAS) as QuotaKind[]), limit: OrNull(Count) }),
+    answer: Type.Object({ account: Account }),
   },
   'POST /operator/accounts/:id/suspend': {
     who: 'operator',

@@ -259,6 +259,22 @@ export const orgRoutes = {
     body: NewFile,
     answer: Type.Object({ file: File }),
   },
+  /** All the caller sees in folders, and their own drafts. */
+  'GET /orgs/:org/files': { who: 'account', answer: Files },
+  'GET /orgs/:org/search': {
+    who: 'account',
+    query: Type.Object({ text: Type.Optional(Text(200)) }),
+    answer: Type.Object({
+      teams: Type.Array(Team),
+      projects: Type.Array(OrgProject),
+      files: Type.Array(File),
+    }),
+  },
+  /** What the caller may restore. */
+  'GET /teams/:team/trash': {
+    who: 'account',
+    answer: Type.Object({ projects: Type.Array(OrgProject), files: Type.Array(File) }),
+  },
   /** The caller's own, which no folder holds. Members. */
   'GET /orgs/:org/drafts': {
     who: 'account',
