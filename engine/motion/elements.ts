@@ -39,6 +39,14 @@ function rowOf(layer: Layer, { grouping, order }: TextElementDelayBehaviour): Ro
   return { elements, ranks: elementRanks(elements.length, order) }
 }
 
+/** How many parts of a text move one after the other, and how many delays the last of them waits. */
+export function seriesOf(layer: Layer, behaviour: TextElementDelayBehaviour) {
+  if (!textStarted()) return { elements: 0, delays: 0 }
+  const { elements, ranks } = rowOf(layer, behaviour)
+  return { elements: elements.length, delays: mostOf(ranks) }
+}
+const mostOf = (ranks: readonly number[]) => ranks.reduce((a, b) => Math.max(a, b), 0)
+
 /** What moves one element, as long after the timeline's start. */
 interface ElementPart {
   behaviour: TextElementDelayBehaviour
@@ -76,7 +84,7 @@ function partsOf(layer: Layer, { stagger, staggered, tracks }: LayerPlan): Movin
     }
     for (const { row, behaviour, delay, fields } of rows) {
       const i = partAt(row, element)
-      const most = row.ranks.reduce((a, b) => Math.max(a, b), 0)
+      const most = mostOf(row.ranks)
       const clips = fields
         .filter(({ field }) => isEach(field))
         .map(({ field, clip: each }) => {

@@ -1,56 +1,49 @@
-import type { Easing } from '../../src/shared/motion/easing.ts'
-import type { KeyframeField, KeyframeValue, Playback } from '../../src/shared/motion/fields.ts'
+import type { ResolvedLayer, ResolvedMotion, ResolvedProperty } from '../../src/shared/motion/resolved.ts'
+import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
+import { seriesOf } from './elements.ts'
 import { timelineRoot } from './model.ts'
 import { type LayerPlan, planOf, tracksOf } from './plan.ts'
 import { liveTimeline } from './timeline.ts'
 import { clipKeyUs } from './turns.ts'
 
-/** What moves in a design, with times from its start: animations as the keyframes that they come to. */
-export interface ResolvedMotion {
-  root: string
-  durationUs: number
-  playback: Playback
-  layers: ResolvedLayer[]
-}
-export interface ResolvedLayer {
-  node: string
-  name: string
-  /** Percent of its size. */
-  anchor: { x: number; y: number }
-  properties: ResolvedProperty[]
-}
-export interface ResolvedProperty {
-  field: KeyframeField
-  keyframes: { timeUs: number; value: KeyframeValue; easing: Easing }[]
-  /** Its letters, words or lines begin one after the other. */
-  stagger?: { delayMs: number; grouping: string }
+function staggerOf(
+  node: DocNode,
+  behaviour: TextElementDelayBehaviour,
+  delayMs: (delays: number) => number,
+): ResolvedProperty['stagger'] {
+  const { elements, delays } = seriesOf(node, behaviour)
+  return { elements, delayMs: delayMs(delays), grouping: behaviour.grouping ?? 'CHARACTER' }
 }
 
 function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
   const { stagger, clips, staggered } = plan
-  const own = stagger && { delayMs: stagger.delayMs ?? 0, grouping: stagger.grouping ?? 'CHARACTER' }
+  const own = stagger && staggerOf(node, stagger, () => stagger.delayMs ?? 0)
   const manual = tracksOf(node).map(({ field, keyframes }) => ({
     field,
     keyframes: keyframes.map(({ timeUs, value, easing }) => ({ timeUs, value, easing })),
     ...(own && { stagger: own }),
   }))
   const played = [
-    ...clips.map((clip) => ({ ...clip, series: null })),
-    ...staggered.flatMap(({ fields, behaviour }) => fields.map((clip) => ({ ...clip, series: behaviour }))),
+    ...clips.map((one) => ({ ...one, stagger: null })),
+    ...staggered.flatMap(({ fields, behaviour, delay }) =>
+      fields.map((one) => {
+        // the series fills the clip exactly
+        const apart = (delays: number) => (delay * one.clip.durationUs) / 1000 / (1 + delay * delays)
+        return { ...one, stagger: staggerOf(node, behaviour, apart) }
+      }),
+    ),
   ]
   return [
     ...manual,
-    ...played.map(({ field, clip, series }) => ({
+    ...played.map(({ field, clip, stagger: series }) => ({
       field,
       keyframes: clip.keys.map((key) => ({
         timeUs: clipKeyUs(clip, key),
         value: key.value,
         easing: key.easing ?? clip.easing,
       })),
-      ...(series && {
-        stagger: { delayMs: series.delayMs ?? 0, grouping: series.grouping ?? 'CHARACTER' },
-      }),
+      ...(series && { stagger: series }),
     })),
   ]
 }

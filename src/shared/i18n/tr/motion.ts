@@ -87,6 +87,7 @@ export const motion: Catalogue = {
   Volume: 'Ses düzeyi',
   Audio: 'Ses',
   'Add audio': 'Ses ekle',
+  'Generate sound': 'Ses üret',
   'Mute audio': 'Sesi kapat',
   'Unmute audio': 'Sesi aç',
   'Easing variable': 'Yumuşatma değişkeni',

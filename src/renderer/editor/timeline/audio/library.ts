@@ -1,4 +1,4 @@
-import type { Pcm } from '../../../../shared/sound/pcm.ts'
+import { type Pcm, SR } from '../../../../shared/sound/pcm.ts'
 import type { Sounds } from './spans.ts'
 import { peaksOf } from './waveform.ts'
 
@@ -30,7 +30,9 @@ export class AudioLibrary {
   context(): AudioContext | null {
     if (this.#disposed) return null
     try {
-      const open = this.#sources.open ?? (() => new AudioContext({ latencyHint: 'interactive' }))
+      // decoders answer in the output's rate: at a device's own, films would get sounds with seams at their ends
+      const own = () => new AudioContext({ latencyHint: 'interactive', sampleRate: SR })
+      const open = this.#sources.open ?? own
       this.#output ??= open()
     } catch {
       return null

@@ -1,0 +1,35 @@
+// Runs in an open editor: sounds for what moves there, through the editor's own door.
+import { placeSounds } from '../src/renderer/editor/timeline/audio/made.ts'
+import { scoreTimeline } from '../src/renderer/editor/timeline/audio/score.ts'
+import {
+  type Cue,
+  cueSounds,
+  encodeWav,
+  type Placement,
+  planClip,
+  renderSound,
+  repeated,
+  type SoundRecipe,
+} from '../src/shared/sound/index.ts'
+
+const made = (recipe: SoundRecipe, placement: Placement, times = 1) => {
+  const sound = renderSound(recipe)
+  const { pcm } = sound
+  return { pcm, wav: encodeWav(pcm), clips: repeated(planClip(sound, placement), times) }
+}
+
+const soundEditor = {
+  score: (root: string) => scoreTimeline(window.__quorixEditor!, root)!,
+  placeCues: (root: string, cues: readonly Cue[]) =>
+    placeSounds(
+      window.__quorixEditor!,
+      root,
+      cues.flatMap(cueSounds).map(({ recipe, at }) => made(recipe, { at })),
+    ),
+  placeLoop: (root: string, recipe: SoundRecipe, times: number) =>
+    placeSounds(window.__quorixEditor!, root, [
+      made({ ...recipe, loop: true }, { align: 'start', volumeDb: 0 }, times),
+    ]),
+}
+export type SoundEditor = typeof soundEditor
+Object.assign(window, { soundEditor })

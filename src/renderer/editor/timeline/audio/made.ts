@@ -1,0 +1,84 @@
+import { OK } from '../../../../../engine/index.ts'
+import type { TimelineModel } from '../../../../shared/motion/model.ts'
+import {
+  type AudioRow,
+  type ClipPlan,
+  freeRow,
+  newRowName,
+  type Pcm,
+} from '../../../../shared/sound/index.ts'
+import { type EditorController, WriteRefused } from '../../controller/controller.ts'
+import { audioLibraryOf } from '../host.ts'
+
+/** A sound made here, and where it lies: more than once when it repeats. */
+export interface PlacedSound {
+  pcm: Pcm
+  /** The same as a file. */
+  wav: Uint8Array
+  clips: readonly ClipPlan[]
+}
+
+const us = (seconds: number) => Math.round(seconds * 1_000_000)
+
+/** Puts made sounds on a timeline as one undo step: all of them or none. Answers their clips' ids. */
+export async function placeSounds(
+  ed: EditorController,
+  root: string,
+  sounds: readonly PlacedSound[],
+): Promise<string[]> {
+  const { images } = ed.source
+  if (!images) throw new Error('This file can’t keep sounds')
+  const ready: { mediaHash: string; plan: ClipPlan }[] = []
+  for (const { pcm, wav, clips } of sounds) {
+    const mediaHash = await images.put(wav, 'audio/wav')
+    audioLibraryOf(ed).adopt(mediaHash, pcm)
+    ready.push(...clips.map((plan) => ({ mediaHash, plan })))
+  }
+  // the hand may have begun a drag meanwhile
+  if (!ready.length || !(await ed.whenFree())) return []
+  return ed.batch('Generate sound', () => {
+    const rows = rowsOf(timelineOf(ed, root))
+    return ready.map(({ mediaHash, plan }) => placeClip(ed, root, rows, mediaHash, plan))
+  })
+}
+
+function timelineOf({ engine }: EditorController, root: string): TimelineModel {
+  const model = engine.motionTimeline(root) as TimelineModel | null
+  if (!model) throw new Error(`${root} has no timeline`)
+  return model
+}
+
+const rowsOf = ({ audio, audioTracks }: TimelineModel): AudioRow[] =>
+  audioTracks.map(({ id, name }) => ({
+    id,
+    name,
+    spans: audio
+      .filter(({ trackId }) => trackId === id)
+      .map(({ offsetUs, durationUs }) => [offsetUs / 1e6, (offsetUs + durationUs) / 1e6] as const),
+  }))
+
+function placeClip(ed: EditorController, root: string, rows: AudioRow[], mediaHash: string, plan: ClipPlan) {
+  const { engine } = ed
+  const { name, offset, length, trim, volume } = plan
+  const free = freeRow(rows, plan)
+  const { status, created } = engine.runMotionCommandCreating('MOTION_ADD_AUDIO', {
+    ...{ root, mediaHash, name, offsetUs: us(offset), durationUs: us(length) },
+    ...(free && { trackId: free.id }),
+  })
+  const [id] = created
+  if (status !== OK || !id) throw new WriteRefused(status)
+  const row = free ?? {
+    id: timelineOf(ed, root).audio.find((clip) => clip.id === id)!.trackId,
+    name: newRowName(rows, plan.row),
+    spans: [],
+  }
+  const edited = engine.runMotionCommand('MOTION_SET_AUDIO', {
+    root,
+    edits: [{ id, volume, ...(trim > 0 && { startUs: us(trim), durationUs: us(length) }) }],
+    ...(!free && { tracks: [{ id: row.id, name: row.name }] }),
+  })
+  if (edited !== OK) throw new WriteRefused(edited)
+  row.spans.push([offset, offset + length])
+  if (!free) rows.push(row)
+  return id
+}

@@ -1,0 +1,64 @@
+import { fieldKey } from '../../../../shared/motion/fields.ts'
+import type { ResolvedMotion } from '../../../../shared/motion/resolved.ts'
+import type { MotionSamples as LayerSamples } from '../../../../shared/motion/scene.ts'
+import {
+  type MotionSamples,
+  type MotionScore,
+  sampleTimes,
+  scoreMotion,
+} from '../../../../shared/sound/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+
+/** What happens on a design's timeline, and what to hear when; null for what is no design. */
+export function scoreTimeline(
+  { engine }: Pick<EditorController, 'engine'>,
+  root: string,
+  fps?: number,
+): MotionScore | null {
+  const resolved = engine.motionResolved(root) as ResolvedMotion | null
+  if (!resolved) return null
+  const { x: width = 1, y: height = 1 } = engine.readNode(resolved.root)?.size ?? {}
+  const sampled = samplesOf(engine, resolved, fps)
+  const moving = new Set(sampled?.layers.map(({ node }) => node.replace(/\/\d+$/, '')))
+  // hidden layers have keyframes too
+  const isSeen = ({ node, name }: { node: string; name: string }) =>
+    !sampled || moving.has(node) || sampled.lost.includes(name)
+  return scoreMotion({
+    resolved: {
+      ...resolved,
+      layers: resolved.layers.filter(isSeen).map((layer) => ({
+        ...layer,
+        properties: layer.properties.map((property) => ({
+          ...property,
+          field: fieldKey(property.field),
+          keyframes: property.keyframes.map((key) => ({ ...key, value: key.value.value })),
+        })),
+      })),
+    },
+    rootSize: { width, height },
+    samples: sampled && heardSamples(sampled),
+  })
+}
+
+/** Without samples, moves are scored by their easings. */
+function samplesOf(
+  engine: EditorController['engine'],
+  { root, durationUs }: ResolvedMotion,
+  fps: number | undefined,
+): LayerSamples | null {
+  try {
+    return engine.motionSamples(root, sampleTimes(durationUs, fps))
+  } catch {
+    return null
+  }
+}
+
+const heardSamples = ({ times, layers }: LayerSamples): MotionSamples => ({
+  timesUs: times,
+  layers: new Map(
+    layers.map(({ node, samples }) => [
+      node,
+      samples.map(({ t: matrix, w, h }, i) => ({ t: times[i]!, matrix, w, h })),
+    ]),
+  ),
+})
