@@ -43,11 +43,12 @@ export const registerOrgFiles: Group = (serve, service) => {
 
   serve('GET /orgs/:org/search', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org)
-    const all = await browse(service, caller, org.id)
-    const wanted = query.text?.trim().toLowerCase() ?? ''
-    const found = <T extends { name: string }>(list: T[]) =>
-      wanted ? list.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, COUNTS.page) : []
-    return { teams: found(all.teams), projects: found(all.projects), files: found(all.files) }
+    const wanted = query.text?.trim().toLowerCase()
+    if (!wanted) return { teams: [], projects: [], files: [] }
+    const found = await browse(service, caller, org.id, (name) => name.toLowerCase().includes(wanted))
+    const { teams, projects, files } = found
+    const most = COUNTS.page
+    return { teams: teams.slice(0, most), projects: projects.slice(0, most), files: files.slice(0, most) }
   })
 
   serve('GET /teams/:team/trash', async ({ caller, params }) => {

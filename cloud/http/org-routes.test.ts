@@ -285,6 +285,8 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
   const userIds = [cloud.people.editor.id]
   await cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params: { org }, body: { userIds } })
   expect(await roles()).toBe('owner+ not_found not_found not_found')
+  await cloud.call('owner', 'DELETE /orgs/:org', { params: { org }, body: { confirmName: 'Studio' } })
+  expect((await cloud.call('owner', 'GET /me/drafts')).json.drafts.map((draft) => draft.key)).toContain(key)
 })
 
 it('lets an invited address in once it is confirmed, and takes everything back with the person', async () => {

@@ -1,4 +1,5 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
+import { raiseOrg, tellRights } from '../access/revs.ts'
 import { countToday, exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
 import { one } from '../engines/db.ts'
 import { type By, type Org, orgInfo, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
@@ -65,7 +66,14 @@ export const registerOrgs: Group = (serve, service) => {
     const org = await orgOf(db, caller, params.org, 'admin')
     if (body.confirmName.trim() !== org.name)
       throw new Refusal('invalid', 'Type the organization’s name to delete it', { field: 'confirmName' })
-    await db.all('UPDATE orgs SET deleted_at = $2 WHERE id = $1', [org.id, service.now()])
+    const scopes = await db.tx(async (t) => {
+      const scopes = await raiseOrg(t, org.id)
+      await t.all('UPDATE orgs SET deleted_at = $2 WHERE id = $1', [org.id, service.now()])
+      // nobody's work goes with it: files become their owners' drafts again
+      await t.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE org_id = $1', [org.id])
+      return scopes
+    })
+    for (const scope of scopes) tellRights(service, scope)
     await tellOrg(service, org.id, { what: 'orgs' })
     return {}
   })

@@ -7,7 +7,7 @@ import type { Db, Value } from '../engines/db.ts'
 import { cloudFile } from '../files/records.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { type Folder, folderOf, foldersOf, type PlaceRole, projectRecord } from './folders.ts'
+import { type Folder, folderOf, foldersOfAll, type PlaceRole, projectRecord } from './folders.ts'
 import { orgOf, tellOrg } from './orgs.ts'
 import { manages, sees, type Team, teamRecord, teamsWhere } from './teams.ts'
 
@@ -66,7 +66,7 @@ export async function filesWhere(
   where: string,
   args: Value[],
   placeIn: (folderId: string) => PlaceRole | null = () => null,
-  shows: (folderId: string | null) => boolean = () => true,
+  shows: (folderId: string | null, name: string) => boolean = () => true,
 ): Promise<OrgFile[]> {
   const rows = await service.db.all<Row>(
     `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, o.name AS owner_name, d.team_id
@@ -76,7 +76,7 @@ export async function filesWhere(
      WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND ${where} ORDER BY f.updated_at DESC, f.key`,
     [user.id, ...args],
   )
-  const shown = rows.filter(({ folder_id }) => shows(folder_id))
+  const shown = rows.filter(({ folder_id, name }) => shows(folder_id, name))
   return shown.map(({ owner_name, team_id, ...row }) => ({
     // the owner of a suspended account keeps nobody from the list
     ...cloudFile(
@@ -101,21 +101,26 @@ export const filesIn = (service: Service, caller: Caller, team: Team, folder: Fo
     manages: manages(team),
   }))
 
-/** Everything somebody finds in the teams of an organisation, but for the trash. */
-export async function browse(service: Service, caller: Caller, orgId: string) {
+/** Everything of these names that somebody finds in an organisation, but for the trash. */
+export async function browse(
+  service: Service,
+  caller: Caller,
+  orgId: string,
+  isWanted: (name: string) => boolean = () => true,
+) {
   const { db } = service
   const { id } = caller.user
   const all = await teamsWhere(db, id, 't.org_id = $2 AND t.deleted_at IS NULL', [orgId])
   const teams = all.filter(sees)
   const places = new Map<string, PlaceRole>()
   const projects: OrgProject[] = []
+  const byTeam = await foldersOfAll(db, teams)
   for (const team of teams) {
-    if (team.folders === 0) continue
-    const own = await foldersOf(db, team)
+    const own = byTeam.get(team.id) ?? new Map<string, Folder>()
     for (const folder of own.values()) {
       if (!folder.role || folder.gone) continue
       places.set(folder.id, { role: folder.role, manages: manages(team) })
-      projects.push(projectRecord(own, folder))
+      if (isWanted(folder.name)) projects.push(projectRecord(own, folder))
     }
   }
   const files = await filesWhere(
@@ -124,7 +129,11 @@ export async function browse(service: Service, caller: Caller, orgId: string) {
     'f.org_id = $2 AND f.trashed_at IS NULL AND (f.folder_id IS NOT NULL OR f.owner_id = $1)',
     [orgId],
     (folderId) => places.get(folderId) ?? null,
-    (folderId) => folderId === null || places.has(folderId),
+    (folderId, name) => (folderId === null || places.has(folderId)) && isWanted(name),
   )
-  return { teams: teams.map((team) => teamRecord(team, id)), projects, files }
+  return {
+    teams: teams.filter(({ name }) => isWanted(name)).map((team) => teamRecord(team, id)),
+    projects,
+    files,
+  }
 }

@@ -34,11 +34,33 @@ export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>
      WHERE f.team_id = $1 ORDER BY lower(f.name), f.id`,
     [team.id, team.email],
   )
+  return judged(team, rows)
+}
+
+/** The same for all teams of an organisation at once, by their ids. */
+export async function foldersOfAll(
+  db: Db,
+  teams: readonly Team[],
+): Promise<Map<string, Map<string, Folder>>> {
+  const [first] = teams
+  if (!first) return new Map()
+  const rows = await db.all<Row>(
+    `SELECT f.*, m.role AS own_role FROM teams t JOIN folders f ON f.team_id = t.id
+     LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
+     WHERE t.org_id = $1 ORDER BY lower(f.name), f.id`,
+    [first.org_id, first.email],
+  )
+  const byTeam = new Map(teams.map(({ id }) => [id, [] as Row[]]))
+  for (const row of rows) byTeam.get(row.team_id)?.push(row)
+  return new Map(teams.map((team) => [team.id, judged(team, byTeam.get(team.id) ?? [])]))
+}
+
+function judged(team: Team, rows: readonly Row[]): Map<string, Folder> {
   const byId = new Map(rows.map((row) => [row.id, row]))
-  const judged = new Map<string, Folder>()
+  const known = new Map<string, Folder>()
   const judge = (row: Row): Folder => {
-    const known = judged.get(row.id)
-    if (known) return known
+    const before = known.get(row.id)
+    if (before) return before
     const around = byId.get(row.parent_id ?? '')
     const parent = around && judge(around)
     const given = parent ? parent.role : roleIn(team)
@@ -50,7 +72,7 @@ export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>
       gone: row.trashed_at !== null || parent?.gone === true,
       depth: (parent?.depth ?? 0) + 1,
     } as const
-    judged.set(row.id, folder)
+    known.set(row.id, folder)
     return folder
   }
   return new Map(rows.map((row) => [row.id, judge(row)]))

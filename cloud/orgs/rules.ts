@@ -108,9 +108,11 @@ export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
     `SELECT p.email, p.user_id, p.role, p.seat, p.joined_at, u.name, u.picture,
        CASE WHEN u.two_factor IS NULL THEN 0 ELSE 1 END AS two_factor,
        (SELECT MAX(active_at) FROM auth_sessions s WHERE s.user_id = p.user_id) AS active_at,
-       (SELECT COUNT(*) FROM team_members m JOIN teams t ON t.id = m.team_id
-        WHERE m.email = p.email AND t.org_id = p.org_id AND t.deleted_at IS NULL) AS teams
-     FROM org_people p LEFT JOIN users u ON u.id = p.user_id WHERE p.org_id = $1 ORDER BY p.joined_at, p.email`,
+       COALESCE(c.teams, 0) AS teams
+     FROM org_people p LEFT JOIN users u ON u.id = p.user_id
+     LEFT JOIN (SELECT m.email, COUNT(*) AS teams FROM team_members m JOIN teams t ON t.id = m.team_id
+                WHERE t.org_id = $1 AND t.deleted_at IS NULL GROUP BY m.email) c ON c.email = p.email
+     WHERE p.org_id = $1 ORDER BY p.joined_at, p.email`,
     [orgId],
   )
   return rows.map((row) => ({
