@@ -167,3 +167,22 @@ test('the editor’s menu opens the same settings', async () => {
   await page.getByRole('dialog', { name: 'Settings' }).getByText('Ada Lovelace').waitFor()
   await shot('editor')
 })
+
+test('a file tells its place, size, people and history', async () => {
+  await app.command('file.open-file-browser')
+  const dialog = home.getByRole('dialog', { name: 'File settings' })
+  await home.getByText('Plan').first().click({ button: 'right' })
+  await home.getByRole('menuitem', { name: 'File settings…' }).click()
+  await dialog.getByText('On the server').waitFor()
+  await shot('file-overview')
+  for (const [tab, text] of [
+    ['Storage', 'Your account’s quota'],
+    ['People', 'ada@example.com'],
+    ['Activity', 'Created the file'],
+    ['Settings', 'No libraries are published yet.'],
+  ] as const) {
+    await dialog.getByRole('tab', { name: tab }).click()
+    await dialog.getByText(text).first().waitFor()
+    await shot(`file-${tab.toLowerCase()}`)
+  }
+})

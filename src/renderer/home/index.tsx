@@ -5,6 +5,7 @@
 import { type ComponentType, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
+import { FileSettingsDialog } from '../file-settings/FileSettingsDialog.tsx'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { SettingsHost } from '../settings/SettingsHost.tsx'
@@ -30,6 +31,7 @@ let BranchSwitcher: ComponentType = () => null
 const backendLoading = filesBackend().then((backend) => {
   const { useBranches, useMainName, Switcher } = branchSwitcher(backend)
   Object.assign(slots, { useBranches, useMainName })
+  slots.FileSettings = (props) => <FileSettingsDialog backend={backend} {...props} />
   BranchSwitcher = Switcher
   return backend
 })

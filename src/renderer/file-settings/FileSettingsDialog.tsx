@@ -1,0 +1,53 @@
+import { useState } from 'react'
+import type { ListedFile } from '../../shared/store/index.ts'
+import { Dialog, Tabs, useT } from '../design/index.ts'
+import type { FilesBackend } from '../files/backend.ts'
+import { Activity } from './Activity.tsx'
+import './file-settings.css'
+import { Options } from './Options.tsx'
+import { Overview } from './Overview.tsx'
+import { People } from './People.tsx'
+import { Storage } from './Storage.tsx'
+import { useFileDetails } from './use-details.ts'
+
+const TABS = [
+  { value: 'overview', label: 'Overview' },
+  { value: 'storage', label: 'Storage' },
+  { value: 'people', label: 'People' },
+  { value: 'activity', label: 'Activity' },
+  { value: 'settings', label: 'Settings' },
+] as const
+
+interface FileSettingsDialogProps {
+  backend: FilesBackend
+  file: ListedFile
+  onClose: () => void
+}
+
+/** Everything about one file: where it is, how large, who has it and what happened to it. */
+export function FileSettingsDialog({ backend, file, onClose }: FileSettingsDialogProps) {
+  const t = useT()
+  const [tab, setTab] = useState<(typeof TABS)[number]['value']>('overview')
+  const { known, reload } = useFileDetails(backend, file)
+  const source = backend.fileSettings
+  return (
+    <Dialog open size="large" draggable header="small" title={t('File settings')} onClose={onClose}>
+      <div className="file-settings">
+        <Tabs
+          label={t('File settings')}
+          idBase="file-settings"
+          value={tab}
+          tabs={TABS.map(({ value, label }) => ({ value, label: t(label) }))}
+          onChange={setTab}
+        />
+        <div role="tabpanel" id={`file-settings-panel-${tab}`} aria-labelledby={`file-settings-tab-${tab}`}>
+          {tab === 'overview' && <Overview known={known} source={source} />}
+          {tab === 'storage' && <Storage known={known} />}
+          {tab === 'people' && <People fileKey={file.fileKey} remote={known.remote} source={source} />}
+          {tab === 'activity' && <Activity known={known} source={source} />}
+          {tab === 'settings' && <Options known={known} backend={backend} onChanged={reload} />}
+        </div>
+      </div>
+    </Dialog>
+  )
+}

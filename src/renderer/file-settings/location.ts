@@ -1,0 +1,25 @@
+import { t } from '../../shared/i18n/index.ts'
+import type { Known } from './use-details.ts'
+
+/** Folders deeper than this are a broken chain. */
+const DEEPEST = 12
+
+/** Where people find the file, from the team down. */
+export function locationOf({
+  file,
+  folders,
+  remote,
+  teamName,
+}: Pick<Known, 'file' | 'folders' | 'remote' | 'teamName'>): string {
+  if (file.trashedAt !== null) return t('Trash')
+  if (remote.state === 'ok' && remote.report.role !== 'owner') return t('Shared with you')
+  const path: string[] = []
+  let next = file.folderId
+  while (next !== null && path.length < DEEPEST) {
+    const folder = folders.find(({ id }) => id === next)
+    if (!folder) break
+    path.unshift(folder.name)
+    next = folder.parentId
+  }
+  return path.length > 0 ? [teamName, ...path].filter(Boolean).join(' / ') : t('Drafts')
+}

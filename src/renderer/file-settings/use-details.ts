@@ -1,0 +1,89 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { FileReport } from '../../shared/cloud/records.ts'
+import type { Answer } from '../../shared/cloud/routes.ts'
+import type { FileDetails, FileMeta, FolderRecord } from '../../shared/store/index.ts'
+import { accountCall } from '../account/call.ts'
+import type { FilesBackend } from '../files/backend.ts'
+
+export type Remote =
+  | { state: 'loading' }
+  | { state: 'ok'; report: FileReport }
+  | { state: 'none'; reason: 'signed-out' | 'local' | 'failed' }
+export type Quota = NonNullable<FileReport['quota']>
+
+export interface Known {
+  file: FileMeta
+  folders: readonly FolderRecord[]
+  teamName: string
+  /** Undefined while it is read. */
+  details?: FileDetails | null
+  remote: Remote
+  quota: Quota | null
+  branches: number | null
+}
+
+async function readRemote({ fileSettings }: FilesBackend, fileKey: string): Promise<Remote> {
+  if (!(await fileSettings.signedIn().catch(() => false))) return { state: 'none', reason: 'signed-out' }
+  try {
+    const report = (await fileSettings.report(fileKey)) as FileReport | null
+    return report ? { state: 'ok', report } : { state: 'none', reason: 'local' }
+  } catch {
+    return { state: 'none', reason: 'failed' }
+  }
+}
+
+async function readQuota(remote: Remote): Promise<Quota | null> {
+  if (remote.state === 'ok' && remote.report.quota) return remote.report.quota
+  // somebody else's file counts against somebody else's quota
+  if (remote.state === 'ok' && remote.report.role !== 'owner') return null
+  if (remote.state === 'none' && remote.reason === 'signed-out') return null
+  const account = await accountCall<Answer<'GET /me/usage'>>('GET', '/me/usage').catch(() => null)
+  if (!account) return null
+  const { usage, limits } = account
+  return {
+    storageBytes: usage.storageBytes,
+    storageLimit: limits.storage_bytes,
+    files: usage.sharedFiles,
+    filesLimit: limits.shared_files,
+    previews: usage.previews,
+    previewsLimit: limits.previews,
+  }
+}
+
+/** All that is known of a file, from this computer and the service; each part shows as soon as it is there. */
+export function useFileDetails(backend: FilesBackend, first: FileMeta) {
+  const [known, setKnown] = useState<Known>({
+    file: first,
+    folders: [],
+    teamName: '',
+    remote: { state: 'loading' },
+    quota: null,
+    branches: null,
+  })
+  const [turn, setTurn] = useState(0)
+  const reload = useCallback(() => setTurn((last) => last + 1), [])
+  const { fileKey } = first
+  useEffect(() => {
+    let isWanted = true
+    const put = (more: Partial<Known>) => isWanted && setKnown((last) => ({ ...last, ...more }))
+    const skip = () => {}
+    const { workspace, fileSettings, branches } = backend
+    workspace.getFile(fileKey).then((file) => put({ file }), skip)
+    workspace.listFolders().then((folders) => put({ folders }), skip)
+    workspace.getWorkspace().then(({ teamName }) => put({ teamName }), skip)
+    fileSettings.details(fileKey).then(
+      (details) => put({ details }),
+      () => put({ details: null }),
+    )
+    void readRemote(backend, fileKey).then(async (remote) => {
+      put({ remote })
+      put({ quota: await readQuota(remote) })
+    })
+    if (!first.branch)
+      branches.list(fileKey, 'active').then((list) => put({ branches: (list as unknown[]).length }), skip)
+    return () => {
+      isWanted = false
+    }
+  }, [backend, fileKey, turn])
+  return { known, reload }
+}
