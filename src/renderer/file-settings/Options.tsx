@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { FileInfo } from '../../shared/cloud/records.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
-import { Spinner, Switch, showToast, useT } from '../design/index.ts'
+import { Spinner, showToast, useT } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
-import { Row, Section } from './parts.tsx'
+import { Row, Section, Toggle } from './parts.tsx'
 import type { Known } from './use-details.ts'
 
 interface OptionsProps {
@@ -71,7 +71,7 @@ export function Options({ known, backend, onChanged }: OptionsProps) {
   return (
     <>
       <Section title={t('General')}>
-        <Switch
+        <Toggle
           label={t('Starred')}
           checked={starred}
           onChange={(on) =>
@@ -99,7 +99,7 @@ export function Options({ known, backend, onChanged }: OptionsProps) {
       </Section>
       {info && (
         <Section title={t('Sharing')}>
-          <Switch
+          <Toggle
             label={t('Viewers can copy, save, and export from this file')}
             checked={info.viewersCanCopy}
             disabled={!info.access.canManage}
@@ -118,7 +118,7 @@ export function Options({ known, backend, onChanged }: OptionsProps) {
         {!libraries && <Spinner />}
         {libraries?.length === 0 && <p>{t('No libraries are published yet.')}</p>}
         {libraries?.map(({ key, name }) => (
-          <Switch
+          <Toggle
             key={key}
             label={name}
             checked={file.enabledLibraries.includes(key)}

@@ -14,6 +14,7 @@ export function Overview({ known, source }: { known: Known; source: FilesBackend
   const { lastViewedAt } = file as ListedFile
   const edited = Math.max(file.updatedAt, details?.lastEditAt ?? 0, report?.updatedAt ?? 0)
   const owner = report ? report.owner && (report.owner.name || report.owner.email) : t('You')
+  const picture = report?.owner?.picture.startsWith('data:') ? report.owner.picture : null
   const versions = details && Math.max(details.versions.total, report?.versions ?? 0)
   const branchCount = report ? report.branches : branches
   const copy = async () => {
@@ -33,7 +34,7 @@ export function Overview({ known, source }: { known: Known; source: FilesBackend
       <Row label={t('Owner')}>
         {owner ? (
           <>
-            <Avatar name={owner} size={16} /> {owner}
+            <Avatar name={owner} src={picture} size={16} /> {owner}
           </>
         ) : (
           '—'

@@ -63,8 +63,12 @@ const ACTION_LABEL: Record<string, string> = {
 export const actionText = ({ action, kind }: Event): string =>
   t(ACTION_LABEL[action] ?? ACTION_LABEL[kind] ?? kind)
 
-export const mergeActivity = (local: readonly ActivityEntry[], server: readonly Event[]): Event[] =>
-  [...new Map([...local, ...server].map((event) => [event.id, event])).values()].sort((a, b) => b.at - a.at)
+/** The newest first. That a file was made is told once, by the service where it knows it. */
+export function mergeActivity(local: readonly ActivityEntry[], server: readonly Event[]): Event[] {
+  const isCreationKnown = server.some(({ kind }) => kind === 'created')
+  const own = local.filter(({ kind }) => !(isCreationKnown && kind === 'created'))
+  return [...own, ...server].sort((a, b) => b.at - a.at)
+}
 
 export function filterActivity(events: readonly Event[], filter: Filter, search: string): Event[] {
   const wanted = search.trim().toLowerCase()

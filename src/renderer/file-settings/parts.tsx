@@ -1,7 +1,7 @@
 import { type ReactNode, useId } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
 import type { StoragePart } from '../../shared/store/index.ts'
-import { EmptyState, Spinner, useT } from '../design/index.ts'
+import { EmptyState, Spinner, Switch, useT } from '../design/index.ts'
 import { formatBytes } from '../transfers/texts.ts'
 import type { Remote } from './use-details.ts'
 
@@ -13,6 +13,20 @@ export function Row({ label, children }: { label: string; children: ReactNode })
     </div>
   )
 }
+
+interface ToggleProps {
+  label: string
+  checked: boolean
+  disabled?: boolean
+  onChange: (on: boolean) => void
+}
+
+export const Toggle = (props: ToggleProps) => (
+  <div className="file-toggle">
+    <span>{props.label}</span>
+    <Switch {...props} />
+  </div>
+)
 
 export function Section({ title, hint, children }: { title: string; hint?: string; children: ReactNode }) {
   const id = useId()

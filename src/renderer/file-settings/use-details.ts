@@ -68,7 +68,8 @@ export function useFileDetails(backend: FilesBackend, first: FileMeta) {
     const put = (more: Partial<Known>) => isWanted && setKnown((last) => ({ ...last, ...more }))
     const skip = () => {}
     const { workspace, fileSettings, branches } = backend
-    workspace.getFile(fileKey).then((file) => put({ file }), skip)
+    // the list knows more of it: its star, and when it was last seen
+    workspace.getFile(fileKey).then((file) => put({ file: { ...first, ...file } }), skip)
     workspace.listFolders().then((folders) => put({ folders }), skip)
     workspace.getWorkspace().then(({ teamName }) => put({ teamName }), skip)
     fileSettings.details(fileKey).then(

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import type { ActivityEntry, FileMeta, FolderRecord } from '../../shared/store/index.ts'
+import { filterActivity, mergeActivity } from './activity.ts'
+import { locationOf } from './location.ts'
+
+const folder = (id: string, parentId: string | null) =>
+  ({ id, name: id.toUpperCase(), parentId }) as FolderRecord
+const remote = { state: 'none', reason: 'local' } as const
+
+test('a file’s place is its path under the team, as far as its folders are known', () => {
+  const place = (folderId: string | null, folders: FolderRecord[]) =>
+    locationOf({ file: { trashedAt: null, folderId } as FileMeta, folders, remote, teamName: 'Team' })
+  expect(place(null, [])).toBe('Drafts')
+  expect(place('b', [folder('a', null), folder('b', 'a')])).toBe('Team / A / B')
+  expect(place('b', [folder('b', 'gone')])).toBe('Team / B')
+  // a ring of folders ends
+  expect(place('a', [folder('a', 'a')]).split(' / ')).toHaveLength(13)
+})
+
+test('history of both sides is one list that filters and searches', () => {
+  const event = (id: string, at: number, kind: string, detail: string | null = null) => ({
+    ...{ id, at, kind, action: kind, detail },
+    actor: null,
+  })
+  const local = [event('l:created', 1, 'created'), event('l:s:1', 5, 'edited')] as unknown as ActivityEntry[]
+  const all = mergeActivity(local, [event('s1', 2, 'created'), event('s2', 9, 'sharing', 'ben@example.com')])
+  expect(all.map(({ id }) => id)).toEqual(['s2', 'l:s:1', 's1'])
+  expect(filterActivity(all, 'edits', '').map(({ id }) => id)).toEqual(['l:s:1', 's1'])
+  expect(filterActivity(all, 'all', 'BEN@').map(({ id }) => id)).toEqual(['s2'])
+})
