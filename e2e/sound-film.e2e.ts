@@ -1,13 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { build, type Rollup } from 'vite'
 import { afterEach, expect, test } from 'vitest'
-import { packagePatches } from '../scripts/package-patches.ts'
-import { root } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
 import { layer, panelOf } from './panel.ts'
+import { scriptOf } from './sound.ts'
 import type { SoundEditor } from './sound-editor-page.ts'
 
 declare const soundEditor: SoundEditor
@@ -39,23 +37,6 @@ const KEYS: [node: string, field: string, ...keys: [seconds: number, value: unkn
   ['9:5', 'OPACITY', [2.2, 0, 'LINEAR'], [2.4, 1, 'LINEAR']],
   ['9:4', 'TRANSLATION_X', [2.2, 0, 'LINEAR'], [2.6, 320, 'EASE_IN_AND_OUT']],
 ]
-
-/** What the editor's page needs, as one script. */
-async function pageScript(): Promise<string> {
-  const built = (await build({
-    root: join(root, 'e2e'),
-    configFile: false,
-    define: { 'process.env.NODE_ENV': '"production"' },
-    plugins: packagePatches,
-    logLevel: 'error',
-    build: {
-      write: false,
-      target: 'es2023',
-      lib: { entry: 'sound-editor-page.ts', formats: ['iife'], name: 'soundEditorPage' },
-    },
-  })) as Rollup.RollupOutput[]
-  return built[0]!.output[0].code
-}
 
 function soundOf(film: string): Float32Array {
   const bytes = execFileSync(
@@ -99,7 +80,7 @@ test('sounds for what moves lie on their moments in the film, and a loop goes on
   )
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   await page.waitForSelector('.timeline')
-  await page.evaluate(await pageScript())
+  await page.evaluate(await scriptOf('e2e/sound-editor-page.ts'))
 
   const film = async (name: string) => {
     const path = join(app.userData, `${name}.mp4`)

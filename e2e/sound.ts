@@ -2,7 +2,8 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { build } from 'vite'
+import { build, type Rollup } from 'vite'
+import { packagePatches } from '../scripts/package-patches.ts'
 import { serve } from '../scripts/serve.mjs'
 import { findBrowser, root } from '../scripts/setup.mjs'
 
@@ -38,4 +39,17 @@ export async function startSoundPage(): Promise<{ page: Page; stop(): Promise<vo
       await rm(folder, { recursive: true, force: true })
     },
   }
+}
+
+/** A file with all that it imports, as one script for a page that is open already. */
+export async function scriptOf(entry: string): Promise<string> {
+  const built = (await build({
+    root,
+    configFile: false,
+    define: { 'process.env.NODE_ENV': '"production"' },
+    plugins: packagePatches,
+    logLevel: 'error',
+    build: { write: false, target: 'es2023', lib: { entry, formats: ['iife'], name: 'added' } },
+  })) as Rollup.RollupOutput[]
+  return built[0]!.output[0].code
 }

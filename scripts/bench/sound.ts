@@ -1,9 +1,9 @@
-// Two minutes of music made in a worker: how long they take, and the page's frames meanwhile beside 16 ms and beside
-// the same page at rest.
-import { startSoundPage } from '../../e2e/sound.ts'
-import type { SoundPage } from '../../e2e/sound-page.ts'
-
-declare const soundPage: SoundPage
+// Two minutes of music made in a worker, while an editor's canvas moves: how long they take, what a frame costs the
+// editor meanwhile beside 16 ms, and how far apart frames are beside the same without music.
+import { startApplication } from '../../e2e/application.ts'
+import { openEditor } from '../../e2e/editor.ts'
+import { layer, panelOf } from '../../e2e/panel.ts'
+import { scriptOf } from '../../e2e/sound.ts'
 
 const FRAME = 1000 / 60
 /** The frame that 95 of 100 don't exceed. */
@@ -12,15 +12,51 @@ const slow = (frames: readonly number[]) =>
 const print = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toFixed(2)} ${unit}`)
 
-const { page, stop } = await startSoundPage()
+const code = await scriptOf('src/renderer/workers/sound.ts')
+const app = await startApplication()
 try {
-  const rest = await page.evaluate(() => soundPage.framesAtRest(3000))
-  const music = await page.evaluate(() =>
-    soundPage.framesWhileMaking({ preset: 'music.uplifting', duration: 120 }),
+  const { page } = await openEditor(app, 'Music')
+  await page.waitForSelector('.design-panel')
+  const layers = Array.from({ length: 200 }, (_, i) =>
+    layer(`9:${i + 1}`, `a${String(i).padStart(3, '0')}`, (i % 20) * 120, Math.floor(i / 20) * 70),
   )
+  await panelOf(page, app.window).make(layers, [])
+  /** Moves the canvas with each frame, while music is made or for three seconds. */
+  const frames = (worker: string | null) =>
+    page.evaluate(async (script) => {
+      const { engine } = window.__quorixEditor!
+      const start = performance.now()
+      let done = false
+      if (script === null) setTimeout(() => (done = true), 3000)
+      else {
+        const made = new Worker(URL.createObjectURL(new Blob([script])))
+        made.onmessage = ({ data }) => {
+          done = true
+          made.terminate()
+          if (!data.sound) throw new Error(data.error)
+        }
+        made.postMessage({ id: 1, recipe: { preset: 'music.uplifting', duration: 120 } })
+      }
+      const work: number[] = []
+      const apart: number[] = []
+      const camera = engine.getCamera()
+      let last = await new Promise(requestAnimationFrame)
+      while (!done) {
+        const before = performance.now()
+        engine.setCamera({ ...camera, x: camera.x + (work.length % 100) })
+        engine.frameNow()
+        work.push(performance.now() - before)
+        const now = await new Promise(requestAnimationFrame)
+        apart.push(now - last)
+        last = now
+      }
+      return { work, apart, ms: performance.now() - start }
+    }, worker)
+  const rest = await frames(null)
+  const music = await frames(code)
   print('sound.music-2min', music.ms / 1000, 's')
-  print('sound.frame', slow(music.frames) / FRAME, 'x')
-  print('sound.frame-at-rest', slow(rest.frames) / FRAME, 'x')
+  print('sound.frame', slow(music.work) / FRAME, 'x')
+  print('sound.frames-apart', slow(music.apart) / slow(rest.apart), 'x')
 } finally {
-  await stop()
+  await app.stop()
 }
