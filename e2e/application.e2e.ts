@@ -356,6 +356,9 @@ test('a second start hands its link over and leaves', async () => {
   )
   expect(await links).toEqual({ key: 'abcdef123', link })
   expect((await app.state()).windows[0].shown).toBe('home')
+  // who has no account is asked for one
+  await home.getByText('Work with others').waitFor()
+  await home.getByRole('button', { name: 'Cancel' }).click()
 
   // so does one that was copied here
   const [poster] = await tabsOf()
