@@ -145,6 +145,30 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
     const [red, green] = (await decoded(await app.window.screenshot({ clip }))).pixels as Uint8Array
     return red! > 200 && green! < 60
   })
+
+  // one that plays once leads on when it ends
+  await editor.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const layers = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
+    const [begin, details] = ['Begin', 'Details'].map((name) => layers.find((n) => n.name === name)!)
+    const [sessionID, localID] = begin!.guid.split(':').map(Number)
+    engine.setProps([details!.guid], {
+      videoPlayback: { autoplay: true, mediaLoop: false },
+      prototypeInteractions: [
+        {
+          event: { interactionType: 'ON_MEDIA_END' },
+          actions: [
+            {
+              connectionType: 'INTERNAL_NODE',
+              navigationType: 'NAVIGATE',
+              transitionNodeID: { sessionID, localID },
+            },
+          ],
+        },
+      ] as never,
+    })
+  })
+  await shows(editor.page, 'Begin')
   await press('Escape')
 })
 

@@ -14,6 +14,8 @@ interface Video {
   pendingSeek: number | null
   lastTime: number
   told: boolean
+  /** It has heard that this one stands at its end. */
+  endTold: boolean
   /** There is a picture that the engine hasn't seen. */
   fresh: boolean
   callback: number
@@ -115,8 +117,9 @@ export class PresentationVideos {
         video.fresh = true
       }
     }
-    // one that is at its end doesn't begin anew by itself
-    if (playing && element.paused && !video.broken && !(element.ended && !loop && ended))
+    // one at its end would begin anew: the engine hears of the end first, and says what comes then
+    const atEnd = element.ended && !loop && (ended || !video.endTold)
+    if (playing && element.paused && !video.broken && !atEnd)
       element.play().catch((error: Error) => {
         if (error.name === 'NotAllowedError') video.silenced = true
         else if (error.name === 'NotSupportedError') video.broken = true
@@ -135,7 +138,7 @@ export class PresentationVideos {
       ended: element.ended,
       seekSerial: video.seekSerial - (video.pendingSeek === null ? 0 : 1),
     })
-    Object.assign(video, { fresh: false, told: true, lastTime: time })
+    Object.assign(video, { fresh: false, told: true, lastTime: time, endTold: element.ended })
   }
 
   #newVideo(id: string, hash: string, muted: boolean, loop: boolean): Video {
@@ -149,6 +152,7 @@ export class PresentationVideos {
       pendingSeek: null,
       lastTime: -1,
       told: false,
+      endTold: false,
       fresh: true,
       callback: 0,
       broken: false,

@@ -5,6 +5,8 @@ import { SOUND_PRESETS } from './presets.ts'
 
 /** Longest sound in seconds, without the echo behind it. */
 export const LONGEST = 120
+/** In seconds: of less no sample is left. */
+const SHORTEST = 0.001
 
 /** A sound in words and numbers. What a type doesn't use is passed over; amounts lie between 0 and 1. */
 export interface SoundRecipe {
@@ -75,8 +77,8 @@ export function resolveRecipe(recipe: SoundRecipe): ResolvedRecipe {
 
   const resolved = { ...preset, ...given(recipe), type }
   const { duration, mood, motif, pitch } = resolved
-  if (duration != null && !(isNumber(duration) && duration > 0 && duration <= LONGEST))
-    throw new RecipeError(`duration: seconds, more than 0, at most ${LONGEST}`)
+  if (duration != null && !(isNumber(duration) && duration >= SHORTEST && duration <= LONGEST))
+    throw new RecipeError(`duration: seconds, ${SHORTEST} to ${LONGEST}`)
   if (mood != null && !MOODS.includes(mood)) throw new RecipeError(`mood: one of ${MOODS.join(', ')}`)
   if (motif != null && !MOTIFS.includes(motif)) throw new RecipeError(`motif: one of ${MOTIFS.join(', ')}`)
   if (pitch != null && !Number.isFinite(pitchHz(pitch))) throw new RecipeError('pitch: Hz or a note ("C5")')

@@ -11,7 +11,8 @@ const asked = (recipe: object) => renderSound(recipe as SoundRecipe)
 it.each<[object, string]>([
   [{}, 'type: one of click, tap, '],
   [{ preset: 'constructor' }, `preset: one of ${Object.keys(SOUND_PRESETS).join(', ')}`],
-  [{ type: 'click', duration: 0 }, 'duration: seconds, more than 0, at most 120'],
+  [{ type: 'click', duration: 0 }, 'duration: seconds, 0.001 to 120'],
+  [{ type: 'beat', duration: 0.00001, loop: true }, 'duration: seconds, 0.001 to 120'],
   [{ type: 'click', duration: 120.5 }, 'duration: '],
   [{ type: 'music', mood: 'angry' }, 'mood: one of uplifting, '],
   [{ type: 'chime', motif: 'x' }, 'motif: one of up, '],
