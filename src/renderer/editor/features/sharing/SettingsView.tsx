@@ -47,7 +47,13 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
       footer={
         <>
           <Button onClick={onBack}>{t('Cancel')}</Button>
-          <Button variant="primary" loading={isSaving} onClick={() => void save()}>
+          <Button
+            variant="primary"
+            // an empty password would open the link to everybody
+            disabled={changes.linkPassword === ''}
+            loading={isSaving}
+            onClick={() => void save()}
+          >
             {t('Save')}
           </Button>
         </>
