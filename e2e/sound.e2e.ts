@@ -22,7 +22,7 @@ it('makes every sound of the same bytes in Node.js and in the browser, and refus
     expect(others).toEqual([])
     expect(new Set(there).size).toBeGreaterThan(50)
     expect(await page.evaluate(() => soundPage.refusal({ type: 'click', duration: 121 }))).toBe(
-      'RecipeError: duration: seconds, more than 0, at most 120',
+      'RecipeError: duration: seconds, 0.001 to 120',
     )
   } finally {
     await stop()
