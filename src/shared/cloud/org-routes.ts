@@ -3,6 +3,7 @@ import { Key } from './file-routes.ts'
 import type { OrgFile, OrgInfo, OrgPerson, OrgTeam } from './orgs/records.ts'
 import { SEATS } from './orgs/records.ts'
 import {
+  Count,
   EditorType,
   Email,
   FileName,
@@ -38,10 +39,10 @@ export const OrgSummary = Type.Object({
 
 /** Somebody who is in a team or a folder. */
 export const OrgMember = Type.Object({
-  /** "u:" and the person's id, or "e:" and the address of who hasn't joined yet. */
+  /** "u:" and the person's id, "e:" and the address of who hasn't joined yet, or "g:" and a user group's id. */
   principal: Type.String(),
   person: OrNull(User),
-  group: Type.Null(),
+  group: OrNull(Type.Object({ name: Type.String(), memberCount: Count })),
   email: OrNull(Type.String()),
   pending: Type.Boolean(),
   role: MemberRole,
@@ -56,6 +57,7 @@ export const TeamRequest = Type.Object({
   userId: Type.String(),
   person: Type.Object({ name: Type.String(), email: Type.String(), picture: Type.String() }),
 })
+export type TeamRequest = Static<typeof TeamRequest>
 
 /** A folder of a team. */
 export const OrgProject = Type.Object({

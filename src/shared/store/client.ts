@@ -5,6 +5,7 @@ import { deserializeError, StoreError } from './errors.ts'
 import type { FileChange, SnapshotAhead } from './files.ts'
 import type { LibraryEvent } from './libraries.ts'
 import { RETRY_SAFE, type RepositoryName, STORE_METHODS, type StoreRole } from './methods.ts'
+import type { OrgEvent } from './orgs.ts'
 import type { StoreHello, StoreResponse, StoreTopic } from './protocol.ts'
 import type { WorkspaceEvent } from './records.ts'
 import type { BlobsRepository, DevModeEvent, StoreRepositories } from './repositories.ts'
@@ -26,7 +27,7 @@ const PATIENCE_MS = 60_000
 type Watch<E, Name extends string = 'watch'> = { [N in Name]: (listener: (event: E) => void) => () => void }
 type Watched = Exclude<
   RepositoryName,
-  'files' | 'workspace' | 'blobs' | 'libraries' | 'devMode' | 'multiplayer' | 'branches'
+  'files' | 'workspace' | 'blobs' | 'libraries' | 'devMode' | 'multiplayer' | 'branches' | 'orgs'
 >
 
 /** A client's repositories: every method of the store's table, and the listeners it answers by itself. */
@@ -36,6 +37,7 @@ type ClientRepositories = {
   libraries: StoreRepositories['libraries'] & Watch<LibraryEvent>
   devMode: StoreRepositories['devMode'] & Watch<DevModeEvent>
   branches: StoreRepositories['branches'] & Watch<BranchEvent>
+  orgs: StoreRepositories['orgs'] & Watch<OrgEvent>
   blobs: BlobsRepository & Watch<{ arrived: string[] }> & { url(sha1: string): string }
   multiplayer: StoreRepositories['multiplayer'] & Watch<unknown, 'watch' | 'watchSession' | 'watchUploads'>
 } & {

@@ -26,6 +26,14 @@ import type {
 } from './libraries.ts'
 import type { MethodOf, RepositoryName } from './methods.ts'
 import type {
+  AdminRepository,
+  GovernanceRepository,
+  IdentityRepository,
+  OrgsRepository,
+  ProjectsRepository,
+  TeamsRepository,
+} from './orgs.ts'
+import type {
   BrowsePrefs,
   EditorType,
   FileMeta,
@@ -213,6 +221,12 @@ interface BuiltRepositories {
   libraries: LibrariesRepository
   devMode: DevModeRepository
   branches: BranchesRepository
+  orgs: OrgsRepository
+  teams: TeamsRepository
+  projects: ProjectsRepository
+  admin: AdminRepository
+  identity: IdentityRepository
+  governance: GovernanceRepository
 }
 
 /** Every repository as its caller sees it. A new service adds its interface to `BuiltRepositories`. */

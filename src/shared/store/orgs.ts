@@ -1,0 +1,193 @@
+/** Organisations, their teams and the teams' folders as the store offers them. Folders are called projects here. */
+import type { OrgMember, OrgProject, TeamRequest } from '../cloud/org-routes.ts'
+import type { OrganisationStore } from '../cloud/orgs/index.ts'
+import type {
+  AskedSeat,
+  OrgFile,
+  OrgGroup,
+  OrgInfo,
+  OrgRole,
+  OrgTeam,
+  SeatRequest,
+} from '../cloud/orgs/records.ts'
+import type { EditorType } from './records.ts'
+
+/** An organisation that the signed-in person belongs to. */
+export interface OrgSummary {
+  id: string
+  name: string
+  role: OrgRole
+  iconUrl: string | null
+}
+
+/** What changed: whoever shows it reads it again. */
+export type OrgEvent =
+  | { type: 'orgs.changed' }
+  | { type: 'org.updated' | 'teams.changed'; orgId: string }
+  | { type: 'team.updated'; teamId: string }
+  /** `parentId` is null for the top of the team. */
+  | { type: 'projects.changed'; teamId: string; parentId: string | null }
+  /** `projectId` is null for drafts. */
+  | { type: 'files.changed'; orgId: string; projectId: string | null }
+  /** What is shown of the organisation may be old: the service can't be reached. */
+  | { type: 'cache.stale'; orgId: string; offline: true }
+  | AccessBlocked
+
+/** An organisation's rules refused something. */
+export interface AccessBlocked {
+  type: 'access.blocked'
+  orgId: string | null
+  code: string
+  gate?: Record<string, unknown>
+  fileKey?: string
+}
+
+export interface OrgPeople {
+  people: { id: string; email: string; name: string; picture: string }[]
+  groups: OrgGroup[]
+}
+
+export interface NewOrgFile {
+  name?: string
+  editorType?: EditorType
+}
+/** A file that was made: its copy here, and what the service says of it. */
+export interface MadeOrgFile {
+  fileKey: string
+  file: OrgFile
+}
+
+export interface OrgSearch {
+  teams: OrgTeam[]
+  projects: OrgProject[]
+  files: OrgFile[]
+}
+
+export interface OrgsRepository {
+  list(): Promise<OrgSummary[]>
+  get(orgId: string): Promise<OrgInfo>
+  create(input: { name: string; importSharedFiles?: boolean }): Promise<OrgInfo>
+  update(orgId: string, patch: { name: string }): Promise<OrgInfo>
+  setIcon(orgId: string, image: Uint8Array): Promise<OrgInfo>
+  removeIcon(orgId: string): Promise<OrgInfo>
+  /** An icon or thumbnail as an address that a page can show. */
+  iconData(path: string | null): Promise<string | null>
+  people(orgId: string, options?: { text?: string; limit?: number }): Promise<OrgPeople>
+  drafts(orgId: string): Promise<OrgFile[]>
+  trashedDrafts(orgId: string): Promise<OrgFile[]>
+  createDraft(orgId: string, input?: NewOrgFile): Promise<MadeOrgFile>
+  files(orgId: string): Promise<OrgFile[]>
+  search(orgId: string, text: string): Promise<OrgSearch>
+  requestSeat(orgId: string, seat: AskedSeat, note?: string): Promise<SeatRequest>
+  groups(orgId: string): Promise<OrgGroup[]>
+  createGroup(
+    orgId: string,
+    input: { name: string; description?: string; userIds?: string[] },
+  ): Promise<OrgGroup>
+  updateGroup(groupId: string, patch: { name?: string; description?: string }): Promise<OrgGroup>
+  setGroupMembers(groupId: string, change: { add?: string[]; remove?: string[] }): Promise<OrgGroup>
+  deleteGroup(groupId: string): Promise<void>
+  leave(orgId: string): Promise<void>
+  remove(orgId: string, confirmName: string): Promise<void>
+}
+
+export interface TeamPage {
+  team: OrgTeam
+  folders: OrgProject[]
+  members: OrgMember[]
+  requests: TeamRequest[]
+}
+export type MemberRole = OrgMember['role']
+/** By address, or a user group. */
+export interface Invitation {
+  email?: string
+  groupId?: string
+  role: MemberRole
+}
+export type TeamPatch = Partial<
+  Pick<OrgTeam, 'name' | 'description' | 'orgAccess' | 'visibility' | 'workspaceId' | 'workspaceAccess'>
+>
+
+export interface TeamsRepository {
+  /** The person's own teams, or all that they may see. */
+  list(orgId: string, filter: 'mine' | 'browse'): Promise<OrgTeam[]>
+  get(teamId: string): Promise<OrgTeam>
+  page(teamId: string): Promise<TeamPage>
+  create(
+    orgId: string,
+    input: { name: string } & Pick<TeamPatch, 'workspaceId' | 'orgAccess' | 'visibility'>,
+  ): Promise<OrgTeam>
+  update(teamId: string, patch: TeamPatch): Promise<OrgTeam>
+  setIcon(teamId: string, image: Uint8Array): Promise<OrgTeam>
+  removeIcon(teamId: string): Promise<OrgTeam>
+  remove(teamId: string): Promise<void>
+  restore(teamId: string): Promise<OrgTeam>
+  transfer(teamId: string, userId: string): Promise<OrgTeam>
+  members(teamId: string): Promise<OrgMember[]>
+  invite(teamId: string, invitation: Invitation & { admin?: boolean }): Promise<OrgMember[]>
+  setMember(
+    teamId: string,
+    principal: string,
+    change: { role?: MemberRole; admin?: boolean },
+  ): Promise<OrgMember[]>
+  removeMember(teamId: string, principal: string): Promise<OrgMember[]>
+  join(teamId: string): Promise<{ status: 'joined' | 'requested' }>
+  leave(teamId: string): Promise<void>
+  requests(teamId: string): Promise<TeamRequest[]>
+  answerRequest(teamId: string, userId: string, approve: boolean): Promise<TeamRequest[]>
+}
+
+export interface ProjectPage {
+  project: OrgProject
+  team: OrgTeam | null
+  folders: OrgProject[]
+  files: OrgFile[]
+  members: OrgMember[]
+}
+type FolderAccess = OrgProject['access']
+
+export interface ProjectsRepository {
+  list(teamId: string, parentId?: string | null): Promise<OrgProject[]>
+  get(projectId: string): Promise<OrgProject>
+  page(projectId: string): Promise<ProjectPage>
+  create(
+    teamId: string,
+    input: { name: string; parentId?: string | null; access?: FolderAccess },
+  ): Promise<OrgProject>
+  update(projectId: string, patch: { name?: string; access?: FolderAccess }): Promise<OrgProject>
+  move(projectId: string, to: { teamId: string; parentId?: string | null }): Promise<OrgProject>
+  trash(projectId: string): Promise<void>
+  restore(projectId: string): Promise<OrgProject>
+  deleteForever(projectId: string): Promise<void>
+  members(projectId: string): Promise<OrgMember[]>
+  invite(projectId: string, invitation: Invitation): Promise<OrgMember[]>
+  setMember(projectId: string, principal: string, role: MemberRole): Promise<OrgMember[]>
+  removeMember(projectId: string, principal: string): Promise<OrgMember[]>
+  files(projectId: string): Promise<OrgFile[]>
+  createFile(projectId: string, input?: NewOrgFile): Promise<MadeOrgFile>
+  /** By their keys in the cloud. Without a folder they go to the drafts. */
+  moveFiles(keys: string[], to: { projectId: string | null }): Promise<void>
+  /** Brings a file of this computer into a folder. */
+  moveLocalFile(
+    fileKey: string,
+    projectId: string,
+    content: { snapshot: Uint8Array; headSeq: number; duplicateOf?: string },
+  ): Promise<OrgFile>
+  trashFiles(keys: string[]): Promise<void>
+  restoreFiles(keys: string[]): Promise<void>
+  deleteFilesForever(keys: string[]): Promise<void>
+  trashed(teamId: string): Promise<{ projects: OrgProject[]; files: OrgFile[] }>
+}
+
+/** What an organisation's admins do, in the console. */
+export type AdminRepository = OrganisationStore['admin']
+export type IdentityRepository = OrganisationStore['identity']
+/** With what everybody settles for their own account. */
+export type GovernanceRepository = OrganisationStore['governance'] & {
+  twoFactor(): Promise<{ enabled: boolean; recoveryCodesLeft: number }>
+  setupTwoFactor(): Promise<{ otpauthUrl: string; secret: string }>
+  enableTwoFactor(code: string): Promise<{ recoveryCodes: string[] }>
+  regenerateRecoveryCodes(code: string): Promise<{ recoveryCodes: string[] }>
+  disableTwoFactor(code: string): Promise<void>
+}
+export type { OrgMember, OrgProject, TeamRequest }
