@@ -7,6 +7,7 @@ import { startFonts } from './fonts/index.ts'
 import { registerIpc } from './ipc.ts'
 import { isFigFile, launch, serverOf } from './launch.ts'
 import { openLink } from './links.ts'
+import { startNotices } from './notices.ts'
 import { startPlatform } from './platform/index.ts'
 import { startPlugins } from './plugins/index.ts'
 import { describePolicy, execute, readPolicy } from './policy.ts'
@@ -62,6 +63,7 @@ if (process.env.QUORIX_LOG === 'debug') {
   console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
 }
 shell.account.start()
+startNotices(shell)
 store.start((reason) => void lifecycle.storeGone(reason))
 gate.start().catch((error) => console.error('[gate]', error))
 

@@ -128,6 +128,8 @@ export type ToHost =
   | { t: 'box'; id: number; box: BoxData }
   | { t: 'unbox'; id: number }
   | { t: 'folder'; id: number; data: FolderData }
+  /** A notice of the system's own; "picked" tells whether it was pressed. */
+  | { t: 'notice'; id: number; title: string; body: string }
 
 /** The folder chooser's next page, or null when the folder can't be read. */
 export interface FolderData {
@@ -145,7 +147,7 @@ export type FromHost =
   | { t: 'hello'; state: HostState; system: { dark: boolean; contrast: boolean } }
   | { t: 'state'; state: HostState }
   | { t: 'system'; system: { dark: boolean; contrast: boolean } }
-  /** The pick of a menu or null, once. */
+  /** The pick of a menu or null, once. A notice that was pressed picks itself. */
   | { t: 'picked'; id: number; pick: string | null }
   | { t: 'answered'; id: number; button: number }
   | { t: 'folder'; id: number; path: string | null; open: boolean; make?: string }

@@ -222,7 +222,7 @@ export class Account {
 
   /** One page warns; all of them hear that it is over. */
   #tellIdle(notice: IdleNotice): void {
-    const { views, windows } = this.#shell
+    const { platform, views, windows } = this.#shell
     if (notice.state !== 'warning') {
       for (const role of ['home', 'editor'] as const) views.push('account:idle', notice, role)
       return
@@ -230,6 +230,12 @@ export class Account {
     const tabs = windows.front?.tabs
     const front = tabs?.front && tabs.runtime.get(tabs.front.id)?.view
     ;(front ?? tabs?.home)?.push('account:idle', notice)
+    if (windows.hasFocus) return
+    const text = {
+      title: t("You'll be logged out soon"),
+      body: t("For your security, you'll be logged out because you've been inactive."),
+    }
+    platform.notify(text, () => platform.app.toFront())
   }
 }
 

@@ -85,6 +85,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
       address: (id) => layer.address(`${id}${FRAME_NAME}`),
     },
     pathOfFile: (view, number) => (view as BrowserView).pathOf(number),
+    notify: (notice, pressed) => layer.notify(notice, pressed),
     whenShown: (window) => (window as BrowserWindow).whenShown(),
     startStore({ script, env }) {
       const store = new ForkedStore(script, env)

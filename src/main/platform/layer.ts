@@ -16,7 +16,7 @@ import { openStorage, type PageStorage } from './storage.ts'
 import type { ForkedStore } from './store.ts'
 import { DesktopSystem } from './system.ts'
 import { followTargets, type Targets } from './targets.ts'
-import type { FramePage, WindowOptions } from './types.ts'
+import type { FramePage, Notice, WindowOptions } from './types.ts'
 import { askViews, type BrowserView } from './views.ts'
 import { BrowserWindow } from './windows.ts'
 
@@ -148,7 +148,13 @@ export class Layer {
     })
     if (this.#launch.options.pageLogs) this.#followConsoles(browser)
     // each grant takes back what it doesn't name, so they stand in one list
-    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture', 'localFonts']
+    const permissions = [
+      'clipboardReadWrite',
+      'clipboardSanitizedWrite',
+      'audioCapture',
+      'localFonts',
+      'notifications',
+    ]
     await Promise.allSettled([
       browser.send('Browser.grantPermissions', { permissions }),
       browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true }),
@@ -232,6 +238,15 @@ export class Layer {
   anyWindow(): BrowserWindow | null {
     const open = [...this.windows.values()].filter((window) => !window.closed)
     return open.find((window) => window === this.front) ?? open[0] ?? null
+  }
+
+  /** Each window's page can show it; where there is none, nobody hears of it. */
+  notify({ title, body }: Notice, pressed: () => void) {
+    const id = this.number()
+    const end = this.anyWindow()?.ask({ t: 'notice', id, title, body }, (message) => {
+      end?.()
+      if (message.t === 'picked' && message.pick !== null) pressed()
+    })
   }
 
   focusMoved() {

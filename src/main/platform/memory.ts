@@ -9,6 +9,7 @@ import type {
   BoxOptions,
   MenuEvents,
   MenuItem,
+  Notice,
   Platform,
   Rect,
   StoreEvents,
@@ -171,6 +172,7 @@ export interface Memory extends Platform {
   asked: BoxOptions[]
   /** Button labels, first come first taken; without one a box stays open until it is withdrawn. */
   answers: string[]
+  notices: (Notice & { press(): void })[]
   /** The labels on the way through the next menus. */
   picks: string[]
   exited: number | null
@@ -217,6 +219,7 @@ export function memoryPlatform(
     stores: [],
     asked: [],
     answers: [],
+    notices: [],
     picks: [],
     exited: null,
     app,
@@ -271,6 +274,7 @@ export function memoryPlatform(
     frames: { serve() {}, address: (id) => `http://${id}.test/` },
     pathOfFile: async () => '',
     whenShown: async () => {},
+    notify: (notice, press) => void memory.notices.push({ ...notice, press }),
   }
   return memory
 }

@@ -34,6 +34,13 @@ export interface Platform {
   /** The disk path of a file that a view's bridge numbered, "" when it has none. */
   pathOfFile(view: View, number: number): Promise<string>
   whenShown(window: AppWindow): Promise<void>
+  /** A notice of the system's own, beside all windows. */
+  notify(notice: Notice, pressed: () => void): void
+}
+
+export interface Notice {
+  title: string
+  body: string
 }
 
 export interface AppEvents {

@@ -27,6 +27,11 @@ export class Windows {
     return open ?? this.controllers.values().next().value
   }
 
+  /** Somebody looks at one of them. */
+  get hasFocus(): boolean {
+    return [...this.controllers.values()].some(({ win }) => win.state.focused)
+  }
+
   /** Where the first window was. */
   savedBounds(): Bounds {
     return boundsOf((readSession(this.#shell.data).windows[0] as Partial<WindowSession> | undefined) ?? null)

@@ -21,16 +21,17 @@ import type { Previews } from './preview.ts'
 import { spellingMembers } from './spelling.ts'
 
 export function buildBridge(start: BridgeStart, line: Line, previews: Previews | null): Bridge {
+  // members are put into it, as a copy would freeze what its getters answer now
   const common = commonMembers(start, line)
   switch (start.role) {
     case 'editor':
-      return freeze({ ...common, ...editorMembers(common, line, previews!) } as EditorBridge)
+      return freeze(Object.assign(common, editorMembers(common, line, previews!)) as EditorBridge)
     case 'home':
-      return freeze({ ...common, ...homeMembers(common, line) } as HomeBridge)
+      return freeze(Object.assign(common, homeMembers(common, line)) as HomeBridge)
     case 'tabbar':
-      return freeze({ ...common, ...tabbarMembers(line) } as TabbarBridge)
+      return freeze(Object.assign(common, tabbarMembers(line)) as TabbarBridge)
     default:
-      return freeze({ ...common, role: 'welcome' })
+      return freeze(Object.assign(common, { role: 'welcome' as const }))
   }
 }
 
@@ -40,19 +41,31 @@ function freeze<T extends object>(value: T): T {
 }
 
 function commonMembers(start: BridgeStart, line: Line): CommonBridge {
-  const locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
+  // pages begin to listen when their data is there, and both may have changed by then
+  let theme = bootTheme(start.theme)
+  let locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
+  line.onPush('theme:changed', (next: ThemeState) => {
+    theme = next
+  })
+  line.onPush('locale:changed', (next: Locale) => {
+    locale = next
+  })
   return {
     role: start.role,
     platform: start.platform,
     version: start.version,
     init: () => line.request('view:init'),
     ready: () => line.notify('view:ready'),
-    theme: bootTheme(start.theme),
+    get theme() {
+      return theme
+    },
     setTheme: (preference) => line.request<ThemeState>('theme:set', preference),
     setContrast: (on) => line.request('theme:contrast', on === true),
     setUnderlineLinks: (on) => line.request('theme:underline', on === true),
     onThemeChanged: (run) => line.onPush('theme:changed', run),
-    locale,
+    get locale() {
+      return locale
+    },
     setLocale: (next) => line.request('locale:set', next === 'tr' ? 'tr' : 'en'),
     onLocaleChanged: (run) => line.onPush('locale:changed', run),
     onWindowState: (run) => line.onPush('window:state', run),

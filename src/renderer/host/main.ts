@@ -10,6 +10,7 @@ import { isBrowserKey } from '../bridge/browser-keys.ts'
 import { showBox, showFolders, withdrawBox } from './boxes.ts'
 import { focusFrame, keepBlank, placeFrame, removeFrame, takeFocus } from './frames.ts'
 import { menuKey, showMenu } from './menu.ts'
+import { showNotice } from './notice.ts'
 import { openPreview } from './previews.ts'
 
 declare global {
@@ -58,6 +59,8 @@ link.listen((value) => {
       return
     case 'menu':
       return showMenu(message, (pick) => send({ t: 'picked', id: message.id, pick }))
+    case 'notice':
+      return showNotice(message.title, message.body, (pick) => send({ t: 'picked', id: message.id, pick }))
     case 'menukey':
       return menuKey(message.key)
     case 'box':

@@ -90,6 +90,12 @@ export function notificationLink({ kind, fileKey, threadId }: NotificationItem):
   return `quorix://open?${query}${thread}`
 }
 
+/** What the desktop shows: who, then what they did and where. */
+export function desktopText(item: NotificationItem): { title: string; body: string } {
+  const action = notificationAction(item) || t('New notification')
+  return { title: item.actor?.name || 'Mirelo', body: [action, item.fileName].filter(Boolean).join(' · ') }
+}
+
 /** The time for today's entries, else the day. */
 export function notificationDate(at: number, now: number): string {
   const date = new Date(at)

@@ -56,6 +56,9 @@ export const access: Catalogue = {
   'Are you still there?': 'Hâlâ orada mısın?',
   'For your security, you’ll be logged out in {n} seconds because you’ve been inactive.':
     'Etkin olmadığın için güvenliğin adına {n} saniye içinde oturumun kapatılacak.',
+  "You'll be logged out soon": 'Oturumun yakında kapatılacak',
+  "For your security, you'll be logged out because you've been inactive.":
+    'Etkin olmadığın için güvenliğin adına oturumun kapatılacak.',
   'Stay logged in': 'Oturumu açık tut',
   'The link leads to {server}, and you’re logged in to {other}.':
     'Bağlantı {server} adresine götürüyor, sen ise {other} sunucusunda oturum açtın.',

@@ -2,6 +2,7 @@ import type { Catalogue } from '../runtime.ts'
 
 /** Turkish for what the bell tells. */
 export const notifications: Catalogue = {
+  'New notification': 'Yeni bildirim',
   'seat|Full': 'Tam',
   'seat|Dev': 'Geliştirici',
   'seat|Collab': 'İş birliği',

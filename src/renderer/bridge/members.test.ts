@@ -1,0 +1,25 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { BridgeStart } from '../../shared/wire.ts'
+import type { Line } from './line.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('theme and language are the newest, also for a page that begins to listen late', async () => {
+  vi.stubGlobal('window', {})
+  vi.stubGlobal('addEventListener', () => {})
+  const { buildBridge } = await import('./members.ts')
+  const pushes = new Map<string, (value: unknown) => void>()
+  const line = {
+    onPush(channel: string, run: (value: unknown) => void) {
+      pushes.set(channel, run)
+      return () => {}
+    },
+  } as unknown as Line
+  const start = { role: 'home', theme: 'light:light:off:off', locale: 'en' } as BridgeStart
+  const bridge = buildBridge(start, line, null)
+  expect([bridge.theme.resolved, bridge.locale]).toEqual(['light', 'en'])
+  const dark = { preference: 'dark', resolved: 'dark', contrast: false, underlineLinks: false }
+  pushes.get('theme:changed')!(dark)
+  pushes.get('locale:changed')!('tr')
+  expect([bridge.theme, bridge.locale]).toEqual([dark, 'tr'])
+})
