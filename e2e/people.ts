@@ -123,7 +123,8 @@ export async function shareByLink(
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Copy link' }).click()
   await page.getByRole('button', { name: 'Copied' }).waitFor()
-  await app.browser.contexts()[0]!.grantPermissions(['clipboard-read'])
+  // a grant takes back what it doesn't name
+  await app.browser.contexts()[0]!.grantPermissions(['clipboard-read', 'microphone'])
   const link = await page.evaluate(() => navigator.clipboard.readText())
   await app.window.keyboard.press('Escape')
   return link

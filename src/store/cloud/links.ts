@@ -31,6 +31,8 @@ export interface Together {
   /** This copy's number in the room. */
   me: number | null
   policy: RoomPolicy | null
+  /** Servers through which audio calls reach other networks, as browsers take them. */
+  ice: unknown[]
   blocked: Block | null
   /** People who ask to edit, as far as anybody looked. */
   requests: number
@@ -96,6 +98,7 @@ export class CloudLinks {
   readonly #locked = new Set<string>()
   readonly #requests = new Map<string, number>()
   readonly #policies = new Map<string, RoomPolicy>()
+  readonly #ice = new Map<string, unknown[]>()
   #state: Promise<CloudState> | null = null
   #links: Record<string, LinkRecord> = {}
   #cancelRetry: (() => void) | null = null
@@ -162,6 +165,7 @@ export class CloudLinks {
     this.#locked.clear()
     this.#requests.clear()
     this.#policies.clear()
+    this.#ice.clear()
     this.#cancelRetry?.()
     this.#cancelRetry = null
     this.userId = null
@@ -287,6 +291,7 @@ export class CloudLinks {
     this.#blocked.delete(fileKey)
     this.#locked.delete(fileKey)
     this.#policies.delete(fileKey)
+    this.#ice.delete(fileKey)
   }
 
   /** The link has another password: the file waits for it. */
@@ -367,6 +372,7 @@ export class CloudLinks {
   }
 
   #hear(fileKey: string, message: FromRoom): void {
+    if (message.t === 'welcome') this.#ice.set(fileKey, message.ice ?? [])
     if (message.t === 'welcome' || message.t === 'policy') {
       const { policy } = message
       if (policy)
@@ -424,6 +430,7 @@ export class CloudLinks {
       peers: [...(link?.peers.values() ?? [])],
       me: link?.sessionID || null,
       policy: this.#policies.get(fileKey) ?? null,
+      ice: this.#ice.get(fileKey) ?? [],
       blocked: this.#blocked.get(fileKey) ?? null,
       requests: this.#requests.get(fileKey) ?? 0,
       locked: this.#locked.has(fileKey),

@@ -190,3 +190,46 @@ test('comments written before a file was shared go along, those with files stay 
   await comments.add(FILE, { message: 'nice', threadId: picture.id })
   expect(threads).toHaveLength(1)
 })
+
+test('a comment whose answer got lost is the same one when it is sent again', async () => {
+  const { cloud, threads } = server()
+  Object.assign(cloud, { signedIn: true, key: 'K' })
+  const comments = service(cloud)
+  const { call } = cloud
+  let lost = true
+  cloud.call = async (...given) => {
+    const answer = await call(...given)
+    if (lost) throw new StoreError('offline', 'No way')
+    return answer
+  }
+  const say = (message: string) => comments.add(FILE, { message, anchor: ANCHOR })
+  await expect(say('x')).rejects.toThrow('No way')
+  lost = false
+  await say('x')
+  await say('x')
+  const [first, again, other] = threads.map(({ id }) => id)
+  expect(again).toBe(first)
+  expect(other).not.toBe(first)
+})
+
+test('what one account waits for is never the next one’s', async () => {
+  const { cloud } = server()
+  Object.assign(cloud, { signedIn: true, key: 'K' })
+  const comments = service(cloud)
+  const { call } = cloud
+  let answer: (() => void) | null = null
+  cloud.call = async (...given) => {
+    const found = await call(...given)
+    if (given[0] === 'PATCH') await new Promise<void>((done) => (answer = done))
+    return found
+  }
+  const moved = comments.setResolved(FILE, 'c_thread', true)
+  const waiting = comments.add(FILE, { message: 'mine', anchor: ANCHOR })
+  await expect.poll(() => answer).not.toBeNull()
+  cloud.call = async (...given) => ({ ...((await call(...given)) as object), me: { id: 'u2', name: 'Bo' } })
+  comments.sessionChanged()
+  answer!()
+  await expect(waiting).rejects.toThrow('Somebody else')
+  expect((await moved).me.id).toBe('u2')
+  expect((await comments.list(FILE)).me.id).toBe('u2')
+})

@@ -9,7 +9,6 @@ import {
 import {
   type CommentAnchor,
   type CommentsState,
-  type CommentThread,
   type CommentUser,
   LOCAL_ID,
   type Mentionable,
@@ -31,6 +30,7 @@ import {
   type Writer,
   writeComments,
 } from './local.ts'
+import { stateFrom, together, userFrom } from './served.ts'
 
 export interface CommentsHost {
   /** The text of a file's record; null without one. Anything else that keeps it from being read is an error. */
@@ -108,6 +108,10 @@ export class CommentsService {
   readonly #connections = new Map<string, string>()
   #ends: (() => void)[] = []
   #me: { user: CommentUser; at: number } | null = null
+  /** Counts accounts: what one asked for is nothing to the next. */
+  #session = 0
+  /** Ids of comments whose answer got lost, by what they say. Sent again, they are still the same comment. */
+  readonly #unanswered = new Map<string, string>()
 
   constructor(
     private readonly host: CommentsHost,
@@ -150,7 +154,9 @@ export class CommentsService {
   /** What is kept of the account before is nobody else's. */
   sessionChanged(): void {
     const known = new Set([...this.#reads.keys(), ...this.#lastGood.keys()])
+    this.#session++
     this.#me = null
+    this.#unanswered.clear()
     this.#reads.clear()
     this.#lastGood.clear()
     for (const fileKey of known) this.#changes.emit(fileKey)
@@ -184,17 +190,22 @@ export class CommentsService {
     const anchor = threadId ? null : validAnchor(given.anchor)
     if (!threadId && !anchor) throw new StoreError('invalid', t('A new comment needs its place'))
     const place = threadId ? { threadId } : { anchor: anchor as CommentAnchor }
-    return this.#write(fileKey, {
+    const said = JSON.stringify([fileKey, place, message, messageMeta])
+    const id = this.#unanswered.get(said) ?? this.#newId()
+    const state = await this.#write(fileKey, {
       ids: threadId ? [threadId] : [],
       local: (record, _, writer) =>
         addComment(record, { message, mentions, attachments, messageMeta, ...place }, writer),
       remote: () => {
         if (attachments.length > 0)
           throw new StoreError('invalid', t('Files can be added to comments in local files only for now'))
+        this.#unanswered.set(said, id)
         const text = { message, mentions, ...(messageMeta && { messageMeta }) }
-        return ['POST', '', { id: this.#newId(), threadId, ...text, ...(anchor && { anchor }) }]
+        return ['POST', '', { id, threadId, ...text, ...(anchor && { anchor }) }]
       },
     })
+    this.#unanswered.delete(said)
+    return state
   }
 
   edit(
@@ -298,59 +309,66 @@ export class CommentsService {
     const withFiles = new Set(
       record.entries.filter(({ attachments }) => attachments?.length).map(({ threadId }) => threadId),
     )
+    const session = this.#session
     const threads = localThreads(record, await this.#whoAmI()).filter(({ id }) => !withFiles.has(id))
-    for (const { id } of threads) await this.#queue(fileKey).run(() => this.#carry(fileKey, key, id))
+    for (const { id } of threads) await this.#queue(fileKey).run(() => this.#carry(fileKey, key, id, session))
     if (threads.length > 0) this.#changes.emit(fileKey)
   }
 
-  async #carry(fileKey: string, key: string, threadId: string): Promise<void> {
+  async #carry(fileKey: string, key: string, threadId: string, session: number): Promise<void> {
+    const call = (...given: Parameters<CommentsCloud['call']>) => {
+      this.#refuseOthers(session)
+      return this.cloud.call(...given)
+    }
     const record = readComments(await this.host.load(fileKey))
     const thread = localThreads(record, await this.#whoAmI()).find(({ id }) => id === threadId)
     if (!thread || thread.comments.some(({ attachments }) => attachments?.length)) return
     const path = `/files/${part(key)}/comments`
     // an earlier try may have come half way
-    const there = stateFrom(fileKey, await this.cloud.call('GET', path)).threads.flatMap(
-      (each) => each.comments,
-    )
+    const there = stateFrom(fileKey, await call('GET', path)).threads.flatMap((each) => each.comments)
     const known = new Set(there.map(({ id }) => id))
     for (const { id, parentId, message, mentions, messageMeta } of thread.comments) {
       if (known.has(id)) continue
       const place = parentId === null ? { anchor: thread.anchor } : {}
       const text = { message, mentions, ...(messageMeta && { messageMeta }) }
-      await this.cloud.call('POST', path, { id, threadId: parentId, ...text, ...place })
+      await call('POST', path, { id, threadId: parentId, ...text, ...place })
     }
     for (const { id, reactions } of thread.comments)
-      for (const { emoji } of reactions)
-        await this.cloud.call('PUT', `${path}/${part(id)}/reactions`, { emoji })
-    if (thread.resolvedAt) await this.cloud.call('PATCH', `${path}/${part(threadId)}`, { resolved: true })
+      for (const { emoji } of reactions) await call('PUT', `${path}/${part(id)}/reactions`, { emoji })
+    if (thread.resolvedAt) await call('PATCH', `${path}/${part(threadId)}`, { resolved: true })
     await this.host.save(fileKey, writeComments(removeComment(record, threadId)))
     this.#reads.delete(fileKey)
   }
 
   #write(fileKey: string, { ids, local, remote, quiet }: Write): Promise<CommentsState> {
+    const session = this.#session
     return this.#queue(fileKey).run(async () => {
       const key = this.cloud.roomKey(fileKey)
       let record = await this.#recordToChange(fileKey)
       const isHere = (id: string) => !key || record.entries.some((each) => each.id === id)
       const here = ids.filter(isHere)
       const there = ids.filter((id) => !isHere(id))
+      let answered: CommentsState | null = null
       if (!key || here.length > 0) {
         record = local(record, here, { now: this.host.now(), newId: () => this.#newId() })
         await this.host.save(fileKey, writeComments(record))
       }
       if (key && (there.length > 0 || here.length === 0)) {
         this.#refuseSignedOut()
+        // what waited for its turn isn't posted in somebody else's name
+        this.#refuseOthers(session)
         const [method, path, body] = remote(there)
         this.#reads.delete(fileKey)
         const answer = await this.cloud.call(method, `/files/${part(key)}/comments${path}`, body)
         // a read that was sent meanwhile may have been answered before this
         this.#reads.delete(fileKey)
-        this.#lastGood.set(fileKey, stateFrom(fileKey, answer))
+        answered = session === this.#session ? stateFrom(fileKey, answer) : null
+        if (answered) this.#lastGood.set(fileKey, answered)
       }
       const state = !key
         ? await this.#local(fileKey, record)
-        : there.length > 0 || here.length === 0
-          ? together(this.#lastGood.get(fileKey)!, record)
+        : answered
+          ? together(answered, record)
           : await this.#shared(fileKey, key, record)
       if (!quiet || !key) this.#changes.emit(fileKey)
       return state
@@ -393,6 +411,7 @@ export class CommentsService {
       .then((found) => stateFrom(fileKey, found))
     const read: Read = { answer, at: Number.POSITIVE_INFINITY }
     this.#reads.set(fileKey, read)
+    // another account's comments are read anew, so this isn't the newest then either
     const isNewest = () => this.#reads.get(fileKey) === read
     answer.then(
       (state) => {
@@ -402,6 +421,11 @@ export class CommentsService {
       () => isNewest() && this.#reads.delete(fileKey),
     )
     return answer
+  }
+
+  #refuseOthers(session: number): void {
+    if (session !== this.#session)
+      throw new StoreError('stale', t('Somebody else logged in meanwhile. Try again.'))
   }
 
   #refuseSignedOut(): void {
@@ -415,8 +439,10 @@ export class CommentsService {
       return nobody
     }
     if (this.#me && this.host.now() - this.#me.at < ME_FRESH_MS) return this.#me.user
+    const session = this.#session
     try {
       const user = userFrom(await this.cloud.call('GET', '/me'))
+      if (session !== this.#session) return this.#whoAmI()
       this.#me = { user, at: this.host.now() }
       return user
     } catch {
@@ -431,38 +457,3 @@ export class CommentsService {
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
-function userFrom(value: unknown): CommentUser {
-  const { id, name, email, picture } = (isObject(value) ? value : {}) as Partial<CommentUser>
-  return { id: id ?? LOCAL_ID, name: name || email || '', email: email ?? null, picture: picture ?? null }
-}
-
-function stateFrom(fileKey: string, answer: unknown): CommentsState {
-  const { me, canResolveAny, canDeleteAny, threads } = isObject(answer) ? answer : {}
-  return {
-    fileKey,
-    shared: true,
-    me: userFrom(me),
-    canResolveAny: canResolveAny === true,
-    canDeleteAny: canDeleteAny === true,
-    threads: Array.isArray(threads) ? (threads as CommentThread[]) : [],
-    error: null,
-  }
-}
-
-/** The server's threads and those in the file's own record, numbered on behind them. */
-function together(state: CommentsState, record: LocalComments): CommentsState {
-  if (record.entries.length === 0) return state
-  const own = new Map(localThreads(record, state.me).map((thread) => [thread.id, thread]))
-  const threads = state.threads.map((thread) => {
-    const half = own.get(thread.id)
-    if (!half) return thread
-    // carrying it over was cut off: nothing of it may be missing
-    own.delete(thread.id)
-    const known = new Set(thread.comments.map(({ id }) => id))
-    return { ...thread, comments: [...thread.comments, ...half.comments.filter(({ id }) => !known.has(id))] }
-  })
-  const last = threads.reduce((most, { number }) => Math.max(most, number), 0)
-  const others = [...own.values()].map((thread, at) => ({ ...thread, number: last + at + 1 }))
-  return { ...state, threads: [...threads, ...others] }
-}

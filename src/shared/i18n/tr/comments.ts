@@ -11,6 +11,7 @@ export const comments: Catalogue = {
   'Files can be added to comments in local files only for now':
     'Yorumlara şimdilik yalnızca yerel dosyalarda dosya eklenebilir',
   'Log in to comment in shared files': 'Paylaşılan dosyalara yorum yapmak için giriş yap',
+  'Somebody else logged in meanwhile. Try again.': 'Bu arada başka biri giriş yaptı. Yeniden dene.',
   'You can add up to {n} file': 'En çok {n} dosya ekleyebilirsin',
   'You can add up to {n} files': 'En çok {n} dosya ekleyebilirsin',
   'Only images, GIFs and videos can be added: {names}':

@@ -7,7 +7,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import type { CommentAttachment, Mentionable, MessageSegment } from '../../../../shared/comments/records.ts'
+import type { CommentAttachment, Mentionable } from '../../../../shared/comments/records.ts'
 import { commentLength, MAX_COMMENT_LENGTH, segmentsText } from '../../../../shared/comments/text.ts'
 import { Avatar, cx, IconButton, IS_MAC, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -25,7 +25,7 @@ import { EmojiPicker } from './EmojiPicker.tsx'
 import { caretText, fillField, insertItem, insertText, mentionChip } from './field.ts'
 import { attachmentHost } from './media.ts'
 import { readSegments } from './segments.ts'
-import type { Written } from './view.ts'
+import { segmentsOf, type Written } from './view.ts'
 
 interface ComposerProps {
   label: string
@@ -40,12 +40,13 @@ interface ComposerProps {
   /** Stands before the field. */
   lead?: ReactNode
   onChange?: (written: Written) => void
-  /** Answers whether it was saved. */
-  onSubmit: (written: Written) => Promise<boolean>
+  /** Resolves once it is known whether it was saved. If not, the field is made anew with it. */
+  onSubmit: (written: Written) => Promise<unknown>
   onCancel: () => void
 }
 
-const startOf = ({ messageMeta, message }: Written): MessageSegment[] => messageMeta ?? [{ t: message }]
+const isTyping = (element: Element | null) =>
+  element instanceof HTMLElement && (element.isContentEditable || element.matches('input, textarea'))
 
 /** Where comments are written: formatted text, people called by "@", and files. */
 export function Composer({
@@ -82,8 +83,9 @@ export function Composer({
   useLayoutEffect(() => {
     const element = field.current
     if (!element) return
-    if (written) fillField(element, startOf(written))
-    if (!autoFocus) return
+    if (written) fillField(element, segmentsOf(written))
+    // a field that comes back by itself interrupts nobody who types elsewhere
+    if (!autoFocus || (!edits && written && isTyping(document.activeElement))) return
     element.focus({ preventScroll: true })
     getSelection()?.selectAllChildren(element)
     getSelection()?.collapseToEnd()
@@ -172,12 +174,14 @@ export function Composer({
     if (!field.current || isEmpty || isBusy || isOver || isAdding) return
     setBusy(true)
     const sent = now()
-    const saved = await onSubmit(sent)
+    // at once: whoever writes on begins the next one
+    if (!edits) {
+      field.current.replaceChildren()
+      setFiles([])
+      setText('')
+    }
+    await onSubmit(sent)
     setBusy(false)
-    if (!saved || edits || !field.current) return
-    field.current.replaceChildren()
-    setFiles([])
-    setText('')
   }
 
   const onKeyDown = (event: KeyboardEvent) => {

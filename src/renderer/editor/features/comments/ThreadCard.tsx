@@ -23,6 +23,7 @@ import {
 import { useEditor } from '../../controller/hooks.ts'
 import { AttachmentThumb, AttachmentViewer } from './Attachments.tsx'
 import { Composer } from './Composer.tsx'
+import { changeOf } from './controller.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
 import { useComments, useCommentsView } from './hooks.ts'
 import { MessageText } from './Message.tsx'
@@ -122,7 +123,7 @@ interface ThreadCardProps {
 export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   const t = useT()
   const comments = useComments()
-  const { people } = useCommentsView()
+  const { people, returned } = useCommentsView()
   const [deletes, setDeletes] = useState<string | null>(null)
   const isResolved = thread.resolvedAt !== null
   const [first] = thread.comments
@@ -186,11 +187,14 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
       {isSent && (
         <footer>
           <Composer
+            key={returned}
             label={t('Reply')}
             people={people}
+            written={comments.begun(thread.id)}
             takesFiles={!data.shared}
             autoFocus
             lead={<Avatar name={nameOf(data.me)} src={data.me.picture} size={24} />}
+            onChange={(written) => comments.noteBegun(thread.id, written)}
             onSubmit={(written) => comments.reply(thread.id, written)}
             onCancel={close}
           />
@@ -218,7 +222,7 @@ function CommentItem({ comment, data, onDelete }: CommentItemProps) {
   const { images } = useEditor().source
   const now = useNow(comment.createdAt)
   const smile = useRef<HTMLSpanElement>(null)
-  const [edits, setEdits] = useState(false)
+  const [edits, setEdits] = useState(() => comments.begun(changeOf(comment.id)) !== undefined)
   const [reacts, setReacts] = useState(false)
   const [opened, setOpened] = useState<number | null>(null)
   const { user, attachments, reactions, createdAt, editedAt } = comment
@@ -264,15 +268,19 @@ function CommentItem({ comment, data, onDelete }: CommentItemProps) {
           <Composer
             label={t('Edit comment')}
             people={people}
-            written={comment}
+            written={comments.begun(changeOf(comment.id)) ?? comment}
             edits
             autoFocus
+            onChange={(written) => comments.noteBegun(changeOf(comment.id), written)}
             onSubmit={async (written) => {
               const saved = await comments.edit(comment.id, written)
               if (saved) setEdits(false)
               return saved
             }}
-            onCancel={() => setEdits(false)}
+            onCancel={() => {
+              comments.noteBegun(changeOf(comment.id), null)
+              setEdits(false)
+            }}
           />
         ) : (
           <div className="comment-text">

@@ -179,6 +179,23 @@ test('a comment that cannot be saved comes back, and never over another one', as
   expect(controller.get()).toMatchObject({ draft: null, data: { threads: [{}, { number: 2 }] } })
 })
 
+test('an answer is there again when its card closed, and when it couldn’t be saved', async () => {
+  const { controller, settle } = open([thread(1, 'ann')])
+  await controller.start()
+  const written = { message: 'Yes', mentions: [] }
+  controller.noteBegun('t1', written)
+  controller.openThread('t1')
+  controller.openThread(null)
+  expect(controller.begun('t1')).toBe(written)
+  const sending = controller.reply('t1', written)
+  expect(controller.begun('t1')).toBeUndefined()
+  controller.noteBegun('t1', { message: 'And no', mentions: [] })
+  settle().fail(new Error('No way'))
+  expect(await sending).toBe(false)
+  expect(controller.begun('t1')?.message).toBe('Yes\nAnd no')
+  expect(controller.get().returned).toBe(1)
+})
+
 test('a thread from a link shows itself, is read, and can be resolved and opened again', async () => {
   const timed = { pageId: '0:1', x: 0, y: 0, nodeId: null, offset: null, timeMs: 2000 }
   const threads = [thread(1, 'ann', { resolvedAt: 4, unread: true, anchor: timed })]

@@ -15,6 +15,7 @@ import {
   type CommentsView,
   loadPrefs,
   savePrefs,
+  segmentsOf,
   type Written,
 } from './view.ts'
 
@@ -50,6 +51,17 @@ export interface CommentsHost {
 const PREFS = ['sort', 'showResolved', 'onlyMine', 'onlyPage', 'notifications'] as const
 const LONG_MS = 15_000
 
+/** Names a change that is being written; a thread's own id names its answer. */
+export const changeOf = (commentId: string) => `change:${commentId}`
+
+/** Two texts as one, the second below the first. */
+const joined = (first: Written, second: Written): Written => ({
+  message: `${first.message}\n${second.message}`,
+  mentions: [...new Set([...first.mentions, ...second.mentions])],
+  messageMeta: [...segmentsOf(first), { t: '\n' }, ...segmentsOf(second)],
+  attachments: [...(first.attachments ?? []), ...(second.attachments ?? [])],
+})
+
 const isEmpty = ({ message, attachments }: Written) => !message.trim() && !attachments?.length
 
 /** The comments of an open file. Whatever is written shows at once, and is taken back when the store refuses it. */
@@ -63,6 +75,8 @@ export class CommentsController {
   #pending: readonly Pending[] = []
   /** What stands in the field of the new comment. */
   #typed: Written | null = null
+  /** What stands in the fields of answers and changes, by thread or comment: their card may close at any moment. */
+  readonly #answers = new Map<string, Written>()
   /** Drafts that couldn't be saved while another was being written. */
   readonly #waiting: NonNullable<CommentsView['draft']>[] = []
   #reloads: Promise<void> = Promise.resolve()
@@ -204,8 +218,23 @@ export class CommentsController {
     this.set({ draft: this.#waiting.shift() ?? null })
   }
 
+  /** An answer to a thread, or a change of a comment (`changeOf`), that was begun and not sent yet. */
+  readonly begun = (id: string): Written | undefined => this.#answers.get(id)
+
+  /** Null when it was given up. */
+  noteBegun(id: string, written: Written | null): void {
+    if (written && !isEmpty(written)) this.#answers.set(id, written)
+    else this.#answers.delete(id)
+  }
+
   async reply(threadId: string, written: Written): Promise<boolean> {
-    return !isEmpty(written) && this.#add(written, { threadId })
+    if (isEmpty(written)) return false
+    this.#answers.delete(threadId)
+    if (await this.#add(written, { threadId })) return true
+    const since = this.#answers.get(threadId)
+    this.#answers.set(threadId, since ? joined(written, since) : written)
+    this.set({ returned: (this.get().returned ?? 0) + 1 })
+    return false
   }
 
   async edit(commentId: string, written: Written): Promise<boolean> {
@@ -214,7 +243,9 @@ export class CommentsController {
     if (isEmpty({ ...written, attachments })) return false
     const { message, messageMeta } = written
     const mentions = mentionsOf(written, this.get().people)
-    return (await this.apply(this.comments.edit(commentId, message, mentions, messageMeta))) !== null
+    const saved = await this.apply(this.comments.edit(commentId, message, mentions, messageMeta))
+    if (saved) this.#answers.delete(changeOf(commentId))
+    return saved !== null
   }
 
   async remove(commentId: string): Promise<void> {

@@ -3,6 +3,7 @@ import type {
   CommentsState,
   CommentThread,
   Mentionable,
+  MessageSegment,
   NewComment,
 } from '../../../../shared/comments/records.ts'
 import { searchKey } from '../../../../shared/store/browse.ts'
@@ -20,6 +21,9 @@ export interface CommentPrefs extends Record<CommentFilter, boolean> {
 /** What was written, as the composer gave it. */
 export type Written = Pick<NewComment, 'message' | 'mentions' | 'messageMeta' | 'attachments'>
 
+export const segmentsOf = ({ messageMeta, message }: Written): MessageSegment[] =>
+  messageMeta ?? [{ t: message }]
+
 /** A new comment that is being written. */
 export interface Draft {
   anchor: CommentAnchor
@@ -32,6 +36,8 @@ export interface CommentsView extends CommentPrefs {
   data: CommentsState | null
   open: string | null
   draft: Draft | null
+  /** How many answers couldn't be saved: each time, their field begins anew with what stood in it. */
+  returned?: number
   search: string
   people: readonly Mentionable[]
 }

@@ -3,6 +3,7 @@ import type { FileInfo } from '../../../../shared/cloud/records.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Icon, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { watchFile } from './service.ts'
 
 /** Tells viewers what they can do here, and how they get to do more. */
 export function ViewerBanner() {
@@ -19,6 +20,12 @@ export function ViewerBanner() {
         (info) => setOutside((info as FileInfo).access.capped === 'external'),
         () => {},
       )
+  }, [fileKey])
+  useEffect(() => {
+    if (!fileKey) return
+    return watchFile(fileKey, ({ message }) => {
+      if (message?.t === 'notice' && message.kind === 'access-denied') setAsked(false)
+    })
   }, [fileKey])
   if (isClosed) return null
   const ask = async () => {

@@ -28,7 +28,7 @@ export interface Voice {
 /** What the page's browser does for a call. */
 export interface AudioDevices {
   microphone(): Promise<MediaStream>
-  connection(): RTCPeerConnection
+  connection(servers: RTCIceServer[]): RTCPeerConnection
   play(stream: MediaStream): Voice
   /** After a call, whatever was opened for it. */
   close(): void
@@ -67,6 +67,8 @@ export class AudioCall {
 
   readonly get = this.#state.get
   readonly subscribe = this.#state.subscribe
+  /** The service's own, for connections from now on. */
+  servers: RTCIceServer[] = []
 
   async join(): Promise<void> {
     if (this.get().inCall || this.#joining) return
@@ -153,7 +155,7 @@ export class AudioCall {
   }
 
   #open(id: number): Line {
-    const connection = this.devices.connection()
+    const connection = this.devices.connection(this.servers)
     const line: Line = { connection, voice: null }
     this.#lines.set(id, line)
     const microphone = this.#microphone

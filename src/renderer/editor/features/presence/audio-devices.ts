@@ -4,7 +4,7 @@ import type { AudioDevices } from './audio-call.ts'
 const FFT_SIZE = 256
 
 /** The browser's own microphone, connections and speakers. */
-export function browserAudio(iceServers: RTCIceServer[] = []): AudioDevices {
+export function browserAudio(): AudioDevices {
   let context: AudioContext | null = null
 
   function meterOf(stream: MediaStream): () => number {
@@ -28,7 +28,7 @@ export function browserAudio(iceServers: RTCIceServer[] = []): AudioDevices {
       navigator.mediaDevices.getUserMedia({
         audio: { echoCancellation: true, noiseSuppression: true, autoGainControl: true },
       }),
-    connection: () => new RTCPeerConnection({ iceServers }),
+    connection: (iceServers) => new RTCPeerConnection({ iceServers }),
     play(stream) {
       const player = new Audio()
       player.srcObject = stream

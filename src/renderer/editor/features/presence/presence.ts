@@ -29,6 +29,8 @@ export interface RoomState {
   /** This session's number in the room. */
   me: number | null
   policy: RoomPolicy | null
+  /** What calls to other networks go through. */
+  ice?: RTCIceServer[]
   /** Why an organisation's rules keep the file closed. */
   blocked?: { code: string; gate?: unknown } | null
   /** How many people wait to be allowed to edit. */
@@ -65,7 +67,7 @@ export interface PresenceScreen {
   followsSpotlight(): boolean
 }
 
-export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me'>> {
+export interface PresenceState extends Required<Omit<RoomState, 'peers' | 'me' | 'ice'>> {
   /** Without their pointers, which never rest: the canvas alone shows those. A person in whom nothing changed stays the same object. */
   peers: readonly PresencePerson[]
   /** 0 without a connection. */
@@ -290,6 +292,7 @@ export class Presence {
   #take(room: RoomState): void {
     const old = this.#room
     this.#room = room
+    this.audio.servers = room.ice ?? []
     // the room may have lost what was sent before
     if (old?.me !== room.me || old?.connection !== room.connection) this.#sent = ''
     if (!this.chatAllowed) this.#chat = null

@@ -56,6 +56,7 @@ class Together {
   /** The link has a new password. */
   async #unlock(): Promise<void> {
     const { multiplayer } = getStoreClient()
+    const action = { label: t('Enter password'), onAction: () => void this.#unlock() }
     try {
       const opened = await withLinkPassword(
         (password) => multiplayer.unlockFile(this.ed.source.fileKey, password),
@@ -65,9 +66,9 @@ class Together {
       const message = t(
         'This file’s password changed. Your copy stays here but won’t get new changes until you enter it.',
       )
-      showToast({ message })
+      showToast({ message, duration: 0, action })
     } catch (error) {
-      showToast({ kind: 'error', message: (error as Error).message })
+      showToast({ kind: 'error', message: (error as Error).message, duration: 0, action })
     }
   }
 

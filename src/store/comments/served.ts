@@ -1,0 +1,43 @@
+import {
+  type CommentsState,
+  type CommentThread,
+  type CommentUser,
+  LOCAL_ID,
+} from '../../shared/comments/records.ts'
+import { isObject } from '../../shared/json.ts'
+import { type LocalComments, localThreads } from './local.ts'
+
+export function userFrom(value: unknown): CommentUser {
+  const { id, name, email, picture } = (isObject(value) ? value : {}) as Partial<CommentUser>
+  return { id: id ?? LOCAL_ID, name: name || email || '', email: email ?? null, picture: picture ?? null }
+}
+
+export function stateFrom(fileKey: string, answer: unknown): CommentsState {
+  const { me, canResolveAny, canDeleteAny, threads } = isObject(answer) ? answer : {}
+  return {
+    fileKey,
+    shared: true,
+    me: userFrom(me),
+    canResolveAny: canResolveAny === true,
+    canDeleteAny: canDeleteAny === true,
+    threads: Array.isArray(threads) ? (threads as CommentThread[]) : [],
+    error: null,
+  }
+}
+
+/** The server's threads and those in the file's own record, numbered on behind them. */
+export function together(state: CommentsState, record: LocalComments): CommentsState {
+  if (record.entries.length === 0) return state
+  const own = new Map(localThreads(record, state.me).map((thread) => [thread.id, thread]))
+  const threads = state.threads.map((thread) => {
+    const half = own.get(thread.id)
+    if (!half) return thread
+    // carrying it over was cut off: nothing of it may be missing
+    own.delete(thread.id)
+    const known = new Set(thread.comments.map(({ id }) => id))
+    return { ...thread, comments: [...thread.comments, ...half.comments.filter(({ id }) => !known.has(id))] }
+  })
+  const last = threads.reduce((most, { number }) => Math.max(most, number), 0)
+  const others = [...own.values()].map((thread, at) => ({ ...thread, number: last + at + 1 }))
+  return { ...state, threads: [...threads, ...others] }
+}
