@@ -23,7 +23,7 @@ export async function bundleService(): Promise<string> {
     external: Object.keys(dependencies).filter((name) => name !== 'typebox'),
     logLevel: 'warning',
   })
-  for (const file of ['schema.sql', 'engines/sqlite-worker.mjs'])
+  for (const file of ['schema.sql', 'engines/sqlite-worker.mjs', 'engines/steps.mjs'])
     await copyFile(join(CLOUD, file), join(folder, basename(file)))
   return folder
 }

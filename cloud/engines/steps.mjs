@@ -1,0 +1,131 @@
+/** What changed in schema.sql since its first version: `steps[n]` leads a stored database from n + 1 to n + 2. */
+export const steps = [
+  `ALTER TABLE rooms ADD COLUMN bytes BIGINT NOT NULL DEFAULT 0;
+   UPDATE rooms SET bytes = (SELECT COALESCE(SUM(length(f.bytes)), 0) FROM frames f WHERE f.room = rooms.key)`,
+  `CREATE TABLE comments (
+     file_key TEXT NOT NULL,
+     id TEXT NOT NULL,
+     thread_id TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     message TEXT NOT NULL,
+     meta TEXT,
+     mentions TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     edited_at BIGINT,
+     number BIGINT,
+     anchor TEXT,
+     resolved_at BIGINT,
+     resolved_by TEXT,
+     PRIMARY KEY (file_key, id)
+   );
+   CREATE INDEX comments_thread ON comments (file_key, thread_id);
+   CREATE INDEX comments_user ON comments (user_id);
+   CREATE TABLE comment_reactions (
+     file_key TEXT NOT NULL,
+     comment_id TEXT NOT NULL,
+     emoji TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     PRIMARY KEY (file_key, comment_id, emoji, user_id)
+   );
+   CREATE TABLE comment_reads (
+     file_key TEXT NOT NULL,
+     thread_id TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     PRIMARY KEY (file_key, thread_id, user_id)
+   );
+   CREATE TABLE notifications (
+     id TEXT PRIMARY KEY,
+     user_id TEXT NOT NULL,
+     kind TEXT NOT NULL,
+     count BIGINT NOT NULL DEFAULT 1,
+     file_key TEXT,
+     thread_id TEXT,
+     actor_id TEXT,
+     role TEXT,
+     state TEXT,
+     text TEXT,
+     created_at BIGINT NOT NULL,
+     updated_at BIGINT NOT NULL,
+     read_at BIGINT
+   );
+   CREATE INDEX notifications_user ON notifications (user_id, updated_at);
+   CREATE TABLE notification_prefs (
+     user_id TEXT PRIMARY KEY,
+     prefs TEXT NOT NULL
+   );`,
+  `CREATE TABLE orgs (
+     id TEXT PRIMARY KEY,
+     name TEXT NOT NULL,
+     settings TEXT NOT NULL,
+     created_by TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     deleted_at BIGINT
+   );
+   CREATE INDEX orgs_maker ON orgs (created_by);
+   CREATE TABLE org_people (
+     org_id TEXT NOT NULL,
+     email TEXT NOT NULL,
+     user_id TEXT,
+     role TEXT NOT NULL,
+     seat TEXT NOT NULL,
+     joined_at BIGINT NOT NULL,
+     PRIMARY KEY (org_id, email)
+   );
+   CREATE INDEX org_people_user ON org_people (user_id);
+   CREATE INDEX org_people_email ON org_people (email);
+   CREATE TABLE org_log (
+     org_id TEXT NOT NULL,
+     id BIGINT NOT NULL,
+     event TEXT NOT NULL,
+     PRIMARY KEY (org_id, id)
+   );
+   CREATE TABLE teams (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL,
+     name TEXT NOT NULL,
+     description TEXT NOT NULL DEFAULT '',
+     visibility TEXT NOT NULL,
+     org_access TEXT NOT NULL,
+     owner_id TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     deleted_at BIGINT
+   );
+   CREATE INDEX teams_org ON teams (org_id);
+   CREATE TABLE team_members (
+     team_id TEXT NOT NULL,
+     email TEXT NOT NULL,
+     role TEXT NOT NULL,
+     admin BIGINT NOT NULL DEFAULT 0,
+     PRIMARY KEY (team_id, email)
+   );
+   CREATE INDEX team_members_email ON team_members (email);
+   CREATE TABLE team_requests (
+     team_id TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     PRIMARY KEY (team_id, user_id)
+   );
+   CREATE TABLE folders (
+     id TEXT PRIMARY KEY,
+     team_id TEXT NOT NULL,
+     parent_id TEXT,
+     name TEXT NOT NULL,
+     access TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     trashed_at BIGINT
+   );
+   CREATE INDEX folders_team ON folders (team_id);
+   CREATE TABLE folder_members (
+     folder_id TEXT NOT NULL,
+     email TEXT NOT NULL,
+     role TEXT NOT NULL,
+     PRIMARY KEY (folder_id, email)
+   );
+   CREATE INDEX folder_members_email ON folder_members (email);`,
+  `ALTER TABLE files ADD COLUMN org_id TEXT;
+   ALTER TABLE files ADD COLUMN folder_id TEXT;
+   CREATE INDEX files_org ON files (org_id);
+   CREATE INDEX files_folder ON files (folder_id);`,
+]
