@@ -96,8 +96,10 @@ async function computer(
   )
   await links.setSession({ server: cloud.service.origin, token: cloud.people[who].token })
   const share = () =>
-    uploads.share('plan', saved.content, (key, name) =>
-      links.client.call('POST /me/drafts', { body: { key, name } }),
+    uploads.share(
+      'plan',
+      async () => saved.content,
+      (key, name) => links.client.call('POST /me/drafts', { body: { key, name } }),
     )
   return { links, uploads, tracker, calls, lose, left, ended, watch, share, close: () => links.close() }
 }

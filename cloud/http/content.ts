@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { SIZES, TRIES } from '../../src/shared/cloud/limits.ts'
 import { packFrames } from '../../src/shared/cloud/room.ts'
+import { requireRoom } from '../accounts/quotas.ts'
 import { countTry } from '../counting.ts'
 import { one } from '../engines/db.ts'
 import { receive } from '../files/bytes.ts'
@@ -26,6 +27,8 @@ export const registerContent: Group = (serve, service) => {
   )
 
   serve('PUT /files/:key/snapshot', async ({ params, query, bytes, caller, access, judgeAgain }) => {
+    // nobody sends a gigabyte to hear that there is no room for it
+    if (query.seq === '0') await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
     const received = await receive(service, bytes)
     await service.line.run(params.key, async () => {
       await judgeAgain()

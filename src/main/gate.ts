@@ -51,6 +51,8 @@ export class Gate {
     }
     this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run }].slice(-MOST_KEPT)
     this.#welcome?.focus()
+    // an application may run on without any window
+    if (this.#hasStarted && this.#mayOpen && !this.#shell.windows.keepSession) void this.#open()
     return 'queued'
   }
 
@@ -69,9 +71,15 @@ export class Gate {
   #newWelcome(bounds = this.#shell.windows.savedBounds()): WelcomeWindow {
     return new WelcomeWindow(this.#shell, bounds, () => {
       this.#welcome = null
-      const { controllers } = this.#shell.windows
-      if (controllers.size === 0 && !this.#isOpening) this.#shell.lifecycle.lastWindowClosed()
+      const { controllers, keepSession } = this.#shell.windows
+      if (controllers.size === 0 && !this.#isOpening && !keepSession) this.#shell.lifecycle.lastWindowClosed()
     })
+  }
+
+  /** All windows died with the browser. */
+  async reopen(): Promise<void> {
+    if (this.#mayOpen) await this.#open()
+    else this.#welcome ??= this.#newWelcome()
   }
 
   /** After each change of who is signed in. */

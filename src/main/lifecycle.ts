@@ -103,7 +103,7 @@ export class Lifecycle {
   /** The windows died with the browser, nobody closed them: they come back as they were. */
   #browserGone() {
     if (this.#finishing) return
-    const { windows, platform } = this.#shell
+    const { windows, platform, gate } = this.#shell
     windows.flushSession()
     windows.keepSession = true
     if (this.quitting) return
@@ -117,7 +117,7 @@ export class Lifecycle {
     console.warn('[windows] the browser stopped; the windows open again')
     setTimeout(() => {
       windows.keepSession = false
-      windows.openSession()
+      void gate.reopen()
     }, AGAIN_MS)
   }
 }

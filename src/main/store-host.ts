@@ -64,7 +64,8 @@ export class StoreHost {
   }
 
   /** Starts it anew: it learns at its start whether files need somebody signed in. */
-  renew() {
+  async renew() {
+    await within(this.flush(), SHUTDOWN_MS)
     this.#process?.kill()
   }
 

@@ -11,6 +11,8 @@ import { AccountsFile } from './accounts-file.ts'
 const NOBODY: AccountState = { loading: false, user: null, accounts: [], signingIn: false, server: null }
 /** ms that a server has to say that it is one. */
 const HEALTH_TIMEOUT = 10_000
+/** ms that pages whose work is saved get for what was drawn since. */
+const LAST_STROKES = 1000
 
 /** The server that this installation belongs to, if there is one, and who is signed in there. */
 export class Account {
@@ -18,6 +20,8 @@ export class Account {
   onSession: () => void = () => {}
   #shell: Shell
   #accounts: Accounts | null = null
+  /** Of another server, while somebody signs in there. */
+  #joining: Accounts | null = null
   /** The one that is kept; another counts only once somebody signed in there. */
   #server: string | null = null
   #idle: IdleTimer
@@ -58,7 +62,8 @@ export class Account {
   }
 
   get state(): AccountState {
-    return this.#accounts ? { ...this.#accounts.state, server: this.#server } : NOBODY
+    const state = this.#accounts ? { ...this.#accounts.state, server: this.#server } : NOBODY
+    return this.#joining?.state.signingIn ? { ...state, signingIn: true } : state
   }
 
   get session(): AccountSession | null {
@@ -79,7 +84,7 @@ export class Account {
       userAgent: `Mirelo/${platform.app.version}`,
       openBrowser: (address) => platform.system.openExternal(address),
       fetch: (address, request) => fetch(address, request),
-      tell: () => this.#accounts === accounts && this.#tell(),
+      tell: () => (this.#accounts === accounts || this.#joining === accounts) && this.#tell(),
       sessionChanged: (session) => {
         if (this.#accounts === accounts) this.#sessionChanged(server, session)
       },
@@ -94,8 +99,9 @@ export class Account {
         for (const { tabs } of all()) if (!(await tabs.keeping.settleAll('close'))) return false
         return true
       },
-      flush: () => Promise.all(all().map(({ tabs }) => tabs.keeping.flushQuietly())),
       async leave() {
+        // strokes made while another tab's question was up
+        await Promise.all(all().map(({ tabs }) => tabs.keeping.flushQuietly(LAST_STROKES)))
         for (const { tabs } of all()) tabs.forgetAll()
       },
       async arrived() {
@@ -166,16 +172,19 @@ export class Account {
     if (!(await isCloudService(server)))
       return fail(t('There is no Mirelo cloud service at {server}.', { server }))
     if (server === this.#server) return this.signIn()
+    this.#joining?.cancelSignIn()
     const before = this.#accounts
-    if (before?.session) await before.signOutAll()
-    if (before?.session) return fail(t('Log out first.'))
     const own = this.#accountsOf(server)
-    this.#accounts = own
-    const result = await this.signIn()
-    if (!result.ok && this.#accounts === own && !own.session) {
-      this.#accounts = before
-      this.#tell()
-    }
+    this.#joining = own
+    const result = await own.signIn(undefined, async () => {
+      await before?.signOutAll()
+      if (before?.session || this.#joining !== own) return false
+      this.#accounts = own
+      return true
+    })
+    if (this.#joining === own) this.#joining = null
+    this.#tell()
+    if (result.ok) this.#shell.platform.app.toFront()
     return { ...result, state: this.state }
   }
 
@@ -187,7 +196,7 @@ export class Account {
     this.#server = null
     this.#shell.settings.change({ server: undefined })
     this.#tell()
-    this.#shell.store.renew()
+    await this.#shell.store.renew()
     this.onSession()
     return this.state
   }
@@ -198,6 +207,7 @@ export class Account {
   }
 
   cancelSignIn(): AccountState {
+    this.#joining?.cancelSignIn()
     this.#accounts?.cancelSignIn()
     return this.state
   }

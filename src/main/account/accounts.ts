@@ -13,8 +13,6 @@ import { Pictures } from './pictures.ts'
 export interface AccountWindows {
   /** Saves all work, and asks where that fails. False when somebody wants to stay. */
   settle(): Promise<boolean>
-  /** Saves what it can and asks nobody. */
-  flush(): Promise<unknown>
   leave(): Promise<unknown>
   arrived(): Promise<unknown>
 }
@@ -36,8 +34,6 @@ export type Switched = 'switched' | 'same' | 'stayed' | 'unknown' | 'full'
 
 const REQUEST_TIMEOUT = 20_000
 const ME_TIMEOUT = 10_000
-/** ms that work gets to reach the disk when the server ended the session. */
-const FLUSH_TIME = 5000
 
 /** Who is signed in. Changes of account run one after another: none may begin while windows still leave the last. */
 export class Accounts {
@@ -105,7 +101,11 @@ export class Accounts {
     this.#announce()
   }
 
-  async signIn(given: { tenant?: unknown; method?: unknown } = {}): Promise<SignInResult> {
+  /** `makeWay` is asked before anything changes for the new session; false gives it up. */
+  async signIn(
+    given: { tenant?: unknown; method?: unknown } = {},
+    makeWay: () => Promise<boolean> = async () => true,
+  ): Promise<SignInResult> {
     const fail = (error: SignInError['code'], message: string): SignInResult => ({
       ok: false,
       error,
@@ -134,6 +134,10 @@ export class Accounts {
         fetch: (address, request) => this.#send(address, request),
       })
       end()
+      if (!(await makeWay())) {
+        this.#tellEnd(session)
+        throw new SignInError('failed', t('Log out first.'))
+      }
       if ((await this.#added(session)) === 'full')
         throw new SignInError(
           'failed',
@@ -212,26 +216,22 @@ export class Accounts {
     for (const session of sessions) {
       file.forget(session.user.id)
       this.#list.remove(session.user.id)
-      if (!isEnded)
-        void this.#ask(session, 'DELETE', '/me/sessions/current', undefined, ME_TIMEOUT).catch(() => {})
+      if (!isEnded) this.#tellEnd(session)
     }
     this.#commit()
     if (isLeaving && this.#list.current) await windows.arrived()
   }
 
-  /** The server ended a session: work is saved first, but nobody waits for ever. */
+  #tellEnd(session: AccountSession): void {
+    void this.#ask(session, 'DELETE', '/me/sessions/current', undefined, ME_TIMEOUT).catch(() => {})
+  }
+
+  /** The server ended a session. Work that can't be saved keeps its windows open until somebody lets it go. */
   sessionEnded(token: string): Promise<void> {
     return this.#flow(async () => {
       const session = this.#list.all().find((each) => each.token === token)
       if (!session) return
-      if (session === this.#list.current) {
-        let timer: NodeJS.Timeout | undefined
-        const late = new Promise((done) => {
-          timer = setTimeout(done, FLUSH_TIME)
-        })
-        await Promise.race([this.parts.windows.flush().catch(() => {}), late])
-        clearTimeout(timer)
-      }
+      if (session === this.#list.current && !(await this.parts.windows.settle())) return
       await this.#drop([session], true)
     })
   }

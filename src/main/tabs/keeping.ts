@@ -131,9 +131,9 @@ export class Keeping {
   }
 
   /** The computer goes to sleep or the screen is locked: save, and ask nothing. */
-  async flushQuietly() {
+  async flushQuietly(timeoutMs?: number) {
     const live = this.#tabs.state.tabs.flatMap(({ id }) => this.#live(id) ?? [])
-    await Promise.all(live.map((runtime) => askFlush(runtime.view, 'hide')))
+    await Promise.all(live.map((runtime) => askFlush(runtime.view, 'hide', timeoutMs)))
   }
 
   async promptCrashed(id: string) {

@@ -200,10 +200,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     newFileKey,
     create: (file) => hosts.createSharedFile(file),
     hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
-    async fill(fileKey, snapshot, message) {
-      if (await documents.extras.hasDocument(fileKey)) await documents.extras.dropDocument(fileKey)
-      await hosts.fillCloudFile(fileKey, snapshot, message)
-    },
+    fill: (fileKey, snapshot, message) => hosts.fillCloudFile(fileKey, snapshot, message),
     headSeq: (fileKey) => personal.headSeq(fileKey),
     name,
     isOpen: (fileKey) => personal.isOpen(fileKey),

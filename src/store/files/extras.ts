@@ -1,18 +1,31 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { type FileUi, StoreError } from '../../shared/store/index.ts'
 import type { DiskUsage } from '../details.ts'
 import { atomicWrite, isMissing, readJsonOrNull, renameHeld, writeJsonAtomic } from '../disk/atomic.ts'
 import { BESIDE_DOCUMENT } from '../disk/beside.ts'
 import { scanSegment } from '../disk/journal.ts'
 import { readWhole } from '../disk/read.ts'
+import { sha1Of } from '../disk/schemas.ts'
+import { encodeSnapshot } from '../disk/snapshot-file.ts'
 import { checkThumbnail } from '../png.ts'
 import { mergeUi } from '../ui.ts'
 import { checkUndoHistory } from '../undo-history.ts'
 import type { FileActor } from './actor.ts'
 import type { FileStore } from './file-store.ts'
-import { type FileState, isSetAside, isState, segmentSeqOf, snapshotSeqOf } from './state.ts'
+import {
+  type FileState,
+  generation,
+  isSetAside,
+  isState,
+  newState,
+  segmentSeqOf,
+  snapshotName,
+  snapshotSeqOf,
+} from './state.ts'
 import { encodeUndoHistory, UNDO_HISTORY_FILE } from './undo-file.ts'
 
 /** So long a store that ends waits for snapshots that it was given just before. */
@@ -112,6 +125,34 @@ export class FileExtras {
       for (const name of await readdir(actor.dir)) {
         if (!kept.some((each) => name.startsWith(each)))
           await rm(join(actor.dir, name), { recursive: true, force: true })
+      }
+    })
+    this.store.forget(actor)
+  }
+
+  /**
+   * Another document takes the place of a closed file's own, which stands until the new one does. The journal's numbers
+   * go on: what counted as sent before must not cover later changes.
+   */
+  async replaceDocument(fileKey: string, document: Message, nextLocal: number): Promise<void> {
+    const { dirs } = this.store.parts
+    const actor = this.#actor(fileKey)
+    const last = await this.store.headSeqOf(fileKey)
+    const snapshot = encodeSnapshot(encodeMessage(document))
+    await actor.queue.run(async () => {
+      if (actor.sessions.size > 0) throw new StoreError('invalid', t('The file is open'))
+      const seq = 1 + Math.max(last, actor.head?.lastSeq ?? 0)
+      const name = snapshotName(seq)
+      await atomicWrite(dirs.tmp, join(actor.dir, name), snapshot)
+      const old = await this.#letGo(actor)
+      const made = generation(seq, sha1Of(snapshot), [], document.derivedDataVersion ?? 0)
+      const state = newState(made, [...messageImageHashes(document)].sort())
+      const sessions = { ...state.sessions, ...old?.sessions, lastBatchSeq: {} }
+      sessions.nextLocal = Math.max(sessions.nextLocal, nextLocal)
+      await writeJsonAtomic(dirs.tmp, join(actor.dir, 'store.json'), { ...state, sessions })
+      for (const other of await readdir(actor.dir)) {
+        const isOld = snapshotSeqOf(other) !== null || segmentSeqOf(other) !== null
+        if ((isOld && other !== name) || other === UNDO_HISTORY_FILE) await rm(join(actor.dir, other))
       }
     })
     this.store.forget(actor)

@@ -1,7 +1,13 @@
 import { join } from 'node:path'
 import { newDocumentMessage } from '../../shared/document/index.ts'
 import type { Message } from '../../shared/schema/index.ts'
-import type { EditorType, FileChange, FileMeta, FileSpace } from '../../shared/store/index.ts'
+import {
+  type EditorType,
+  type FileChange,
+  type FileMeta,
+  type FileSpace,
+  isStoreError,
+} from '../../shared/store/index.ts'
 import type { LocalBlobs } from '../blobs.ts'
 import type { Clock } from '../clock.ts'
 import { highestCounter } from '../counters.ts'
@@ -85,16 +91,26 @@ export class ServiceHosts {
     return images + (await documents.extras.sizeOf(fileKey))
   }
 
-  /** The document of a cloud draft comes (back) to this computer. */
+  /** The document of a file in the cloud comes (back) to this computer, or takes the place of an older one. */
   async fillCloudFile(fileKey: string, snapshot: Uint8Array, decoded?: Message): Promise<void> {
-    const { dirs, ws, documents } = this.parts
+    const { dirs, ws, documents, log } = this.parts
     ws.getMeta(fileKey)
     const { message, table } = receivedDocument('cloud', snapshot, decoded)
     const kept = await readJsonOrNull<{ nextLocal?: number }>(join(dirs.files, fileKey, 'sessions.json'))
     const highest = highestCounter(table, documents.files.deviceOrdinal)
     const nextLocal = Math.max(highest + 1, Number(kept?.nextLocal) || 1)
+    const { extras } = documents
+    if (await extras.hasDocument(fileKey)) {
+      try {
+        return await extras.replaceDocument(fileKey, message, nextLocal)
+      } catch (error) {
+        if (!(isStoreError(error) && error.code === 'corrupt')) throw error
+        log('warn', `${fileKey}: a damaged document makes way for the cloud's`, error)
+        await extras.dropDocument(fileKey)
+      }
+    }
     await documents.files.create(fileKey, message, { nextLocal })
-    documents.extras.forgetSize(fileKey)
+    extras.forgetSize(fileKey)
   }
 
   async createOrgFile(input: {

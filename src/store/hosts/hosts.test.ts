@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { encodeMessage, type NodeChange } from '../../shared/schema/index.ts'
+import { decodeMessage, encodeMessage, type NodeChange } from '../../shared/schema/index.ts'
 import type { StoreRepositories } from '../../shared/store/index.ts'
 import { MemoryStore } from '../page/store.ts'
 import { LocalStore } from '../root.ts'
@@ -94,4 +94,32 @@ test('versions from before a file was shared outlive a fresh document', async ()
   await fill(fileKey, snapshot)
   expect((await api.files.listVersions(fileKey)).map(({ id }) => id)).toContain(version.id)
   await api.files.openVersion(fileKey, version.id)
+})
+
+test('a document from the cloud takes the place of another only once it stands, and later changes count on', async () => {
+  const { api, host, fill } = await places[0]![1]()
+  const { workspace, files } = api
+  const [plan, other] = await Promise.all(['Plan', 'Other'].map((name) => workspace.createFile({ name })))
+  const draw = async (fileKey: string, name: string) => {
+    const { sessionID } = await files.open(fileKey, { mode: 'edit' })
+    const nodeChanges: NodeChange[] = [
+      { guid: { sessionID, localID: 1 }, phase: 'CREATED', type: 'FRAME', name },
+    ]
+    const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
+    const { seq } = await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+    await files.close(fileKey, sessionID)
+    return seq
+  }
+  const frames = async () =>
+    (decodeMessage(await host.headSnapshot(plan!.fileKey)).nodeChanges ?? []).flatMap(({ type, name }) =>
+      type === 'FRAME' && name !== 'Thumbnail' ? [name] : [],
+    )
+  const sent = await draw(plan!.fileKey, 'Old')
+  await draw(other!.fileKey, 'New')
+  await expect(fill(plan!.fileKey, new Uint8Array([9, 9]))).rejects.toMatchObject({ code: 'corrupt' })
+  expect(await frames()).toEqual(['Old'])
+  await fill(plan!.fileKey, await host.headSnapshot(other!.fileKey))
+  expect(await frames()).toEqual(['New'])
+  expect(await draw(plan!.fileKey, 'Later')).toBeGreaterThan(sent + 1)
+  expect(await frames()).toEqual(['New', 'Later'])
 })

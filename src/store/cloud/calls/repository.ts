@@ -38,7 +38,7 @@ export function multiplayerRepository(cloud: CloudOnDisk) {
       const images = [...messageImageHashes(decodeMessage(snapshot))]
       await uploads.share(
         fileKey,
-        { bytes: encodeSnapshot(snapshot), seq: headSeq as number, images },
+        async () => ({ bytes: encodeSnapshot(snapshot), seq: headSeq as number, images }),
         (key, name) => links.client.call('POST /files', { body: { key, name } }),
       )
       return links.state(fileKey)

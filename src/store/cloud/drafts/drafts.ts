@@ -202,10 +202,9 @@ export class PersonalDrafts {
     const editorType = meta!.editorType === 'buzz' ? 'buzz' : undefined
     let isRegistered = false
     try {
-      const content = await this.parts.content(fileKey)
       await uploads.share(
         fileKey,
-        content,
+        () => this.parts.content(fileKey),
         async (key, name) => {
           await links.client.call('POST /me/drafts', {
             body: { key, name, ...(editorType && { editorType }) },

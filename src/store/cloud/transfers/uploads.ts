@@ -82,11 +82,11 @@ export class Uploads {
 
   /**
    * Makes a file of this computer the copy of a new one in the cloud. `register` tells the service of it; answers what
-   * that answered.
+   * that answered. Only then is the content read.
    */
   share<T>(
     fileKey: string,
-    content: Content,
+    content: () => Promise<Content>,
     register: (key: string, name: string) => Promise<T>,
     key = this.links.newRoomKey(fileKey),
   ): Promise<T> {
@@ -100,7 +100,7 @@ export class Uploads {
 
   async #share<T>(
     fileKey: string,
-    content: Content,
+    read: () => Promise<Content>,
     register: (key: string, name: string) => Promise<T>,
     key: string,
   ): Promise<T> {
@@ -111,8 +111,10 @@ export class Uploads {
     if (name === null) throw new StoreError('not-found', t('No such file'))
     const run = this.#begin(fileKey, name, () => true)
     let answer: T
+    let content: Content
     try {
       answer = await register(key, name)
+      content = await read()
       const uid = links.userId ?? undefined
       await links.link(fileKey, {
         key,

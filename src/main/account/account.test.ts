@@ -1,0 +1,128 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { registerIpc } from '../ipc.ts'
+import { type Memory, type MemoryView, memoryPlatform } from '../platform/memory.ts'
+import { Shell } from '../shell.ts'
+import { openFile } from '../tabs/opening.ts'
+
+// Nobody's work goes with their session: signed out, thrown out, or on the way to another server.
+
+const [HERE, THERE] = ['https://here.test', 'https://there.test']
+const reach = fetch
+let folder: string
+let memory: Memory
+let shell: Shell
+/** What the servers were asked, and who is refused there. */
+let asked: string[]
+let refused: Set<string>
+let comesBack: boolean
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'account-'))
+  asked = []
+  refused = new Set()
+  comesBack = true
+  vi.stubEnv('MIRELO_SERVER', HERE)
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.stubGlobal('fetch', async (address: string | URL, request: RequestInit = {}) => {
+    const { host, origin, pathname } = new URL(address)
+    if (host.startsWith('127.')) return reach(address, request)
+    asked.push(`${request.method ?? 'GET'} ${origin}${pathname}`)
+    if (pathname === '/health') return Response.json({ ok: true })
+    const user = { id: `ada at ${host}`, email: 'ada@example.com', name: 'Ada', picture: null }
+    const session = { token: `token of ${host}`, expiresAt: Date.now() + 60_000, user }
+    if (pathname === '/auth/token') return Response.json(session)
+    const token = new Headers(request.headers).get('authorization')?.slice(7) ?? ''
+    return refused.has(token)
+      ? Response.json({ code: 'session_ended' }, { status: 401 })
+      : Response.json({ ...user, session: null })
+  })
+})
+afterEach(() => {
+  for (const { tabs } of shell.windows.controllers.values()) tabs.destroy()
+  vi.unstubAllGlobals()
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+/** Ada is signed in and draws in a file. */
+async function draws(): Promise<MemoryView> {
+  memory = memoryPlatform(folder, {
+    'workspace.getFile': (fileKey: string) => ({ fileKey, name: 'Plan', trashedAt: null, thumbnail: null }),
+    'workspace.recordViewed': () => null,
+    'multiplayer.setSession': () => ({ signedIn: true }),
+    'multiplayer.uploads': () => [],
+    'store.flushAll': () => null,
+  })
+  memory.system.openExternal = (address: string) => {
+    const { searchParams } = new URL(address)
+    const back = `http://127.0.0.1:${searchParams.get('port')}/callback?state=${searchParams.get('state')}`
+    void reach(`${back}&${comesBack ? 'code=1' : 'error=access_denied'}`)
+  }
+  shell = new Shell(memory)
+  registerIpc(shell)
+  shell.menu.install()
+  shell.account.start()
+  shell.store.start(() => {})
+  await shell.gate.start()
+  expect(await shell.account.signIn()).toMatchObject({ ok: true })
+  await vi.waitFor(() => expect(shell.windows.front).toBeDefined())
+  const { tabs } = shell.windows.front!
+  openFile(tabs, { fileKey: 'a'.repeat(22), title: 'Plan' })
+  return tabs.runtime.get(tabs.front!.id)!.view as MemoryView
+}
+const request = () => shell.account.request({ method: 'GET', path: '/me/profile' })
+
+test('a session that the server ends closes no file before its work is saved, or let go', async () => {
+  const page = await draws()
+  page.saving = () => 'The disk is full'
+  memory.answers = ['Cancel']
+  refused.add('token of here.test')
+  await request()
+  await vi.waitFor(() => expect(memory.asked).toHaveLength(1))
+  expect(memory.asked[0]!.detail).toContain('The disk is full')
+  // somebody makes room first; the next call to the server asks again
+  page.saving = () => undefined
+  expect([page.destroyed, shell.windows.controllers.size]).toEqual([false, 1])
+  await request()
+  await vi.waitFor(() => expect(shell.windows.controllers.size).toBe(0))
+  expect([page.destroyed, memory.asked.length, shell.gate.isWelcoming]).toEqual([true, 1, true])
+})
+
+test('whoever gives up logging in to another server is still logged in, with all files open', async () => {
+  const page = await draws()
+  comesBack = false
+  expect(await shell.account.connect(THERE)).toMatchObject({ ok: false, error: 'cancelled' })
+  expect([page.destroyed, shell.account.server]).toEqual([false, HERE])
+  expect(shell.account.state.user?.id).toBe('ada at here.test')
+  expect(asked).not.toContain(`DELETE ${HERE}/me/sessions/current`)
+
+  // who wants to stay with what can't be saved leaves no session behind there
+  comesBack = true
+  page.saving = () => 'The disk is full'
+  memory.answers = ['Cancel']
+  expect(await shell.account.connect(THERE)).toMatchObject({ ok: false, message: 'Log out first.' })
+  expect([page.destroyed, shell.account.server]).toEqual([false, HERE])
+  expect(asked).toContain(`DELETE ${THERE}/me/sessions/current`)
+
+  page.saving = () => undefined
+  expect(await shell.account.connect(THERE)).toMatchObject({ ok: true })
+  expect([page.destroyed, shell.account.server]).toEqual([true, THERE])
+  expect(shell.account.state.user?.id).toBe('ada at there.test')
+  expect(asked).toContain(`DELETE ${HERE}/me/sessions/current`)
+})
+
+test('a browser that stops while nobody is signed in brings back the welcome window, not the files', async () => {
+  await draws()
+  await shell.account.signOut()
+  await vi.waitFor(() => expect(shell.windows.controllers.size).toBe(0))
+  const openWindow = vi.spyOn(memory, 'openWindow')
+  ;(memory.app as unknown as { emit(event: string): void }).emit('browserGone')
+  await memory.windows.at(-1)!.destroy()
+  expect([shell.gate.isWelcoming, memory.exited]).toEqual([false, null])
+  await vi.waitFor(() => expect(openWindow).toHaveBeenCalledTimes(1))
+  expect([shell.gate.isWelcoming, shell.windows.controllers.size]).toEqual([true, 0])
+})
