@@ -15,6 +15,7 @@ CREATE TABLE users (
   work_role TEXT NOT NULL DEFAULT '',
   view_history BIGINT NOT NULL DEFAULT 1,
   prefs TEXT NOT NULL DEFAULT '{}',  -- JSON
+  language TEXT NOT NULL DEFAULT '', -- of their application, for letters
   password TEXT,                     -- argon2id
   two_factor TEXT,                   -- sealed JSON: the authenticator's key and hashes of the recovery codes
   operator BIGINT NOT NULL DEFAULT 0,
@@ -319,9 +320,11 @@ CREATE TABLE notifications (
   text TEXT,
   created_at BIGINT NOT NULL,
   updated_at BIGINT NOT NULL,
-  read_at BIGINT
+  read_at BIGINT,
+  letter_at BIGINT                   -- when a letter tells of it, if nobody read it by then; null for none
 );
 CREATE INDEX notifications_user ON notifications (user_id, updated_at);
+CREATE INDEX notifications_letter ON notifications (letter_at);
 
 CREATE TABLE notification_prefs (
   user_id TEXT PRIMARY KEY,

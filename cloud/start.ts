@@ -11,6 +11,7 @@ import { openProvider } from './engines/provider.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { discard } from './files/bytes.ts'
 import { makeApp } from './http/app.ts'
+import { startLetters } from './jobs/letters.ts'
 import { startSweeping } from './jobs/sweep.ts'
 import { roomLine } from './rooms/line.ts'
 import { RestJobs } from './rooms/rest-jobs.ts'
@@ -63,9 +64,9 @@ export async function startService(settings: Settings): Promise<Running> {
     const inbox = openInbox(service, app.server)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
-    const stopSweeping = startSweeping(service)
+    const jobs = [startSweeping(service), startLetters(service)]
     const stop = async () => {
-      stopSweeping()
+      for (const end of jobs) end()
       inbox.stop()
       await rooms.stop()
       await app?.close()

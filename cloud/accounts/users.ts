@@ -14,6 +14,7 @@ export interface UserRow {
   work_role: string
   view_history: number
   prefs: string
+  language: string
   password: string | null
   two_factor: string | null
   operator: number

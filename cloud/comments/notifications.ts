@@ -12,32 +12,45 @@ export interface News {
   threadId?: string
   role?: string
   text?: string
+  /** When a letter tells of it, unless it was read by then. */
+  letterAt?: number | null
 }
 
 const DAY = 24 * 60 * 60 * 1000
 /** These wait for an answer, which becomes their state. */
-const REQUESTS = "('edit-request', 'org_invite', 'team_join_request', 'seat_request', 'guest_request')"
+export const REQUESTS = "('edit-request', 'org_invite', 'team_join_request', 'seat_request', 'guest_request')"
 
 /** Answers the entry's id. What happens again in a thread within a day, before it was read, is one entry. */
 export async function notify(t: Db, news: News, now: number): Promise<string> {
-  const { userId, kind, actorId, fileKey = null, threadId = null, role = null, text = null } = news
+  const {
+    userId,
+    kind,
+    actorId,
+    fileKey = null,
+    threadId = null,
+    role = null,
+    text = null,
+    letterAt = null,
+  } = news
   if (threadId !== null) {
     // whoever writes makes the id: other files may have a thread of the same
     const again = await one(
       t.all<{ id: string }>(
-        `UPDATE notifications SET count = count + 1, updated_at = $5, actor_id = $6
+        `UPDATE notifications SET count = count + 1, updated_at = $5, actor_id = $6,
+           letter_at = COALESCE(letter_at, $8)
          WHERE user_id = $1 AND kind = $2 AND thread_id = $3 AND file_key = $7 AND read_at IS NULL
            AND created_at > $4 RETURNING id`,
-        [userId, kind, threadId, now - DAY, now, actorId, fileKey],
+        [userId, kind, threadId, now - DAY, now, actorId, fileKey, letterAt],
       ),
     )
     if (again) return again.id
   }
   const id = random(20)
   await t.all(
-    `INSERT INTO notifications (id, user_id, kind, file_key, thread_id, actor_id, role, text, created_at, updated_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9)`,
-    [id, userId, kind, fileKey, threadId, actorId, role, text, now],
+    `INSERT INTO notifications (id, user_id, kind, file_key, thread_id, actor_id, role, text, created_at, updated_at,
+       letter_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $10)`,
+    [id, userId, kind, fileKey, threadId, actorId, role, text, now, letterAt],
   )
   return id
 }
@@ -49,6 +62,36 @@ export async function countsOf(db: Db, userId: string): Promise<{ unread: number
     [userId],
   )
   return counts!
+}
+
+export type NoticeRow = Record<string, string | null> & {
+  id: string
+  user_id: string
+  kind: string
+  count: number
+  created_at: number
+  updated_at: number
+}
+
+/** What `itemOf` reads. */
+export const NOTICE = `n.*, u.name AS actor_name, u.picture AS actor_picture, f.name AS file_name
+  FROM notifications n LEFT JOIN users u ON u.id = n.actor_id LEFT JOIN files f ON f.key = n.file_key`
+
+export function itemOf(row: NoticeRow): NotificationItem {
+  const more = {
+    ...{ role: row.role, state: row.state, text: row.text },
+    ...{ fileKey: row.file_key, threadId: row.thread_id, fileName: row.file_name },
+  }
+  const known = Object.fromEntries(Object.entries(more).filter(([, value]) => value !== null))
+  const { id, kind, count, updated_at: updatedAt, actor_name: name, actor_picture: picture } = row
+  return {
+    id,
+    kind,
+    count,
+    updatedAt,
+    ...known,
+    ...(name !== null && { actor: { name: name!, picture: picture || null } }),
+  }
 }
 
 interface Query {
@@ -74,30 +117,12 @@ export async function listNotifications(db: Db, userId: string, query: Query): P
     where.push(`(n.updated_at < ${time} OR (n.updated_at = ${time} AND n.id < ${add(id)}))`)
   }
   const most = Math.min(COUNTS.page, Math.max(1, limit))
-  const rows = await db.all<
-    Record<string, string | null> & { count: number; updated_at: number; id: string; kind: string }
-  >(
-    `SELECT n.*, u.name AS actor_name, u.picture AS actor_picture, f.name AS file_name FROM notifications n
-     LEFT JOIN users u ON u.id = n.actor_id LEFT JOIN files f ON f.key = n.file_key
+  const rows = await db.all<NoticeRow>(
+    `SELECT ${NOTICE}
      WHERE ${where.join(' AND ')} ORDER BY n.updated_at DESC, n.id DESC LIMIT ${add(most + 1)}`,
     args,
   )
-  const items = rows.slice(0, most).map((row): NotificationItem => {
-    const more = {
-      ...{ role: row.role, state: row.state, text: row.text },
-      ...{ fileKey: row.file_key, threadId: row.thread_id, fileName: row.file_name },
-    }
-    const known = Object.fromEntries(Object.entries(more).filter(([, value]) => value !== null))
-    const { id, kind, count, updated_at: updatedAt, actor_name: name, actor_picture: picture } = row
-    return {
-      id,
-      kind,
-      count,
-      updatedAt,
-      ...known,
-      ...(name !== null && { actor: { name, picture: picture || null } }),
-    }
-  })
+  const items = rows.slice(0, most).map(itemOf)
   const last = items.at(-1)
   const next = rows.length > most && last ? { next: `${last.updatedAt}.${last.id}` } : {}
   return { items, ...(await countsOf(db, userId)), ...next }
@@ -115,6 +140,26 @@ export async function markNotificationsRead(
   const at = read ? now : null
   if (!ids) await t.all(set, [userId, at])
   else for (const id of new Set(ids)) await t.all(`${set} AND id = $3`, [userId, at, id])
+}
+
+/** Somebody looked at threads of a file: their bell needn't tell of them any more. False when it didn't. */
+export async function readThreads(
+  t: Db,
+  userId: string,
+  key: string,
+  threadIds: readonly string[],
+  now: number,
+): Promise<boolean> {
+  let changed = false
+  for (const id of new Set(threadIds)) {
+    const read = await t.all(
+      `UPDATE notifications SET read_at = $4 WHERE user_id = $1 AND file_key = $2 AND thread_id = $3
+         AND read_at IS NULL RETURNING id`,
+      [userId, key, id, now],
+    )
+    changed ||= read.length > 0
+  }
+  return changed
 }
 
 /** Somebody lost a file: its name and what is said in it are no longer theirs to read. */

@@ -38,12 +38,17 @@ export function wantsDesktop({ desktop, devMode }: NotificationPrefs, kind: stri
   return !COMMENTS.has(kind) || fits(desktop.comments, kind)
 }
 
-const INVITES = new Set(['invite', 'org_invite', 'team_invite', 'project_invite', 'ownership'])
-const ANSWERS = new Set([
-  'request-approved',
-  'request-denied',
-  'seat_request_approved',
-  'seat_request_denied',
+/** These wait for the reader's answer. */
+const QUESTIONS = new Set([
+  'edit-request',
+  'org_invite',
+  'team_join_request',
+  'seat_request',
+  'guest_request',
+])
+const INVITES = new Set([
+  ...['invite', 'team_invite', 'project_invite', 'ownership'],
+  ...['request-approved', 'request-denied', 'seat_request_approved', 'seat_request_denied'],
 ])
 
 /** Whether a letter is to tell it. */
@@ -51,6 +56,22 @@ export function wantsLetter({ email, devMode }: NotificationPrefs, kind: string)
   if (!email.enabled) return false
   if (COMMENTS.has(kind)) return fits(email.comments, kind)
   if (DEV.has(kind)) return devMode === 'status'
-  if (ANSWERS.has(kind)) return email.invites !== 'none'
+  if (QUESTIONS.has(kind)) return email.invites !== 'none'
   return INVITES.has(kind) ? email.invites === 'all' : email.workspace === 'all'
+}
+
+/** Whoever invites somebody writes to them at once. */
+const WRITTEN = new Set(['invite', 'org_invite'])
+const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
+/** Comments are mostly read by then. */
+const COMMENTS_WAIT = 10 * MINUTE
+/** After midnight, by the clock of Greenwich. */
+const DIGEST_AT = 6 * 60 * MINUTE
+
+/** When a letter is to tell it, unless it was read by then; null for never. */
+export function letterDue(prefs: NotificationPrefs, kind: string, now: number): number | null {
+  if (WRITTEN.has(kind) || !wantsLetter(prefs, kind)) return null
+  if (prefs.email.digest) return Math.ceil((now - DIGEST_AT) / DAY) * DAY + DIGEST_AT
+  return COMMENTS.has(kind) ? now + COMMENTS_WAIT : now
 }

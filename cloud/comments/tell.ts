@@ -2,7 +2,7 @@ import { cleanPrefs, type NotificationPrefs } from '../../src/shared/notificatio
 import { type Db, one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { countsOf, listNotifications, type News, notify } from './notifications.ts'
-import { wantsDesktop } from './rules.ts'
+import { letterDue, wantsDesktop } from './rules.ts'
 
 export async function prefsOf(db: Db, userId: string): Promise<NotificationPrefs> {
   const row = await one(
@@ -33,9 +33,11 @@ export async function ring(service: Service, news: readonly News[]): Promise<voi
   for (const each of news) {
     const { userId, kind } = each
     try {
-      await db.tx((t) => notify(t, each, service.now()))
+      const prefs = await prefsOf(db, userId)
+      const now = service.now()
+      await db.tx((t) => notify(t, { ...each, letterAt: letterDue(prefs, kind, now) }, now))
       const { items, ...counts } = await listNotifications(db, userId, { limit: 1 })
-      const desktop = wantsDesktop(await prefsOf(db, userId), kind)
+      const desktop = wantsDesktop(prefs, kind)
       const { next: _, ...message } = { t: 'notifications', ...counts, item: items[0], desktop }
       tellInbox(service, { userId, message })
     } catch (error) {

@@ -56,6 +56,7 @@ it('brings an older database up to date', async () => {
       [seq, new Uint8Array(100)],
     )
   await db.all('ALTER TABLE rooms DROP COLUMN bytes')
+  await db.all('ALTER TABLE users DROP COLUMN language')
   for (const [index, column] of [
     ['files_org', 'org_id'],
     ['files_folder', 'folder_id'],

@@ -128,4 +128,7 @@ export const steps = [
    ALTER TABLE files ADD COLUMN folder_id TEXT;
    CREATE INDEX files_org ON files (org_id);
    CREATE INDEX files_folder ON files (folder_id);`,
+  `ALTER TABLE users ADD COLUMN language TEXT NOT NULL DEFAULT '';
+   ALTER TABLE notifications ADD COLUMN letter_at BIGINT;
+   CREATE INDEX notifications_letter ON notifications (letter_at);`,
 ]

@@ -12,8 +12,9 @@ import {
   react,
   removeComment,
 } from '../comments/comments.ts'
+import { readThreads } from '../comments/notifications.ts'
 import { whoHears } from '../comments/rules.ts'
-import { ring } from '../comments/tell.ts'
+import { ring, tellCounts } from '../comments/tell.ts'
 import { addOne } from '../counting.ts'
 import { one } from '../engines/db.ts'
 import { forbidden, Refusal } from '../refusal.ts'
@@ -40,6 +41,11 @@ export const registerComments: Group = (serve, service) => {
     return commentsOf(db, key, reader)
   }
 
+  /** The bell tells nobody of what they have read in the file. */
+  const silence = async (key: string, threadIds: readonly string[], { user, now }: Reader) => {
+    if (await db.tx((t) => readThreads(t, user.id, key, threadIds, now))) await tellCounts(service, user.id)
+  }
+
   serve('GET /files/:key/comments', (call) => commentsOf(db, call.params.key, readerOf(call)))
 
   serve('POST /files/:key/comments', async (call) => {
@@ -48,6 +54,7 @@ export const registerComments: Group = (serve, service) => {
     await countMinute(service, writer.user.id)
     const isNew = await db.tx((t) => addComment(t, params.key, body, writer))
     if (isNew) await tellOf(service, params.key, body, writer)
+    if (body.threadId) await silence(params.key, [body.threadId], writer)
     return answer(params.key, writer, isNew)
   })
 
@@ -70,6 +77,7 @@ export const registerComments: Group = (serve, service) => {
     const { params, body } = call
     const reader = readerOf(call)
     await db.tx((t) => markRead(t, params.key, body.threadIds, body.read, reader))
+    if (body.read) await silence(params.key, body.threadIds, reader)
     return answer(params.key, reader, false)
   })
 

@@ -120,7 +120,7 @@ export async function maySignUp({ db }: Service, email: string, near: boolean): 
   return invited.length > 0
 }
 
-const unseen = (service: Service, work: () => Promise<void>) =>
+const unseen = (service: Service, work: () => Promise<unknown>) =>
   work().catch((error) => service.settings.say(`A letter failed: ${error}`))
 
 const confirmation = (address: string): LetterText => ({

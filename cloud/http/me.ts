@@ -54,7 +54,7 @@ export const registerMe: Group = (serve, service) => {
     return profileOf(user)
   })
 
-  serve('POST /devices', async ({ body, caller }) => {
+  serve('POST /devices', async ({ body, caller, languages }) => {
     const span = ORDINALS.lastDevice - ORDINALS.first + 1
     const ordinal = await db.tx(async (t) => {
       // rows are never deleted, so numbers come round again only once all were given
@@ -65,6 +65,7 @@ export const registerMe: Group = (serve, service) => {
          RETURNING ordinal`,
         [body.installationId, caller.user.id, service.now(), ORDINALS.first],
       )
+      await t.all('UPDATE users SET language = $2 WHERE id = $1', [caller.user.id, languages.slice(0, 35)])
       await t.all('UPDATE auth_sessions SET installation = $2 WHERE hash = $1', [
         caller.session.hash,
         body.installationId,

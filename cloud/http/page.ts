@@ -2,9 +2,10 @@ import { createHash } from 'node:crypto'
 import { type VuzirColor, vuzirColor } from '../../src/shared/design/theme-colors.ts'
 import { escapeHtml } from '../../src/shared/html.ts'
 import { registerCatalogue, setLocale, t } from '../../src/shared/i18n/index.ts'
+import { notifications } from '../../src/shared/i18n/tr/notifications.ts'
 import { turkish } from './turkish.ts'
 
-registerCatalogue('tr', turkish)
+registerCatalogue('tr', { ...notifications, ...turkish })
 
 /** Marks text that is HTML already. */
 export class Html {

@@ -7,7 +7,8 @@ import { countToday, requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail, userById } from '../accounts/users.ts'
 import { forgetFile } from '../comments/notifications.ts'
-import { ring } from '../comments/tell.ts'
+import { wantsLetter } from '../comments/rules.ts'
+import { prefsOf, ring } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
 import { forbidden, Refusal } from '../refusal.ts'
@@ -48,8 +49,11 @@ export const registerPeople: Group = (serve, service) => {
       await ring(service, [
         { userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: body.role },
       ])
-    if (!known)
-      void sendLetter(service, email, languages, () => invitation(service, file, caller.user, userId))
+    const reader = userId ? await userById(db, userId) : null
+    if (!known && (!reader || wantsLetter(await prefsOf(db, reader.id), 'invite')))
+      void sendLetter(service, email, reader?.language || languages, () =>
+        invitation(service, file, caller.user, userId),
+      )
     return { members: await membersOf(db, key) }
   })
 

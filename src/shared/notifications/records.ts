@@ -43,6 +43,7 @@ export interface NotificationEvent {
 
 const CHOICES = {
   comments: ['all', 'mentions', 'none'],
+  // "response": only what waits for an answer
   invites: ['all', 'response', 'none'],
   workspace: ['all', 'none'],
   userGroups: ['all', 'shared', 'none'],
@@ -59,6 +60,7 @@ export interface NotificationPrefs {
     community: Choice<'comments'>
     workspace: Choice<'workspace'>
     userGroups: Choice<'userGroups'>
+    /** One letter a day. */
     digest: boolean
   }
   productNews: boolean

@@ -40,12 +40,16 @@ test('says who asks, and opens a locked file with its pass', async () => {
   expect(there.asked).toEqual([
     {
       url: `http://cloud.test/files/${KEY}`,
-      headers: { authorization: 'Bearer secret', 'x-file-pass': 'open sesame' },
+      headers: { 'accept-language': 'en', authorization: 'Bearer secret', 'x-file-pass': 'open sesame' },
       body: undefined,
     },
     {
       url: 'http://cloud.test/files/other-key/blobs/missing',
-      headers: { authorization: 'Bearer secret', 'content-type': 'application/json' },
+      headers: {
+        'accept-language': 'en',
+        authorization: 'Bearer secret',
+        'content-type': 'application/json',
+      },
       body: '{"sha1s":[]}',
     },
   ])

@@ -1,6 +1,6 @@
 import { INBOX_PATH } from '../../shared/cloud/room.ts'
 import type { Answer, Body, Params, Query, RouteName } from '../../shared/cloud/routes.ts'
-import { t } from '../../shared/i18n/index.ts'
+import { getLocale, t } from '../../shared/i18n/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { closesFile, errorOf } from './refusals.ts'
@@ -124,6 +124,8 @@ export class CloudClient {
           }),
       headers: {
         authorization: `Bearer ${session.token}`,
+        // letters are written in it
+        'accept-language': getLocale(),
         ...(pass && { 'x-file-pass': pass }),
         ...(type && { 'content-type': type }),
         ...(isCounted && { 'content-length': String(bytes.length) }),

@@ -1,0 +1,72 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { DEFAULT_NOTIFICATION_PREFS as USUAL } from '../../src/shared/notifications/records.ts'
+import type { Letter } from '../engines/mail.ts'
+import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { writeLetters } from './letters.ts'
+
+let cloud: TestCloud
+const letters: Letter[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  cloud.service.mail = { send: async (letter) => void letters.push(letter) }
+})
+afterAll(() => cloud.stop())
+
+const ANCHOR = { pageId: '0:1', x: 1, y: 2, nodeId: null, offset: null }
+const say = (key: string, id: string, message: string, threadId: string | null = null) =>
+  cloud.call('editor', 'POST /files/:key/comments', {
+    params: { key },
+    body: {
+      id,
+      threadId,
+      message,
+      mentions: [cloud.people.viewer.id, cloud.people.owner.id],
+      anchor: ANCHOR,
+    },
+  })
+const choose = (who: Person, email: Partial<typeof USUAL.email>) =>
+  cloud.call(who, 'PUT /notifications/prefs', { body: { ...USUAL, email: { ...USUAL.email, ...email } } })
+/** Whom letters went to after so many more minutes. */
+async function after(minutes: number) {
+  cloud.service.faults.ahead += minutes * 60_000
+  letters.length = 0
+  await writeLetters(cloud.service)
+  return letters.map(({ to }) => to.split('@')[0]).sort()
+}
+
+it('writes of mentions that nobody read within ten minutes, once and in the reader’s language', async () => {
+  const key = await cloud.addFile({ name: 'Plan' })
+  await cloud.call('viewer', 'POST /devices', {
+    body: { installationId: 'viewers-computer-1234' },
+    headers: { 'accept-language': 'tr' },
+  })
+  await say(key, 'c_first1', 'Is this\nwide enough?')
+  expect(await after(9)).toEqual([])
+  // whoever looked at the thread has nothing to hear of
+  await cloud.call('owner', 'POST /files/:key/comments/read', {
+    params: { key },
+    body: { threadIds: ['c_first1'], read: true },
+  })
+  expect((await cloud.call('owner', 'GET /notifications')).json.unread).toBe(0)
+  expect(await after(2)).toEqual(['viewer'])
+  expect(letters[0]!.subject).toBe('editor: Senden bahsetti · Plan')
+  expect(letters[0]!.text).toContain('“Is this wide enough?”')
+  expect(letters[0]!.text).toContain(`${cloud.service.origin}/f/${key}#comment-c_first1`)
+  expect(await after(60)).toEqual([])
+})
+
+it('writes at once to whoever has to answer, as they want it, and again when the mail was away', async () => {
+  const key = await cloud.addFile({ name: 'Plan', link_access: 'viewer' })
+  await choose('editor', { invites: 'none' })
+  await choose('viewer', { digest: true })
+  await say(key, 'c_second', 'Look')
+  await cloud.call('stranger', 'POST /files/:key/requests', { params: { key } })
+  const { mail } = cloud.service
+  cloud.service.mail = { send: () => Promise.reject(new Error('no route')) }
+  cloud.service.settings.say = () => {}
+  expect(await after(0)).toEqual([])
+  cloud.service.mail = mail
+  expect(await after(11)).toEqual(['owner'])
+  expect(letters[0]!.subject).toBe('2 new notifications')
+  expect(await after(24 * 60)).toEqual(['viewer'])
+})

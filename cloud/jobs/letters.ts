@@ -1,0 +1,106 @@
+import { t as text } from '../../src/shared/i18n/index.ts'
+import { desktopText } from '../../src/shared/notifications/actions.ts'
+import type { NotificationItem } from '../../src/shared/notifications/records.ts'
+import { itemOf, NOTICE, type NoticeRow, REQUESTS } from '../comments/notifications.ts'
+import { type Db, one } from '../engines/db.ts'
+import { type LetterLink, type LetterText, sendLetter } from '../http/letters.ts'
+import type { Service } from '../service.ts'
+
+const EVERY = 30_000
+/** Entries looked at in one go. */
+const ROWS = 500
+/** ms until a letter that didn't go is tried again, and after which it is given up. */
+const AGAIN = 10 * 60_000
+const GIVEN_UP = 24 * 60 * 60_000
+/** Characters of a comment in a letter. */
+const QUOTED = 300
+
+/** Writes to people of what they haven't read, until it is stopped. */
+export function startLetters(service: Service): () => void {
+  let writing = false
+  let stopped = false
+  const timer = setInterval(async () => {
+    if (writing) return
+    writing = true
+    await writeLetters(service).catch((error) => {
+      if (!stopped) service.settings.say(`Writing letters failed: ${error}`)
+    })
+    writing = false
+  }, EVERY)
+  timer.unref()
+  return () => {
+    stopped = true
+    clearInterval(timer)
+  }
+}
+
+/** One letter for each person, with all that is due. */
+export async function writeLetters(service: Service): Promise<void> {
+  const { db } = service
+  const now = service.now()
+  const rows = await db.all<NoticeRow>(
+    `SELECT ${NOTICE} WHERE n.letter_at <= $1 AND n.read_at IS NULL
+       AND (n.state IS NULL OR n.kind NOT IN ${REQUESTS}) ORDER BY n.updated_at LIMIT ${ROWS}`,
+    [now],
+  )
+  for (const userId of new Set(rows.map((row) => row.user_id))) {
+    const due = rows.filter((row) => row.user_id === userId)
+    // before it is sent: two letters of the same are worse than none
+    await setDue(db, due, null)
+    const reader = await one(
+      db.all<{ email: string; language: string }>(
+        'SELECT email, language FROM users WHERE id = $1 AND suspended_at IS NULL AND confirmed_at IS NOT NULL',
+        [userId],
+      ),
+    )
+    if (!reader) continue
+    const news = await Promise.all(due.map(async (row) => ({ ...itemOf(row), said: await saidIn(db, row) })))
+    const isSent = await sendLetter(service, reader.email, reader.language, () => letterOf(service, news))
+    const young = due.filter((row) => now - row.created_at < GIVEN_UP)
+    if (!isSent) await setDue(db, young, now + AGAIN)
+  }
+}
+
+const setDue = (db: Db, rows: readonly NoticeRow[], at: number | null) =>
+  db.tx(async (t) => {
+    for (const { id } of rows) await t.all('UPDATE notifications SET letter_at = $2 WHERE id = $1', [id, at])
+  })
+
+/** The last thing that somebody wrote in the thread. */
+async function saidIn(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow): Promise<string> {
+  if (!thread_id || kind === 'reaction') return ''
+  const comment = await one(
+    db.all<{ message: string }>(
+      `SELECT message FROM comments WHERE file_key = $1 AND thread_id = $2 AND user_id = $3
+       ORDER BY created_at DESC LIMIT 1`,
+      [file_key!, thread_id, actor_id!],
+    ),
+  )
+  const letters = Array.from(comment?.message ?? '')
+  return letters.length > QUOTED ? `${letters.slice(0, QUOTED).join('')}…` : letters.join('')
+}
+
+type Told = NotificationItem & { said: string }
+
+function letterOf({ origin }: Service, news: readonly Told[]): LetterText {
+  const sentences = news.map((item) => {
+    const { title, body } = desktopText(item)
+    return `${title}: ${body}`
+  })
+  const keys = [...new Set(news.flatMap(({ fileKey }) => fileKey ?? []))]
+  const link = keys.map((key): LetterLink => {
+    const about = news.filter(({ fileKey }) => fileKey === key)
+    const [thread, other] = new Set(about.map(({ threadId }) => threadId))
+    const place = thread && !other ? `#comment-${thread}` : ''
+    const name = keys.length > 1 && about[0]!.fileName
+    return { text: name || text('Open in Mirelo'), address: `${origin}/f/${key}${place}` }
+  })
+  return {
+    subject: news.length > 1 ? text('{n} new notifications', { n: news.length }) : sentences[0]!,
+    lines: [
+      ...news.map(({ said }, i) => (said ? `${sentences[i]} – “${said}”` : sentences[i]!)),
+      text('In its settings you choose what Mirelo writes to you about.'),
+    ],
+    link,
+  }
+}
