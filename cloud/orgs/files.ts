@@ -57,7 +57,7 @@ export async function tellPlaced(
     await tellOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
 }
 
-type Row = JudgedRow & { owner_name: string | null; team_id: string | null }
+type Row = JudgedRow & { owner_name: string | null; team_id: string | null; pictured_at: number | null }
 
 /** Files of an organisation as their caller sees them, the last changed first. `where` may use `$2` and on. */
 export async function filesWhere(
@@ -69,15 +69,16 @@ export async function filesWhere(
   shows: (folderId: string | null, name: string) => boolean = () => true,
 ): Promise<OrgFile[]> {
   const rows = await service.db.all<Row>(
-    `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, o.name AS owner_name, d.team_id
+    `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, o.name AS owner_name, d.team_id,
+       p.at AS pictured_at
      FROM files f LEFT JOIN users o ON o.id = f.owner_id
      LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $1
-     LEFT JOIN folders d ON d.id = f.folder_id
+     LEFT JOIN folders d ON d.id = f.folder_id LEFT JOIN thumbnails p ON p.file_key = f.key
      WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND ${where} ORDER BY f.updated_at DESC, f.key`,
     [user.id, ...args],
   )
   const shown = rows.filter(({ folder_id, name }) => shows(folder_id, name))
-  return shown.map(({ owner_name, team_id, ...row }) => ({
+  return shown.map(({ owner_name, team_id, pictured_at, ...row }) => ({
     // the owner of a suspended account keeps nobody from the list
     ...cloudFile(
       judge(
@@ -90,7 +91,7 @@ export async function filesWhere(
     orgId: row.org_id ?? '',
     teamId: team_id,
     projectId: row.folder_id,
-    thumbnailUrl: null,
+    thumbnailUrl: pictured_at === null ? null : `/files/${row.key}/thumbnail?v=${pictured_at}`,
     fileKey: null,
   }))
 }

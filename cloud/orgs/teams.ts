@@ -90,6 +90,7 @@ export function teamRecord(team: Team, userId: string): OrgTeam {
   const { member_role: role, member_admin: admin } = team
   return {
     id: team.id,
+    orgId: team.org_id,
     name: team.name,
     icon: null,
     workspaceId: null,

@@ -7,6 +7,7 @@ import { decodeMessage, encodeMessage, sessionIdFor } from '../shared/schema/ind
 import {
   type EditorType,
   type FileMeta,
+  type FileSpace,
   type FilesRepository,
   isFileKey,
   type LocalCopyOutcome,
@@ -254,13 +255,24 @@ export class FileOperationsOnDisk implements FileOperations {
     return this.#importFig(bytes, path, checked)
   }
 
-  async importFigBytes(bytes: Uint8Array, name: string, folderId: string | null): Promise<FileMeta> {
+  /** With a `space` the file lies in an organisation. */
+  async importFigBytes(
+    bytes: Uint8Array,
+    name: string,
+    folderId: string | null,
+    space?: FileSpace,
+  ): Promise<FileMeta> {
     this.parts.refuseWhenClosed()
     if (!(bytes instanceof Uint8Array)) throw invalid("importFigBytes needs the file's bytes")
-    return this.#importFig(bytes, typeof name === 'string' ? name : '', this.#checkedFolder(folderId))
+    return this.#importFig(bytes, typeof name === 'string' ? name : '', this.#checkedFolder(folderId), space)
   }
 
-  async #importFig(bytes: Uint8Array, name: string, folderId: string | null): Promise<FileMeta> {
+  async #importFig(
+    bytes: Uint8Array,
+    name: string,
+    folderId: string | null,
+    space?: FileSpace,
+  ): Promise<FileMeta> {
     const { documents, interchange, blobs, clock, dirs, log } = this.parts
     const sessionID = sessionIdFor(documents.files.deviceOrdinal, 1)
     const prepared = await interchange.prepareImport(bytes, { name, sessionID })
@@ -279,7 +291,9 @@ export class FileOperationsOnDisk implements FileOperations {
     }
     const { report } = prepared
     if (report) log('info', `imported ${prepared.name}: ${report.nodesIn} → ${report.nodesOut} nodes`)
-    const added = await this.#add(meta)
+    const added = space
+      ? await this.parts.ws.queue.run(() => this.parts.ws.addFile({ ...meta, space }))
+      : await this.#add(meta)
     await documents.versions.add(fileKey, { kind: 'import' })
     return added
   }

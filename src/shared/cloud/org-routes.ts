@@ -22,7 +22,7 @@ const record = <T>(...fields: (keyof T & string)[]) =>
   Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Unknown()]))))
 
 const Org = record<OrgInfo>('id', 'name', 'iconUrl', 'role', 'seat', 'counts', 'settings')
-const Team = record<OrgTeam>('id', 'name', 'visibility', 'orgAccess', 'me', 'memberCount', 'ownerId')
+const Team = record<OrgTeam>('id', 'orgId', 'name', 'visibility', 'orgAccess', 'me', 'memberCount', 'ownerId')
 const Person = record<OrgPerson>('id', 'email', 'name', 'role', 'seat', 'pending', 'joinedAt')
 const File = record<OrgFile>('key', 'name', 'editorType', 'ownerId', 'orgId', 'teamId', 'projectId', 'access')
 const Files = Type.Object({ files: Type.Array(File) })

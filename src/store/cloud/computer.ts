@@ -7,8 +7,11 @@ import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { connectCloud } from './connect.ts'
 
 /** For tests against the real service: a computer with a workspace on disk. Only a `live` one gets to its files' rooms. */
-export async function computer(server: string, { live = false } = {}) {
-  const workspaceDir = await mkdtemp(join(tmpdir(), 'mirelo-drafts-'))
+export async function computer(
+  server: string,
+  { live = false, folder }: { live?: boolean; folder?: string } = {},
+) {
+  const workspaceDir = folder ?? (await mkdtemp(join(tmpdir(), 'mirelo-drafts-')))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
   const net = { isDown: false, refuse: /^$/ }
   const services = await connectCloud(store, {
@@ -34,7 +37,12 @@ export async function computer(server: string, { live = false } = {}) {
     cloud: draftsRepository(services),
     async end() {
       await store.shutdown()
-      await rm(workspaceDir, { recursive: true })
+      await rm(workspaceDir, { recursive: true, force: true })
+    },
+    /** The folder of the workspace, free for the next start. */
+    async quit() {
+      await store.shutdown()
+      return workspaceDir
     },
     async signIn(token: string) {
       await services.setSession({ server, token })

@@ -76,6 +76,8 @@ export interface CloudLinksHost {
   /** The copy needs more than a connection. An unshared one is a local file by now. */
   ended(fileKey: string, end: LinkEnd): void
   sessionEnded(reason: SessionEnd): void
+  /** An organisation's rules refused a call, or a file's room. */
+  refused?(refusal: Block & { fileKey: string | null }): void
 }
 
 const CLIENT_LETTERS = 20
@@ -115,6 +117,8 @@ export class CloudLinks {
         this.#leave()
         host.sessionEnded(reason)
       },
+      onClosed: ({ code, gate, roomKey }) =>
+        host.refused?.({ code, gate, fileKey: roomKey === undefined ? null : this.copyOf(roomKey) }),
     })
     this.#schemas = new Schemas(this.client)
     this.#clientId = host.randomText(CLIENT_LETTERS)
@@ -315,7 +319,10 @@ export class CloudLinks {
   block(fileKey: string, block: Block): void {
     this.#leaveRoom(fileKey)
     this.#blocked.set(fileKey, block)
-    this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => this.retryBlocked())
+    this.#cancelRetry ??= this.host.time.after(BLOCKED_RETRY, () => {
+      this.#cancelRetry = null
+      this.retryBlocked()
+    })
     this.tell(fileKey)
   }
 
@@ -388,18 +395,23 @@ export class CloudLinks {
 
   async #ended(fileKey: string, end: LinkEnd): Promise<void> {
     this.#live.delete(fileKey)
-    if (end.why === 'closed') this.block(fileKey, { code: end.code, gate: end.gate })
-    else if (end.why === 'unshared') await this.unlink(fileKey)
+    if (end.why === 'closed') {
+      const { code, gate } = end
+      this.block(fileKey, { code, gate })
+      this.host.refused?.({ code, gate, fileKey })
+    } else if (end.why === 'unshared') await this.unlink(fileKey)
     else this.tell(fileKey)
     this.host.ended(fileKey, end)
   }
 
   /** The person did what a rule asks for, or some time went by. */
-  retryBlocked(): void {
-    this.#cancelRetry?.()
-    this.#cancelRetry = null
-    const fileKeys = [...this.#blocked.keys()]
-    this.#blocked.clear()
+  retryBlocked(isWanted: (fileKey: string) => boolean = () => true): void {
+    const fileKeys = [...this.#blocked.keys()].filter(isWanted)
+    for (const fileKey of fileKeys) this.#blocked.delete(fileKey)
+    if (this.#blocked.size === 0) {
+      this.#cancelRetry?.()
+      this.#cancelRetry = null
+    }
     for (const fileKey of fileKeys) {
       this.join(fileKey)
       this.tell(fileKey)

@@ -22,6 +22,7 @@ import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
 import type { LinkHost, Time } from './link-host.ts'
 import { CloudLinks, type CloudState } from './links.ts'
+import { orgsOnDisk } from './orgs.ts'
 import { SharedImages } from './transfers/images.ts'
 import { Thumbnails } from './transfers/thumbnails.ts'
 import { UploadTracker } from './transfers/tracker.ts'
@@ -129,6 +130,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
       sessionEnded: (reason) => store.serviceEvents.emit({ topic: 'session', d: { reason } }),
+      refused: (refusal) => orgs.refused(refusal),
     },
     { fetch: hosts.fetch, streams: true, ...outside.client },
   )
@@ -198,7 +200,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
   const access = new Access(links, { gone: (fileKey) => drafts.gone(fileKey) })
   const copies = new Copies(links, access, {
     newFileKey,
-    create: (file) => hosts.createSharedFile(file),
+    create: ({ key, ...file }) => hosts.createSharedFile({ ...file, space: orgs.placeOf(key) ?? undefined }),
     hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
     fill: (fileKey, snapshot, message) => hosts.fillCloudFile(fileKey, snapshot, message),
     headSeq: (fileKey) => personal.headSeq(fileKey),
@@ -235,6 +237,8 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
   const visits = new Visits(links, time, (fileKey) => personal.isOpen(fileKey))
 
   const talk = talkThroughCloud(store, links, calls, outside)
+  const { notifications } = talk
+  const orgs = orgsOnDisk({ store, links, uploads, notifications, content, time })
 
   documents.store.sentUpTo = (fileKey) => {
     const linked = links.record(fileKey)?.acked
@@ -248,6 +252,7 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
   })
   blobs.whenMissing = async (id) => (await images.downloads.want(id)) === true
   store.operations.newFiles = drafts
+  ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
 
   /** Files that were opened, the last one at the end. */
   const used = new Set<string>()
@@ -264,7 +269,8 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
     drafts,
     versions,
     thumbnails,
-    notifications: talk.notifications,
+    notifications,
+    orgs,
     /** What a page that is about to show a file will ask for: another page opened it. */
     intents: new Map<string, OpenIntent>(),
     /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
@@ -295,12 +301,14 @@ export function cloudOnDisk(store: LocalStore, outside: Outside) {
       personal.setAccount(session?.userId ?? null)
       const status = await links.setSession(session)
       talk.sessionChanged()
+      orgs.sessionChanged()
       if (status.signedIn) void images.resume()
       void drafts.sessionChanged()
       return status
     },
     async close() {
-      talk.notifications.close()
+      notifications.close()
+      await orgs.close()
       drafts.close()
       thumbnails.close()
       uploads.close()

@@ -5,7 +5,6 @@ import type { WorkspaceModel } from '../workspace/model.ts'
 import { trashContents } from '../workspace/repository.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { withRoomVersions } from './calls/room-versions.ts'
-import { twoFactorRepository } from './calls/two-factor.ts'
 import type { CloudOnDisk } from './on-disk.ts'
 
 /** The store's calls, with what the cloud has to hear of them or do first. */
@@ -14,7 +13,7 @@ export function servedWithCloud(
   cloud: CloudOnDisk,
   ws: WorkspaceModel,
 ): StoreRepositories {
-  const { drafts, copies, calls, thumbnails } = cloud
+  const { drafts, copies, calls, thumbnails, orgs } = cloud
   const { files, workspace } = api
   const multiplayer = multiplayerRepository(cloud)
   /** A file's document may still be on its way, or only in the cloud. */
@@ -54,6 +53,9 @@ export function servedWithCloud(
       async close(fileKey, sessionID) {
         await files.close(fileKey, sessionID)
         cloud.closed()
+      },
+      async importFigBytes(bytes, name, folderId, org) {
+        return (await orgs.importFig(bytes, name, org)) ?? files.importFigBytes(bytes, name, folderId)
       },
       async exportLocalCopy(fileKey, path, options) {
         await here(fileKey)
@@ -103,7 +105,12 @@ export function servedWithCloud(
       },
     },
     cloud: draftsRepository(cloud),
-    governance: { ...api.governance, ...twoFactorRepository(cloud.links.client) },
+    orgs: orgs.orgs,
+    teams: orgs.teams,
+    projects: orgs.projects,
+    admin: orgs.admin,
+    identity: orgs.identity,
+    governance: orgs.governance,
     notifications: notificationsApi(cloud.notifications) as unknown as StoreRepositories['notifications'],
     multiplayer: {
       ...multiplayer,

@@ -65,6 +65,8 @@ export class WorkspaceModel {
   readonly clock: Clock
   /** The signed-in account, whose files the listings follow; null when signed out. */
   account: string | null = null
+  /** Whose copy of an organisation's file it is. */
+  ownerOfCopy: (fileKey: string) => string | null = () => null
   readonly tree: FolderTree
   readonly #hlc: HlcClock
   readonly #writer: WorkspaceWriter
@@ -101,9 +103,9 @@ export class WorkspaceModel {
     return file.trashedAt !== null || this.isFolderTrashed(file.folderId)
   }
 
-  /** The draft of somebody else who signs in on this computer. */
+  /** Of somebody else who signs in on this computer. */
   isForeign(file: FileMeta): boolean {
-    const uid = file.cloud?.uid
+    const uid = file.space ? this.ownerOfCopy(file.fileKey) : file.cloud?.uid
     return this.account !== null && typeof uid === 'string' && uid !== this.account
   }
 

@@ -29,7 +29,7 @@ export function seedOrganisation(now: number, people: number, governancePlus: bo
     createdAt: now - 500 * DAY,
     counter: 0,
     people: all,
-    teams: seedTeams(now, all),
+    teams: seedTeams(now, ORG.id, all),
     ...seedPlaces(now, all),
     ...seedRequests(now, all),
     activity: [],

@@ -71,7 +71,7 @@ export const refOf = ({ id, email, name, picture, role }: OrgPerson): PersonRef 
   role,
 })
 
-export function seedTeams(now: number, people: readonly OrgPerson[]): OrgTeam[] {
+export function seedTeams(now: number, orgId: string, people: readonly OrgPerson[]): OrgTeam[] {
   const random = generator(11)
   const upTo = (from: number, count: number) => from + Math.floor(count * random())
   const team = (
@@ -82,6 +82,7 @@ export function seedTeams(now: number, people: readonly OrgPerson[]): OrgTeam[] 
     extra: Partial<OrgTeam> = {},
   ): OrgTeam => ({
     id,
+    orgId,
     name,
     workspaceId,
     ownerId,

@@ -107,6 +107,7 @@ export interface TeamMe {
 
 export interface OrgTeam {
   id: string
+  orgId: string
   name: string
   icon: string | null
   workspaceId: string | null

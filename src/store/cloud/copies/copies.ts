@@ -14,7 +14,14 @@ export type ReplacedWhy = 'too-old' | 'read-only' | 'too-large'
 export interface CopiesHost {
   newFileKey(): string
   /** A new file with a room's document as it is: the room's changes name its layers. */
-  create(file: { fileKey: string; name: string; snapshot: Uint8Array; message: Message }): Promise<unknown>
+  create(file: {
+    fileKey: string
+    /** Its own in the cloud. */
+    key: string
+    name: string
+    snapshot: Uint8Array
+    message: Message
+  }): Promise<unknown>
   /** False where bringing it was interrupted. */
   hasDocument(fileKey: string): Promise<boolean>
   /** Puts a room's document in the place of a file's own. */
@@ -99,7 +106,7 @@ export class Copies {
 
   async #make(fileKey: string, key: string, name: string, role: RoomRole, replaces?: string): Promise<void> {
     const { seq, message, document } = await this.#read(key, fileKey)
-    await this.host.create({ fileKey, name, snapshot: message, message: document })
+    await this.host.create({ fileKey, key, name, snapshot: message, message: document })
     await this.#link(fileKey, key, role, seq, document, replaces)
   }
 

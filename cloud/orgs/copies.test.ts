@@ -1,0 +1,92 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import type { OrgEvent } from '../../src/shared/store/index.ts'
+import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  for (const end of ends) await end()
+  await cloud.stop()
+})
+
+async function computer(folder?: string) {
+  const made = await newComputer(cloud.service.origin, { live: true, folder })
+  ends.push(made.end)
+  const events: OrgEvent[] = []
+  made.store.serviceEvents.on(({ topic, d }) => topic === 'org' && events.push(d as OrgEvent))
+  return { ...made, store: made.store, events }
+}
+
+/** An organisation of Ada's with a team that Bob is in, each at a computer of their own. */
+async function studio() {
+  const [here, there, ada, bob] = [
+    await computer(),
+    await computer(),
+    await newcomer(cloud),
+    await newcomer(cloud),
+  ]
+  await here.signIn(await ada.login())
+  await there.signIn(await bob.login())
+  const { orgs, teams, projects, admin } = here.api
+  const org = await orgs.create({ name: 'Studio' })
+  const team = await teams.create(org.id, { name: 'Brand' })
+  const folder = await projects.create(team.id, { name: 'Spring' })
+  await admin.addPeople(org.id, { emails: [bob.email], role: 'member' })
+  await teams.invite(team.id, { email: bob.email, role: 'editor' })
+  await vi.waitFor(async () => expect(await there.api.orgs.list()).toMatchObject([{ name: 'Studio' }]))
+  return { here, there, ada, bob, org, team, folder }
+}
+
+it('shows others a file of this computer that was moved into an organisation, also offline', async () => {
+  const { here, there, org, team, folder } = await studio()
+  expect(await there.api.teams.page(team.id)).toMatchObject({ folders: [{ name: 'Spring' }] })
+
+  const { fileKey } = await here.api.workspace.createFile({ name: 'Poster' })
+  await here.draw(fileKey, 'Card')
+  const host = here.store.hosts.personal()
+  const content = { snapshot: await host.headSnapshot(fileKey), headSeq: await host.headSeq(fileKey) }
+  const moved = await here.api.projects.moveLocalFile(fileKey, folder.id, content)
+  expect(moved).toMatchObject({ name: 'Poster', projectId: folder.id, teamId: team.id, fileKey })
+  expect(here.file('Poster')?.space).toEqual({
+    ...{ orgId: org.id, key: moved.key, teamId: team.id, projectId: folder.id },
+  })
+
+  const page = () => there.api.projects.page(folder.id)
+  await vi.waitFor(async () => expect((await page()).files).toMatchObject([{ name: 'Poster' }]))
+  const copy = (await there.multiplayer.openShared(moved.key, undefined, undefined, {})) as {
+    fileKey: string
+  }
+  await vi.waitFor(async () => expect(await there.layers(copy.fileKey)).toEqual(['Card']))
+  // nothing of an organisation's is among the person's own files
+  expect(await there.api.workspace.listFiles({ in: 'drafts' })).toEqual([])
+  expect((await page()).files).toMatchObject([{ fileKey: copy.fileKey }])
+
+  // the copy elsewhere follows
+  const archive = await here.api.projects.create(team.id, { name: 'Archive' })
+  await here.api.projects.moveFiles([moved.key], { projectId: archive.id })
+  await vi.waitFor(() => expect(there.file('Poster')?.space).toMatchObject({ projectId: archive.id }))
+  await vi.waitFor(async () => expect((await page()).files).toEqual([]))
+
+  there.net.isDown = true
+  expect(await there.api.teams.page(team.id)).toMatchObject({ team: { name: 'Brand' } })
+})
+
+it('keeps what was read for the next start, and shows it to nobody else', async () => {
+  const { there, bob, org, team } = await studio()
+  await there.api.teams.page(team.id)
+  const again = await computer(await there.quit())
+  again.net.isDown = true
+  await again.setSession({ server: cloud.service.origin, token: await bob.login(), userId: bob.id })
+  expect(await again.api.orgs.list()).toMatchObject([{ id: org.id, name: 'Studio' }])
+  expect(await again.api.teams.page(team.id)).toMatchObject({ folders: [{ name: 'Spring' }] })
+
+  const carol = await newcomer(cloud)
+  await again.setSession({ server: cloud.service.origin, token: await carol.login(), userId: carol.id })
+  expect(await again.api.orgs.list()).toEqual([])
+  await expect(again.api.teams.page(team.id)).rejects.toMatchObject({ code: 'offline' })
+})

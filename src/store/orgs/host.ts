@@ -1,0 +1,53 @@
+import type { FileMeta, FileSpace } from '../../shared/store/index.ts'
+import type { CloudClient } from '../cloud/client.ts'
+import type { Log } from '../log.ts'
+import type { OrgCache } from './cache.ts'
+
+/** What organisations need of the cloud service. */
+export interface OrgCloud {
+  client: Pick<CloudClient, 'call' | 'ask' | 'bytes'>
+  /** Null while nobody is signed in, and for guests, who belong to no organisation. */
+  readonly userId: string | null
+  /** The signed-in person's copies on this computer, by the files' keys in the cloud. */
+  copies(): Promise<Map<string, string>>
+  copyOf(key: string): string | null
+  /** The key in the cloud of a file of this computer, once nothing brings it there any more; null if it isn't shared. */
+  settledRoomKey(fileKey: string): Promise<string | null>
+  newRoomKey(base: string): string
+  /** Registers a file of this computer by what `register` tells the service, and sends its content. */
+  share<T>(
+    fileKey: string,
+    key: string,
+    register: (key: string, name: string) => Promise<T>,
+    content?: { snapshot: Uint8Array; headSeq: number },
+  ): Promise<T>
+}
+
+/** What they need of the store. */
+export interface OrgHost {
+  /** The organisations that there is a record of for a person. */
+  cachedOrgIds(uid: string): Promise<string[]>
+  loadCache(uid: string, orgId: string): Promise<unknown>
+  /** Null forgets the record. */
+  saveCache(uid: string, orgId: string, cache: OrgCache | null): Promise<void>
+  now(): number
+  log: Log
+  getMeta(fileKey: string): FileMeta | null
+  setFileSpace(fileKey: string, space: FileSpace): Promise<void>
+  createOrgFile(input: { name?: string; space: FileSpace; editorType?: 'buzz' }): Promise<FileMeta>
+  /** Deletes a file of this computer, unless somebody opened or changed it. */
+  deleteUntouched(fileKey: string): Promise<void>
+}
+
+interface Given {
+  params?: Record<string, string>
+  query?: Record<string, string | undefined>
+  body?: unknown
+  bytes?: Uint8Array
+}
+
+/** Calls by the names of their routes, for facets that only pass on what the service says. */
+export const passOn =
+  ({ client }: Pick<OrgCloud, 'client'>) =>
+  <T = Record<string, never>>(route: string, given: Given = {}): Promise<T> =>
+    client.call(route as 'GET /health', given as object) as unknown as Promise<T>

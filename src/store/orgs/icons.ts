@@ -1,0 +1,59 @@
+import { t } from '../../shared/i18n/index.ts'
+import {
+  bytesToDataUrl,
+  ICON_MAX_BYTES,
+  ICON_URL,
+  iconMime,
+  isStoreError,
+  THUMBNAIL_URL,
+} from '../../shared/store/index.ts'
+import { invalid } from '../workspace/rules.ts'
+import type { AccountOrgs } from './account.ts'
+import type { OrgCloud } from './host.ts'
+
+/** So many are kept; the one that was asked for first goes first. */
+const MOST_ICONS = 200
+
+/** An image that may become an icon. */
+export function iconBytes(value: unknown): Uint8Array {
+  if (!(value instanceof Uint8Array) || value.length === 0) throw invalid("an icon is an image's bytes")
+  if (value.length > ICON_MAX_BYTES) throw invalid(t('The image is larger than 1 MB'))
+  if (!iconMime(value)) throw invalid(t('Only PNG, JPEG, WebP and GIF images can be used as an icon'))
+  return value
+}
+
+/** An icon or thumbnail of the service's as an address that a page can show. No other address is ever asked for. */
+export async function iconData(
+  cloud: Pick<OrgCloud, 'client'>,
+  account: AccountOrgs | null,
+  path: unknown,
+): Promise<string | null> {
+  if (typeof path !== 'string') return null
+  if (path.startsWith('data:image/')) return path
+  const isThumbnail = THUMBNAIL_URL.test(path)
+  if (!account || !(isThumbnail || ICON_URL.test(path))) return null
+  const { icons } = account
+  const known = icons.get(path)
+  if (known) return known
+  const loading = load(cloud, path).catch((error) => {
+    // a file without a picture isn't asked again; anything else may come the next time
+    const isMissing = isThumbnail && isStoreError(error) && error.code === 'not-found'
+    if (!isMissing && icons.get(path) === loading) icons.delete(path)
+    return null
+  })
+  icons.set(path, loading)
+  if (icons.size > MOST_ICONS) icons.delete(icons.keys().next().value!)
+  return loading
+}
+
+async function load({ client }: Pick<OrgCloud, 'client'>, path: string): Promise<string | null> {
+  const [, kind, id, last] = /^\/(\w+)\/([^/]+)\/([^?]+)/.exec(path)!
+  const icon = { id: id!, sha1: last! }
+  const answer =
+    kind === 'files'
+      ? client.bytes('GET /files/:key/thumbnail', { params: { key: id! } })
+      : client.bytes('GET /icons/:id/:sha1' as 'GET /schemas/:sha1', { params: icon })
+  const { bytes, headers } = await answer
+  const type = iconMime(bytes) ?? headers.get('content-type') ?? ''
+  return type.startsWith('image/') ? bytesToDataUrl(bytes, type) : null
+}

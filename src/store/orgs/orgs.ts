@@ -1,0 +1,236 @@
+import type { OrgGroup, OrgInfo, SeatRequest } from '../../shared/cloud/orgs/records.ts'
+import { ASKED_SEATS } from '../../shared/cloud/orgs/records.ts'
+import type { OrgPeople, OrgSearch, OrgsRepository } from '../../shared/store/index.ts'
+import { invalid } from '../workspace/rules.ts'
+import type { AccountOrgs } from './account.ts'
+import { isText, orgName, texts } from './arguments.ts'
+import { DRAFTS } from './cache.ts'
+import { passOn } from './host.ts'
+import { iconBytes, iconData } from './icons.ts'
+import { createOrgFile } from './new-files.ts'
+import { given, type Read, summaryOf } from './reads.ts'
+import type { OrgService } from './service.ts'
+
+/** The repository "orgs": a person's organisations. */
+export function orgsRepository(service: OrgService): OrgsRepository {
+  const { cloud } = service
+  const { client } = cloud
+  const ask = passOn(cloud)
+
+  /** The service answered an organisation's new record. */
+  async function changed(info: OrgInfo): Promise<OrgInfo> {
+    const { account } = await service.session()
+    service.drop(account, info.id)
+    const cache = account.cacheOf(info.id)
+    Object.assign(cache, { info: structuredClone(info), summary: summaryOf(info) })
+    account.freshAt.set(`${info.id}|info`, service.host.now())
+    await service.save(account, info.id)
+    service.emit({ type: 'orgs.changed' })
+    service.emit({ type: 'org.updated', orgId: info.id })
+    return info
+  }
+
+  async function left(orgId: string): Promise<void> {
+    const { account } = await service.session()
+    await service.forget(account, orgId)
+    service.emit({ type: 'orgs.changed' })
+  }
+
+  const groupsOf =
+    (org: string) =>
+    (_: unknown, account: AccountOrgs): Read<OrgGroup[]> => ({
+      entry: 'groups',
+      orgId: org,
+      get: (cache) => cache.groups ?? undefined,
+      set(cache, groups) {
+        cache.groups = groups ?? null
+      },
+      async fetch() {
+        const { groups } = await ask<{ groups: OrgGroup[] }>('GET /orgs/:org/groups', { params: { org } })
+        account.learnGroups(given(groups), org)
+        return groups
+      },
+      event: { type: 'org.updated', orgId: org },
+    })
+
+  async function peopleOf(account: AccountOrgs, org: string, query = {}): Promise<OrgPeople> {
+    const { people = [], groups = [] } = await client.call('GET /orgs/:org/people', {
+      params: { org },
+      query,
+    })
+    account.learnGroups(groups as OrgGroup[], org)
+    return { people, groups: groups as OrgGroup[] }
+  }
+
+  /** After a group's write its list is read from the service. */
+  async function groupsChanged<T>(orgId: string | null, answer: T): Promise<T> {
+    const { account } = await service.session()
+    service.drop(account, orgId, (cache) => Object.assign(cache, { groups: null, people: null }))
+    if (orgId) service.emit({ type: 'org.updated', orgId })
+    return answer
+  }
+  const orgOfGroup = async (groupId: string) => (await service.session()).account.orgOfGroup(groupId)
+
+  return {
+    list: () => service.list(),
+    get: (org) => service.read((reads) => reads.info(String(org))),
+
+    async create(input) {
+      const name = orgName(input?.name, 'organization')
+      const importSharedFiles = input.importSharedFiles === true
+      const { org } = await ask<{ org: OrgInfo }>('POST /orgs', {
+        body: { name, ...(importSharedFiles && { importSharedFiles }) },
+      })
+      return changed(given(org))
+    },
+    async update(org, patch) {
+      const name = orgName(patch?.name, 'organization')
+      const answer = await client.call('PATCH /orgs/:org', { params: { org: String(org) }, body: { name } })
+      return changed(given(answer.org))
+    },
+    async setIcon(org, image) {
+      const bytes = iconBytes(image)
+      const answer = await ask<{ org: OrgInfo }>('PUT /orgs/:org/icon', {
+        params: { org: String(org) },
+        bytes,
+      })
+      return changed(given(answer.org))
+    },
+    async removeIcon(org) {
+      const answer = await ask<{ org: OrgInfo }>('DELETE /orgs/:org/icon', { params: { org: String(org) } })
+      return changed(given(answer.org))
+    },
+    async iconData(path) {
+      const account = cloud.userId === null ? null : service.requireSession().account
+      return iconData(cloud, account, path)
+    },
+    async leave(org) {
+      await client.call('DELETE /orgs/:org/me', { params: { org: String(org) } })
+      await left(String(org))
+    },
+    async remove(org, confirmName) {
+      const body = { confirmName: String(confirmName ?? '') }
+      await client.call('DELETE /orgs/:org', { params: { org: String(org) }, body })
+      await left(String(org))
+    },
+
+    async people(given, options) {
+      const org = String(given)
+      const { text, limit } = options ?? {}
+      const query = {
+        ...(isText(text) && text.trim() && { text: text.trim() }),
+        ...(Number.isInteger(limit) && limit! > 0 && { limit: String(limit) }),
+      }
+      if (Object.keys(query).length > 0) return peopleOf((await service.session()).account, org, query)
+      return service.read((_, account) => ({
+        entry: 'people',
+        orgId: org,
+        get: (cache) => cache.people ?? undefined,
+        set(cache, people) {
+          cache.people = people ?? null
+        },
+        fetch: () => peopleOf(account, org),
+        event: { type: 'org.updated', orgId: org },
+      }))
+    },
+
+    async drafts(org) {
+      return service.withCopies(await service.read((reads) => reads.drafts(String(org))))
+    },
+    async trashedDrafts(org) {
+      service.requireSession()
+      const { files } = await client.call('GET /orgs/:org/drafts', {
+        params: { org: String(org) },
+        query: { trashed: '1' },
+      })
+      return service.withCopies(given(files))
+    },
+    async createDraft(given, input) {
+      const orgId = String(given)
+      const made = await createOrgFile(
+        service,
+        input ?? {},
+        { orgId, teamId: null, projectId: null },
+        (body) => client.call('POST /orgs/:org/drafts', { params: { org: orgId }, body }),
+      )
+      const { account } = await service.session()
+      service.drop(account, orgId, ({ files }) => delete files[DRAFTS])
+      service.emit({ type: 'files.changed', orgId, projectId: null })
+      return made
+    },
+    async files(org) {
+      service.requireSession()
+      const { files } = await client.call('GET /orgs/:org/files', { params: { org: String(org) } })
+      return service.withCopies(given(files))
+    },
+    async search(org, text): Promise<OrgSearch> {
+      service.requireSession()
+      const found = await client.call('GET /orgs/:org/search', {
+        params: { org: String(org) },
+        query: { text: isText(text) ? text : '' },
+      })
+      return { ...found, files: await service.withCopies(found.files ?? []) }
+    },
+
+    async requestSeat(given, seat, note) {
+      const org = String(given)
+      if (!ASKED_SEATS.includes(seat)) throw invalid(`bad seat ${seat}`)
+      const text = isText(note) ? note.trim() : ''
+      const { request } = await ask<{ request: SeatRequest }>('POST /orgs/:org/seat-requests', {
+        params: { org },
+        body: { seat, ...(text && { note: text }) },
+      })
+      if (request?.state === 'approved') {
+        const { account } = await service.session()
+        service.drop(account, org, (cache) => {
+          cache.info = null
+        })
+        service.emit({ type: 'orgs.changed' })
+        service.emit({ type: 'org.updated', orgId: org })
+      }
+      return request
+    },
+
+    groups: (org) => service.read(groupsOf(String(org))),
+    async createGroup(given, input) {
+      const org = String(given)
+      const { description, userIds } = input ?? {}
+      const { group } = await ask<{ group: OrgGroup }>('POST /orgs/:org/groups', {
+        params: { org },
+        body: {
+          name: orgName(input?.name, 'group'),
+          ...(isText(description) && { description }),
+          ...(Array.isArray(userIds) && { userIds: texts(userIds) }),
+        },
+      })
+      const { account } = await service.session()
+      account.learnGroups([group], org)
+      return groupsChanged(org, group)
+    },
+    async updateGroup(given, patch) {
+      const group = String(given)
+      const { name, description } = patch ?? {}
+      const answer = await ask<{ group: OrgGroup }>('PATCH /groups/:group', {
+        params: { group },
+        body: {
+          ...(name !== undefined && { name: orgName(name, 'group') }),
+          ...(isText(description) && { description }),
+        },
+      })
+      return groupsChanged(await orgOfGroup(group), answer.group)
+    },
+    async setGroupMembers(given, change) {
+      const group = String(given)
+      const answer = await ask<{ group: OrgGroup }>('POST /groups/:group/members', {
+        params: { group },
+        body: { add: texts(change?.add), remove: texts(change?.remove) },
+      })
+      return groupsChanged(await orgOfGroup(group), answer.group)
+    },
+    async deleteGroup(given) {
+      const group = String(given)
+      await ask('DELETE /groups/:group', { params: { group } })
+      await groupsChanged(await orgOfGroup(group), undefined)
+    },
+  }
+}

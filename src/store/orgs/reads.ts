@@ -1,0 +1,303 @@
+import type { OrgFile, OrgInfo, OrgTeam } from '../../shared/cloud/orgs/records.ts'
+import { t } from '../../shared/i18n/index.ts'
+import {
+  isStoreError,
+  type OrgEvent,
+  type OrgMember,
+  type OrgProject,
+  type OrgSummary,
+  type ProjectPage,
+  StoreError,
+  type TeamPage,
+  type TeamRequest,
+} from '../../shared/store/index.ts'
+import type { AccountOrgs } from './account.ts'
+import { DRAFTS, folderListKey, type OrgCache } from './cache.ts'
+import type { OrgCloud } from './host.ts'
+
+/** One answer of the service that is kept: where, how it is asked for, and who hears when it changed. */
+export interface Read<T> {
+  entry: string
+  /** Null while nobody knows it: then the service is asked, and `place` finds it in the answer. */
+  orgId: string | null
+  get(cache: OrgCache): T | undefined
+  /** Without an answer the entry goes. */
+  set(cache: OrgCache, answer: T | undefined): void
+  fetch(): Promise<T>
+  event: OrgEvent | null
+  place?(answer: T): string | null
+  /** Further entries that the answer holds too. */
+  parts?(answer: T): string[]
+  /** The files that it names: their copies here follow them. */
+  files?(answer: T): readonly OrgFile[]
+}
+
+/** A field that an answer must have: without it nothing is known, least of all that there is nothing. */
+export function given<T>(value: T | null | undefined): T {
+  if (value == null)
+    throw new StoreError('unavailable', t('The server gave an answer that this version doesn’t understand'))
+  return value
+}
+
+/** Puts a value into a map's field, or takes the field away. */
+function put<T>(map: Record<string, T>, key: string, value: T | undefined): void {
+  if (value === undefined) delete map[key]
+  else map[key] = value
+}
+
+export const summaryOf = ({ id, name, role, iconUrl }: OrgInfo): OrgSummary => ({ id, name, role, iconUrl })
+
+const withoutCopies = (files: readonly OrgFile[]): OrgFile[] =>
+  files.map((file) => ({ ...file, fileKey: null }))
+
+/** The service has no such route: it is older than this build. */
+const isNoRoute = (error: unknown): boolean =>
+  isStoreError(error) && (error.detail as { code?: string } | undefined)?.code === 'no_route'
+
+const emptyWhenRefused = <T>(read: Promise<T[]>): Promise<T[]> =>
+  read.catch((error) => {
+    // offline is no empty list
+    if (isStoreError(error) && (error.code === 'forbidden' || error.code === 'not-found')) return []
+    throw error
+  })
+
+/** How everything that is kept of an organisation is read. */
+export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountOrgs) {
+  const folders = async (team: string, parent?: string | null) => {
+    const query = parent ? { parent } : {}
+    const { projects } = await client.call('GET /teams/:team/projects', { params: { team }, query })
+    account.learnProjects(given(projects), account.orgOfTeam(team))
+    return projects
+  }
+  const filesOf = async (project: string) =>
+    given((await client.call('GET /projects/:project/files', { params: { project } })).files)
+  const membersOf = async (project: string) =>
+    given((await client.call('GET /projects/:project/members', { params: { project } })).members)
+
+  const reads = {
+    info: (org: string): Read<OrgInfo> => ({
+      entry: 'info',
+      orgId: org,
+      get: (cache) => cache.info ?? undefined,
+      set(cache, info) {
+        cache.info = info ?? null
+        if (info) cache.summary = summaryOf(info)
+      },
+      fetch: async () => given((await client.call('GET /orgs/:org', { params: { org } })).org),
+      event: { type: 'org.updated', orgId: org },
+    }),
+
+    teams: (org: string, filter: 'mine' | 'browse'): Read<OrgTeam[]> => ({
+      entry: `teams:${filter}`,
+      orgId: org,
+      get: ({ teams }) => teams[filter],
+      set: ({ teams }, list) => put(teams, filter, list),
+      async fetch() {
+        const { teams } = await client.call('GET /orgs/:org/teams', { params: { org }, query: { filter } })
+        account.learnTeams(given(teams), org)
+        return teams
+      },
+      event: { type: 'teams.changed', orgId: org },
+    }),
+
+    team: (team: string): Read<OrgTeam> => ({
+      entry: `team:${team}`,
+      orgId: account.orgOfTeam(team),
+      get: (cache) => cache.team[team],
+      set: (cache, record) => put(cache.team, team, record),
+      fetch: async () => given((await client.call('GET /teams/:team', { params: { team } })).team),
+      event: { type: 'team.updated', teamId: team },
+      place: ({ orgId }) => orgId,
+    }),
+
+    folders: (team: string, parent: string | null): Read<OrgProject[]> => ({
+      entry: `projects:${folderListKey(team, parent)}`,
+      orgId: account.orgOfTeam(team),
+      get: ({ projects }) => projects[folderListKey(team, parent)],
+      set: ({ projects }, list) => put(projects, folderListKey(team, parent), list),
+      fetch: () => folders(team, parent),
+      event: { type: 'projects.changed', teamId: team, parentId: parent },
+    }),
+
+    folder: (project: string): Read<OrgProject> => ({
+      entry: `project:${project}`,
+      orgId: account.orgOfProject(project),
+      get: (cache) => cache.project[project],
+      set: (cache, record) => put(cache.project, project, record),
+      async fetch() {
+        const answer = await client.call('GET /projects/:project', { params: { project } })
+        account.learnProjects([given(answer.project)])
+        return answer.project
+      },
+      event: folderEvent(project, null),
+      place: ({ teamId }) => account.orgOfTeam(teamId),
+    }),
+
+    files: (org: string | null, project: string): Read<OrgFile[]> => ({
+      entry: `files:${project}`,
+      orgId: org,
+      get: ({ files }) => files[project],
+      set: ({ files }, list) => put(files, project, list && withoutCopies(list)),
+      fetch: () => filesOf(project),
+      event: org ? { type: 'files.changed', orgId: org, projectId: project } : null,
+      place: ([first]) => first?.orgId ?? null,
+      files: (list) => list,
+    }),
+
+    drafts: (org: string): Read<OrgFile[]> => ({
+      entry: 'drafts',
+      orgId: org,
+      get: ({ files }) => files[DRAFTS],
+      set: ({ files }, list) => put(files, DRAFTS, list && withoutCopies(list)),
+      fetch: async () => given((await client.call('GET /orgs/:org/drafts', { params: { org } })).files),
+      event: { type: 'files.changed', orgId: org, projectId: null },
+      files: (list) => list,
+    }),
+
+    members: (team: string): Read<OrgMember[]> => ({
+      entry: `members:${team}`,
+      orgId: account.orgOfTeam(team),
+      get: ({ teamMembers }) => teamMembers[team],
+      set: ({ teamMembers }, list) => put(teamMembers, team, list),
+      fetch: async () => given((await client.call('GET /teams/:team/members', { params: { team } })).members),
+      event: { type: 'team.updated', teamId: team },
+    }),
+
+    requests: (team: string): Read<TeamRequest[]> => ({
+      entry: `requests:${team}`,
+      orgId: account.orgOfTeam(team),
+      get: ({ requests }) => requests[team],
+      set: ({ requests }, list) => put(requests, team, list),
+      fetch: async () =>
+        given((await client.call('GET /teams/:team/requests', { params: { team } })).requests),
+      event: { type: 'team.updated', teamId: team },
+    }),
+
+    folderMembers: (project: string): Read<OrgMember[]> => ({
+      entry: `pmembers:${project}`,
+      orgId: account.orgOfProject(project),
+      get: ({ projectMembers }) => projectMembers[project],
+      set: ({ projectMembers }, list) => put(projectMembers, project, list),
+      fetch: () => membersOf(project),
+      event: folderEvent(project, project),
+    }),
+
+    /** A team with all that its page shows, in one call. */
+    teamPage: (team: string): Read<TeamPage> => {
+      const list = folderListKey(team, null)
+      return {
+        entry: `teampage:${team}`,
+        orgId: account.orgOfTeam(team),
+        get(cache) {
+          const [record, top] = [cache.team[team], cache.projects[list]]
+          const [members, requests] = [cache.teamMembers[team], cache.requests[team]]
+          return record && top && members && requests && { team: record, folders: top, members, requests }
+        },
+        set(cache, page) {
+          put(cache.team, team, page?.team)
+          put(cache.projects, list, page?.folders)
+          put(cache.teamMembers, team, page?.members)
+          put(cache.requests, team, page?.requests)
+        },
+        async fetch() {
+          const page = await client.call('GET /teams/:team/page', { params: { team } }).then(
+            ({ team, folders = [], members = [], requests = [] }) =>
+              team && { team, folders, members, requests },
+            (error) => {
+              if (!isNoRoute(error)) throw error
+            },
+          )
+          const whole = page ?? (await teamPageByParts(team))
+          account.learnTeams([whole.team], whole.team.orgId)
+          account.learnProjects(whole.folders, whole.team.orgId)
+          return whole
+        },
+        event: { type: 'team.updated', teamId: team },
+        place: (page) => page.team.orgId,
+        parts: () => [`team:${team}`, `projects:${list}`, `members:${team}`, `requests:${team}`],
+      }
+    },
+
+    /** A folder with all that its page shows. */
+    folderPage: (project: string): Read<ProjectPage> => {
+      const listOf = (teamId: string) => folderListKey(teamId, project)
+      const orgId = account.orgOfProject(project)
+      return {
+        entry: `projectpage:${project}`,
+        orgId,
+        get(cache) {
+          const record = cache.project[project]
+          const inside = record && cache.projects[listOf(record.teamId)]
+          const [files, members] = [cache.files[project], cache.projectMembers[project]]
+          if (!record || !inside || !files || !members) return undefined
+          return { project: record, team: cache.team[record.teamId] ?? null, folders: inside, files, members }
+        },
+        set(cache, page) {
+          const teamId = page?.project.teamId ?? cache.project[project]?.teamId
+          put(cache.project, project, page?.project)
+          if (teamId) put(cache.projects, listOf(teamId), page?.folders)
+          put(cache.files, project, page && withoutCopies(page.files))
+          put(cache.projectMembers, project, page?.members)
+          if (page?.team) cache.team[page.team.id] = page.team
+        },
+        async fetch() {
+          const page = await client.call('GET /projects/:project/page', { params: { project } }).then(
+            ({ project, team = null, folders = [], files = [], members = [] }) =>
+              project && { project, team, folders, files, members },
+            (error) => {
+              if (!isNoRoute(error)) throw error
+            },
+          )
+          const whole = page ?? (await folderPageByParts(project))
+          const org = whole.team?.orgId ?? account.orgOfTeam(whole.project.teamId) ?? orgId
+          account.learnProjects([whole.project, ...whole.folders], org)
+          return whole
+        },
+        event:
+          folderEvent(project, project) ??
+          (orgId ? { type: 'files.changed', orgId, projectId: project } : null),
+        place: (page) => account.orgOfTeam(page.project.teamId),
+        parts: ({ project: { teamId }, team }) => [
+          `project:${project}`,
+          `projects:${listOf(teamId)}`,
+          `files:${project}`,
+          `pmembers:${project}`,
+          ...(team ? [`team:${team.id}`] : []),
+        ],
+        files: (page) => page.files,
+      }
+    },
+  }
+
+  const folderEvent = (project: string, parentId: string | null): OrgEvent | null => {
+    const teamId = account.teamOfProject(project)
+    return teamId ? { type: 'projects.changed', teamId, parentId } : null
+  }
+
+  async function teamPageByParts(id: string): Promise<TeamPage> {
+    const team = await reads.team(id).fetch()
+    const [top, members, requests] = await Promise.all([
+      emptyWhenRefused(folders(id)),
+      emptyWhenRefused(reads.members(id).fetch()),
+      team.me?.admin || team.me?.owner ? emptyWhenRefused(reads.requests(id).fetch()) : [],
+    ])
+    return { team, folders: top, members, requests }
+  }
+
+  async function folderPageByParts(id: string): Promise<ProjectPage> {
+    const project = await reads.folder(id).fetch()
+    const [team, inside, files, members] = await Promise.all([
+      reads
+        .team(project.teamId)
+        .fetch()
+        .catch(() => null),
+      emptyWhenRefused(folders(project.teamId, id)),
+      filesOf(id),
+      emptyWhenRefused(membersOf(id)),
+    ])
+    return { project, team, folders: inside, files, members }
+  }
+
+  return reads
+}
+export type OrgReads = ReturnType<typeof orgReads>

@@ -1,0 +1,431 @@
+import { sameValue } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { Emitter } from '../../shared/store/emitter.ts'
+import {
+  type FileSpace,
+  isStoreError,
+  type OrgEvent,
+  type OrgSummary,
+  StoreError,
+} from '../../shared/store/index.ts'
+import type { OrgNotice } from '../notifications/service.ts'
+import { SerialQueue } from '../queue.ts'
+import { AccountOrgs } from './account.ts'
+import { emptyCache, type OrgCache, readCache } from './cache.ts'
+import type { OrgCloud, OrgHost } from './host.ts'
+import { given, type OrgReads, orgReads, type Read } from './reads.ts'
+
+/** ms that an answer counts as new. */
+const FRESH = 15_000
+const ORG_LIST = '|orgs'
+
+export interface OrgSession {
+  account: AccountOrgs
+  reads: OrgReads
+}
+
+/**
+ * The signed-in person's organisations. What was read once is answered from here at once, also after a restart and
+ * without a connection, and asked for again behind that; an event tells when it was old.
+ */
+export class OrgService {
+  readonly #events = new Emitter<OrgEvent>()
+  readonly #saving = new Map<string, { line: SerialQueue; waits: Promise<void> | null }>()
+  #session: OrgSession | null = null
+
+  constructor(
+    readonly cloud: OrgCloud,
+    readonly host: OrgHost,
+  ) {}
+
+  readonly onEvent = (listener: (event: OrgEvent) => void) => this.#events.on(listener)
+
+  emit(event: OrgEvent): void {
+    this.#events.emit(event)
+  }
+
+  /** After each change of the session: what was read under another is never answered again. */
+  sessionChanged(): void {
+    if (this.#session?.account.uid !== this.cloud.userId) this.#session = null
+    else this.#session?.account.freshAt.clear()
+    this.emit({ type: 'orgs.changed' })
+  }
+
+  /** What happened while nobody listened is unknown. */
+  reconnected(): void {
+    this.#session?.account.freshAt.clear()
+    void this.notice({ what: 'orgs' }).catch(() => {})
+  }
+
+  /** Where a file lies, as far as it was listed. */
+  placeOf(key: string): FileSpace | null {
+    for (const [orgId, { files }] of this.#current()?.account.caches ?? [])
+      for (const list of Object.values(files)) {
+        const file = list.find((each) => each.key === key)
+        if (file) return { orgId, key, teamId: file.teamId, projectId: file.projectId }
+      }
+    return null
+  }
+
+  /** Null while nobody is signed in. */
+  #current(): OrgSession | null {
+    const uid = this.cloud.userId
+    if (uid === null) return null
+    if (this.#session?.account.uid !== uid) {
+      const account = new AccountOrgs(uid)
+      this.#session = { account, reads: orgReads(this.cloud, account) }
+    }
+    return this.#session
+  }
+
+  requireSession(): OrgSession {
+    const session = this.#current()
+    if (!session) throw new StoreError('offline', t('Log in to see your organizations'))
+    return session
+  }
+
+  /** The signed-in person's, with what the disk has of them. */
+  async session(): Promise<OrgSession> {
+    const session = this.requireSession()
+    await this.#load(session.account)
+    this.#checkCurrent(session)
+    return session
+  }
+
+  #checkCurrent(session: OrgSession): void {
+    if (session !== this.#current()) throw new StoreError('stale', 'the account changed meanwhile')
+  }
+
+  #load(account: AccountOrgs): Promise<void> {
+    account.loaded ??= (async () => {
+      const { host } = this
+      const { uid } = account
+      for (const orgId of await host.cachedOrgIds(uid).catch(() => [])) {
+        const cache = readCache(await host.loadCache(uid, orgId).catch(() => null), orgId, uid)
+        if (!cache) continue
+        account.caches.set(orgId, cache)
+        account.learnFrom(cache)
+      }
+    })()
+    return account.loaded
+  }
+
+  /** What is kept at once, even if it is old; the service's answer else. */
+  async read<T>(make: (reads: OrgReads, account: AccountOrgs) => Read<T>): Promise<T> {
+    const session = await this.session()
+    const { account, reads } = session
+    const read = make(reads, account)
+    const cache = read.orgId === null ? undefined : account.caches.get(read.orgId)
+    const kept = cache && read.get(cache)
+    if (kept !== undefined) {
+      const freshAt = account.freshAt.get(keyOf(read)) ?? Number.NEGATIVE_INFINITY
+      if (freshAt + FRESH < this.host.now()) void this.refresh(session, read)
+      return structuredClone(kept)
+    }
+    const key = keyOf(read)
+    let answer = account.loading.get(key) as Promise<T> | undefined
+    if (!answer) {
+      const writes = account.writes(read.orgId)
+      answer = read.fetch().then(async (got) => {
+        await this.#store(account, read, got, writes)
+        return got
+      })
+      account.loading.set(key, answer)
+      const done = () => {
+        if (account.loading.get(key) === answer) account.loading.delete(key)
+      }
+      answer.then(done, done)
+    }
+    const got = structuredClone(await answer)
+    this.#checkCurrent(session)
+    return got
+  }
+
+  /** Keeps an answer, unless something was written since it was asked for. Says whether it was news. */
+  async #store<T>(account: AccountOrgs, read: Read<T>, answer: T, writes: number): Promise<boolean> {
+    if (account.writes(read.orgId) !== writes) return false
+    const orgId = read.orgId ?? read.place?.(answer) ?? null
+    if (orgId === null) return false
+    const now = this.host.now()
+    for (const entry of [read.entry, ...(read.parts?.(answer) ?? [])])
+      account.freshAt.set(`${orgId}|${entry}`, now)
+    const cache = account.cacheOf(orgId)
+    const before = read.get(cache)
+    read.set(cache, structuredClone(answer))
+    const isNews = before === undefined || !sameValue(before, read.get(cache))
+    if (isNews) void this.save(account, orgId)
+    // those who hear of it find their copies in the new places
+    await this.placeCopies(read.files?.(answer) ?? [])
+    return isNews
+  }
+
+  /** Asks the service again. Never fails. */
+  refresh<T>({ account }: OrgSession, read: Read<T>, isSilent = false): Promise<void> {
+    const key = keyOf(read)
+    const running = account.refreshing.get(key)
+    if (running) return running
+    const writes = account.writes(read.orgId)
+    const tell = () => {
+      if (read.event && !isSilent && this.#session?.account === account) this.emit(read.event)
+    }
+    const refreshing = read
+      .fetch()
+      .then(async (answer) => {
+        if (await this.#store(account, read, answer, writes)) tell()
+      })
+      .catch((error) => {
+        const code = isStoreError(error) ? error.code : null
+        const { orgId } = read
+        if (code === 'offline' && orgId) {
+          if (this.#session?.account === account) this.emit({ type: 'cache.stale', orgId, offline: true })
+        } else if ((code === 'not-found' || code === 'forbidden') && orgId) {
+          const cache = account.caches.get(orgId)
+          if (!cache || account.writes(orgId) !== writes) return
+          read.set(cache, undefined)
+          void this.save(account, orgId)
+          tell()
+        } else this.host.log('warn', `org: refreshing ${key} failed`, error)
+      })
+      .finally(() => {
+        if (account.refreshing.get(key) === refreshing) account.refreshing.delete(key)
+      })
+    account.refreshing.set(key, refreshing)
+    return refreshing
+  }
+
+  /** After a write: what is kept of the organisation is old, but for what the write made known. */
+  drop(account: AccountOrgs, orgId: string | null, change: (cache: OrgCache) => void = () => {}): void {
+    if (orgId === null) return
+    account.wrote(orgId)
+    const cache = account.caches.get(orgId)
+    if (!cache) return
+    change(cache)
+    void this.save(account, orgId)
+  }
+
+  /** Writes what is kept of an organisation to the disk; one that was forgotten meanwhile isn't written any more. */
+  save(account: AccountOrgs, orgId: string): Promise<void> {
+    const { host } = this
+    const { uid } = account
+    const name = `${uid}/${orgId}`
+    const saving = this.#saving.get(name) ?? { line: new SerialQueue(), waits: null }
+    this.#saving.set(name, saving)
+    // a write that hasn't begun takes everything along
+    saving.waits ??= saving.line
+      .run(async () => {
+        saving.waits = null
+        const cache = account.caches.get(orgId)
+        if (!cache) return
+        cache.savedAt = host.now()
+        await host.saveCache(uid, orgId, cache)
+      })
+      .catch((error) => host.log('warn', `org ${orgId}: saving the cache failed`, error))
+    return saving.waits
+  }
+
+  /** Resolves when everything that is kept is on the disk. */
+  async saved(): Promise<void> {
+    await Promise.all([...this.#saving.values()].map(({ line }) => line.idle()))
+  }
+
+  /** The person is in that organisation no more. */
+  forget(account: AccountOrgs, orgId: string): Promise<void> {
+    account.wrote(orgId)
+    account.caches.delete(orgId)
+    const saving = this.#saving.get(`${account.uid}/${orgId}`)
+    const drop = () => this.host.saveCache(account.uid, orgId, null)
+    return (saving ? saving.line.run(drop) : drop()).catch((error) =>
+      this.host.log('warn', `org ${orgId}: forgetting the cache failed`, error),
+    )
+  }
+
+  async list(): Promise<OrgSummary[]> {
+    if (!this.#current()) return []
+    const session = await this.session()
+    const { account } = session
+    const kept = [...account.caches.values()].flatMap(({ summary }) => summary ?? [])
+    if (kept.length > 0) {
+      const freshAt = account.freshAt.get(ORG_LIST) ?? Number.NEGATIVE_INFINITY
+      if (freshAt + FRESH < this.host.now()) void this.refreshList(session)
+      return structuredClone(kept).sort(byName)
+    }
+    try {
+      const orgs = await this.#readList(account)
+      this.#checkCurrent(session)
+      return structuredClone(orgs)
+    } catch (error) {
+      if (isStoreError(error) && error.code === 'offline') return []
+      throw error
+    }
+  }
+
+  async #readList(account: AccountOrgs): Promise<OrgSummary[]> {
+    const writes = account.writes(null)
+    const orgs = given((await this.cloud.client.call('GET /orgs', {})).orgs)
+    if (account.writes(null) === writes) this.#storeList(account, orgs)
+    return orgs
+  }
+
+  refreshList({ account }: OrgSession, isSilent = false): Promise<void> {
+    const running = account.refreshing.get(ORG_LIST)
+    if (running) return running
+    const writes = account.writes(null)
+    const isCurrent = () => this.#session?.account === account
+    const refreshing = this.cloud.client
+      .call('GET /orgs', {})
+      .then(({ orgs }) => {
+        if (account.writes(null) !== writes) return
+        if (this.#storeList(account, given(orgs)) && !isSilent && isCurrent())
+          this.emit({ type: 'orgs.changed' })
+      })
+      .catch((error) => {
+        if (isStoreError(error) && error.code === 'offline' && isCurrent())
+          for (const [orgId, { summary }] of account.caches)
+            if (summary) this.emit({ type: 'cache.stale', orgId, offline: true })
+      })
+      .finally(() => account.refreshing.delete(ORG_LIST))
+    account.refreshing.set(ORG_LIST, refreshing)
+    return refreshing
+  }
+
+  #storeList(account: AccountOrgs, orgs: readonly OrgSummary[]): boolean {
+    account.freshAt.set(ORG_LIST, this.host.now())
+    let isNews = false
+    for (const org of orgs) {
+      const cache = account.cacheOf(org.id)
+      if (cache.summary && sameValue(cache.summary, org)) continue
+      isNews = true
+      cache.summary = { ...org }
+      void this.save(account, org.id)
+    }
+    const listed = new Set(orgs.map(({ id }) => id))
+    for (const orgId of [...account.caches.keys()]) {
+      if (listed.has(orgId)) continue
+      isNews = true
+      void this.forget(account, orgId)
+    }
+    return isNews
+  }
+
+  /** Which organisation a team belongs to. */
+  async orgOfTeam(teamId: string): Promise<string> {
+    const { account } = await this.session()
+    const known = account.orgOfTeam(teamId)
+    if (known) return known
+    for (const { id } of await this.list())
+      for (const filter of ['mine', 'browse'] as const) {
+        // offline isn't the same as "no such team"
+        const teams = await this.read((reads) => reads.teams(id, filter))
+        if (teams.some((team) => team.id === teamId)) return id
+      }
+    throw new StoreError('not-found', t('No such team'))
+  }
+
+  async teamOfProject(projectId: string): Promise<string> {
+    const { account } = await this.session()
+    return account.teamOfProject(projectId) ?? (await this.read((reads) => reads.folder(projectId))).teamId
+  }
+
+  /** With the keys of their copies on this computer. */
+  async withCopies<F extends { key: string }>(
+    files: readonly F[],
+  ): Promise<(F & { fileKey: string | null })[]> {
+    const copies = await this.cloud.copies()
+    return files.map((file) => ({ ...file, fileKey: copies.get(file.key) ?? null }))
+  }
+
+  /** Copies on this computer follow files that somebody moved. Only the service's own word counts, nothing kept. */
+  async placeCopies(
+    files: readonly { key: string; orgId: string; teamId: string | null; projectId: string | null }[],
+  ): Promise<void> {
+    if (files.length === 0) return
+    const copies = await this.cloud.copies()
+    for (const { key, orgId, teamId, projectId } of files) {
+      const fileKey = copies.get(key)
+      if (fileKey === undefined) continue
+      const space = { orgId, key, teamId, projectId }
+      if (sameValue(this.host.getMeta(fileKey)?.space, space)) continue
+      await this.host
+        .setFileSpace(fileKey, space)
+        .catch((error) => this.host.log('warn', `org: updating ${fileKey}'s place failed`, error))
+    }
+  }
+
+  /** Somebody changed something elsewhere. What it names is read again before the pages hear of it. */
+  async notice({ what, ...fields }: Pick<OrgNotice, 'what'> & Partial<OrgNotice>): Promise<void> {
+    if (!this.#current()) return
+    const session = await this.session()
+    const { account, reads } = session
+    const [orgId, teamId, parentId, projectId] = [
+      fields.orgId,
+      fields.teamId,
+      fields.parentId,
+      fields.projectId,
+    ].map((id) => (typeof id === 'string' ? id : null)) as [
+      string | null,
+      string | null,
+      string | null,
+      string | null,
+    ]
+    const cache = orgId ? account.caches.get(orgId) : undefined
+    const renew = <T>(read: Read<T>) => {
+      // one that is on its way may have been answered before the change
+      account.refreshing.delete(keyOf(read))
+      return this.refresh(session, read, true)
+    }
+
+    switch (String(what).replace(/\.(changed|updated)$/, '')) {
+      case 'orgs':
+        account.refreshing.delete(ORG_LIST)
+        await this.refreshList(session, true)
+        this.emit({ type: 'orgs.changed' })
+        return
+      case 'org':
+        if (!orgId) return
+        if (cache) Object.assign(cache, { people: null, groups: null })
+        await renew(reads.info(orgId))
+        this.emit({ type: 'org.updated', orgId })
+        return
+      case 'teams':
+        if (!orgId) return
+        delete cache?.teams.browse
+        await renew(reads.teams(orgId, 'mine'))
+        this.emit({ type: 'teams.changed', orgId })
+        return
+      case 'team': {
+        if (!teamId) return
+        const org = orgId ?? account.orgOfTeam(teamId)
+        this.drop(account, org)
+        this.emit({ type: 'team.updated', teamId })
+        if (org) this.emit({ type: 'teams.changed', orgId: org })
+        return
+      }
+      case 'projects': {
+        if (!teamId) return
+        const org = orgId ?? account.orgOfTeam(teamId)
+        this.drop(account, org)
+        if (org) {
+          account.learnTeams([{ id: teamId }], org)
+          await renew(reads.folders(teamId, parentId))
+        }
+        this.emit({ type: 'projects.changed', teamId, parentId })
+        return
+      }
+      case 'files':
+        if (!orgId) return
+        await renew(projectId ? reads.files(orgId, projectId) : reads.drafts(orgId))
+        this.emit({ type: 'files.changed', orgId, projectId })
+        return
+    }
+    if (!orgId) return this.emit({ type: 'orgs.changed' })
+    this.drop(account, orgId, (cache) => {
+      const { uid, savedAt, summary } = cache
+      Object.assign(cache, { ...emptyCache(orgId, uid), savedAt, summary })
+    })
+    this.emit({ type: 'org.updated', orgId })
+    this.emit({ type: 'teams.changed', orgId })
+  }
+}
+
+const keyOf = ({ orgId, entry }: Pick<Read<unknown>, 'orgId' | 'entry'>) => `${orgId ?? ''}|${entry}`
+const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)
