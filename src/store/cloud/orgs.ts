@@ -61,13 +61,14 @@ export function orgsOnDisk({ store, links, uploads, notifications, content, time
     },
     newRoomKey: (base) => links.newRoomKey(base),
     async share(fileKey, key, register, given) {
-      const sent = given
-        ? {
-            bytes: encodeSnapshot(given.snapshot),
-            seq: given.headSeq,
-            images: [...messageImageHashes(decodeMessage(given.snapshot))],
-          }
-        : await content(fileKey)
+      const sent = async () =>
+        given
+          ? {
+              bytes: encodeSnapshot(given.snapshot),
+              seq: given.headSeq,
+              images: [...messageImageHashes(decodeMessage(given.snapshot))],
+            }
+          : content(fileKey)
       return uploads.share(fileKey, sent, register, key)
     },
   }
