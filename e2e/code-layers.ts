@@ -146,6 +146,10 @@ const listed = (layer: Drawn, lineType: 'ORDERED_LIST' | 'UNORDERED_LIST', level
   },
 })
 
+const boxed = (characters: string, more: Drawn): Drawn =>
+  text(characters, { textAutoResize: 'NONE', ...more })
+const cutAfter = (maxLines: number): Drawn => ({ textTruncation: 'ENDING', maxLines })
+
 export const LAYERS: Record<string, Drawn> = {
   plain: { fillPaints: blue },
   'round corners': { fillPaints: blue, cornerRadius: 20 },
@@ -261,6 +265,85 @@ export const LAYERS: Record<string, Drawn> = {
   bullets: listed(mixed([['Tents\n'], ['Boots', strong], ['\nMaps']]), 'UNORDERED_LIST', [1, 1, 2]),
   numbers: listed(mixed([['Walk\nRest by '], ['the lake', link]]), 'ORDERED_LIST', [1, 1]),
   'words in colours': text('Stone', { fontSize: 32, fillPaints: [gradient('GRADIENT_LINEAR')] }),
+  'words in the middle of a box': boxed('Noon', {
+    textAlignVertical: 'CENTER',
+    textAlignHorizontal: 'CENTER',
+  }),
+  'words at the bottom of a box': boxed('Light on the river', { textAlignVertical: 'BOTTOM' }),
+  'words cut after two lines': text('Boats that leave before the sun is up', cutAfter(2)),
+  'words cut after one line': text('Boats that leave early', cutAfter(1)),
+  'words cut by their box': boxed('Boats that leave before the sun is up, every day but Monday', {
+    h: 56,
+    textTruncation: 'ENDING',
+    lineHeight: { value: 18, units: 'PIXELS' },
+  }),
+  'words with a shadow': text('Stone', { fontSize: 30, effects: [shadow({ radius: 6 })] }),
+  'shadow of what it holds': frame([box(50, 50, { x: 20, y: 15 })], { fillPaints: [], effects: [shadow()] }),
+  'two shadows': {
+    fillPaints: blue,
+    cornerRadius: 12,
+    effects: [
+      shadow({ offset: { x: 10, y: 0 }, color: color(1, 0, 0, 1), radius: 2 }),
+      shadow({ offset: { x: 5, y: 5 }, color: color(0, 0.6, 0, 1), radius: 2 }),
+    ],
+  },
+  'blurred behind': frame(
+    [
+      box(30, 90, { x: 30 }),
+      {
+        y: 20,
+        w: 90,
+        h: 50,
+        fillPaints: [solid(1, 1, 1, 0.3)],
+        effects: [{ type: 'BACKGROUND_BLUR', radius: 12, visible: true }],
+      },
+    ],
+    { fillPaints: ink },
+  ),
+  'multiplied fill': {
+    fillPaints: [solid(1, 0.3, 0.3), { ...solid(0.3, 0.3, 1, 0.5), blendMode: 'MULTIPLY' }],
+  },
+  'gradient that screens': {
+    fillPaints: [solid(0.2, 0.4, 0.3), { ...gradient('GRADIENT_LINEAR'), opacity: 0.7, blendMode: 'SCREEN' }],
+  },
+  'half a ring': {
+    type: 'ELLIPSE',
+    fillPaints: blue,
+    arcData: { startingAngle: 0, endingAngle: Math.PI, innerRadius: 0.5 },
+  },
+  star: { type: 'STAR', count: 5, starInnerScale: 0.4, fillPaints: [solid(1, 0.6, 0.2)] },
+  'turned in a row': flow('HORIZONTAL', [
+    box(60, 20, { transform: { m00: 0, m01: -1, m02: 20, m10: 1, m11: 0, m12: 0 } }),
+    box(20, 20),
+  ]),
+  'lying free in a row': flow('HORIZONTAL', [
+    box(20, 20),
+    box(20, 20, { x: 60, y: 60, stackPositioning: 'ABSOLUTE' }),
+    box(20, 20),
+  ]),
+  'row by its baseline': flow(
+    'HORIZONTAL',
+    [text('Ab', { w: 30, fontSize: 22 }), text('cd', { w: 30, fontSize: 12 })],
+    { stackCounterAlignItems: 'BASELINE' },
+  ),
+  'row with room for its border': flow('HORIZONTAL', [box(20, 20), box(20, 20)], {
+    strokePaints: ink,
+    strokeWeight: 6,
+    strokeAlign: 'INSIDE',
+    bordersTakeSpace: true,
+  }),
+  'evenly spread': flow('HORIZONTAL', [box(10, 20), box(10, 30)], {
+    stackPrimaryAlignItems: 'SPACE_EVENLY_CSS',
+    stackCounterAlignItems: 'MAX',
+  }),
+  'more corner than side': { h: 40, fillPaints: blue, cornerRadius: 60 },
+  'seen through, with its layers': {
+    ...frame([box(60, 60, { x: 10, y: 10 }), box(60, 60, { x: 25, y: 25 })], {
+      resizeToFit: true,
+      fillPaints: [],
+    }),
+    opacity: 0.5,
+  },
 }
 
 export const CELL = 120

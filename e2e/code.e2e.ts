@@ -8,6 +8,7 @@ import { addEncoded } from '../engine/look/pictures.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { codeSections, cssText, sectionText } from '../src/shared/dev/code.ts'
+import { isVectorClass } from '../src/shared/dev/css-layer.ts'
 import type { CodeLanguage } from '../src/shared/dev/inspection.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import { CELL, COLUMNS, HEIGHT, LAYERS, PHOTO, SHEET, sheetOf, WIDTH } from './code-layers.ts'
@@ -70,9 +71,16 @@ it('looks like the design', async () => {
   const drawn = hooks.calls.exportNodes!(engine, [SHEET], { imageType: 'PNG' })
   if (drawn.status !== 'ok' || !('pixels' in drawn)) throw new Error('Not drawn')
 
+  /** A developer takes the markup in the place of the box. */
+  const drawing = (id: string) => {
+    const made = hooks.calls.exportNodes!(engine, [id], { imageType: 'SVG', useAbsoluteBounds: true })
+    const { m02 = 0, m12 = 0 } = doc.node(id)!.transform
+    return `<div style="position: absolute; left: ${m02}px; top: ${m12}px">${'bytes' in made ? new TextDecoder().decode(made.bytes) : ''}</div>`
+  }
   const rules: string[] = []
   const markup = (id: string): string => {
     const input = doc.inspect(id)!
+    if (isVectorClass(input.node)) return drawing(id)
     const key = `l${id.replace(':', '-')}`
     rules.push(`.${key} { ${cssText(input)} }`)
     return `<div class="${key}">${words(input.node)}${(doc.assetNode(id)?.children ?? []).map(markup).join('')}</div>`

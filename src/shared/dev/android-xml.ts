@@ -1,5 +1,5 @@
 import { isText } from '../document/kinds.ts'
-import type { Color } from '../schema/index.ts'
+import type { Color, EngineNodeChange } from '../schema/index.ts'
 import { COLLAPSE_AFTER, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
 import { line, resourceName, rotationOf } from './native.ts'
 import { num, rounded } from './numbers.ts'
@@ -12,6 +12,12 @@ const GRAVITY: Partial<Record<string, string>> = {
   CENTER: 'center_horizontal|top',
   RIGHT: 'right|top',
   JUSTIFIED: 'left|top',
+}
+
+function gravityOf({ textAutoResize = 'NONE', textAlignVertical: place }: EngineNodeChange, align: string) {
+  const across = GRAVITY[align]
+  if (textAutoResize !== 'NONE' || (place !== 'CENTER' && place !== 'BOTTOM')) return across
+  return (across ?? 'left|top').replace('top', place === 'CENTER' ? 'center_vertical' : 'bottom')
 }
 
 /** #aarrggbb. */
@@ -30,7 +36,7 @@ export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSe
   const shadow = visibleEffects(node).find(({ type }) => type === 'DROP_SHADOW')
   const type = typographyOf(node)
   const painted = visiblePaints(node.fillPaints).length > 0 || visiblePaints(node.strokePaints).length > 0
-  const attributes: [name: string, value: string | false | undefined][] = [
+  const attributes: [name: string, value: string | 0 | false | undefined][] = [
     ['id', `@+id/${id}`],
     ['layout_width', dp(x)],
     ['layout_height', dp(y)],
@@ -44,7 +50,9 @@ export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSe
     ['text', text && `@string/${id}`],
     ['textAppearance', text && `@style/${id}`],
     ['lineSpacingExtra', text && type.lineHeightPx !== null && `${num(type.lineHeightPx - type.size)}sp`],
-    ['gravity', text && GRAVITY[type.align]],
+    ['gravity', text && gravityOf(node, type.align)],
+    ['maxLines', text && node.textTruncation === 'ENDING' && node.maxLines && String(node.maxLines)],
+    ['ellipsize', text && node.textTruncation === 'ENDING' && 'end'],
     ['background', !text && painted && `@drawable/${id}`],
   ]
   const written = attributes.filter(([, value]) => value).map(([name, value]) => `android:${name}="${value}"`)
@@ -69,6 +77,7 @@ export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSe
     ['textColor', fill?.color && androidColor(fill.color, fill.opacity)],
     ['letterSpacing', type.letterSpacingPx !== 0 && num(type.letterSpacingPx / type.size)],
     ['textStyle', style],
+    ['textAllCaps', type.textCase === 'UPPER' && 'true'],
   ]
   const lines = [
     line(`<style name="${id}">`),

@@ -1,6 +1,6 @@
 import { isComponentSet, isGroup } from '../document/kinds.ts'
 import { type Sizing, sizingOf as sizingAlong } from '../geometry/sizing.ts'
-import type { EngineNodeChange } from '../schema/index.ts'
+import type { EngineNodeChange, Vector } from '../schema/index.ts'
 import type { InspectInput } from './inspection.ts'
 import { px, rounded } from './numbers.ts'
 
@@ -45,6 +45,15 @@ export function rotationAndMirror({ transform: m }: Pick<EngineNodeChange, 'tran
   const rotate = angle(m.m10, m.m00)
   if (m.m00 * m.m11 - m.m01 * m.m10 >= 0) return { rotate }
   return rotate === 0 ? { rotate: 0, mirror: 'Y' } : { rotate: angle(-m.m10, -m.m00), mirror: 'X' }
+}
+
+/** The room that a layer takes as it stands, turned or not. */
+export function turnedSize({ transform: m, size = { x: 0, y: 0 } }: EngineNodeChange): Vector {
+  if (!m) return size
+  return {
+    x: Math.abs(m.m00) * size.x + Math.abs(m.m01) * size.y,
+    y: Math.abs(m.m10) * size.x + Math.abs(m.m11) * size.y,
+  }
 }
 
 interface TrackSizing {

@@ -1,10 +1,11 @@
 import { isFlow, isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
-import { cornersOf, rotationAndMirror, sizingOf } from './box.ts'
+import { cornersOf, rotationAndMirror, sizingOf, turnedSize } from './box.ts'
+import { isVectorClass } from './css-layer.ts'
 import { gradientAngle } from './css-paints.ts'
 import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
-import { Bindings, charactersOf, kotlinString, line, resourceName } from './native.ts'
+import { Bindings, charactersOf, DRAWING, kotlinString, line, resourceName } from './native.ts'
 import { paddingOf } from './notes.ts'
 import { num } from './numbers.ts'
 import { hexOf, visibleEffects, visiblePaints } from './paints.ts'
@@ -21,7 +22,11 @@ const fraction = (value: number) => `${num(value)}f`
 export function composeSections(input: InspectInput): CodeSection[] {
   const bindings = new Bindings(input, 'ANDROID')
   const text = isText(input.node.type)
-  const lines = text ? textLines(input, bindings) : viewLines(input, bindings)
+  const lines = text
+    ? textLines(input, bindings)
+    : isVectorClass(input.node)
+      ? drawingLines(input.node)
+      : viewLines(input, bindings)
   const sections: CodeSection[] = [
     { name: text ? 'Text' : 'View', language: 'kotlin', lines, collapseAfterIndex: COLLAPSE_AFTER },
   ]
@@ -49,7 +54,10 @@ function textLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   const type = typographyOf(node)
   const index = node.fillPaints?.findIndex((paint) => paint.visible !== false) ?? -1
   const fill = node.fillPaints?.[index]
-  const color = fill && paintCode(fill, index, node, bindings)
+  const color = fill && paintCode(fill, `fillPaints[${index}].color`, node, bindings)
+  const upright = UPRIGHT[node.textAlignVertical ?? '']
+  const place = upright &&
+    (node.textAutoResize ?? 'NONE') === 'NONE' && [`.wrapContentHeight(Alignment.${upright})`]
   const style: [name: string, value: string | false | undefined][] = [
     ['fontFamily', `FontFamily(Font(R.font.${resourceName(type.family)}))`],
     ['fontSize', bindings.use('FONT_SIZE', 'TextUnit', sp(type.size))],
@@ -65,15 +73,45 @@ function textLines(input: InspectInput, bindings: Bindings): CodeLine[] {
     ],
     [fill?.type === 'SOLID' ? 'color' : 'brush', color],
     ['textAlign', ALIGN[type.align] && `TextAlign.${ALIGN[type.align]}`],
+    ['fontFeatureSettings', SMALL_CAPS[type.textCase]],
     ['textDecoration', DECORATIONS[type.decoration] && `TextDecoration.${DECORATIONS[type.decoration]}`],
   ]
   return [
     line('Text('),
-    line(`text = ${kotlinString(charactersOf(node))},`, 1),
+    line(`text = ${kotlinString(charactersOf(node))}${CASES[type.textCase] ?? ''},`, 1),
     line('style = TextStyle(', 1),
     ...style.flatMap(([name, value]) => (value ? [line(`${name} = ${value},`, 2)] : [])),
     line('),', 1),
-    ...modifierLines([...sizeCodes(input, bindings), ...turnCodes(node, bindings)]),
+    ...(node.textTruncation === 'ENDING'
+      ? [
+          ...(node.maxLines ? [line(`maxLines = ${node.maxLines},`, 1)] : []),
+          line('overflow = TextOverflow.Ellipsis,', 1),
+        ]
+      : []),
+    ...modifierLines([...sizeCodes(input, bindings), ...(place || []), ...turnCodes(node, bindings)]),
+    line(')'),
+  ]
+}
+
+const CASES: Partial<Record<string, string>> = {
+  UPPER: '.uppercase()',
+  LOWER: '.lowercase()',
+  TITLE: '.split(" ").joinToString(" ") { it.replaceFirstChar(Char::titlecase) }',
+}
+const SMALL_CAPS: Partial<Record<string, string>> = {
+  SMALL_CAPS: '"smcp"',
+  SMALL_CAPS_FORCED: '"smcp, c2sc"',
+}
+const UPRIGHT: Partial<Record<string, string>> = { CENTER: 'CenterVertically', BOTTOM: 'Bottom' }
+
+/** A file holds what Compose has no shape for. */
+function drawingLines(node: EngineNodeChange): CodeLine[] {
+  const { x, y } = turnedSize(node)
+  return [
+    line('Image('),
+    line(`painter = painterResource(id = R.drawable.${resourceName(node.name ?? '')}),`, 1, DRAWING),
+    line('contentDescription = null,', 1),
+    ...modifierLines([`.width(${dp(x)})`, `.height(${dp(y)})`]),
     line(')'),
   ]
 }
@@ -156,7 +194,9 @@ function paddingCodes(node: EngineNodeChange, bindings: Bindings): string[] {
 }
 
 function shapeCode(node: EngineNodeChange, bindings: Bindings): string {
-  if (node.type === 'ELLIPSE') return 'CircleShape'
+  const { x, y } = sizeOf(node)
+  if (node.type === 'ELLIPSE')
+    return x === y ? 'CircleShape' : 'GenericShape { size, _ -> addOval(Rect(Offset.Zero, size)) }'
   const corners = cornersOf(node)
   if (!corners) return 'RectangleShape'
   const { tl, tr, br, bl } = corners
@@ -175,7 +215,7 @@ function lookCodes(node: EngineNodeChange, bindings: Bindings): string[] {
   }
   for (const [i, paint] of (node.fillPaints ?? []).entries()) {
     if (paint.visible === false) continue
-    const code = paintCode(paint, i, node, bindings)
+    const code = paintCode(paint, `fillPaints[${i}].color`, node, bindings)
     if (code)
       codes.push(`.background(${paint.type === 'SOLID' ? 'color' : 'brush'} = ${code}, shape = ${shape})`)
     else if (paint.type === 'IMAGE') {
@@ -184,14 +224,14 @@ function lookCodes(node: EngineNodeChange, bindings: Bindings): string[] {
       codes.push(`.clip(${shape})`, `.paint(${picture}, contentScale = ContentScale.${scale})`)
     }
   }
-  const stroke = visiblePaints(node.strokePaints)[0]
-  const color = stroke?.type === 'SOLID' && stroke.color
   const { strokeWeight = 1 } = node
-  if (color && strokeWeight > 0) {
-    const target = `strokePaints[${node.strokePaints!.indexOf(stroke)}].color`
+  const stroke = visiblePaints(node.strokePaints)[0]
+  const target = `strokePaints[${stroke ? node.strokePaints!.indexOf(stroke) : 0}].color`
+  const code = stroke && strokeWeight > 0 && paintCode(stroke, target, node, bindings)
+  if (code) {
     const width = bindings.use('STROKE_WEIGHT', 'Dp', dp(strokeWeight))
-    const code = bindings.use(target, 'Color', composeColor(color, stroke.opacity))
-    codes.push(`.border(width = ${width}, color = ${code}, shape = ${shape})`)
+    const kind = stroke.type === 'SOLID' ? 'color' : 'brush'
+    codes.push(`.border(width = ${width}, ${kind} = ${code}, shape = ${shape})`)
   }
   return codes
 }
@@ -199,12 +239,12 @@ function lookCodes(node: EngineNodeChange, bindings: Bindings): string[] {
 /** A colour, or a brush for gradients; null for what needs a file. */
 function paintCode(
   paint: EnginePaint,
-  index: number,
+  target: string,
   node: EngineNodeChange,
   bindings: Bindings,
 ): string | undefined {
   if (paint.type === 'SOLID' && paint.color)
-    return bindings.use(`fillPaints[${index}].color`, 'Color', composeColor(paint.color, paint.opacity))
+    return bindings.use(target, 'Color', composeColor(paint.color, paint.opacity))
   if (!isGradient(paint)) return undefined
   const angle = paint.type === 'GRADIENT_LINEAR' ? gradientAngle(paint, sizeOf(node)) : 0
   // brushes run right or down: others are written from their end

@@ -1,10 +1,10 @@
 import { hasCorners, isDesign, isFlow, isGroup, isText } from '../document/kinds.ts'
 import { tracksOf } from '../geometry/grid-tracks.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
-import { aspectRatio, cornersOf, gridTemplate, rotationAndMirror, sizingOf } from './box.ts'
+import { aspectRatio, cornersOf, gridTemplate, rotationAndMirror, sizingOf, turnedSize } from './box.ts'
 import { cssVariables } from './code-variables.ts'
-import { backgroundCss, colorOf } from './css-paints.ts'
-import { typography } from './css-typography.ts'
+import { backgroundCss, blendCss, colorOf } from './css-paints.ts'
+import { typography, wordsInBox } from './css-typography.ts'
 import { type CssDecl, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
 import { paddingOf } from './notes.ts'
 import { num, px } from './numbers.ts'
@@ -12,7 +12,15 @@ import { cssColor, visibleEffects, visiblePaints } from './paints.ts'
 
 const DRAWN = new Set<string | undefined>(['VECTOR', 'STAR', 'LINE', 'REGULAR_POLYGON', 'BOOLEAN_OPERATION'])
 /** Layers that CSS has no box for: developers take them as SVG. */
-export const isVectorClass = ({ type }: Pick<EngineNodeChange, 'type'>): boolean => DRAWN.has(type)
+export const isVectorClass = (node: Pick<EngineNodeChange, 'type' | 'arcData'>): boolean =>
+  DRAWN.has(node.type) || isArc(node)
+
+/** An ellipse of which a part or the middle is left out. */
+function isArc({ type, arcData }: Pick<EngineNodeChange, 'type' | 'arcData'>): boolean {
+  if (type !== 'ELLIPSE' || !arcData) return false
+  const { startingAngle = 0, endingAngle = 2 * Math.PI, innerRadius = 0 } = arcData
+  return innerRadius > 0 || Math.abs(endingAngle - startingAngle) < 2 * Math.PI - 0.001
+}
 
 type Set = (property: string, value: string | null | undefined, more?: Partial<CssDecl>) => void
 
@@ -27,14 +35,15 @@ export function declsOf(input: InspectInput): CssDecl[] {
   sizeDecls(input, set, v)
   placeDecls(input, set)
   if (isFlow(node.stackMode)) flowDecls(input, set, v)
-  if (isText(node.type)) typography(node, input, (decl) => decls.set(decl.property, decl), v)
-  else if (!isVectorClass(node)) boxDecls(input, set, v)
+  if (isText(node.type)) {
+    typography(node, input, (decl) => decls.set(decl.property, decl), v)
+    wordsInBox(node, set)
+  } else if (!isVectorClass(node)) boxDecls(input, set, v)
   strokeDecls(input, set, v)
   effectDecls(node, set)
-  const { opacity = 1, blendMode = 'PASS_THROUGH' } = node
+  const { opacity = 1 } = node
   if (opacity !== 1) set('opacity', v('OPACITY', num(opacity)))
-  if (blendMode !== 'PASS_THROUGH' && blendMode !== 'NORMAL')
-    set('mix-blend-mode', blendMode.toLowerCase().replaceAll('_', '-'))
+  if (blendCss(node) !== 'normal') set('mix-blend-mode', blendCss(node))
   return [...decls.values()]
 }
 
@@ -75,6 +84,7 @@ function placeDecls(input: InspectInput, set: Set) {
   set('transform', turns.join(' '))
   const flow = flowAbove(input)
   if (flow === 'GRID') gridPlace(input, set)
+  if (flow && rotate) set('margin', turnedMargin(node))
   if (!parent || flow) return
   // CSS turns a layer round its middle, the document round its corner
   const { x, y } = sizeOf(node)
@@ -83,6 +93,13 @@ function placeDecls(input: InspectInput, set: Set) {
   set('position', 'absolute')
   set('left', px(middle ? middle.x - x / 2 : 0))
   set('top', px(middle ? middle.y - y / 2 : 0))
+}
+
+/** A transform takes no room in a row: margins make it, or give back what the turned layer doesn't need. */
+function turnedMargin(node: EngineNodeChange): string | null {
+  const [own, taken] = [sizeOf(node), turnedSize(node)]
+  const sides = [px((taken.y - own.y) / 2), px((taken.x - own.x) / 2)]
+  return sides.some((side) => side !== px(0)) ? shorthand(sides) : null
 }
 
 function gridPlace({ node, parent }: InspectInput, set: Set) {
@@ -151,7 +168,9 @@ function flowDecls(input: InspectInput, set: Set, v: VariableWriter) {
     ? v('STACK_COUNTER_SPACING', px(Math.max(0, node.stackCounterSpacing ?? stackSpacing)))
     : gap
   const gaps = node.stackMode === 'VERTICAL' ? [gap, between] : [between, gap]
-  if (gaps.some((each) => each !== px(0))) set('gap', shorthand(gaps))
+  const overlaps = stackSpacing < 0 && !ALIGN[along]?.startsWith('space')
+  if (overlaps || gaps.some((each) => each !== px(0)))
+    set('gap', shorthand(gaps), { ...(overlaps && { hint: { id: 'negative_gap' } }) })
 }
 
 /** Top, right, bottom, left, or row and column, without what repeats. */
@@ -170,10 +189,21 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
   const lowest = fills.findIndex(
     (paint) => paint.visible !== false && backgroundCss(paint, input, 0, size, false),
   )
-  const layers = fills.flatMap((paint, i) =>
-    paint.visible === false ? [] : (backgroundCss(paint, input, i, size, i !== lowest) ?? []),
-  )
-  set('background', layers.reverse().join(', '))
+  const layers = fills
+    .flatMap((paint, i) => {
+      const value = paint.visible === false ? null : backgroundCss(paint, input, i, size, i !== lowest)
+      return value ? { value, paint } : []
+    })
+    .reverse()
+  // the lowest has only the page to blend with, and pictures have no opacity of their own
+  const isLost = ({ paint }: (typeof layers)[number], i: number) =>
+    (i === layers.length - 1 && blendCss(paint) !== 'normal') ||
+    (paint.type === 'IMAGE' && (paint.opacity ?? 1) !== 1)
+  set('background', layers.map(({ value }) => value).join(', '), {
+    ...(layers.some(isLost) && { hint: { id: 'unsupported_fill_look' } }),
+  })
+  const blends = layers.slice(0, -1).map(({ paint }) => blendCss(paint))
+  if (blends.some((mode) => mode !== 'normal')) set('background-blend-mode', [...blends, 'normal'].join(', '))
   const corners = cornersOf(node)
   if (node.type === 'ELLIPSE') set('border-radius', '50%')
   else if (corners && hasCorners(node)) {
@@ -241,9 +271,12 @@ function effectDecls(node: EngineNodeChange, set: Set) {
     (!visiblePaints(node.fillPaints).length && !visiblePaints(node.strokePaints).length)
   for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of visibleEffects(node)) {
     const shade = cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
-    const lengths = [px(offset?.x ?? 0), px(offset?.y ?? 0), px(radius)]
+    const place = [px(offset?.x ?? 0), px(offset?.y ?? 0)]
+    const lengths = [...place, px(radius)]
     if (type === 'DROP_SHADOW' && text) shadows.push([...lengths, shade].join(' '))
-    else if (type === 'DROP_SHADOW' && cast) filters.push(`drop-shadow(${[...lengths, shade].join(' ')})`)
+    // filters take the deviation, which is half of what shadows of boxes and words take
+    else if (type === 'DROP_SHADOW' && cast)
+      filters.push(`drop-shadow(${[...place, px(radius / 2), shade].join(' ')})`)
     else if (type === 'DROP_SHADOW' || (type === 'INNER_SHADOW' && !cast))
       shadows.push([...(type === 'INNER_SHADOW' ? ['inset'] : []), ...lengths, px(spread), shade].join(' '))
     // a blur's radius reaches twice as far as that of CSS

@@ -1,6 +1,6 @@
 import { apply, IDENTITY, invert } from '../geometry/matrix.ts'
 import { gradientStops, isGradient } from '../look/gradient.ts'
-import type { EnginePaint, Vector } from '../schema/index.ts'
+import type { BlendMode, EnginePaint, Vector } from '../schema/index.ts'
 import { cssVariables } from './code-variables.ts'
 import type { CodeHint, InspectInput } from './inspection.ts'
 import { num, percent, px, rounded } from './numbers.ts'
@@ -88,6 +88,10 @@ export function stopsCss(
   if (stops.length > 1 && stops[0].at > stops[stops.length - 1].at) stops.reverse()
   return stops.map(({ at, color }) => `${color} ${percent(at * 100)}`).join(', ')
 }
+
+/** How a layer or one of its fills mixes with what lies under it. */
+export const blendCss = ({ blendMode = 'NORMAL' }: { blendMode?: BlendMode }): string =>
+  blendMode === 'PASS_THROUGH' ? 'normal' : blendMode.toLowerCase().replaceAll('_', '-')
 
 const IMAGE = 'url(<path-to-image>)'
 

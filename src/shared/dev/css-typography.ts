@@ -5,7 +5,7 @@ import { backgroundCss, colorOf } from './css-paints.ts'
 import { type CssDecl, type CssRun, type InspectInput, sizeOf, type VariableWriter } from './inspection.ts'
 import { percent, px } from './numbers.ts'
 import { cssColor, firstSolid, visiblePaints } from './paints.ts'
-import { typographyOf } from './type-info.ts'
+import { lineOf, typographyOf } from './type-info.ts'
 
 type Set = (decl: CssDecl) => void
 type Length = { value: number; units?: string }
@@ -54,6 +54,20 @@ export function typography(
   if (type.decoration === 'STRIKETHROUGH') font('text-decoration-line', 'line-through')
   const transform = TRANSFORMS[type.textCase]
   if (transform) font('text-transform', transform)
+}
+
+/** Where words lie in a box higher than they are, and where they end in one that is too low. */
+export function wordsInBox(node: EngineNodeChange, set: (property: string, value: string) => void) {
+  const { textAlignVertical: place, textAutoResize = 'NONE', textTruncation, maxLines = 0 } = node
+  if (textTruncation === 'ENDING') {
+    const lines = maxLines || Math.floor(sizeOf(node).y / lineOf(typographyOf(node)))
+    set('display', '-webkit-box')
+    set('-webkit-box-orient', 'vertical')
+    set('-webkit-line-clamp', String(Math.max(1, lines)))
+    set('overflow', 'hidden')
+  }
+  if (textAutoResize === 'NONE' && place && place !== 'TOP')
+    set('align-content', place === 'CENTER' ? 'center' : 'end')
 }
 
 const TRANSFORMS: Partial<Record<string, string>> = {

@@ -56,6 +56,64 @@ const label: EngineNodeChange = {
   textAlignHorizontal: 'JUSTIFIED',
 }
 
+const oval: EngineNodeChange = {
+  type: 'ELLIPSE',
+  size: { x: 80, y: 40 },
+  fillPaints: [{ type: 'SOLID', color: blue }],
+}
+const ring: EngineNodeChange = {
+  ...oval,
+  name: 'Half ring',
+  transform: { m00: 0, m01: -1, m02: 40, m10: 1, m11: 0, m12: 0 },
+  arcData: { startingAngle: 0, endingAngle: Math.PI, innerRadius: 0.5 },
+}
+const middle: EngineNodeChange = {
+  type: 'TEXT',
+  size: { x: 200, y: 100 },
+  textData: { characters: 'Paper cloud' },
+  textCase: 'UPPER',
+  textAutoResize: 'NONE',
+  textAlignHorizontal: 'CENTER',
+  textAlignVertical: 'CENTER',
+  textTruncation: 'ENDING',
+  maxLines: 2,
+}
+const rimmed: EngineNodeChange = {
+  type: 'ROUNDED_RECTANGLE',
+  size: { x: 80, y: 40 },
+  cornerRadius: 6,
+  fillPaints: [
+    { type: 'SOLID', color: blue },
+    { type: 'SOLID', color: blue, blendMode: 'COLOR_BURN' },
+  ],
+  strokePaints: [{ type: 'GRADIENT_LINEAR', stops }],
+}
+/** What looks plainly wrong when it's left out. */
+const drawnCases = (): [CodeLanguage, EngineNodeChange, string[]][] => [
+  ['uikit', button, ['layer1.cornerRadius = 8', 'layer2.cornerRadius = 8', 'view.layer.cornerRadius = 8']],
+  ['uikit', oval, ['UIBezierPath(ovalIn: view.bounds).cgPath\nlayer0.mask = layer0Mask']],
+  ['uikit', { ...oval, size: { x: 40, y: 40 } }, ['layer0.cornerRadius = 20']],
+  ['uikit', ring, ['layer0.contents = UIImage(named: "Half ring")']],
+  ['uikit', middle, ['string: "Paper cloud".uppercased()', 'view.numberOfLines = 2']],
+  ['uikit', rimmed, ['view.layer.borderColor = UIColor(red: 0, green: 0, blue: 0, alpha: 1).cgColor']],
+  ['swiftui', ring, ['Image("PATH_TO_IMAGE")', '.frame(width: 40, height: 80)']],
+  ['swiftui', middle, ['.frame(width: 200, height: 100, alignment: .center)', '.lineLimit(2)']],
+  [
+    'swiftui',
+    rimmed,
+    ['.strokeBorder(\n        LinearGradient(', '),\n        lineWidth: 1\n', '.blendMode(.colorBurn)'],
+  ],
+  ['compose', ring, ['painterResource(id = R.drawable.half_ring)', '.width(40.dp)\n    .height(80.dp)']],
+  ['compose', oval, ['addOval(Rect(Offset.Zero, size))']],
+  ['compose', middle, ['"Paper cloud".uppercase()', 'maxLines = 2,', 'Alignment.CenterVertically']],
+  ['compose', rimmed, ['.border(width = 1.dp, brush = Brush.horizontalGradient(']],
+  [
+    'xml',
+    middle,
+    ['android:gravity="center_horizontal|center_vertical"', 'android:maxLines="2"', 'textAllCaps'],
+  ],
+]
+
 test.each<[CodeLanguage, EngineNodeChange, string[]]>([
   [
     'swiftui',
@@ -117,6 +175,7 @@ test.each<[CodeLanguage, EngineNodeChange, string[]]>([
       '<item name="android:textStyle">bold|italic</item>',
     ],
   ],
+  ...drawnCases(),
 ])('%s', (language, node, expected) => {
   const code = written(node, language)
   for (const part of expected) expect(code).toContain(part)

@@ -2,7 +2,7 @@ import { isText } from '../document/kinds.ts'
 import type { EngineNodeChange } from '../schema/index.ts'
 import { rotationAndMirror } from './box.ts'
 import { camelCase, syntaxOf } from './code-variables.ts'
-import type { CodeLine, InspectInput } from './inspection.ts'
+import type { CodeHint, CodeLine, InspectInput } from './inspection.ts'
 
 export interface Constant {
   name: string
@@ -68,7 +68,14 @@ export const rotationOf = (node: EngineNodeChange): number => -rotationAndMirror
 export const charactersOf = ({ type, textData }: EngineNodeChange): string =>
   isText(type) ? (textData?.characters ?? '') : ''
 
+/** On the line that names a drawing's file. */
+export const DRAWING: CodeHint = { id: 'exported_drawing' }
+
 export const indented = (lines: readonly CodeLine[], by = 1): CodeLine[] =>
   lines.map((line) => ({ ...line, indent: line.indent + by }))
 
-export const line = (code: string, indent = 0): CodeLine => ({ code, indent })
+export const line = (code: string, indent = 0, hint?: CodeHint): CodeLine => ({
+  code,
+  indent,
+  ...(hint && { hint }),
+})

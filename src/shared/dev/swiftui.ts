@@ -1,13 +1,14 @@
 import { isFlow, isGroup, isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
-import type { Color, EngineNodeChange, EnginePaint, Vector } from '../schema/index.ts'
-import { cornersOf, rotationAndMirror, sizingOf } from './box.ts'
-import { gradientAngle, gradientHandles } from './css-paints.ts'
+import type { BlendMode, Color, EngineNodeChange, EnginePaint, Vector } from '../schema/index.ts'
+import { cornersOf, rotationAndMirror, sizingOf, turnedSize } from './box.ts'
+import { isVectorClass } from './css-layer.ts'
+import { blendCss, gradientAngle, gradientHandles } from './css-paints.ts'
 import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
-import { Bindings, charactersOf, indented, line, swiftString } from './native.ts'
+import { Bindings, charactersOf, DRAWING, indented, line, swiftString } from './native.ts'
 import { paddingOf } from './notes.ts'
 import { num, rounded } from './numbers.ts'
-import { firstSolid, visibleEffects } from './paints.ts'
+import { visibleEffects } from './paints.ts'
 import { typographyOf } from './type-info.ts'
 
 const PATH_TO_IMAGE = 'PATH_TO_IMAGE'
@@ -89,20 +90,35 @@ function gradientLines(paint: EnginePaint, size: Vector, indent: number): CodeLi
   ]
 }
 
+const viewSection = (lines: CodeLine[], name = 'View'): CodeSection => ({
+  name,
+  language: 'swift',
+  lines,
+  collapseAfterIndex: COLLAPSE_AFTER,
+})
+
+function drawingLines(node: EngineNodeChange): CodeLine[] {
+  const { x, y } = turnedSize(node)
+  return [
+    line(`Image("${PATH_TO_IMAGE}")`, 0, DRAWING),
+    line('.resizable()', 1),
+    line(`.frame(width: ${num(x)}, height: ${num(y)})`, 1),
+  ]
+}
+
 /** Modifiers stand under the view that they change, in the order in which they are put on. */
 export function swiftUISections(input: InspectInput): CodeSection[] {
   const { node } = input
   const bindings = new Bindings(input, 'iOS')
   const text = isText(node.type)
+  if (isVectorClass(node)) return [viewSection(drawingLines(node))]
   const lines = [
     ...(text ? textLines(input, bindings) : viewLines(input, bindings)),
     ...indented(frameLines(input, bindings)),
     ...(text ? [] : indented(lookLines(input, bindings))),
     ...indented(effectLines(input, bindings)),
   ]
-  const sections: CodeSection[] = [
-    { name: text ? 'Text' : 'View', language: 'swift', lines, collapseAfterIndex: COLLAPSE_AFTER },
-  ]
+  const sections = [viewSection(lines, text ? 'Text' : 'View')]
   if (bindings.constants.length) {
     const constants = [
       line('enum Constants {'),
@@ -132,6 +148,11 @@ const WEIGHTS: Readonly<Record<number, string>> = {
 const TEXT_ALIGN: Partial<Record<string, string>> = { CENTER: '.center', RIGHT: '.trailing' }
 const CASES: Partial<Record<string, string>> = { UPPER: '.uppercase', LOWER: '.lowercase' }
 
+const SMALL_CAPS: Partial<Record<string, string>> = {
+  SMALL_CAPS: '.lowercaseSmallCaps()',
+  SMALL_CAPS_FORCED: '.smallCaps()',
+}
+
 function textLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   const type = typographyOf(node)
   const index = node.fillPaints?.findIndex((paint) => paint.visible !== false) ?? -1
@@ -142,7 +163,7 @@ function textLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   // the system's own lines are about a fifth higher than the letters
   const spacing = type.lineHeightPx === null ? 0 : type.lineHeightPx - type.size * 1.2
   const codes = [
-    `.font(.custom(${bindings.use('FONT_FAMILY', 'String', swiftString(type.family))}, size: ${size})${weight ? `.weight(${weight})` : ''})`,
+    `.font(.custom(${bindings.use('FONT_FAMILY', 'String', swiftString(type.family))}, size: ${size})${weight ? `.weight(${weight})` : ''}${SMALL_CAPS[type.textCase] ?? ''})`,
     type.italic && '.italic()',
     type.letterSpacingPx &&
       `.kerning(${bindings.use('LETTER_SPACING', 'CGFloat', num(type.letterSpacingPx))})`,
@@ -150,10 +171,11 @@ function textLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
     type.decoration === 'UNDERLINE' && '.underline()',
     type.decoration === 'STRIKETHROUGH' && '.strikethrough()',
     CASES[type.textCase] && `.textCase(${CASES[type.textCase]})`,
+    node.textTruncation === 'ENDING' && node.maxLines && `.lineLimit(${node.maxLines})`,
     TEXT_ALIGN[type.align] && `.multilineTextAlignment(${TEXT_ALIGN[type.align]})`,
   ]
   return [
-    line(`Text(${swiftString(charactersOf(node))})`),
+    line(`Text(${swiftString(charactersOf(node))}${type.textCase === 'TITLE' ? '.capitalized' : ''})`),
     ...codes.flatMap((code) => (code ? [line(code, 1)] : [])),
     ...(paint ? indented(called('.foregroundStyle', paint), 1) : []),
   ]
@@ -219,20 +241,24 @@ function paddingLines(node: InspectInput['node'], bindings: Bindings): CodeLine[
 }
 
 /** Where in its frame the content lies: in a row along it by one alignment, across it by the other. */
-function placeOf({
-  type,
-  stackMode,
-  stackPrimaryAlignItems,
-  stackCounterAlignItems,
-}: EngineNodeChange): string {
-  if (isText(type) || !STACKS[stackMode ?? '']) return '.topLeading'
-  const aligned = [stackPrimaryAlignItems ?? 'MIN', stackCounterAlignItems ?? 'MIN']
-  const [x, y] = stackMode === 'HORIZONTAL' ? aligned : aligned.reverse()
+function placeOf(node: EngineNodeChange): string {
+  const [x, y] = alignments(node)
   const side = (align: string, start: string, end: string) =>
     align === 'CENTER' ? '' : align === 'MAX' ? end : start
   const place = side(y, 'top', 'bottom') + side(x, 'Leading', 'Trailing')
   return `.${place ? place[0].toLowerCase() + place.slice(1) : 'center'}`
 }
+
+function alignments(node: EngineNodeChange): string[] {
+  if (isText(node.type))
+    return [node.textAlignHorizontal, node.textAlignVertical].map(
+      (align = 'TOP') => TEXT_PLACES[align] ?? 'MIN',
+    )
+  if (!STACKS[node.stackMode ?? '']) return ['MIN', 'MIN']
+  const aligned = [node.stackPrimaryAlignItems ?? 'MIN', node.stackCounterAlignItems ?? 'MIN']
+  return node.stackMode === 'HORIZONTAL' ? aligned : aligned.reverse()
+}
+const TEXT_PLACES: Partial<Record<string, string>> = { CENTER: 'CENTER', RIGHT: 'MAX', BOTTOM: 'MAX' }
 
 function frameLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   const { node } = input
@@ -271,32 +297,46 @@ function lookLines(input: InspectInput, bindings: Bindings): CodeLine[] {
   const fills = (node.fillPaints ?? []).map((paint, i) => ({ paint, i })).reverse()
   for (const { paint, i } of fills) {
     const view = paint.visible === false ? null : swiftPaint(paint, i, size, bindings, 0)
-    if (view) lines.push(...called('.background', view))
+    const blend = blendCode(paint)
+    if (view) lines.push(...called('.background', blend ? [...view, line(blend, 1)] : view))
   }
   const shape = shapeOf(input, bindings)
   if (shape) lines.push(line(`.clipShape(${shape})`))
-  const stroke = firstSolid(node.strokePaints)
-  const weight = node.strokeWeight ?? 1
-  if (stroke?.color && weight > 0) {
-    const color = bindings.use(
-      `strokePaints[${node.strokePaints!.indexOf(stroke)}].color`,
-      'Color',
-      swiftColor(stroke.color, stroke.opacity),
-    )
-    const width = bindings.use('STROKE_WEIGHT', 'CGFloat', num(weight))
-    lines.push(
-      line('.overlay('),
-      line(shape ?? 'Rectangle()', 1),
-      line(
-        node.strokeAlign === 'CENTER'
-          ? `.stroke(${color}, lineWidth: ${width})`
-          : `.strokeBorder(${color}, lineWidth: ${width})`,
-        2,
-      ),
-      line(')'),
-    )
-  }
+  lines.push(...strokeLines(node, shape ?? 'Rectangle()', bindings))
   return lines
+}
+
+/** How a view mixes with what lies under it. */
+function blendCode(from: { blendMode?: BlendMode }): string | null {
+  const mode = blendCss(from).replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())
+  return mode === 'normal' ? null : `.blendMode(.${mode})`
+}
+
+function strokeLines(node: EngineNodeChange, shape: string, bindings: Bindings): CodeLine[] {
+  const paints = node.strokePaints ?? []
+  const index = paints.findIndex(
+    (paint) => paint.visible !== false && (isGradient(paint) || (paint.type === 'SOLID' && paint.color)),
+  )
+  const weight = node.strokeWeight ?? 1
+  if (index < 0 || !(weight > 0)) return []
+  const { color, opacity } = paints[index]
+  const width = `lineWidth: ${bindings.use('STROKE_WEIGHT', 'CGFloat', num(weight))}`
+  const name = node.strokeAlign === 'CENTER' ? '.stroke(' : '.strokeBorder('
+  const gradient = isGradient(paints[index]) && gradientLines(paints[index], sizeOf(node), 3)
+  const stroke = gradient
+    ? [
+        line(name, 2),
+        ...gradient.map((each, i) => (i < gradient.length - 1 ? each : { ...each, code: `${each.code},` })),
+        line(width, 3),
+        line(')', 2),
+      ]
+    : [
+        line(
+          `${name}${bindings.use(`strokePaints[${index}].color`, 'Color', swiftColor(color!, opacity))}, ${width})`,
+          2,
+        ),
+      ]
+  return [line('.overlay('), line(shape, 1), ...stroke, line(')')]
 }
 
 function effectLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
@@ -316,5 +356,7 @@ function effectLines({ node }: InspectInput, bindings: Bindings): CodeLine[] {
   if (rotate) lines.push(line(`.rotationEffect(Angle(degrees: ${num(rotate)}))`))
   const { opacity = 1 } = node
   if (opacity !== 1) lines.push(line(`.opacity(${bindings.use('OPACITY', 'Double', num(opacity))})`))
+  const blend = blendCode(node)
+  if (blend) lines.push(line(blend))
   return lines
 }

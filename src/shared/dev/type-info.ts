@@ -21,6 +21,10 @@ export interface TypeInfo {
   decoration: string
 }
 
+/** What a text's height is to its size where nobody chose a line height. */
+export const NATURAL_HEIGHT = 1.21
+export const lineOf = ({ lineHeightPx, size }: TypeInfo): number => lineHeightPx || size * NATURAL_HEIGHT || 1
+
 export function typographyOf(node: EngineNodeChange): TypeInfo {
   const { lineHeight, letterSpacing, fontSize: size = 12 } = node
   const style = node.fontName?.style ?? 'Regular'

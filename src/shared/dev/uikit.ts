@@ -1,13 +1,14 @@
 import { isText } from '../document/kinds.ts'
 import { isGradient } from '../look/gradient.ts'
-import type { Color, EnginePaint } from '../schema/index.ts'
-import { cornersOf } from './box.ts'
+import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
+import { type Corners, cornersOf, turnedSize } from './box.ts'
+import { isVectorClass } from './css-layer.ts'
 import { gradientHandles } from './css-paints.ts'
 import { COLLAPSE_AFTER, type CodeLine, type CodeSection, type InspectInput, sizeOf } from './inspection.ts'
-import { charactersOf, line, rotationOf, swiftString } from './native.ts'
+import { charactersOf, DRAWING, line, rotationOf, swiftString } from './native.ts'
 import { num, rounded } from './numbers.ts'
 import { firstSolid, visibleEffects, visiblePaints } from './paints.ts'
-import { typographyOf } from './type-info.ts'
+import { lineOf, NATURAL_HEIGHT, type TypeInfo, typographyOf } from './type-info.ts'
 
 const NOTICE = 'A starting point: check fonts, images and constraints in your project'
 const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
@@ -15,15 +16,13 @@ const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
 const uiColor = ({ r, g, b, a = 1 }: Color, opacity = 1) =>
   `UIColor(red: ${num(r)}, green: ${num(g)}, blue: ${num(b)}, alpha: ${num(a * opacity)})`
 
-/** What a text's height is to its size where nobody chose a line height. */
-const NATURAL_HEIGHT = 1.21
-
 export function uikitSections({ node }: Pick<InspectInput, 'node'>): CodeSection[] {
   const text = isText(node.type)
+  const drawing = isVectorClass(node)
   const view = text ? 'UILabel' : 'UIView'
-  const { x: width, y: height } = sizeOf(node)
-  const { opacity = 1, transform } = node
-  const rotation = rotationOf(node)
+  const { x: width, y: height } = drawing ? turnedSize(node) : sizeOf(node)
+  const { opacity = 1, transform } = drawing ? { transform: node.transform } : node
+  const rotation = drawing ? 0 : rotationOf(node)
   const codes = [
     `var view = ${view}()`,
     `view.frame = CGRect(x: 0, y: 0, width: ${num(width)}, height: ${num(height)})`,
@@ -32,7 +31,11 @@ export function uikitSections({ node }: Pick<InspectInput, 'node'>): CodeSection
   const lines: CodeLine[] = [
     line(`// ${NOTICE}`),
     ...codes.map((code) => line(code)),
-    ...(text ? labelCodes({ node }).map((code) => line(code)) : sublayers({ node })),
+    ...(text
+      ? labelCodes({ node }).map((code) => line(code))
+      : drawing
+        ? drawingLayer(node.name)
+        : sublayers({ node })),
     ...(opacity !== 1 ? [line(`view.alpha = ${rounded(opacity, 4)}`)] : []),
     ...(rotation
       ? [
@@ -75,6 +78,7 @@ function labelCodes({ node }: Pick<InspectInput, 'node'>): string[] {
     spaced && 'NSAttributedString.Key.paragraphStyle: paragraphStyle',
   ].filter(Boolean)
   const align = ALIGNMENT[type.align]
+  const lines = linesOf(node, type)
   return [
     `view.textColor = ${fill?.color ? uiColor(fill.color, fill.opacity) : uiColor(BLACK)}`,
     `view.font = UIFont(name: ${font}, size: ${num(type.size)})`,
@@ -85,22 +89,75 @@ function labelCodes({ node }: Pick<InspectInput, 'node'>): string[] {
         ]
       : []),
     // a dictionary without entries has a colon
-    `view.attributedText = NSMutableAttributedString(string: ${swiftString(charactersOf(node))}, attributes: [${attributes.join(', ') || ':'}])`,
+    `view.attributedText = NSMutableAttributedString(string: ${swiftString(charactersOf(node))}${CASES[type.textCase] ?? ''}, attributes: [${attributes.join(', ') || ':'}])`,
     ...(align ? [`view.textAlignment = ${align}`] : []),
+    // a label has one line unless it's told otherwise
+    ...(lines !== 1 ? [`view.numberOfLines = ${lines}`] : []),
   ]
+}
+
+const CASES: Partial<Record<string, string>> = {
+  UPPER: '.uppercased()',
+  LOWER: '.lowercased()',
+  TITLE: '.capitalized',
+}
+
+/** 0: as many as the text has. */
+function linesOf(node: EngineNodeChange, type: TypeInfo): number {
+  if (node.textTruncation === 'ENDING' && node.maxLines) return node.maxLines
+  return charactersOf(node).includes('\n') || sizeOf(node).y >= 2 * lineOf(type) ? 0 : 1
+}
+
+/** What UIKit draws no path for comes out of a file. */
+const drawingLayer = (name = ''): CodeLine[] => [
+  line(''),
+  line('let layer0 = CALayer()'),
+  line(`layer0.contents = UIImage(named: ${swiftString(name || 'image')})?.cgImage`, 0, DRAWING),
+  ...placed('layer0').map((code) => line(code)),
+]
+const placed = (layer: string) => [
+  `${layer}.bounds = view.bounds`,
+  `${layer}.position = view.center`,
+  `view.layer.addSublayer(${layer})`,
+]
+
+const CORNERS = [
+  ['tl', 'layerMinXMinYCorner'],
+  ['tr', 'layerMaxXMinYCorner'],
+  ['br', 'layerMaxXMaxYCorner'],
+  ['bl', 'layerMinXMaxYCorner'],
+] as const
+
+/** Sublayers keep their own corners: the view's radius doesn't cut them. */
+function rounding(node: EngineNodeChange, layer: string): CodeLine[] {
+  const corners = roundCorners(node)
+  if (!corners) return []
+  const round = CORNERS.filter(([corner]) => corners[corner] > 0)
+  const radii = round.map(([corner]) => corners[corner])
+  const radius = Math.max(...radii)
+  const hint = radii.some((each) => each !== radius) ? { id: 'one_corner_radius' } : undefined
+  return [
+    line(`${layer}.cornerRadius = ${num(radius)}`, 0, hint),
+    ...(round.length < 4
+      ? [line(`${layer}.maskedCorners = [${round.map(([, name]) => `.${name}`).join(', ')}]`)]
+      : []),
+  ]
+}
+
+const isOval = (node: EngineNodeChange) => node.type === 'ELLIPSE' && sizeOf(node).x !== sizeOf(node).y
+/** A circle is a box with corners as large as can be. */
+function roundCorners(node: EngineNodeChange): Corners | null {
+  if (node.type !== 'ELLIPSE') return cornersOf(node)
+  const r = sizeOf(node).x / 2
+  return isOval(node) ? null : { tl: r, tr: r, br: r, bl: r }
 }
 
 function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
   const lines: CodeLine[] = []
   const add = (...codes: string[]) => lines.push(...codes.map((code) => line(code)))
   let count = 0
-  const placed = (layer: string) =>
-    add(
-      `${layer}.bounds = view.bounds`,
-      `${layer}.position = view.center`,
-      `view.layer.addSublayer(${layer})`,
-    )
-  const corners = cornersOf(node)
+  const corners = roundCorners(node)
+  const oval = isOval(node) && 'UIBezierPath(ovalIn: view.bounds).cgPath'
   for (const { type, color, radius = 0, offset } of visibleEffects(node)) {
     if (type !== 'DROP_SHADOW') continue
     const layer = `layer${count++}`
@@ -108,13 +165,13 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
     add(
       '',
       `let ${layer} = CALayer()`,
-      `${layer}.shadowPath = UIBezierPath(roundedRect: view.bounds, cornerRadius: ${num(corners?.tl ?? 0)}).cgPath`,
+      `${layer}.shadowPath = ${oval || `UIBezierPath(roundedRect: view.bounds, cornerRadius: ${num(corners?.tl ?? 0)}).cgPath`}`,
       `${layer}.shadowColor = ${uiColor({ ...shade, a: 1 })}.cgColor`,
       `${layer}.shadowOpacity = ${num(shade.a ?? 1)}`,
       `${layer}.shadowRadius = ${num(radius / 2)}`,
       `${layer}.shadowOffset = CGSize(width: ${num(offset?.x ?? 0)}, height: ${num(offset?.y ?? 0)})`,
+      ...placed(layer),
     )
-    placed(layer)
   }
   for (const paint of visiblePaints(node.fillPaints)) {
     const layer = `layer${count++}`
@@ -130,18 +187,42 @@ function sublayers({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
         '',
         `let ${layer} = CALayer()`,
         `${layer}.contents = UIImage(named: ${swiftString(node.name || 'image')})?.cgImage`,
+        // it would be stretched otherwise
+        `${layer}.contentsGravity = ${paint.imageScaleMode === 'FIT' ? '.resizeAspect' : '.resizeAspectFill'}`,
+        `${layer}.masksToBounds = true`,
       )
     else continue
-    placed(layer)
+    lines.push(...rounding(node, layer))
+    if (oval)
+      add(`let ${layer}Mask = CAShapeLayer()`, `${layer}Mask.path = ${oval}`, `${layer}.mask = ${layer}Mask`)
+    add(...placed(layer))
   }
-  if (corners) add('', `view.layer.cornerRadius = ${num(corners.tl)}`)
-  const stroke = firstSolid(node.strokePaints)
-  if (stroke?.color)
-    add(
-      `view.layer.borderWidth = ${num(node.strokeWeight ?? 1)}`,
-      `view.layer.borderColor = ${uiColor(stroke.color, stroke.opacity)}.cgColor`,
-    )
+  if (corners) lines.push(line(''), ...rounding(node, 'view.layer'))
+  lines.push(...strokeLines(node, oval, `layer${count}`))
   return lines
+}
+
+function strokeLines(node: EngineNodeChange, oval: string | false, layer: string): CodeLine[] {
+  const { strokePaints, strokeWeight = 1 } = node
+  const stroke = firstSolid(strokePaints) ?? visiblePaints(strokePaints).find(isGradient)
+  const shade = stroke?.color ?? stroke?.stops?.[0]?.color
+  if (!stroke || !shade) return []
+  const color = `${uiColor(shade, stroke.opacity)}.cgColor`
+  const hint = isGradient(stroke) ? { id: 'unsupported_gradient_paint' } : undefined
+  if (!oval)
+    return [
+      line(`view.layer.borderWidth = ${num(strokeWeight)}`),
+      line(`view.layer.borderColor = ${color}`, 0, hint),
+    ]
+  return [
+    line(''),
+    line(`let ${layer} = CAShapeLayer()`),
+    line(`${layer}.path = ${oval}`),
+    line(`${layer}.fillColor = nil`),
+    line(`${layer}.lineWidth = ${num(strokeWeight)}`),
+    line(`${layer}.strokeColor = ${color}`, 0, hint),
+    ...placed(layer).map((code) => line(code)),
+  ]
 }
 
 function gradientLayer(layer: string, paint: EnginePaint): CodeLine[] {

@@ -93,6 +93,14 @@ export const dev: Catalogue = {
   'Gradients can’t be written here. This is the gradient’s first color.':
     'Gradyanlar burada yazılamaz. Bu, gradyanın ilk rengidir.',
   'This fill can’t be written as a color.': 'Bu dolgu renk olarak yazılamaz.',
+  'A fill’s own opacity or blend mode can’t be written here.':
+    'Bir dolgunun kendi opaklığı veya karışım modu burada yazılamaz.',
+  'Gaps can’t be negative in code. Give the layers inside negative margins.':
+    'Kodda boşluklar eksi olamaz. İçteki katmanlara eksi kenar boşluğu ver.',
+  'Export this drawing and add it to your project. Its rotation and effects are part of the file.':
+    'Bu çizimi dışa aktarıp projene ekle. Dönüşü ve efektleri dosyanın içindedir.',
+  'The corners have different radii. Only the largest one can be written here.':
+    'Köşelerin yarıçapları farklı. Burada yalnızca en büyüğü yazılabilir.',
   'Not all browsers support this property yet.': 'Bu özelliği henüz her tarayıcı desteklemiyor.',
   'The layer’s rotation is part of the SVG.': 'Katmanın dönüşü SVG’nin içindedir.',
   'Pixels for one rem: the font size of the page’s root.': 'Bir rem kaç piksel: sayfa kökünün yazı boyutu.',
