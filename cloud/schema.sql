@@ -331,6 +331,34 @@ CREATE TABLE notification_prefs (
   prefs TEXT NOT NULL                -- JSON
 );
 
+-- Developers ------------------------------------------------------------------------------------------------------
+
+CREATE TABLE hand_off (
+  file_key TEXT NOT NULL,
+  kind TEXT NOT NULL,                -- link: of a layer, code: of a component
+  id TEXT NOT NULL,                  -- code: the component's id and the label
+  node_id TEXT NOT NULL,
+  record TEXT NOT NULL,              -- JSON
+  PRIMARY KEY (file_key, kind, id)
+);
+
+CREATE TABLE status_readers (
+  file_key TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  viewed_at BIGINT,                  -- in Dev Mode
+  notify BIGINT,                     -- 0: no, 1: yes, null: as long as they look at it
+  PRIMARY KEY (file_key, user_id)
+);
+
+CREATE TABLE prototype_members (
+  file_key TEXT NOT NULL,
+  email TEXT NOT NULL,               -- in lower case
+  user_id TEXT,                      -- null while the invitation waits
+  created_at BIGINT NOT NULL,
+  PRIMARY KEY (file_key, email)
+);
+CREATE INDEX prototype_members_email ON prototype_members (email);
+
 -- Organisations --------------------------------------------------------------------------------------------------
 
 CREATE TABLE orgs (

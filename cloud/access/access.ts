@@ -57,9 +57,10 @@ export async function accessOf(
 ): Promise<Access> {
   const row = await one(
     db.all<JudgedRow>(
-      `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at FROM files f
+      `SELECT f.*, m.role AS member_role, o.suspended_at AS owner_suspended_at, p.email AS plays_as FROM files f
        LEFT JOIN users o ON o.id = f.owner_id
-       LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $2 WHERE f.key = $1`,
+       LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $2
+       LEFT JOIN prototype_members p ON p.file_key = f.key AND p.user_id = $2 WHERE f.key = $1`,
       [key, person.id],
     ),
   )
@@ -74,17 +75,20 @@ export type JudgedRow = FileRow & {
   owner_suspended_at: number | null
   /** What the file's folder lets the person do; missing where that doesn't matter. */
   place?: PlaceRole | null
+  /** The address by which the person was invited to the prototype; missing where that doesn't matter. */
+  plays_as?: string | null
 }
 
 /** `accessOf` for a row that was read already: lists judge many at once. */
 export function judge(service: Service, person: Person, row: JudgedRow, pass?: string): Access {
   if (row.deleted_at !== null) throw new Refusal('gone', 'This file was deleted')
-  const { member_role, owner_suspended_at, place = null, ...file } = row
+  const { member_role, owner_suspended_at, place = null, plays_as, ...file } = row
   const now = service.now()
   const facts: Facts = {
     owner: file.owner_id === person.id,
     member: member_role,
     place,
+    plays: Boolean(plays_as),
     link: file.link_access,
     protoLink: file.proto_link_access,
     linkExpired: file.link_expires_at !== null && file.link_expires_at <= now,

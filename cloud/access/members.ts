@@ -70,11 +70,15 @@ export async function joinInvited(t: Db, userId: string, email: string): Promise
     'UPDATE members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key',
     [userId, email.toLowerCase()],
   )
+  const players = await t.all(
+    'UPDATE prototype_members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key',
+    [userId, email.toLowerCase()],
+  )
   const orgs = await t.all(
     'UPDATE org_people SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING org_id',
     [userId, email.toLowerCase()],
   )
-  const any = joined.length + orgs.length > 0
+  const any = joined.length + players.length + orgs.length > 0
   if (any) await raiseRights(t, `user:${userId}`)
   return any
 }

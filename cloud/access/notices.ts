@@ -6,7 +6,7 @@ export interface RoomNotice {
   key: string
   /** One person's id, everybody who may edit, or everybody. */
   to: string | 'editors' | 'all'
-  notice: Extract<FromRoom, { t: 'notice' | 'comments' }>
+  notice: Extract<FromRoom, { t: 'notice' | 'comments' | 'dev-resources' | 'code-connect' }>
 }
 
 /** After the commit. */
@@ -19,6 +19,9 @@ export const tellRoom = (
 
 export const tellComments = (service: Service, key: string) =>
   tell(service, { key, to: 'all', notice: { t: 'comments' } })
+
+export const tellHandOff = (service: Service, key: string, what: 'dev-resources' | 'code-connect') =>
+  tell(service, { key, to: 'all', notice: { t: what } })
 
 const tell = (service: Service, notice: RoomNotice) => service.bus.tell('notice', JSON.stringify(notice))
 

@@ -6,6 +6,8 @@ export interface Facts {
   member: 'editor' | 'viewer' | null
   /** By the team or the folder it lies in. */
   place: { role: 'editor' | 'viewer'; manages: boolean } | null
+  /** Invited to the prototype alone. */
+  plays: boolean
   link: 'none' | 'viewer' | 'editor'
   protoLink: 'none' | 'viewer'
   linkExpired: boolean
@@ -49,6 +51,8 @@ export function rightsFrom(facts: Facts): Rights {
     locked: facts.passMissing,
   })
   if (link !== 'none') return byLink(link, false)
+  if (facts.plays && !facts.guest)
+    return { role: 'viewer', prototypeOnly: true, via: ['member'], locked: false }
   if (facts.link === 'none' && facts.protoLink === 'none') return null
   if (facts.linkExpired) return 'expired'
   return facts.link === 'none' ? byLink('viewer', true) : byLink(facts.link, false)

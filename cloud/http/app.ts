@@ -8,6 +8,7 @@ import { registerContent } from './content.ts'
 import { registerDev } from './dev.ts'
 import { registerFiles } from './files.ts'
 import { registerFolders } from './folders.ts'
+import { registerHandOff } from './hand-off.ts'
 import { registerLetterLinks } from './letter-links.ts'
 import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
@@ -40,6 +41,7 @@ const GROUPS: Group[] = [
   registerLinks,
   registerPeople,
   registerComments,
+  registerHandOff,
   registerNotifications,
   registerReports,
   registerContent,

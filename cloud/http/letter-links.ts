@@ -114,6 +114,7 @@ export async function maySignUp({ db }: Service, email: string, near: boolean): 
   if (near) return true
   const invited = await db.all(
     `SELECT file_key FROM members WHERE email = $1 AND user_id IS NULL
+     UNION ALL SELECT file_key FROM prototype_members WHERE email = $1 AND user_id IS NULL
      UNION ALL SELECT org_id FROM org_people WHERE email = $1 AND user_id IS NULL LIMIT 1`,
     [email.toLowerCase()],
   )

@@ -171,7 +171,7 @@ export async function answerRequest(
 }
 
 /** The file's address goes only to who has joined: it opens files with an open link for anybody who reads it. */
-function invitation(
+export function invitation(
   service: Service,
   file: FileRow,
   from: { name: string; email: string },

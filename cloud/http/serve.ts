@@ -214,7 +214,7 @@ function checkParams(params: Record<string, string>) {
         ? isRoomKey(value)
         : name === 'sha1'
           ? SHA1.test(value)
-          : name === 'email' || name === 'name' || name === 'principal' || isId(value)
+          : name === 'email' || name === 'name' || name === 'principal' || name === 'node' || isId(value)
     if (!right) throw notFound()
   }
 }

@@ -64,6 +64,8 @@ async function clearFile({ db }: Service, key: string) {
   for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
   for (const table of ['comments', 'comment_reactions', 'comment_reads', 'notifications'])
     await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
+  for (const table of ['hand_off', 'status_readers', 'prototype_members'])
+    await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
   for (const table of ['file_blobs', 'thumbnails', 'members', 'edit_requests', 'opened', 'file_activity'])
     await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
 }

@@ -186,10 +186,11 @@ export async function dropPerson(
      ON CONFLICT (team_id, email) DO UPDATE SET role = 'editor', admin = 1`,
     [orgId, id, heir],
   )
-  await t.all(
-    'DELETE FROM members WHERE email = $2 AND file_key IN (SELECT key FROM files WHERE org_id = $1)',
-    [orgId, email],
-  )
+  for (const table of ['members', 'prototype_members'])
+    await t.all(
+      `DELETE FROM ${table} WHERE email = $2 AND file_key IN (SELECT key FROM files WHERE org_id = $1)`,
+      [orgId, email],
+    )
   // the work stays with the organisation
   if (heir)
     await t.all('UPDATE files SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [orgId, id, heir])

@@ -120,6 +120,8 @@ export type FromRoom =
   | { t: 'notice'; kind: 'access-request' | 'access-granted' | 'access-denied'; name: string }
   /** Somebody wrote, changed or read comments. */
   | { t: 'comments' }
+  /** The same for links on layers, and for the code of components. */
+  | { t: 'dev-resources' | 'code-connect' }
   | { t: 'rest-job'; id: string; job: RestJob }
   | { t: 'mp-signal'; name: 'too-many-connections' | 'client-too-old' | 'invalid-permissions' }
   | { t: 'error'; code: string; message: string; gate?: unknown }

@@ -2,6 +2,7 @@ import { accountRoutes } from './account-routes.ts'
 import { commentRoutes } from './comment-routes.ts'
 import { contentRoutes } from './content-routes.ts'
 import { fileRoutes } from './file-routes.ts'
+import { handOffRoutes } from './hand-off-routes.ts'
 import { orgRoutes } from './org-routes.ts'
 import { devRoutes, pageRoutes } from './page-routes.ts'
 import { restRoutes } from './rest-routes.ts'
@@ -13,6 +14,7 @@ export const ROUTES = {
   ...fileRoutes,
   ...contentRoutes,
   ...commentRoutes,
+  ...handOffRoutes,
   ...orgRoutes,
   ...restRoutes,
   ...pageRoutes,

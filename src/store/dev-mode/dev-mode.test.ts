@@ -1,9 +1,15 @@
 import { expect, test } from 'vitest'
+import { listMappings, removeMapping, setMapping } from '../../shared/dev/hand-off/mappings.ts'
+import { cleanReport } from '../../shared/dev/hand-off/reports.ts'
+import {
+  addResource,
+  editResource,
+  isResource,
+  listResources,
+  removeResource,
+} from '../../shared/dev/hand-off/resources.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
-import { listMappings, removeMapping, setMapping } from './mappings.ts'
 import { readList, writeList } from './record.ts'
-import { cleanReport } from './reports.ts'
-import { addResource, editResource, isResource, listResources, removeResource } from './resources.ts'
 
 let ids = 0
 const writer = { userId: 'u', now: 5, newId: () => `id${ids++}` }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FileMeta } from '../../shared/store/index.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { devModeOnDisk } from './disk.ts'
+import type { DevModeCloud } from './shared.ts'
 
 const [MAIN, BRANCH, TEAM] = ['M', 'B', 'T'].map((letter) => letter.repeat(22)) as [string, string, string]
 const files = new Map(
@@ -27,7 +28,7 @@ function begin() {
   const service = devModeOnDisk({ files: folder, tmp: folder }, { files } as unknown as WorkspaceModel)
   const told: string[] = []
   service.events.on(({ fileKey, what }) => told.push(`${fileKey[0]} ${what}`))
-  return { api: service.api(), told }
+  return { api: service.api(), told, service }
 }
 
 test('a branch shares the links and code of its main file, which stay over a restart', async () => {
@@ -73,4 +74,42 @@ test('files elsewhere say so', async () => {
   const { api } = begin()
   await expect(api.devResources(TEAM)).rejects.toMatchObject({ code: 'unavailable' })
   await expect(api.devResources('../secret')).rejects.toMatchObject({ code: 'not-found' })
+})
+
+test('a shared file has its records in its room, with those from before', async () => {
+  const rooms = new Map<string, string>()
+  const asked: string[] = []
+  const cloud: DevModeCloud = {
+    roomKey: (fileKey) => rooms.get(fileKey) ?? null,
+    copyOf: (room) => [...rooms].find(([, key]) => key === room)?.[0] ?? null,
+    call: async (method, path, body) => {
+      asked.push(`${method} ${path}${body ? ` ${(body as { url?: string }).url}` : ''}`)
+      return { devResources: [], devResource: {} }
+    },
+    onChange: () => () => {},
+  }
+  const { api, told, service } = begin()
+  service.connect(cloud)
+  await api.addDevResource(MAIN, LINK)
+  expect(asked).toEqual([])
+  rooms.set(MAIN, 'room-1')
+  // a branch of its own looks there too
+  await api.devResources(BRANCH, ['1:2'])
+  await api.devResources('room-1')
+  expect(asked).toEqual([
+    `POST /files/room-1/dev-resources ${LINK.url}`,
+    'GET /files/room-1/dev-resources?nodeIds=1%3A2',
+    'GET /files/room-1/dev-resources',
+  ])
+  told.length = 0
+  await api.removeDevResource(MAIN, 'x')
+  expect(told).toEqual(['M resources', 'r resources'])
+  asked.length = 0
+  // after a restart nothing is sent again
+  const again = begin()
+  again.service.connect(cloud)
+  await again.api.devResources(MAIN)
+  expect(asked).toEqual(['GET /files/room-1/dev-resources'])
+  await again.api.invitePrototype(MAIN, ' a@b.test ')
+  await expect(again.api.invitePrototype(BRANCH, 'a@b.test')).rejects.toMatchObject({ code: 'invalid' })
 })

@@ -1,15 +1,21 @@
-import type { CodeConnectMapping } from '../../shared/dev/connect/mapping.ts'
-import type { DevResourceRecord } from '../../shared/dev/resource.ts'
+import { isRoomKey } from '../../shared/cloud/keys.ts'
+import { cleanNodeId, cleanNodeIds } from '../../shared/dev/hand-off/clean.ts'
+import { isMapping, listMappings, removeMapping, setMapping } from '../../shared/dev/hand-off/mappings.ts'
+import { cleanReport } from '../../shared/dev/hand-off/reports.ts'
+import {
+  addResource,
+  editResource,
+  isResource,
+  listResources,
+  removeResource,
+} from '../../shared/dev/hand-off/resources.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import type { DevModeEvent, DevModeRepository, FileMeta } from '../../shared/store/index.ts'
-import { StoreError } from '../../shared/store/index.ts'
+import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../queue.ts'
-import { cleanNodeId, cleanNodeIds } from './clean.ts'
-import { isMapping, listMappings, removeMapping, setMapping } from './mappings.ts'
 import { type KeptList, readList, writeList } from './record.ts'
-import { cleanReport } from './reports.ts'
-import { addResource, editResource, isResource, listResources, removeResource } from './resources.ts'
+import { type DevModeCloud, NO_CLOUD, sharedRecords } from './shared.ts'
 
 /** Texts beside each file's document. */
 export interface Shelf {
@@ -29,33 +35,101 @@ export interface DevModeHost {
   newId(): string
 }
 
+/** Where a file's records are: in its room, or beside its document. */
+interface Home {
+  /** Null where there is no copy here. */
+  fileKey: string | null
+  room: string | null
+}
+
 const NAMES = { resources: 'devResources', mappings: 'mappings' } as const
 
-/** Links on layers and the code of components, kept beside files that only this computer has. */
+/**
+ * Links on layers and the code of components. Shared files have them on the server; for others they are kept beside the
+ * document, and come along when such a file is shared.
+ */
 export class DevModeService {
   readonly events = new Emitter<DevModeEvent>()
   readonly #queues = new Map<string, SerialQueue>()
 
+  readonly #carried = new Set<string>()
+  #cloud = NO_CLOUD
+  #ends: (() => void)[] = []
+
   constructor(private readonly host: DevModeHost) {}
 
+  /** From now on records of shared files live there. */
+  connect(cloud: DevModeCloud): void {
+    for (const end of this.#ends.splice(0)) end()
+    this.#cloud = cloud
+    this.#ends = [cloud.onChange((fileKey, what) => this.#tell(what, fileKey, cloud.roomKey(fileKey)))]
+  }
+
+  #tell(what: DevModeEvent['what'], ...keys: (string | null)[]): void {
+    for (const fileKey of new Set(keys)) if (fileKey !== null) this.events.emit({ fileKey, what })
+  }
+
   /** A branch shows what its main file has. */
-  #homeOf(asked: unknown): string {
-    let file = typeof asked === 'string' ? this.host.fileOf(asked) : null
-    const main = file?.branch?.mainFileKey
-    if (file && !file.space && main) file = this.host.fileOf(main)
+  #homeOf(asked: unknown): Home {
+    const key = typeof asked === 'string' ? asked : ''
+    const copy = this.host.fileOf(key) ? key : isRoomKey(key) ? this.#cloud.copyOf(key) : null
+    let file = copy === null ? null : this.host.fileOf(copy)
+    if (!file && isRoomKey(key)) return { fileKey: null, room: key }
+    if (typeof file?.branch?.mainKey === 'string') return { fileKey: file.fileKey, room: file.branch.mainKey }
+    if (file?.branch) file = this.host.fileOf(file.branch.mainFileKey)
     if (!file) throw new StoreError('not-found', t("This file isn't on this computer"))
-    if (file.space) throw new StoreError('unavailable', t("This service isn't available here"))
-    return file.fileKey
+    const room = this.#cloud.roomKey(file.fileKey)
+    if (!room && file.space) throw new StoreError('unavailable', t("This service isn't available here"))
+    return { fileKey: file.fileKey, room }
+  }
+
+  /** The file's own room; a branch has one too. */
+  #roomOf(asked: unknown): string | null {
+    const key = typeof asked === 'string' ? asked : ''
+    if (this.host.fileOf(key)) return this.#cloud.roomKey(key)
+    return isRoomKey(key) ? key : null
+  }
+
+  /** What a file had before it was shared goes to its room first. It stays here too, for when it is shared no more. */
+  async #shared(room: string, fileKey: string | null) {
+    const records = sharedRecords(this.#cloud, room)
+    if (fileKey !== null && !this.#carried.has(`${fileKey} ${room}`)) {
+      await this.#carry('resources', isResource, fileKey, room, records.addLink)
+      await this.#carry('mappings', isMapping, fileKey, room, records.setMapping)
+      this.#carried.add(`${fileKey} ${room}`)
+    }
+    return records
+  }
+
+  async #carry<T>(
+    record: 'resources' | 'mappings',
+    isEntry: (value: unknown) => value is T,
+    fileKey: string,
+    room: string,
+    send: (entry: T) => Promise<unknown>,
+  ): Promise<void> {
+    try {
+      const kept = await this.#read(record, isEntry, fileKey)
+      if (kept.entries.length === 0 || kept.fields.sharedAs === room) return
+      for (const entry of kept.entries)
+        await send(entry).catch((error) => {
+          // it is there already, or the layer has no room for it
+          if (!isStoreError(error) || !['conflict', 'invalid'].includes(error.code)) throw error
+        })
+      kept.fields.sharedAs = room
+      await this.host[record].save(fileKey, writeList(NAMES[record], kept))
+    } catch {
+      // viewers may not, and a damaged record keeps nobody from what the room has: another time
+    }
   }
 
   /** One write of a record after the other: each reads what the last one left. */
   async #change<T, Answer>(
     record: 'resources' | 'mappings',
     isEntry: (value: unknown) => value is T,
-    asked: unknown,
+    home: string,
     change: (entries: readonly T[], home: string) => { list: T[]; answer: Answer },
   ): Promise<Answer> {
-    const home = this.#homeOf(asked)
     const key = `${record} ${home}`
     const queue = this.#queues.get(key) ?? new SerialQueue()
     this.#queues.set(key, queue)
@@ -66,8 +140,6 @@ export class DevModeService {
       return answer
     })
     if (!queue.busy) this.#queues.delete(key)
-    const what = record === 'resources' ? 'resources' : 'codeConnect'
-    for (const fileKey of new Set([asked as string, home])) this.events.emit({ fileKey, what })
     return answer
   }
 
@@ -95,64 +167,118 @@ export class DevModeService {
   }
 
   api(): DevModeRepository {
-    const resources = <A>(
-      asked: unknown,
-      change: (list: readonly DevResourceRecord[], home: string) => { list: DevResourceRecord[]; answer: A },
-    ) => this.#change('resources', isResource, asked, change)
-    const mappings = <A>(
-      asked: unknown,
-      change: (
-        list: readonly CodeConnectMapping[],
-        home: string,
-      ) => { list: CodeConnectMapping[]; answer: A },
-    ) => this.#change('mappings', isMapping, asked, change)
-    const noRoom = async () => {}
+    type Records = ReturnType<typeof sharedRecords>
+    /** The same change in the room or beside the document; everybody who looks hears of it. */
+    const change = async <T>(
+      what: DevModeEvent['what'],
+      asked: string,
+      inRoom: (records: Records) => Promise<T>,
+      here: (home: string) => Promise<T>,
+    ): Promise<T> => {
+      const { fileKey, room } = this.#homeOf(asked)
+      const answer = room ? await inRoom(await this.#shared(room, fileKey)) : await here(fileKey!)
+      this.#tell(what, asked, fileKey, room)
+      return answer
+    }
+    const nothing = async (done: Promise<unknown>) => void (await done)
+    const own = (asked: string) => {
+      const room = this.#roomOf(asked)
+      return room === null ? null : sharedRecords(this.#cloud, room)
+    }
     return {
-      devResources: async (fileKey, nodeIds) => {
+      devResources: async (asked, nodeIds) => {
         const ids = cleanNodeIds(nodeIds)
         if (ids?.length === 0) return []
-        const home = this.#homeOf(fileKey)
-        const { entries } = await this.#read('resources', isResource, home)
-        return listResources(entries, ids).map((entry) => ({ ...entry, fileKey: home }))
+        const { fileKey, room } = this.#homeOf(asked)
+        if (room) return (await this.#shared(room, fileKey)).links(ids)
+        const { entries } = await this.#read('resources', isResource, fileKey!)
+        return listResources(entries, ids).map((entry) => ({ ...entry, fileKey: fileKey! }))
       },
-      addDevResource: (fileKey, input) =>
-        resources(fileKey, (list, home) => {
-          const { list: next, added } = addResource(list, home, input, this.#writer())
-          return { list: next, answer: added }
-        }),
-      editDevResource: (fileKey, id, patch) =>
-        resources(fileKey, (list) => {
-          const { list: next, edited } = editResource(list, id, patch, this.#writer())
-          return { list: next, answer: edited }
-        }),
-      removeDevResource: (fileKey, id) =>
-        resources(fileKey, (list) => ({ list: removeResource(list, id), answer: undefined })),
-      codeConnect: async (fileKey) => {
-        const home = this.#homeOf(fileKey)
-        const { entries } = await this.#read('mappings', isMapping, home)
-        return listMappings(entries).map((entry) => ({ ...entry, fileKey: home }))
+      addDevResource: (asked, input) =>
+        change(
+          'resources',
+          asked,
+          (records) => records.addLink({ ...input, nodeId: cleanNodeId(input.nodeId) }),
+          (home) =>
+            this.#change('resources', isResource, home, (entries) => {
+              const { list, added } = addResource(entries, home, input, this.#writer())
+              return { list, answer: added }
+            }),
+        ),
+      editDevResource: (asked, id, patch) =>
+        change(
+          'resources',
+          asked,
+          (records) => records.editLink(id, patch),
+          (home) =>
+            this.#change('resources', isResource, home, (entries) => {
+              const { list, edited } = editResource(entries, id, patch, this.#writer())
+              return { list, answer: edited }
+            }),
+        ),
+      removeDevResource: (asked, id) =>
+        change(
+          'resources',
+          asked,
+          (records) => nothing(records.removeLink(id)),
+          (home) =>
+            this.#change('resources', isResource, home, (entries) => ({
+              list: removeResource(entries, id),
+              answer: undefined,
+            })),
+        ),
+      codeConnect: async (asked) => {
+        const { fileKey, room } = this.#homeOf(asked)
+        if (room) return (await this.#shared(room, fileKey)).mappings()
+        const { entries } = await this.#read('mappings', isMapping, fileKey!)
+        return listMappings(entries).map((entry) => ({ ...entry, fileKey: fileKey! }))
       },
-      setCodeConnect: (fileKey, input) =>
-        mappings(fileKey, (list, home) => {
-          const { list: next, mapping } = setMapping(list, home, input, this.#writer())
-          return { list: next, answer: mapping }
-        }),
-      removeCodeConnect: (fileKey, nodeId, label) =>
-        mappings(fileKey, (list) => ({
-          list: removeMapping(list, cleanNodeId(nodeId), String(label)),
-          answer: undefined,
-        })),
-      reportStatus: async (_fileKey, report) => void cleanReport(report),
-      // nobody else follows such a file
-      viewed: noRoom,
-      setStatusNotifications: noRoom,
-      prototypeMembers: async () => [],
-      invitePrototype: async () => {
-        throw new StoreError('invalid', t('Share this file to invite people to its prototype'))
+      setCodeConnect: (asked, input) =>
+        change(
+          'codeConnect',
+          asked,
+          (records) => records.setMapping(input),
+          (home) =>
+            this.#change('mappings', isMapping, home, (entries) => {
+              const { list, mapping } = setMapping(entries, home, input, this.#writer())
+              return { list, answer: mapping }
+            }),
+        ),
+      removeCodeConnect: (asked, nodeId, label) =>
+        change(
+          'codeConnect',
+          asked,
+          (records) => nothing(records.removeMapping(cleanNodeId(nodeId), String(label))),
+          (home) =>
+            this.#change('mappings', isMapping, home, (entries) => ({
+              list: removeMapping(entries, cleanNodeId(nodeId), String(label)),
+              answer: undefined,
+            })),
+        ),
+      reportStatus: async (asked, report) => {
+        const clean = cleanReport(report)
+        await own(asked)?.reportStatus(clean)
       },
-      removePrototype: async () => {
-        throw new StoreError('invalid', t("This file isn't shared"))
+      // nobody else follows a file that isn't shared
+      viewed: async (asked) => void (await own(asked)?.viewed()),
+      setStatusNotifications: async (asked, notify) => void (await own(asked)?.notify(notify === true)),
+      prototypeMembers: async (asked) => (await own(asked)?.players()) ?? [],
+      invitePrototype: async (asked, email) => {
+        const records = own(asked)
+        if (!records) throw new StoreError('invalid', t('Share this file to invite people to its prototype'))
+        await records.invite(cleanEmail(email))
+      },
+      removePrototype: async (asked, email) => {
+        const records = own(asked)
+        if (!records) throw new StoreError('invalid', t("This file isn't shared"))
+        await records.uninvite(cleanEmail(email))
       },
     }
   }
+}
+
+function cleanEmail(value: unknown): string {
+  const email = typeof value === 'string' ? value.trim() : ''
+  if (!/^[^\s@,]+@[^\s@,]+$/.test(email)) throw new StoreError('invalid', 'bad email address')
+  return email
 }

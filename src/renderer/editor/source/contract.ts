@@ -162,6 +162,8 @@ export interface DevModeAccess {
   setMapping(mapping: NewMapping): Promise<CodeConnectMapping>
   removeMapping(component: string, label: string): Promise<void>
   reportStatus(report: DevStatusReport): Promise<void>
+  /** Somebody looks at the file in Dev Mode. */
+  viewed(): Promise<void>
   /** Links or mappings of some file changed. */
   onChange(listener: (what: 'resources' | 'codeConnect') => void): () => void
 }

@@ -12,6 +12,7 @@ export const devModeAccess = ({ devMode }: StoreClient, fileKey: string): DevMod
   setMapping: (mapping) => devMode.setCodeConnect(fileKey, mapping),
   removeMapping: (component, label) => devMode.removeCodeConnect(fileKey, component, label),
   reportStatus: (report) => devMode.reportStatus(fileKey, report),
+  viewed: () => devMode.viewed(fileKey),
 })
 
 /** Every selected layer asks for its links: all of a file are read once, and again when some changed. */

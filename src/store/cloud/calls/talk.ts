@@ -14,9 +14,9 @@ import type { FileCalls } from './file-calls.ts'
 /** ms that a call may take: comments of a file wait for each other. */
 const PATIENCE = 30_000
 
-/** What comments and the bell need of the cloud. */
+/** What comments, Dev Mode and the bell need of the cloud. */
 export function talkThroughCloud(
-  store: Pick<LocalStore, 'comments' | 'serviceEvents'>,
+  store: Pick<LocalStore, 'comments' | 'devMode' | 'serviceEvents'>,
   links: CloudLinks,
   calls: FileCalls,
   { time, connect }: Pick<InboxHost, 'time' | 'connect'>,
@@ -60,6 +60,18 @@ export function talkThroughCloud(
       }),
   }
   store.comments.connect(comments)
+
+  const NOTICES = { 'dev-resources': 'resources', 'code-connect': 'codeConnect' } as const
+  store.devMode.connect({
+    roomKey: comments.roomKey,
+    copyOf: (roomKey) => links.copyOf(roomKey),
+    call,
+    onChange: (listener) =>
+      events((fileKey, { message }) => {
+        const notice = isObject(message) ? String(message.t) : ''
+        if (notice in NOTICES) listener(fileKey, NOTICES[notice as keyof typeof NOTICES])
+      }),
+  })
 
   const cloud: NotificationsCloud = {
     get signedIn() {

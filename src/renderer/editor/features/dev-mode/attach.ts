@@ -1,6 +1,7 @@
 import type { EditorController } from '../../controller/controller.ts'
 import type { Place } from '../../controller/ui-state.ts'
 import { endAll } from '../../ends.ts'
+import { reportViewed } from './review/viewed.ts'
 import { askStatus, closeFocus, mayMark } from './state.ts'
 
 /** Hands on what the canvas was asked for, and closes Dev Mode's views with it. */
@@ -10,7 +11,10 @@ export function attachDevMode(ed: EditorController): () => void {
     const { left, top } = ed.canvas?.getBoundingClientRect() ?? { left: 0, top: 0 }
     return { x: left + x, y: top + y, width, height }
   }
+  const { fileKey, devMode } = ed.source
+  const looks = () => fileKey && devMode && reportViewed(fileKey, devMode)
   let mode = ui.get().mode
+  if (mode === 'dev') looks()
   const offs = [
     engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
       // the engine has selected its layer, whose card opens
@@ -27,6 +31,7 @@ export function attachDevMode(ed: EditorController): () => void {
     ui.subscribe(() => {
       const before = mode
       mode = ui.get().mode
+      if (before !== 'dev' && mode === 'dev') looks()
       if (before === 'dev' && mode !== 'dev')
         ui.set({ readyOpen: false, playground: null, codeConnect: null })
     }),

@@ -1,6 +1,6 @@
-import { type CodeConnectMapping, languageOfLabel } from '../../shared/dev/connect/mapping.ts'
-import { isObject } from '../../shared/json.ts'
-import { StoreError } from '../../shared/store/index.ts'
+import { isObject } from '../../json.ts'
+import { StoreError } from '../../store/index.ts'
+import { type CodeConnectMapping, languageOfLabel } from '../connect/mapping.ts'
 import { cleanNodeId, oneLine } from './clean.ts'
 import type { Writer } from './resources.ts'
 

@@ -1,5 +1,5 @@
-import { parseGuid } from '../../shared/schema/index.ts'
-import { StoreError } from '../../shared/store/index.ts'
+import { parseGuid } from '../../schema/index.ts'
+import { StoreError } from '../../store/index.ts'
 
 /** What was typed as one line; null when nothing is left. */
 export const oneLine = (value: unknown, most: number): string | null =>

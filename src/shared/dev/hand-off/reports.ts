@@ -1,5 +1,5 @@
-import { isObject } from '../../shared/json.ts'
-import { StoreError } from '../../shared/store/index.ts'
+import { isObject } from '../../json.ts'
+import { StoreError } from '../../store/index.ts'
 import { cleanNodeId, oneLine } from './clean.ts'
 
 /** Which statuses go with what happened to a design. */

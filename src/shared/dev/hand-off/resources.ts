@@ -1,11 +1,7 @@
-import {
-  DEV_RESOURCE_LIMIT,
-  DEV_RESOURCE_URL_LENGTH,
-  type DevResourceRecord,
-} from '../../shared/dev/resource.ts'
-import { t } from '../../shared/i18n/index.ts'
-import { isObject } from '../../shared/json.ts'
-import { StoreError } from '../../shared/store/index.ts'
+import { t } from '../../i18n/index.ts'
+import { isObject } from '../../json.ts'
+import { StoreError } from '../../store/index.ts'
+import { DEV_RESOURCE_LIMIT, DEV_RESOURCE_URL_LENGTH, type DevResourceRecord } from '../resource.ts'
 import { cleanNodeId, oneLine } from './clean.ts'
 
 /** Who writes, and when. */

@@ -1,0 +1,46 @@
+import type { CodeConnectMapping } from '../../src/shared/dev/connect/mapping.ts'
+import type { DevResourceRecord } from '../../src/shared/dev/resource.ts'
+import type { Db } from '../engines/db.ts'
+
+/** What developers keep with a file, one row for each record. */
+interface Records {
+  link: DevResourceRecord
+  code: CodeConnectMapping
+}
+type Kind = keyof Records
+
+const idOf = (record: DevResourceRecord | CodeConnectMapping): string =>
+  'id' in record ? record.id : `${record.nodeId} ${record.label}`
+
+/** All of a file, or of one layer. */
+export async function recordsOf<K extends Kind>(
+  db: Db,
+  key: string,
+  kind: K,
+  nodeId: string | null = null,
+): Promise<Records[K][]> {
+  const rows = await db.all<{ record: string }>(
+    `SELECT record FROM hand_off WHERE file_key = $1 AND kind = $2${nodeId === null ? '' : ' AND node_id = $3'}`,
+    nodeId === null ? [key, kind] : [key, kind, nodeId],
+  )
+  return rows.map(({ record }) => JSON.parse(record))
+}
+
+/** Writes what the rules made of a list: of each record only those that changed. */
+export async function keepRecords<K extends Kind>(
+  t: Db,
+  key: string,
+  kind: K,
+  before: readonly Records[K][],
+  after: readonly Records[K][],
+): Promise<void> {
+  const ids = new Set(after.map(idOf))
+  for (const gone of before.filter((record) => !ids.has(idOf(record))))
+    await t.all('DELETE FROM hand_off WHERE file_key = $1 AND kind = $2 AND id = $3', [key, kind, idOf(gone)])
+  for (const record of after.filter((record) => !before.includes(record)))
+    await t.all(
+      `INSERT INTO hand_off (file_key, kind, id, node_id, record) VALUES ($1, $2, $3, $4, $5)
+       ON CONFLICT (file_key, kind, id) DO UPDATE SET record = excluded.record`,
+      [key, kind, idOf(record), record.nodeId, JSON.stringify(record)],
+    )
+}

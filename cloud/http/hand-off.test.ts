@@ -1,0 +1,95 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+it('keeps links and the code of components for everybody with the file', async () => {
+  const key = await cloud.addFile({})
+  const [params, url] = [{ key }, 'https://example.com/docs']
+  const add = (nodeId: string, address = url) =>
+    cloud.call('editor', 'POST /files/:key/dev-resources', { params, body: { nodeId, url: address } })
+  const { json } = await add('1:2')
+  const { id } = json.devResource as { id: string }
+  expect(json.devResource).toMatchObject({
+    nodeId: '1:2',
+    name: 'example.com/docs',
+    createdBy: cloud.people.editor.id,
+  })
+  expect([
+    (await add('1:2')).status,
+    (await add('1:3')).status,
+    (await add('1:2', 'file:///x')).status,
+  ]).toEqual([...[409, 200, 400]])
+  await Promise.all(Array.from({ length: 12 }, (_, i) => add('1:4', `${url}/${i}`)))
+  const read = async (nodeIds?: string) => {
+    const answer = await cloud.call('viewer', 'GET /files/:key/dev-resources', { params, query: { nodeIds } })
+    return answer.json.devResources as { name: string }[]
+  }
+  expect(await read('1:4')).toHaveLength(10)
+  const one = { params: { key, id } }
+  await cloud.call('editor', 'PATCH /files/:key/dev-resources/:id', { ...one, body: { name: 'Docs' } })
+  expect(await read('1:2')).toMatchObject([{ name: 'Docs', url }])
+  await cloud.call('editor', 'DELETE /files/:key/dev-resources/:id', one)
+  expect(await read('1:2')).toEqual([])
+
+  const set = (component: string) =>
+    cloud.call('editor', 'PUT /files/:key/code-connect', {
+      params,
+      body: { nodeId: '1:2', label: 'React', component },
+    })
+  await set('Old')
+  await set('Button')
+  const mappings = async () =>
+    (await cloud.call('viewer', 'GET /files/:key/code-connect', { params })).json.mappings
+  expect(await mappings()).toMatchObject([{ label: 'React', component: 'Button', language: 'tsx' }])
+  const remove = { params: { key, node: '1:2' }, query: { label: 'React' } }
+  await cloud.call('editor', 'DELETE /files/:key/code-connect/:node', remove)
+  expect(await mappings()).toEqual([])
+  const body = { nodeId: '1:9', url }
+  expect(await cloud.asEverybody('POST /files/:key/dev-resources', { params, body })).toEqual([
+    ...[200, 409, 403, 404, 401, 403],
+  ])
+})
+
+it('tells of statuses whoever looks at the file in Dev Mode', async () => {
+  const key = await cloud.addFile({})
+  const params = { key }
+  const report = (kind: string, status: string, nodeName: string) =>
+    cloud.call('editor', 'POST /files/:key/dev-status', {
+      params,
+      body: { nodeId: '1:2', nodeName, status, kind },
+    })
+  const bell = async () => (await cloud.call('viewer', 'GET /notifications')).json.items
+  await report('ready', 'READY_FOR_DEV', 'Card')
+  expect(await bell()).toEqual([])
+  await cloud.call('viewer', 'POST /files/:key/dev-status/viewed', { params })
+  await report('ready', 'READY_FOR_DEV', 'Card')
+  await report('ready', 'READY_FOR_DEV', 'Menu')
+  expect(await bell()).toMatchObject([{ kind: 'dev_ready', count: 2, fileKey: key }])
+  await cloud.call('viewer', 'PUT /files/:key/dev-status/notify', { params, body: { notify: false } })
+  await report('completed', 'COMPLETED', 'Card')
+  expect(await bell()).toHaveLength(1)
+  expect((await report('ready', 'NONE', 'Card')).status).toBe(400)
+})
+
+it('lets people invited to a prototype see that, and nobody else', async () => {
+  const key = await cloud.addFile({})
+  const { email } = cloud.people.stranger
+  const invite = { params: { key }, body: { email } }
+  const seen = async () => {
+    const { status, json } = await cloud.call('stranger', 'GET /files/:key', { params: { key } })
+    return [status, (json as { access?: { prototypeOnly: boolean } }).access?.prototypeOnly]
+  }
+  expect(await seen()).toEqual([404, undefined])
+  expect((await cloud.call('viewer', 'PUT /files/:key/prototype-members', invite)).status).toBe(403)
+  await cloud.call('editor', 'PUT /files/:key/prototype-members', invite)
+  expect(await seen()).toEqual([200, true])
+  const members = await cloud.call('editor', 'GET /files/:key/prototype-members', { params: { key } })
+  expect(members.json.members).toEqual([{ email, name: 'stranger' }])
+  await cloud.call('editor', 'DELETE /files/:key/prototype-members/:email', { params: { key, email } })
+  expect(await seen()).toEqual([404, undefined])
+})

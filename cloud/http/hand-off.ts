@@ -1,0 +1,191 @@
+import { cleanNodeId, cleanNodeIds } from '../../src/shared/dev/hand-off/clean.ts'
+import { listMappings, removeMapping, setMapping } from '../../src/shared/dev/hand-off/mappings.ts'
+import { cleanReport, type StatusReport } from '../../src/shared/dev/hand-off/reports.ts'
+import {
+  addResource,
+  editResource,
+  listResources,
+  removeResource,
+} from '../../src/shared/dev/hand-off/resources.ts'
+import { membersOf } from '../access/members.ts'
+import { tellHandOff } from '../access/notices.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { countToday } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { userByEmail } from '../accounts/users.ts'
+import { ring } from '../comments/tell.ts'
+import { one } from '../engines/db.ts'
+import { keepRecords, recordsOf } from '../hand-off/records.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import { sendLetter } from './letters.ts'
+import { invitation } from './people.ts'
+import type { Group } from './serve.ts'
+
+/** What developers keep with a file, who hears of its statuses, and who may play its prototype. */
+export const registerHandOff: Group = (serve, service) => {
+  const { db } = service
+  const writer = ({ user }: Caller) => ({ userId: user.id, now: service.now(), newId: () => random(20) })
+
+  serve('GET /files/:key/dev-resources', async ({ params: { key }, query: { nodeIds } }) => {
+    const ids = cleanNodeIds(nodeIds?.split(','))
+    return { devResources: listResources(await recordsOf(db, key, 'link'), ids) }
+  })
+
+  serve('POST /files/:key/dev-resources', async ({ params: { key }, body, caller }) => {
+    const before = await recordsOf(db, key, 'link', cleanNodeId(body.nodeId))
+    const { list, added } = addResource(before, key, body, writer(caller))
+    await db.tx((t) => keepRecords(t, key, 'link', before, list))
+    tellHandOff(service, key, 'dev-resources')
+    return { devResource: added }
+  })
+
+  /** The links of the layer that has this one. */
+  const besides = async (key: string, id: string) => {
+    const row = await one(
+      db.all<{ node_id: string }>(
+        "SELECT node_id FROM hand_off WHERE file_key = $1 AND kind = 'link' AND id = $2",
+        [key, id],
+      ),
+    )
+    return row ? recordsOf(db, key, 'link', row.node_id) : []
+  }
+
+  serve('PATCH /files/:key/dev-resources/:id', async ({ params: { key, id }, body, caller }) => {
+    const before = await besides(key, id)
+    const { list, edited } = editResource(before, id, body, writer(caller))
+    await db.tx((t) => keepRecords(t, key, 'link', before, list))
+    tellHandOff(service, key, 'dev-resources')
+    return { devResource: edited }
+  })
+
+  serve('DELETE /files/:key/dev-resources/:id', async ({ params: { key, id } }) => {
+    const before = await besides(key, id)
+    const list = removeResource(before, id)
+    await db.tx((t) => keepRecords(t, key, 'link', before, list))
+    tellHandOff(service, key, 'dev-resources')
+    return {}
+  })
+
+  serve('GET /files/:key/code-connect', async ({ params: { key } }) => ({
+    mappings: listMappings(await recordsOf(db, key, 'code')),
+  }))
+
+  serve('PUT /files/:key/code-connect', async ({ params: { key }, body, caller }) => {
+    const before = await recordsOf(db, key, 'code', cleanNodeId(body.nodeId))
+    const { list, mapping } = setMapping(before, key, body, writer(caller))
+    await db.tx((t) => keepRecords(t, key, 'code', before, list))
+    tellHandOff(service, key, 'code-connect')
+    return { mapping }
+  })
+
+  serve('DELETE /files/:key/code-connect/:node', async ({ params: { key, node }, query: { label } }) => {
+    const before = await recordsOf(db, key, 'code', cleanNodeId(node))
+    const list = removeMapping(before, node, label)
+    await db.tx((t) => keepRecords(t, key, 'code', before, list))
+    tellHandOff(service, key, 'code-connect')
+    return {}
+  })
+
+  serve('POST /files/:key/dev-status', async ({ params: { key }, body, caller }) => {
+    await tellReaders(service, key, cleanReport(body), caller.user.id)
+    return {}
+  })
+
+  serve('POST /files/:key/dev-status/viewed', async ({ params: { key }, caller }) => {
+    await db.all(
+      `INSERT INTO status_readers (file_key, user_id, viewed_at) VALUES ($1, $2, $3)
+       ON CONFLICT (file_key, user_id) DO UPDATE SET viewed_at = excluded.viewed_at`,
+      [key, caller.user.id, service.now()],
+    )
+    return {}
+  })
+
+  serve('PUT /files/:key/dev-status/notify', async ({ params: { key }, body: { notify }, caller }) => {
+    await db.all(
+      `INSERT INTO status_readers (file_key, user_id, notify) VALUES ($1, $2, $3)
+       ON CONFLICT (file_key, user_id) DO UPDATE SET notify = excluded.notify`,
+      [key, caller.user.id, notify ? 1 : 0],
+    )
+    return {}
+  })
+
+  serve('GET /files/:key/prototype-members', async ({ params: { key } }) => ({
+    members: await db.all(
+      `SELECT COALESCE(u.email, p.email) AS email, COALESCE(u.name, '') AS name FROM prototype_members p
+       LEFT JOIN users u ON u.id = p.user_id WHERE p.file_key = $1 ORDER BY p.created_at, p.email`,
+      [key],
+    ),
+  }))
+
+  serve(
+    'PUT /files/:key/prototype-members',
+    async ({ access: { file }, params: { key }, body, caller, languages }) => {
+      const email = body.email.toLowerCase()
+      // who has the file has its prototype
+      if ((await membersOf(db, key)).some((member) => member.email.toLowerCase() === email)) return {}
+      const known = await db.all('SELECT email FROM prototype_members WHERE file_key = $1 AND email = $2', [
+        key,
+        email,
+      ])
+      if (known.length > 0) return {}
+      await countToday(service, caller.user.id, 'invitations_per_day')
+      const userId = await db.tx(async (t) => {
+        const user = await userByEmail(t, email)
+        const userId = user?.confirmed_at ? user.id : null
+        await t.all(
+          'INSERT INTO prototype_members (file_key, email, user_id, created_at) VALUES ($1, $2, $3, $4)',
+          [key, email, userId, service.now()],
+        )
+        await raiseRights(t, `file:${key}`)
+        return userId
+      })
+      tellRights(service, `file:${key}`)
+      if (userId)
+        await ring(service, [
+          { userId, kind: 'invite', actorId: caller.user.id, fileKey: key, role: 'viewer' },
+        ])
+      void sendLetter(service, email, languages, () => invitation(service, file, caller.user, userId))
+      return {}
+    },
+  )
+
+  serve('DELETE /files/:key/prototype-members/:email', async ({ params: { key, email } }) => {
+    await db.tx(async (t) => {
+      await t.all('DELETE FROM prototype_members WHERE file_key = $1 AND email = $2', [
+        key,
+        email.toLowerCase(),
+      ])
+      await raiseRights(t, `file:${key}`)
+    })
+    tellRights(service, `file:${key}`)
+    return {}
+  })
+}
+
+const NEWS = { ready: 'dev_ready', completed: 'dev_completed', changed_done: 'dev_changed' } as const
+
+/** Rings for those who look at the file in Dev Mode, unless they want no news of it. */
+async function tellReaders(service: Service, key: string, report: StatusReport, actorId: string) {
+  const { kind, nodeName, changeMessage } = report
+  if (kind === 'removed') return
+  const [members, readers] = await Promise.all([
+    membersOf(service.db, key),
+    service.db.all<{ user_id: string }>(
+      `SELECT user_id FROM status_readers
+       WHERE file_key = $1 AND (notify = 1 OR (notify IS NULL AND viewed_at IS NOT NULL))`,
+      [key],
+    ),
+  ])
+  const reads = new Set(readers.map(({ user_id }) => user_id))
+  const text = changeMessage ? `${nodeName}\n${changeMessage}` : nodeName
+  await ring(
+    service,
+    members.flatMap(({ userId }) =>
+      userId && userId !== actorId && reads.has(userId)
+        ? // several designs of a file within a day are one entry of the bell
+          [{ userId, kind: NEWS[kind], actorId, fileKey: key, threadId: 'designs', text }]
+        : [],
+    ),
+  )
+}

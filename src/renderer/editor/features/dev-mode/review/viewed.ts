@@ -1,0 +1,18 @@
+import { keepRecord, keptRecord } from '../../../../kept.ts'
+import type { DevModeAccess } from '../../../source/contract.ts'
+
+const KEY = 'quorix.dev.viewed'
+const HOUR = 3_600_000
+
+/** Tells a shared file's team that somebody looks at it in Dev Mode: once an hour. Answers whether it did. */
+export function reportViewed(
+  fileKey: string,
+  { viewed }: Pick<DevModeAccess, 'viewed'>,
+  now = Date.now(),
+): boolean {
+  const times = keptRecord(KEY)
+  if (now - Number(times[fileKey] ?? Number.NEGATIVE_INFINITY) < HOUR) return false
+  keepRecord(KEY, { ...times, [fileKey]: now })
+  viewed().catch(() => {})
+  return true
+}

@@ -1,0 +1,56 @@
+import { Type } from 'typebox'
+import { Email, Nothing, Text } from './records.ts'
+import type { Route } from './route.ts'
+
+const Any = Type.Unsafe<unknown>(Type.Any())
+const Anything = Type.Record(Type.String(), Any)
+const Links = Type.Object({ devResources: Type.Array(Any) })
+const Link = Type.Object({ devResource: Any })
+const Members = Type.Object({ members: Type.Array(Any) })
+
+/** In the room's line: each write counts on what the one before left. */
+const writes = { who: 'editor', inRoom: true } as const
+
+/** What developers keep with a file: links on layers, the code of components, who follows its statuses. */
+export const handOffRoutes = {
+  /** Ids with commas between. */
+  'GET /files/:key/dev-resources': {
+    who: 'viewer',
+    query: Type.Object({ nodeIds: Type.Optional(Text(50_000)) }),
+    answer: Links,
+  },
+  'POST /files/:key/dev-resources': {
+    ...writes,
+    body: Type.Object({ nodeId: Text(64), name: Type.Optional(Type.String()), url: Type.String() }),
+    answer: Link,
+  },
+  'PATCH /files/:key/dev-resources/:id': {
+    ...writes,
+    body: Type.Partial(Type.Object({ name: Type.String(), url: Type.String() })),
+    answer: Link,
+  },
+  'DELETE /files/:key/dev-resources/:id': { ...writes, answer: Nothing },
+
+  'GET /files/:key/code-connect': { who: 'viewer', answer: Type.Object({ mappings: Type.Array(Any) }) },
+  'PUT /files/:key/code-connect': { ...writes, body: Anything, answer: Type.Object({ mapping: Any }) },
+  'DELETE /files/:key/code-connect/:node': {
+    ...writes,
+    query: Type.Object({ label: Text(200) }),
+    answer: Nothing,
+  },
+
+  /** Tells whoever follows the file's designs. */
+  'POST /files/:key/dev-status': { who: 'editor', body: Anything, answer: Nothing },
+  'POST /files/:key/dev-status/viewed': { who: 'viewer', account: true, answer: Nothing },
+  'PUT /files/:key/dev-status/notify': {
+    who: 'viewer',
+    account: true,
+    body: Type.Object({ notify: Type.Optional(Type.Boolean()) }),
+    answer: Nothing,
+  },
+
+  /** People who may play the prototype and see nothing else of the file. */
+  'GET /files/:key/prototype-members': { who: 'editor', answer: Members },
+  'PUT /files/:key/prototype-members': { ...writes, body: Type.Object({ email: Email }), answer: Nothing },
+  'DELETE /files/:key/prototype-members/:email': { ...writes, answer: Nothing },
+} satisfies Record<string, Route>

@@ -1,0 +1,73 @@
+import type { CodeConnectMapping } from '../../shared/dev/connect/mapping.ts'
+import { cleanMapping } from '../../shared/dev/hand-off/mappings.ts'
+import { cleanUrl } from '../../shared/dev/hand-off/resources.ts'
+import type { DevResourceRecord } from '../../shared/dev/resource.ts'
+import { isObject } from '../../shared/json.ts'
+
+type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+
+/** What developers' records of shared files need of the cloud service. */
+export interface DevModeCloud {
+  /** Null for a file that isn't shared. */
+  roomKey(fileKey: string): string | null
+  /** The copy here of a room's file. */
+  copyOf(roomKey: string): string | null
+  call(method: Method, path: string, body?: unknown): Promise<unknown>
+  /** Somebody else changed them. */
+  onChange(listener: (fileKey: string, what: 'resources' | 'codeConnect') => void): () => void
+}
+
+export const NO_CLOUD: DevModeCloud = {
+  roomKey: () => null,
+  copyOf: () => null,
+  call: async () => ({}),
+  onChange: () => () => {},
+}
+
+/** Most layers that one question names. */
+const MOST_IDS = 500
+const part = encodeURIComponent
+
+/** The records of one shared file. */
+export function sharedRecords(cloud: DevModeCloud, room: string) {
+  const call = async (method: Method, path: string, body?: unknown): Promise<Record<string, unknown>> => {
+    const answer = await cloud.call(method, `/files/${part(room)}/${path}`, body)
+    return isObject(answer) ? answer : {}
+  }
+  const list = async <T>(path: string, name: string): Promise<T[]> => {
+    const { [name]: found } = await call('GET', path)
+    return Array.isArray(found) ? found : []
+  }
+  return {
+    async links(ids: readonly string[] | null): Promise<DevResourceRecord[]> {
+      if (!ids) return list('dev-resources', 'devResources')
+      const links: DevResourceRecord[] = []
+      for (let at = 0; at < ids.length; at += MOST_IDS) {
+        const asked = part(ids.slice(at, at + MOST_IDS).join(','))
+        links.push(...(await list<DevResourceRecord>(`dev-resources?nodeIds=${asked}`, 'devResources')))
+      }
+      return links
+    },
+    async addLink(input: { nodeId: string; name?: unknown; url: unknown }) {
+      const name = typeof input.name === 'string' ? input.name : ''
+      const body = { nodeId: input.nodeId, name, url: cleanUrl(input.url) }
+      return (await call('POST', 'dev-resources', body)).devResource as DevResourceRecord
+    },
+    async editLink(id: string, { name, url }: { name?: unknown; url?: unknown }) {
+      const body = { ...(name !== undefined && { name }), ...(url !== undefined && { url: cleanUrl(url) }) }
+      return (await call('PATCH', `dev-resources/${part(id)}`, body)).devResource as DevResourceRecord
+    },
+    removeLink: (id: string) => call('DELETE', `dev-resources/${part(id)}`),
+    mappings: () => list<CodeConnectMapping>('code-connect', 'mappings'),
+    setMapping: async (mapping: unknown) =>
+      (await call('PUT', 'code-connect', cleanMapping(mapping))).mapping as CodeConnectMapping,
+    removeMapping: (nodeId: string, label: string) =>
+      call('DELETE', `code-connect/${part(nodeId)}?label=${part(label)}`),
+    reportStatus: (report: unknown) => call('POST', 'dev-status', report),
+    viewed: () => call('POST', 'dev-status/viewed'),
+    notify: (notify: boolean) => call('PUT', 'dev-status/notify', { ...(notify && { notify }) }),
+    players: () => list<unknown>('prototype-members', 'members'),
+    invite: (email: string) => call('PUT', 'prototype-members', { email }),
+    uninvite: (email: string) => call('DELETE', `prototype-members/${part(email)}`),
+  }
+}
