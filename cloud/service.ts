@@ -20,6 +20,8 @@ export interface Faults {
   limits: boolean
   /** Other quotas for all accounts. */
   quota: Record<string, number>
+  /** ms that sessions of these accounts last while nobody is there. */
+  idle: Map<string, number>
   /** The process kills itself once the next changes are stored, before anybody is told. */
   dieUntold: boolean
 }

@@ -40,7 +40,15 @@ export async function startService(settings: Settings): Promise<Running> {
     const distance = (await db.clock()) - Date.now()
     const objects = join(settings.data, 'objects')
     await dropUnfinished(objects)
-    const faults: Faults = { busy: 0, delay: 0, ahead: 0, limits: !settings.dev, quota: {}, dieUntold: false }
+    const faults: Faults = {
+      busy: 0,
+      delay: 0,
+      ahead: 0,
+      limits: !settings.dev,
+      quota: {},
+      idle: new Map(),
+      dieUntold: false,
+    }
     const service: Service = {
       faults,
       settings,

@@ -43,6 +43,9 @@ export async function callerOf(service: Service, token: string): Promise<Caller>
   if (!row || row.expires_at <= service.now() || (!row.guest && row.email === null))
     throw new Refusal('session_ended', 'Your session expired. Log in again.')
   if (row.suspended_at !== null) throw suspended()
+  const idleLimit = idleLimitOf(service, row.user_id)
+  if (idleLimit !== null && row.active_at + idleLimit <= service.now())
+    throw new Refusal('idle_timeout', 'You were logged out because you were inactive.')
   return {
     user: { id: row.user_id, email: row.email ?? '', name: row.name ?? '', picture: row.picture ?? '' },
     guest: row.guest === 1,
@@ -56,6 +59,10 @@ export async function callerOf(service: Service, token: string): Promise<Caller>
     },
   }
 }
+
+/** ms that an account's sessions last while nobody is there; null for ever. */
+export const idleLimitOf = ({ faults }: Service, userId: string): number | null =>
+  faults.idle.get(userId) ?? null
 
 export const suspended = () => new Refusal('account_suspended', 'This account is suspended')
 

@@ -42,6 +42,8 @@ it('lets members talk, rings the bells of those concerned, and of nobody who los
       },
     }),
   )
+  const report = await cloud.call('viewer', 'GET /files/:key/report', { params: { key } })
+  expect(report.json.comments).toEqual({ threads: 1, open: 1 })
   // whoever only has the link reads and writes, but nobody learns by the bell of files that aren't theirs
   expect(await cloud.asEverybody('GET /files/:key/comments', { params: { key } })).toEqual([
     ...[200, 200, 200, 200, 401, 403],

@@ -1,5 +1,6 @@
 import { openSession } from '../accounts/sessions.ts'
 import { createUser, publicUser, userByEmail } from '../accounts/users.ts'
+import { notFound } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
 /** For tests and benches; `Faults` in service.ts says who heeds what. */
@@ -32,6 +33,14 @@ export const registerDev: Group = (serve, service) => {
     // never below what the database holds already, so from now on it is full
     await service.db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)
     if (cut) service.bus.tell('dev', 'cut')
+    return {}
+  })
+
+  serve('POST /dev/idle', async ({ body: { email, limit } }) => {
+    const user = await userByEmail(service.db, email)
+    if (!user) throw notFound()
+    if (limit === null) service.faults.idle.delete(user.id)
+    else service.faults.idle.set(user.id, limit)
     return {}
   })
 

@@ -53,6 +53,21 @@ it('gives each computer one number, and all numbers before any comes again', asy
   expect(await register('the-first-one-too-many')).toBe(ORDINALS.first)
 })
 
+it('ends a session once nobody was there for as long as the account allows', async () => {
+  const email = 'away@example.com'
+  const { headers } = await newcomer(email)
+  const ahead = (ms: number) => cloud.call(null, 'POST /dev/clock', { body: { ahead: ms } })
+  await cloud.call(null, 'POST /dev/idle', { body: { email, limit: 100_000 } })
+  await ahead(90_000)
+  const { json } = await cloud.call(null, 'POST /me/sessions/active', { headers })
+  expect(json.idleLimitMs).toBe(100_000)
+  await ahead(180_000)
+  expect((await cloud.call(null, 'GET /me', { headers })).json.session).toEqual(json)
+  await ahead(200_000)
+  expect((await cloud.call(null, 'GET /me', { headers })).json.code).toBe('idle_timeout')
+  await ahead(0)
+})
+
 it('logs another session out, and tells its sockets', async () => {
   const { headers } = await newcomer('two@example.com')
   const ended = heard('session-ended')

@@ -256,6 +256,9 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
   expect(await roles()).toBe('editor+ owner+ viewer viewer')
   const { json } = await cloud.call('viewer', 'GET /projects/:project/files', { params: { project } })
   expect(json.files).toMatchObject([{ key, teamId: team, projectId: project, access: { role: 'viewer' } }])
+  const report = await cloud.call('viewer', 'GET /files/:key/report', { params: { key } })
+  const place = { kind: 'org', orgName: 'Studio', teamName: 'Design', projectName: 'Website' }
+  expect(report.json.place).toEqual(place)
   expect((await cloud.call('editor', 'GET /me/drafts')).json.drafts.map((draft) => draft.key)).not.toContain(
     key,
   )

@@ -1,9 +1,11 @@
 import { ACTIVITY_KINDS } from '../../src/shared/cloud/activity.ts'
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { FileReport } from '../../src/shared/cloud/records.ts'
+import type { FileRow } from '../access/access.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
 import { userById } from '../accounts/users.ts'
-import { places } from '../engines/db.ts'
+import { type Db, places } from '../engines/db.ts'
+import { placeFor } from '../orgs/folders.ts'
 import type { Service } from '../service.ts'
 import type { Group } from './serve.ts'
 
@@ -20,21 +22,24 @@ interface EventRow {
 export const registerReports: Group = (serve, service) => {
   const { db } = service
 
-  serve('GET /files/:key/report', async ({ access: { file, rights } }) => {
-    const [owner, editor, sizes] = await Promise.all([
+  serve('GET /files/:key/report', async ({ access: { file, rights }, caller }) => {
+    const [owner, editor, sizes, comments, place] = await Promise.all([
       userById(db, file.owner_id),
       file.updated_by === null ? undefined : userById(db, file.updated_by),
       sizesOf(service, file.key),
+      threadsOf(db, file.key),
+      placeOf(db, file, caller.user.id),
     ])
     return {
       key: file.key,
       role: rights.role,
       owner: owner ? { name: owner.name, email: owner.email, picture: owner.picture } : null,
+      ...(place && { place }),
       createdAt: file.created_at,
       updatedAt: file.updated_at,
       lastEditedBy: editor?.name ?? null,
       ...sizes,
-      comments: { threads: 0, open: 0 },
+      comments,
       ...(rights.role === 'owner' ? { quota: await quotaOf(service, file.owner_id) } : {}),
     }
   })
@@ -59,6 +64,27 @@ export const registerReports: Group = (serve, service) => {
     const events = rows.slice(0, limit).map((row) => ({ ...row, id: String(row.id) }))
     return { events, next: rows.length > limit ? rows[limit - 1].id : null }
   })
+}
+
+async function threadsOf(db: Db, key: string): Promise<FileReport['comments']> {
+  const [counts] = await db.all<FileReport['comments']>(
+    `SELECT COUNT(*) AS threads, COUNT(*) - COUNT(resolved_at) AS open
+     FROM comments WHERE file_key = $1 AND id = thread_id`,
+    [key],
+  )
+  return counts
+}
+
+/** Null for who has the file by a link or an invitation alone: teams and folders may be hidden from them. */
+async function placeOf(db: Db, file: FileRow, userId: string): Promise<FileReport['place'] | null> {
+  if (!file.org_id || (file.folder_id && !(await placeFor(db, userId, file.folder_id)))) return null
+  if (!file.folder_id && file.owner_id !== userId) return null
+  const [names] = await db.all<{ org: string; team: string | null; project: string | null }>(
+    `SELECT o.name AS org, t.name AS team, d.name AS project FROM orgs o
+     LEFT JOIN folders d ON d.id = $2 LEFT JOIN teams t ON t.id = d.team_id WHERE o.id = $1`,
+    [file.org_id, file.folder_id],
+  )
+  return names ? { kind: 'org', orgName: names.org, teamName: names.team, projectName: names.project } : null
 }
 
 const measured = (table: string, column: string) =>

@@ -43,7 +43,9 @@ export function FileSettingsDialog({ backend, file, onClose }: FileSettingsDialo
         <div role="tabpanel" id={`file-settings-panel-${tab}`} aria-labelledby={`file-settings-tab-${tab}`}>
           {tab === 'overview' && <Overview known={known} source={source} />}
           {tab === 'storage' && <Storage known={known} />}
-          {tab === 'people' && <People fileKey={file.fileKey} remote={known.remote} source={source} />}
+          {tab === 'people' && (
+            <People fileKey={file.fileKey} remote={known.remote} backend={backend} onLeave={reload} />
+          )}
           {tab === 'activity' && <Activity known={known} source={source} />}
           {tab === 'settings' && <Options known={known} backend={backend} onChanged={reload} />}
         </div>

@@ -1,52 +1,39 @@
 import { useEffect, useState } from 'react'
-import type { FileMember } from '../../shared/cloud/records.ts'
-import { Avatar, Banner, Spinner, useT } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
+import { PeopleView } from '../sharing/PeopleView.tsx'
+import { SharedPeople } from '../sharing/people.ts'
+import { SettingsView } from '../sharing/SettingsView.tsx'
 import { RemoteEmpty } from './parts.tsx'
 import type { Remote } from './use-details.ts'
 
 interface PeopleProps {
   fileKey: string
   remote: Remote
-  source: FilesBackend['fileSettings']
+  backend: FilesBackend
+  /** The other tabs tell of its people too. */
+  onLeave: () => void
 }
 
-/** Who has the file. The editor's "Share" changes it. */
-export function People({ fileKey, remote, source }: PeopleProps) {
-  const t = useT()
-  const [members, setMembers] = useState<readonly FileMember[] | null>(null)
-  const [error, setError] = useState<string | null>(null)
+/** Who has the file, and what those who may share it do about that. */
+export function People({ fileKey, remote, backend, onLeave }: PeopleProps) {
+  const [people, setPeople] = useState<SharedPeople | null>(null)
+  const [isSetting, setSetting] = useState(false)
   const isThere = remote.state === 'ok'
   useEffect(() => {
     if (!isThere) return
-    let isShown = true
-    source.members(fileKey).then(
-      (found) => isShown && setMembers(found as FileMember[]),
-      (reason: Error) => isShown && setError(reason.message),
-    )
+    const own = new SharedPeople({ fileKey, content: () => backend.org.snapshotOf(fileKey) })
+    setPeople(own)
     return () => {
-      isShown = false
+      own.close()
+      onLeave()
     }
-  }, [fileKey, isThere, source])
-  if (!isThere) return <RemoteEmpty remote={remote} what="people" />
-  if (error !== null) return <Banner tone="danger">{error}</Banner>
-  if (!members) return <Spinner />
-  const role = { owner: t('Owner'), editor: t('can edit'), viewer: t('can view') }
+  }, [backend, fileKey, isThere, onLeave])
+  if (!isThere || !people) return <RemoteEmpty remote={remote} what="people" />
+  const back = () => setSetting(false)
   return (
-    <ul className="file-people" aria-label={t('People')}>
-      {members.map((member) => (
-        <li key={member.email}>
-          <Avatar
-            name={member.name || member.email}
-            src={member.picture?.startsWith('data:') ? member.picture : null}
-          />
-          <div>
-            <b>{member.name || member.email}</b>
-            <span>{member.pending ? t('Invited') : member.email}</span>
-          </div>
-          <span>{role[member.role]}</span>
-        </li>
-      ))}
-    </ul>
+    <div className="sharing">
+      <PeopleView people={people} onSettings={() => setSetting(true)} />
+      {isSetting && <SettingsView people={people} onBack={back} onClose={back} />}
+    </div>
   )
 }

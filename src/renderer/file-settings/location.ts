@@ -12,6 +12,9 @@ export function locationOf({
   teamName,
 }: Pick<Known, 'file' | 'folders' | 'remote' | 'teamName'>): string {
   if (file.trashedAt !== null) return t('Trash')
+  const place = remote.state === 'ok' ? remote.report.place : undefined
+  if (place)
+    return [place.orgName, place.teamName, place.projectName ?? t('Drafts')].filter(Boolean).join(' / ')
   if (remote.state === 'ok' && remote.report.role !== 'owner') return t('Shared with you')
   const path: string[] = []
   let next = file.folderId

@@ -1,5 +1,5 @@
 import { Type } from 'typebox'
-import { Count, Nothing, OneOf, Session, Text } from './records.ts'
+import { Count, Nothing, OneOf, OrNull, Session, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 /** What a link shows first: see `OpenIntent`. */
@@ -40,6 +40,12 @@ export const devRoutes = {
         limits: OneOf('on', 'off'),
       }),
     ),
+    answer: Nothing,
+  },
+  /** ms that an account's sessions last while nobody is there; null for ever. */
+  'POST /dev/idle': {
+    who: 'anybody',
+    body: Type.Object({ email: Text(254, 3), limit: OrNull(Count) }),
     answer: Nothing,
   },
   /** ms by which the service's time runs ahead. */

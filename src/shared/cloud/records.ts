@@ -188,6 +188,15 @@ export const FileReport = Type.Object({
   key: Type.String(),
   role: FileRole,
   owner: OrNull(Type.Object({ name: Type.String(), email: Type.String(), picture: Type.String() })),
+  /** Where it lies in an organisation, for those who see it there; without a project, among its owner's drafts. */
+  place: Type.Optional(
+    Type.Object({
+      kind: OneOf('org'),
+      orgName: Type.String(),
+      teamName: OrNull(Type.String()),
+      projectName: OrNull(Type.String()),
+    }),
+  ),
   createdAt: Time,
   updatedAt: Time,
   lastEditedBy: OrNull(Type.String()),

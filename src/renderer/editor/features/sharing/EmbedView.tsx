@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react'
 import { Button, Dialog, useT } from '../../../design/index.ts'
+import { type SharedPeople, usePeople } from '../../../sharing/people.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import type { SharedPeople } from './people.ts'
-import { useCopied, usePeople } from './ShareDialog.tsx'
+import { useCopied } from './ShareDialog.tsx'
 
 interface ViewProps {
   people: SharedPeople

@@ -1,12 +1,12 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState } from 'react'
 import { AccountGate } from '../../../account/AccountGate.tsx'
 import { Button, Dialog, useT } from '../../../design/index.ts'
+import { PeopleView } from '../../../sharing/PeopleView.tsx'
+import { SharedPeople } from '../../../sharing/people.ts'
+import { SettingsView } from '../../../sharing/SettingsView.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { EmbedView } from './EmbedView.tsx'
-import { PeopleView } from './PeopleView.tsx'
-import { SharedPeople } from './people.ts'
-import { SettingsView } from './SettingsView.tsx'
-import './sharing.css'
+import { openFileOf } from './open-file.ts'
 
 export function ShareDialog() {
   const isOpen = useUi((ui) => ui.shareOpen)
@@ -35,7 +35,7 @@ function OpenDialog() {
   const [view, setView] = useState<'people' | 'settings' | 'embed'>('people')
   const [people, setPeople] = useState<SharedPeople | null>(null)
   useEffect(() => {
-    const own = new SharedPeople(ed)
+    const own = new SharedPeople(openFileOf(ed))
     setPeople(own)
     return () => own.close()
   }, [ed])
@@ -78,5 +78,3 @@ function OpenDialog() {
     </Dialog>
   )
 }
-
-export const usePeople = (people: SharedPeople) => useSyncExternalStore(people.subscribe, people.get)

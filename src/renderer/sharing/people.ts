@@ -1,13 +1,11 @@
-import type { EditRequest, FileInfo, FileMember } from '../../../../shared/cloud/records.ts'
-import type { RoomPeer, RoomRole } from '../../../../shared/cloud/room.ts'
-import { t } from '../../../../shared/i18n/index.ts'
-import { linkWith, type OpenIntent } from '../../../../shared/shared-link.ts'
-import type { MethodOf } from '../../../../shared/store/index.ts'
-import { getStoreClient } from '../../../../store/page/index.ts'
-import { showToast } from '../../../design/index.ts'
-import type { EditorController } from '../../controller/controller.ts'
-import { upFrom } from '../../controller/geometry.ts'
-import { captureSnapshot } from '../../session/snapshot.ts'
+import { useSyncExternalStore } from 'react'
+import type { EditRequest, FileInfo, FileMember } from '../../shared/cloud/records.ts'
+import type { RoomPeer, RoomRole } from '../../shared/cloud/room.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { linkWith, type OpenIntent } from '../../shared/shared-link.ts'
+import type { MethodOf } from '../../shared/store/index.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { showToast } from '../design/index.ts'
 
 /** The store's word on how a file's people work together on it. */
 export interface ShareState {
@@ -29,12 +27,19 @@ export type LinkPatch = Partial<
 > & { linkPassword?: string | null }
 
 const NOBODY: People = { state: null, info: null, members: [], requests: [] }
-/** A step that is open when somebody shares the file ends soon. */
-const TRIES = 40
-const TRY_AGAIN = 50
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const fail = (message: string) => void showToast({ kind: 'error', message })
+
+/** The file that people share, as the page that shows it knows it. */
+export interface SharedFile {
+  /** None for a document that isn't in the workspace. */
+  fileKey?: string
+  /** All of it, for the first time that the cloud needs it. */
+  content(): Promise<{ snapshot: Uint8Array; headSeq: number }>
+  /** What a link leads to first. */
+  shownNode?(): string | undefined
+}
 
 /** Who may open a file and what its link lets them do, for as long as its dialog is open. */
 export class SharedPeople {
@@ -42,7 +47,7 @@ export class SharedPeople {
   readonly #listeners = new Set<() => void>()
   readonly #stop: () => void
 
-  constructor(private readonly ed: Pick<EditorController, 'source' | 'engine' | 'store' | 'selection'>) {
+  constructor(private readonly file: SharedFile) {
     this.#stop = getStoreClient().multiplayer.watch((event) => {
       const told = event as { fileKey?: string; state?: ShareState; message?: { t?: string; kind?: string } }
       if (told.fileKey !== this.fileKey || !told.state) return
@@ -69,7 +74,7 @@ export class SharedPeople {
   }
 
   get fileKey(): string | undefined {
-    return this.ed.source.fileKey
+    return this.file.fileKey
   }
 
   /** Everybody who edits may share; a file that isn't shared belongs to whoever has it. */
@@ -100,25 +105,12 @@ export class SharedPeople {
     this.#set({ requests: await this.#ask<EditRequest[]>('requests').catch(() => []) })
   }
 
-  /** The document as the engine has it, at a moment when the journal has all of it. */
-  async #content(): Promise<{ snapshot: Uint8Array; headSeq: number }> {
-    const { source } = this.ed
-    for (let left = TRIES; left > 0; left--) {
-      await source.flush()
-      const snapshot =
-        source.saveState?.().pendingSince == null ? captureSnapshot(this.ed as EditorController) : null
-      if (snapshot) return { snapshot, headSeq: source.knownHeadSeq ?? 0 }
-      await new Promise((done) => setTimeout(done, TRY_AGAIN))
-    }
-    throw new Error(t('The file is busy. Try again in a moment.'))
-  }
-
   /** The first thing that needs the cloud brings the file there. */
   async #ensureShared(): Promise<void> {
     if (!this.fileKey) throw new Error(t("This file isn't in your workspace"))
     const state = await this.#ask<ShareState>('fileState')
     if (state.shared) return
-    await this.refresh(await this.#ask<ShareState>('share', await this.#content()))
+    await this.refresh(await this.#ask<ShareState>('share', await this.file.content()))
   }
 
   async invite(emails: readonly string[], role: 'editor' | 'viewer'): Promise<void> {
@@ -169,21 +161,10 @@ export class SharedPeople {
     }
   }
 
-  /** The frame that holds the selection, else the page. */
-  #shownNode(): string | undefined {
-    const [ref] = this.ed.selection
-    let frame: string | undefined
-    for (const { type, guid } of upFrom(this.ed as EditorController, ref)) {
-      if (type === 'CANVAS') break
-      frame = guid
-    }
-    return frame ?? this.ed.store.page
-  }
-
   linkWith(intent: OpenIntent = {}): string | null {
     const { info } = this.#now
     if (!info) return null
-    return linkWith(info.link, { nodeId: this.#shownNode(), ...intent })
+    return linkWith(info.link, { nodeId: this.file.shownNode?.(), ...intent })
   }
 
   /** False when there is nothing on the clipboard. */
@@ -199,6 +180,8 @@ export class SharedPeople {
     }
   }
 }
+
+export const usePeople = (people: SharedPeople) => useSyncExternalStore(people.subscribe, people.get)
 
 /** Whom a file's link reaches. */
 export function audienceOf(info: FileInfo | null): { audience: 'anyone' | 'invited'; role: string } {

@@ -1,11 +1,11 @@
 import { useState } from 'react'
-import type { FileMember } from '../../../../shared/cloud/records.ts'
-import { ServerDialog } from '../../../account/ServerDialog.tsx'
-import { useAccount } from '../../../account/use-account.ts'
-import { Avatar, Banner, Button, Dialog, Icon, Select, showToast, useT } from '../../../design/index.ts'
+import type { FileMember } from '../../shared/cloud/records.ts'
+import { ServerDialog } from '../account/ServerDialog.tsx'
+import { useAccount } from '../account/use-account.ts'
+import { Avatar, Banner, Button, Dialog, Icon, Select, showToast, useT } from '../design/index.ts'
 import { InviteBar } from './InviteBar.tsx'
-import { audienceOf, type SharedPeople } from './people.ts'
-import { usePeople } from './ShareDialog.tsx'
+import { audienceOf, type SharedPeople, usePeople } from './people.ts'
+import './sharing.css'
 
 interface PeopleViewProps {
   people: SharedPeople

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, IconButton, Select, showToast, TextInput, useT } from '../../../design/index.ts'
+import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
 import type { SharedPeople } from './people.ts'
 
 const ADDRESS = /^[^\s@,;]+@[^\s@,;]+\.[^\s@,;]+$/
@@ -71,7 +71,7 @@ export function InviteBar({ people }: { people: SharedPeople }) {
           value={text}
           onChange={type}
           disabled={isBusy}
-          autoFocus
+          data-autofocus=""
         />
         <Select
           label={t('Role of the invited')}

@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { randomText } from '../../../../shared/cloud/keys.ts'
-import { getLocale, intlLocale } from '../../../../shared/i18n/index.ts'
-import { Button, Dialog, Select, Switch, TextInput, useT } from '../../../design/index.ts'
-import type { LinkPatch, SharedPeople } from './people.ts'
-import { usePeople } from './ShareDialog.tsx'
+import { randomText } from '../../shared/cloud/keys.ts'
+import { getLocale, intlLocale } from '../../shared/i18n/index.ts'
+import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
+import { type LinkPatch, type SharedPeople, usePeople } from './people.ts'
+import './sharing.css'
 
 const DAY = 24 * 60 * 60_000
 const PASSWORD_LETTERS = 16
