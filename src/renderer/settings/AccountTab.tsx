@@ -1,3 +1,4 @@
+import { DraftLibraries } from './DraftLibraries.tsx'
 import { OfflineCache } from './OfflineCache.tsx'
 import { ProfileSection } from './ProfileSection.tsx'
 import { UploadedFonts } from './UploadedFonts.tsx'
@@ -7,6 +8,7 @@ export function AccountTab() {
   return (
     <>
       <ProfileSection />
+      <DraftLibraries />
       <UploadedFonts />
       <OfflineCache />
       <VuzirConnection />

@@ -1,9 +1,13 @@
 import { useEffect, useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { Button, Select, showToast, useT } from '../design/index.ts'
+import { Button, Select, showToast, timeAgo, useNow, useT } from '../design/index.ts'
 import { formatBytes } from '../transfers/texts.ts'
+import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
+import { type CloudStatus, useCloud } from './use-cloud.ts'
+import { useRead } from './use-read.ts'
+import { Waiting } from './Waiting.tsx'
 
 interface CacheInfo {
   usedBytes: number
@@ -20,27 +24,40 @@ const CACHE_LIMIT_CHOICES = [GB / 2, GB, 2 * GB, 5 * GB, 10 * GB, 20 * GB, 50 * 
 const limitText = (bytes: number) =>
   bytes >= GB ? `${Math.round((bytes / GB) * 10) / 10} GB` : `${Math.round(bytes / 1024 ** 2)} MB`
 
+/** Whether the drafts here are those of the cloud. */
+function CloudLine({ status: { online, checked, syncedAt } }: { status: CloudStatus }) {
+  const t = useT()
+  const now = useNow(syncedAt ?? undefined)
+  const text = !online
+    ? checked
+      ? t('The cloud can’t be reached. Changes are sent once you’re back online.')
+      : t('Checking…')
+    : syncedAt === null
+      ? t('Connected')
+      : t('Up to date · checked {time}', { time: timeAgo(syncedAt, now) })
+  return <SettingsRow label={t('Drafts in the cloud')} value={text} />
+}
+
 /** How much room the drafts take on this computer that the cloud has as well. */
 export function OfflineCache() {
   const t = useT()
   const [{ cloud }] = useState(getStoreClient)
-  const [info, setInfo] = useState<CacheInfo | null>(null)
+  const {
+    data: info,
+    error,
+    setData: setInfo,
+    load,
+  } = useRead(async () => (await cloud.cacheInfo()) as CacheInfo)
+  const status = useCloud(cloud)
   const [busy, setBusy] = useState(false)
-  useEffect(() => {
-    const off = cloud.watch((event) => {
-      const { type, cache } = event as { type?: string; cache?: CacheInfo }
-      if (type === 'cache' && cache) setInfo(cache)
-    })
-    let isShown = true
-    cloud.cacheInfo().then(
-      (found) => isShown && setInfo(found as CacheInfo),
-      () => {},
-    )
-    return () => {
-      isShown = false
-      off()
-    }
-  }, [cloud])
+  useEffect(
+    () =>
+      cloud.watch((event) => {
+        const { type, cache } = event as { type?: string; cache?: CacheInfo }
+        if (type === 'cache' && cache) setInfo(cache)
+      }),
+    [cloud, setInfo],
+  )
 
   const change = async (asked: Promise<unknown>, failure: string) => {
     try {
@@ -72,6 +89,8 @@ export function OfflineCache() {
           'Files you open are kept on this computer, so they open quickly and work offline. When the cache is full, the files you opened longest ago are removed from this computer. They stay in your drafts.',
         )}
       </p>
+      {status?.uid && <CloudLine status={status} />}
+      {error !== null && !info && <Waiting error={error} onRetry={load} />}
       <div className="settings-actions">
         <Select
           label={t('Cache size')}

@@ -4,6 +4,7 @@ import { bridge } from '../files/desktop.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { TwoFactor } from './TwoFactor.tsx'
 import { useProfile } from './use-profile.ts'
+import { Waiting } from './Waiting.tsx'
 
 const GOOGLE_PASSWORD = 'https://myaccount.google.com/signinoptions/password'
 
@@ -25,7 +26,14 @@ function openOutside(address: string): void {
 export function Password({ isSignedIn }: { isSignedIn: boolean }) {
   const t = useT()
   const { state } = useAccount()
-  const { profile } = useProfile()
+  const { profile, error, load } = useProfile()
+  // who manages the password is known from the profile alone
+  if (isSignedIn && !profile)
+    return (
+      <SettingsSection title={t('Password')} name="password">
+        <Waiting error={error} onRetry={load} />
+      </SettingsSection>
+    )
   const provider = profile?.provider ?? 'google'
   const server = state?.server
   const page = provider === 'password' && server ? forgotPage(server) : GOOGLE_PASSWORD

@@ -1,5 +1,6 @@
 import { useAccount } from '../account/use-account.ts'
 import { useT } from '../design/index.ts'
+import { ConnectedApps } from './ConnectedApps.tsx'
 import { LogInFirst } from './LogInFirst.tsx'
 import { Password } from './Password.tsx'
 import { Sessions } from './Sessions.tsx'
@@ -26,6 +27,7 @@ export function SecurityTab() {
           />
         </>
       )}
+      <ConnectedApps />
     </div>
   )
 }

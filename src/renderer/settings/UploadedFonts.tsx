@@ -3,6 +3,8 @@ import type { FontCalls, UploadedFace } from '../../shared/fonts/calls.ts'
 import { Button, Dialog, IconButton, showToast, useT } from '../design/index.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { SettingsSection } from './SettingsSection.tsx'
+import { useRead } from './use-read.ts'
+import { Waiting } from './Waiting.tsx'
 
 const fontCalls = (): FontCalls | undefined => desktopAs.home()?.fonts ?? desktopAs.editor()?.fonts
 
@@ -41,24 +43,17 @@ function useFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined):
   return new Set([...faces].flatMap(([name, isLoaded]) => (isLoaded ? [name] : [])))
 }
 
+const NO_FONTS: readonly UploadedFace[] = []
+
 /** Fonts that people added without installing them in their system. */
 export function UploadedFonts() {
   const t = useT()
   const [calls] = useState(fontCalls)
-  const [fonts, setFonts] = useState<UploadedFace[]>([])
+  const { data, error, setData: setFonts, load } = useRead(async () => (await calls?.uploaded()) ?? [])
+  const fonts = data ?? NO_FONTS
   const [busy, setBusy] = useState(false)
   const [removing, setRemoving] = useState<UploadedFace | null>(null)
   const drawn = useFaces(fonts, calls)
-  useEffect(() => {
-    let isShown = true
-    calls?.uploaded().then(
-      (found) => isShown && setFonts(found),
-      () => {},
-    )
-    return () => {
-      isShown = false
-    }
-  }, [calls])
 
   const run = async (change: (calls: FontCalls) => Promise<UploadedFace[] | null>) => {
     if (!calls) return
@@ -99,6 +94,7 @@ export function UploadedFonts() {
           'Upload fonts for your personal use. These fonts will be available across the files you view or edit.',
         )}
       </p>
+      {error !== null && <Waiting error={error} onRetry={load} />}
       {fonts.length > 0 && (
         <ul className="settings-list" aria-label={t('Your uploaded fonts')}>
           {fonts.map((font) => {

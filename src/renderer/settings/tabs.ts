@@ -1,10 +1,12 @@
 import type { ComponentType } from 'react'
 import { AccountTab } from './AccountTab.tsx'
+import { NotificationsTab } from './NotificationsTab.tsx'
 import { SecurityTab } from './SecurityTab.tsx'
 import type { SettingsTab } from './state.ts'
 
 /** In the order of the strip. A tab shows once it has a page; each page loads what it shows. */
 export const SETTINGS_TABS: readonly { id: SettingsTab; label: string; page: ComponentType }[] = [
   { id: 'account', label: 'Account', page: AccountTab },
+  { id: 'notifications', label: 'Notifications', page: NotificationsTab },
   { id: 'security', label: 'Security', page: SecurityTab },
 ]

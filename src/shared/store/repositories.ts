@@ -146,8 +146,8 @@ export interface BlobsRepository {
 }
 
 export interface LibrariesRepository {
-  /** The published libraries that the file may use: all but itself. */
-  listAvailable(forFileKey: string): Promise<LibraryRecord[]>
+  /** The published libraries that the file may use: all but itself. Without a file, all. */
+  listAvailable(forFileKey?: string): Promise<LibraryRecord[]>
   getRecord(libraryFileKey: string): Promise<LibraryRecord | null>
   getVersion(libraryFileKey: string, version?: number): Promise<LibraryVersion>
   previewPublish(libraryFileKey: string, assets: PublishAsset[]): Promise<PublishPreview>

@@ -89,7 +89,7 @@ export class LocalLibraries implements LibrariesRepository {
     return record
   }
 
-  async listAvailable(forFileKey: string): Promise<LibraryRecord[]> {
+  async listAvailable(forFileKey?: string): Promise<LibraryRecord[]> {
     return [...this.records.values()]
       .map((record) => this.#answered(record))
       .filter((record) => record.status === 'published' && record.libraryFileKey !== forFileKey)

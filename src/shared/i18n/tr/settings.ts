@@ -216,4 +216,43 @@ export const settings: Catalogue = {
   'Restored the file': 'Dosyayı geri yükledi',
   'Viewed the file': 'Dosyayı görüntüledi',
   'Made a developer preview': 'Geliştirici önizlemesi oluşturdu',
+  'Connected apps': 'Bağlı uygulamalar',
+  "The following apps have been given permission to access your files on your behalf. If you see any apps you're not expecting here, remove their permissions below.":
+    'Şu uygulamalara senin adına dosyalarına erişme izni verildi. Beklemediğin bir uygulama görürsen iznini aşağıdan kaldır.',
+  'No apps are connected. Connect them in Agents › Connect other apps.':
+    'Bağlı uygulama yok. Ajanlar › Başka uygulamalar bağla bölümünden bağlayabilirsin.',
+  'No apps are connected.': 'Bağlı uygulama yok.',
+  'Apps connect to the desktop app’s agents’ server.':
+    'Uygulamalar, masaüstü uygulamasının ajan sunucusuna bağlanır.',
+  'Enabled libraries are available in every file in your drafts, and in new files.':
+    'Açık kitaplıklar taslaklarındaki her dosyada ve yeni dosyalarda kullanılabilir.',
+  'Choose libraries…': 'Kitaplıkları seç…',
+  'No libraries yet. Publish one from a file in a folder (Assets › Libraries › Publish).':
+    'Henüz kitaplık yok. Bir klasördeki dosyadan yayımlayabilirsin (Varlıklar › Kitaplıklar › Yayımla).',
+  'Enable {name}': '{name} kitaplığını aç',
+  'Log in to choose what you’re told about.': 'Nelerin sana bildirileceğini seçmek için giriş yap.',
+  'All comments': 'Tüm yorumlar',
+  'Replies and mentions': 'Yanıtlar ve bahsetmeler',
+  'Desktop notifications': 'Masaüstü bildirimleri',
+  'Shown while you’re working in another application': 'Başka bir uygulamada çalışırken gösterilir',
+  'In files that you own or were invited to': 'Senin olan veya davet edildiğin dosyalarda',
+  'Comments on this computer': 'Bu bilgisayardaki yorumlar',
+  'Email notifications': 'E-posta bildirimleri',
+  'Sent to {email}': '{email} adresine gönderilir',
+  'Comments by email': 'E-postayla yorumlar',
+  Invitations: 'Davetler',
+  'To files, folders, teams and organizations': 'Dosyalara, klasörlere, ekiplere ve kuruluşlara',
+  'Invitations and answers': 'Davetler ve yanıtlar',
+  'Answers to my requests': 'İsteklerime yanıtlar',
+  Organizations: 'Kuruluşlar',
+  'Requests and changes that concern you': 'Seni ilgilendiren istekler ve değişiklikler',
+  'Design status': 'Tasarım durumu',
+  'When designs are ready for development, completed or changed':
+    'Tasarımlar geliştirmeye hazır olduğunda, tamamlandığında veya değiştiğinde',
+  'The cloud can’t be reached. Changes are sent once you’re back online.':
+    'Buluta ulaşılamıyor. Yeniden çevrimiçi olduğunda değişiklikler gönderilir.',
+  'Checking…': 'Denetleniyor…',
+  Connected: 'Bağlı',
+  'Up to date · checked {time}': 'Güncel · {time} denetlendi',
+  'Drafts in the cloud': 'Buluttaki taslaklar',
 }

@@ -1,0 +1,140 @@
+import { useRef, useState } from 'react'
+import type { NotificationPrefs } from '../../shared/notifications/records.ts'
+import { getStoreClient } from '../../store/page/index.ts'
+import { useAccount } from '../account/use-account.ts'
+import { Select, Switch, showToast, useT } from '../design/index.ts'
+import { LogInFirst } from './LogInFirst.tsx'
+import { SettingsRow } from './SettingsRow.tsx'
+import { SettingsSection } from './SettingsSection.tsx'
+import { useRead } from './use-read.ts'
+import { Waiting } from './Waiting.tsx'
+
+export function NotificationsTab() {
+  const t = useT()
+  const { state } = useAccount()
+  const user = state?.user
+  return user ? (
+    <Preferences key={user.id} email={user.email} />
+  ) : (
+    <LogInFirst title={t('Notifications')} text={t('Log in to choose what you’re told about.')} />
+  )
+}
+
+/** The bell lists everything; this is what also comes by the system and by email. */
+function Preferences({ email }: { email: string }) {
+  const t = useT()
+  const [{ notifications }] = useState(getStoreClient)
+  const saved = useRef<NotificationPrefs | null>(null)
+  const saving = useRef(Promise.resolve())
+  const { data, error, setData, load } = useRead(async () => {
+    saved.current = (await notifications.prefs()) as NotificationPrefs
+    return saved.current
+  })
+  if (!data)
+    return (
+      <SettingsSection title={t('Notifications')}>
+        <Waiting error={error} onRetry={load} />
+      </SettingsSection>
+    )
+
+  const save = (next: NotificationPrefs) => {
+    setData(next)
+    const send = async () => {
+      try {
+        saved.current = (await notifications.setPrefs(next)) as NotificationPrefs
+      } catch (reason) {
+        setData(saved.current)
+        showToast({ kind: 'error', message: (reason as Error).message })
+      }
+    }
+    // whole records: the last one made must also arrive last
+    saving.current = saving.current.then(send)
+  }
+  const { desktop, email: letters } = data
+  const desktopWith = (more: Partial<typeof desktop>) => save({ ...data, desktop: { ...desktop, ...more } })
+  const lettersWith = (more: Partial<typeof letters>) => save({ ...data, email: { ...letters, ...more } })
+  const comments = [
+    { value: 'all', label: t('All comments') },
+    { value: 'mentions', label: t('Replies and mentions') },
+    { value: 'none', label: t('None') },
+  ] as const
+  return (
+    <>
+      <SettingsSection title={t('On this computer')}>
+        <SettingsRow
+          label={t('Desktop notifications')}
+          value={t('Shown while you’re working in another application')}
+        >
+          <Switch
+            label={t('Desktop notifications')}
+            checked={desktop.enabled}
+            onChange={(enabled) => desktopWith({ enabled })}
+          />
+        </SettingsRow>
+        <SettingsRow label={t('Comments')} value={t('In files that you own or were invited to')}>
+          <Select
+            label={t('Comments on this computer')}
+            width={180}
+            disabled={!desktop.enabled}
+            value={desktop.comments}
+            options={comments}
+            onChange={(choice) => desktopWith({ comments: choice })}
+          />
+        </SettingsRow>
+      </SettingsSection>
+      <SettingsSection title={t('Email')}>
+        <SettingsRow label={t('Email notifications')} value={t('Sent to {email}', { email })}>
+          <Switch
+            label={t('Email notifications')}
+            checked={letters.enabled}
+            onChange={(enabled) => lettersWith({ enabled })}
+          />
+        </SettingsRow>
+        <SettingsRow label={t('Comments')} value={t('In files that you own or were invited to')}>
+          <Select
+            label={t('Comments by email')}
+            width={180}
+            disabled={!letters.enabled}
+            value={letters.comments}
+            options={comments}
+            onChange={(choice) => lettersWith({ comments: choice })}
+          />
+        </SettingsRow>
+        <SettingsRow label={t('Invitations')} value={t('To files, folders, teams and organizations')}>
+          <Select
+            label={t('Invitations')}
+            width={180}
+            disabled={!letters.enabled}
+            value={letters.invites}
+            options={[
+              { value: 'all', label: t('Invitations and answers') },
+              { value: 'response', label: t('Answers to my requests') },
+              { value: 'none', label: t('None') },
+            ]}
+            onChange={(invites) => lettersWith({ invites })}
+          />
+        </SettingsRow>
+        <SettingsRow label={t('Organizations')} value={t('Requests and changes that concern you')}>
+          <Switch
+            label={t('Organizations')}
+            disabled={!letters.enabled}
+            checked={letters.workspace === 'all'}
+            onChange={(on) => lettersWith({ workspace: on ? 'all' : 'none' })}
+          />
+        </SettingsRow>
+      </SettingsSection>
+      <SettingsSection title={t('Dev Mode')}>
+        <SettingsRow
+          label={t('Design status')}
+          value={t('When designs are ready for development, completed or changed')}
+        >
+          <Switch
+            label={t('Design status')}
+            checked={data.devMode === 'status'}
+            onChange={(on) => save({ ...data, devMode: on ? 'status' : 'none' })}
+          />
+        </SettingsRow>
+      </SettingsSection>
+    </>
+  )
+}
