@@ -130,7 +130,7 @@ export class LocalStore implements ServedStore {
     this.branches = new BranchService(branchesOnDisk({ ...parts, operations: this.operations }))
     this.branches.onEvent((d) => this.serviceEvents.emit({ topic: 'branches', d }))
     parts.documents.store.nextSessionBlock = (fileKey) => this.branches.nextSessionBlock(fileKey)
-    parts.documents.store.changes.on(({ fileKey, seq }) => this.branches.fileChanged(fileKey, seq))
+    parts.documents.store.changes.on((change) => this.branches.fileChanged(change))
     parts.ws.events.on((event) => this.branches.onWorkspace(event))
     this.sessionKnown = new Promise((resolve) => {
       this.#markSessionKnown = resolve

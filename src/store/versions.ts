@@ -17,6 +17,8 @@ export interface NewVersion {
   restoredFrom?: string | null
   libraryVersion?: number | null
   editors?: string[]
+  /** However old it gets, somebody may have to go back to it. */
+  isKept?: true
 }
 
 export const newVersionId = newId
@@ -95,17 +97,20 @@ const DAY = 86_400_000
 
 const newestFirst = (a: VersionRecord, b: VersionRecord) => b.createdAt - a.createdAt || b.seq - a.seq
 
+/** A version as a file's own list keeps it. */
+export type StoredVersion = VersionRecord & { sha1?: string; isKept?: true }
+
 /** Autosaves thin out with age: all of 30 days, one a day to 180 days, one a week beyond. */
 export function thinVersions(
-  records: readonly VersionRecord[],
+  records: readonly StoredVersion[],
   now: number,
-): { keep: VersionRecord[]; drop: VersionRecord[] } {
-  const keep: VersionRecord[] = []
-  const drop: VersionRecord[] = []
+): { keep: StoredVersion[]; drop: StoredVersion[] } {
+  const keep: StoredVersion[] = []
+  const drop: StoredVersion[] = []
   const taken = new Set<string>()
   for (const record of [...records].sort(newestFirst)) {
     const age = now - record.createdAt
-    if (record.kind !== 'autosave' || age < 30 * DAY) {
+    if (record.kind !== 'autosave' || record.isKept || age < 30 * DAY) {
       keep.push(record)
       continue
     }

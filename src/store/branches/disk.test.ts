@@ -2,7 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { encodeMessage, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
+import { type NodeTable, restoreDiff } from '../../shared/document/index.ts'
+import { encodeMessage, type GuidText, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
 import type { BranchHost } from './host.ts'
 
@@ -108,6 +109,91 @@ it('loses nothing when an update or the making of a branch is cut short', async 
     await again.shutdown()
   }
 }, 60_000)
+
+/** Takes a file to a version as its editor does; answers what takes it back by Ctrl+Z, and there again. */
+async function restored(store: LocalStore, fileKey: string, versionId: string) {
+  const { files } = store.api({})
+  const { sessionID } = await files.open(fileKey, { mode: 'edit' })
+  const table = () => store.documents.snapshots.headTable(fileKey).then((head) => head.table)
+  let batchSeq = 0
+  const write = async (kind: 'restore' | 'undo' | 'redo', message: Uint8Array) => {
+    await files.append(fileKey, { sessionID, batchSeq: ++batchSeq, kind, message, wallClock: 0 })
+    // the record follows by itself
+    await store.branches.idle()
+  }
+  const before = await table()
+  await write('restore', await files.restoreDiff(fileKey, versionId))
+  const after = await table()
+  const turn = async (kind: 'undo' | 'redo', to: NodeTable) =>
+    write(kind, encodeMessage(restoreDiff(await table(), to)))
+  return { undo: () => turn('undo', before), redo: () => turn('redo', after) }
+}
+
+const added = (guid: GuidText): NodeChange => ({
+  guid: parseGuid(guid),
+  phase: 'CREATED',
+  type: 'FRAME',
+  name: guid,
+  parentIndex: { guid: parseGuid('0:1'), position: guid },
+})
+const holdsOf = async (store: LocalStore, fileKey: string) =>
+  [...(await store.documents.snapshots.headTable(fileKey)).table.nodes.keys()]
+    .filter((key) => key[0] !== '0')
+    .sort()
+const merge = async (store: LocalStore, branch: string) => {
+  const { previewId, conflicts } = await store.branches.preview(branch, 'merge')
+  expect(conflicts).toEqual([])
+  return store.branches.merge(branch, { previewId })
+}
+
+it('keeps what an update brought when the branch goes back to before it, and knows it again when that is undone', async () => {
+  const { store, main, branch } = await parted('back')
+  await edit(store, main, added('5:2'), added('5:3'))
+  const { previewId } = await store.branches.preview(branch, 'update')
+  await store.branches.applyUpdate(branch, { previewId })
+  const versions = await store.documents.versions.list(branch)
+  const old = versions.find(({ kind }) => kind === 'autosave')!
+  const step = await restored(store, branch, old.id)
+  expect(await holdsOf(store, branch)).toEqual(['5:1'])
+  expect(await store.branches.mainStatus(branch)).toMatchObject({ changed: true })
+  expect((await store.branches.preview(branch, 'merge')).chunks.map(({ phase }) => phase)).toEqual([null])
+
+  await step.undo()
+  expect(await store.branches.mainStatus(branch)).toMatchObject({ changed: false })
+  // from here on it is the branch's own doing
+  await edit(store, branch, { guid: parseGuid('5:3'), phase: 'REMOVED' })
+  const { chunks } = await store.branches.preview(branch, 'merge')
+  expect(chunks.map(({ displayNode, phase }) => [displayNode, phase])).toContainEqual(['5:3', 'removed'])
+
+  await edit(store, branch, added('5:3'))
+  await step.redo()
+  await store.shutdown()
+  const again = await open('back')
+  await merge(again, branch)
+  expect(await holdsOf(again, main)).toEqual(['5:1', '5:2', '5:3'])
+  await again.shutdown()
+}, 30_000)
+
+it('makes every branch active whose merge is undone with an older one, and merged when that is taken back', async () => {
+  const { store, main, branch } = await parted('undone')
+  const { branchFileKey: other } = await store.branches.create(main, 'Other')
+  await edit(store, other, added('5:2'))
+  const { branch: first } = await merge(store, branch)
+  await merge(store, other)
+  const statuses = () =>
+    Promise.all([branch, other].map(async (each) => (await store.branches.get(each)).status))
+  const step = await restored(store, main, first.preMergeVersionId!)
+  await store.branches.undoMerge(branch)
+  expect(await statuses()).toEqual(['active', 'active'])
+  await step.undo()
+  expect(await statuses()).toEqual(['merged', 'merged'])
+  expect((await store.branches.get(branch)).mergeVersionId).toBe(first.mergeVersionId)
+  await step.redo()
+  expect(await statuses()).toEqual(['active', 'active'])
+  await merge(store, other)
+  expect([await holdsOf(store, main), await nameIn(store, main)]).toEqual([['5:1', '5:2'], 'Old'])
+  await store.shutdown()
+}, 30_000)
 
 it('gives branches session numbers that their main file never takes, also when its state is lost', async () => {
   const { store, main, branch } = await parted('numbers')

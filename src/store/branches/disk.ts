@@ -37,7 +37,7 @@ interface BranchParts {
 }
 
 const RECORD = 'branch.json'
-const BASE = 'base.kiwi'
+const baseName = (mainSeq?: number) => (mainSeq === undefined ? 'base.kiwi' : `base-${mainSeq}.kiwi`)
 
 /** Branches over the workspace folder: the record and the base of each lie in a folder `branch` beside its document. */
 export function branchesOnDisk(parts: BranchParts): BranchHost {
@@ -93,20 +93,21 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
       await ensureDir(place(record.branchFileKey))
       await writeJsonAtomic(dirs.tmp, place(record.branchFileKey, RECORD), record)
     },
-    async writeBaseFromVersion(branchFileKey, mainFileKey, versionId) {
+    async writeBaseFromVersion(branchFileKey, mainFileKey, versionId, mainSeq) {
       const { path } = await versions.get(mainFileKey, versionId)
       await mkdir(place(branchFileKey), { recursive: true })
-      const beside = place(branchFileKey, `${BASE}.new`)
+      const base = place(branchFileKey, baseName(mainSeq))
+      const beside = `${base}.new`
       await rm(beside, { force: true })
       await linkOrCopy(path, beside)
-      await renameHeld(beside, place(branchFileKey, BASE))
+      await renameHeld(beside, base)
     },
-    async writeBase(branchFileKey, snapshot) {
+    async writeBase(branchFileKey, snapshot, mainSeq) {
       await ensureDir(place(branchFileKey))
-      await atomicWrite(dirs.tmp, place(branchFileKey, BASE), encodeSnapshot(snapshot))
+      await atomicWrite(dirs.tmp, place(branchFileKey, baseName(mainSeq)), encodeSnapshot(snapshot))
     },
-    readBase: async (branchFileKey) =>
-      NodeTable.fromMessage(currentMessage(await readSnapshotFile(place(branchFileKey, BASE)))),
+    readBase: async (branchFileKey, mainSeq) =>
+      NodeTable.fromMessage(currentMessage(await readSnapshotFile(place(branchFileKey, baseName(mainSeq))))),
     async libraryVersionOf(libraryKey, assetKey, versionHash) {
       const latestVersion = libraries.records.get(libraryKey)?.latestVersion ?? 0
       const assetsOf = async (number: number) =>

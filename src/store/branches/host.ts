@@ -16,7 +16,30 @@ export interface MergeUnderWay {
   at: number
 }
 
-export type StoredBranch = BranchRecord & { merging?: MergeUnderWay }
+export type BranchBase = BranchRecord['base']
+
+/** An update from main that has begun. */
+export interface UpdateUnderWay {
+  /** the branch's head that the update's batch follows */
+  expectSeq: number
+  base: BranchBase
+}
+
+/** The last merge of a branch. */
+export interface LastMerge {
+  /** of its batch in the main file's journal */
+  seq: number
+  /** What the record said of it, while it is undone: that can be undone too. */
+  undone?: Pick<BranchRecord, 'mergedAt' | 'mergedBy' | 'mergeVersionId' | 'preMergeVersionId' | 'archivedAt'>
+}
+
+export interface StoredBranch extends BranchRecord {
+  merging?: MergeUnderWay
+  updating?: UpdateUnderWay
+  /** Every base that a state of the branch may belong to, where the files parted first. */
+  bases?: BranchBase[]
+  merge?: LastMerge
+}
 
 export interface BranchFileInput {
   fromFileKey: string
@@ -55,9 +78,17 @@ export interface BranchHost extends Timers {
   deleteBranchFile(fileKey: string): Promise<void>
   loadRecord(fileKey: string): Promise<StoredBranch | null>
   saveRecord(record: StoredBranch): Promise<void>
-  /** Both write beside the old base and rename over it: a branch without a base can never be merged. */
-  writeBaseFromVersion(branchFileKey: string, mainFileKey: string, versionId: string): Promise<void>
-  writeBase(branchFileKey: string, snapshot: Uint8Array): Promise<void>
-  readBase(branchFileKey: string): Promise<NodeTable>
+  /**
+   * A branch keeps a base for each update, by the main file's number, and one without a number from where the files
+   * parted: older versions of it belong to older bases.
+   */
+  writeBaseFromVersion(
+    branchFileKey: string,
+    mainFileKey: string,
+    versionId: string,
+    mainSeq?: number,
+  ): Promise<void>
+  writeBase(branchFileKey: string, snapshot: Uint8Array, mainSeq?: number): Promise<void>
+  readBase(branchFileKey: string, mainSeq?: number): Promise<NodeTable>
   libraryVersionOf(libraryKey: string, assetKey: string, versionHash: string): Promise<number | null>
 }

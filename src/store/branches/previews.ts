@@ -6,23 +6,22 @@ import {
   type MergeResolutions,
   mergeTables,
 } from '../../shared/merge/index.ts'
-import {
-  type BranchRecord,
-  type MergePreview,
-  type OpenedFile,
-  StoreError,
-} from '../../shared/store/index.ts'
+import { type MergePreview, type OpenedFile, StoreError } from '../../shared/store/index.ts'
 import { newFileKey } from '../workspace/rules.ts'
 import { checkSide } from './checks.ts'
-import type { BranchHost } from './host.ts'
+import type { BranchHost, StoredBranch } from './host.ts'
+import { type Marks, takeMarks } from './marks.ts'
 import { type PreviewedHeads, previewForPages, snapshotOf, viewOf } from './preview.ts'
+import { baseOf } from './records.ts'
 
 /** Each holds three whole documents. */
 const MOST_PREVIEWS = 4
 const OLDEST_MS = 30 * 60_000
 
 export interface CachedPreview extends PreviewedHeads {
-  branch: BranchRecord
+  /** with the base that its document belongs to */
+  branch: StoredBranch
+  mainMarks: Marks
   tables: { base: NodeTable; main: NodeTable; branch: NodeTable }
   /** numbers of published versions by library, asset and hash */
   versions: Map<string, number | null>
@@ -41,23 +40,24 @@ export class Previews {
   constructor(private readonly host: BranchHost) {}
 
   async make(
-    branch: BranchRecord,
+    record: StoredBranch,
     direction: MergeDirection,
     resolutions: MergeResolutions,
   ): Promise<MergePreview> {
     const { host } = this
-    const { branchFileKey, mainFileKey } = branch
+    const { branchFileKey, mainFileKey } = record
     await Promise.all([host.flush(mainFileKey), host.flush(branchFileKey)])
-    const [base, main, own] = await Promise.all([
-      host.readBase(branchFileKey),
-      host.headTable(mainFileKey),
-      host.headTable(branchFileKey),
-    ])
+    const [main, own] = await Promise.all([host.headTable(mainFileKey), host.headTable(branchFileKey)])
+    const mainMarks = takeMarks(main.table)
+    const { base: point, key } = baseOf(record, takeMarks(own.table))
+    const base = await host.readBase(branchFileKey, key)
+    takeMarks(base)
     this.forget(branchFileKey, direction)
     const cached: CachedPreview = {
       previewId: newFileKey(),
       direction,
-      branch,
+      branch: { ...record, base: point },
+      mainMarks,
       mainHeadSeq: main.seq,
       branchHeadSeq: own.seq,
       tables: { base, main: main.table, branch: own.table },
@@ -119,7 +119,7 @@ export class Previews {
 
   /** The merge as it will be written: nothing moved since the preview and every conflict decided. */
   async final(
-    record: BranchRecord,
+    record: StoredBranch,
     previewId: string,
     direction: MergeDirection,
     resolutions: MergeResolutions,
@@ -135,11 +135,11 @@ export class Previews {
       this.drop(previewId)
       throw moved()
     }
-    const { result } = this.#run(cached, resolutions)
+    const { result, merged } = this.#run(cached, resolutions)
     const { unresolved } = result
     if (unresolved.length > 0)
       throw new StoreError('invalid', t('Resolve every conflict first'), { unresolved })
-    return { cached, result }
+    return { cached, result, merged }
   }
 
   drop(previewId: string) {

@@ -21,7 +21,7 @@ const says = (review: BranchReview, id: string | null, verdict: string, now = 30
 describe('a branch', () => {
   it('is merged, brought back and merged again', () => {
     const review = asks(null, ['a'])
-    const versions = { mergeVersionId: 'after', preMergeVersionId: 'before' }
+    const versions = { mergeVersionId: 'after', preMergeVersionId: 'before', seq: 7 }
     const done = merged({ ...branch, review }, versions, user, 50)
     expect(done).toMatchObject({
       status: 'merged',
@@ -42,7 +42,7 @@ describe('a branch', () => {
   })
 
   it('moves its base with an update, and names versions after itself', () => {
-    expect(updated(branch, 9, 60)).toMatchObject({
+    expect(updated(branch, { mainSeq: 9, mainVersionId: null, at: 60 })).toMatchObject({
       base: { mainSeq: 9, mainVersionId: null },
       mainSeenSeq: 9,
     })

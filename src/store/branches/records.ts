@@ -2,6 +2,8 @@ import { t } from '../../shared/i18n/index.ts'
 import { type BranchRecord, type BranchTab, StoreError } from '../../shared/store/index.ts'
 import { invalid } from '../workspace/rules.ts'
 import { cleanText } from './checks.ts'
+import type { BranchBase, StoredBranch } from './host.ts'
+import { BASE, baseMark, type Marks, mergeOf } from './marks.ts'
 import { closed, isOpen, type Person } from './reviews.ts'
 
 interface BranchPoint {
@@ -46,19 +48,33 @@ export function requireActive(record: BranchRecord) {
   if (record.status !== 'active') throw invalid(t('This branch is archived. Restore it first.'))
 }
 
-export const archived = (record: BranchRecord, now: number): BranchRecord =>
+export const archived = (record: StoredBranch, now: number): StoredBranch =>
   record.status === 'active' ? { ...record, status: 'archived', archivedAt: now } : record
 
-export function restored(record: BranchRecord): BranchRecord {
+export function restored(record: StoredBranch): StoredBranch {
   if (record.status === 'merged') throw invalid(t("A merged branch can't be restored. Duplicate it instead."))
   return { ...record, status: 'active', archivedAt: null }
 }
 
+const basesOf = ({ bases, base }: StoredBranch): BranchBase[] => bases ?? [base]
+
+export function withBase(record: StoredBranch, base: BranchBase): StoredBranch {
+  const [first, ...later] = basesOf(record)
+  return { ...record, bases: [first!, ...later.filter(({ mainSeq }) => mainSeq !== base.mainSeq), base] }
+}
+
+/** The base that a state of the branch belongs to: its document says so. */
+export function baseOf(record: StoredBranch, marks: Marks): { base: BranchBase; key: number | undefined } {
+  const [first, ...later] = basesOf(record)
+  const base = later.find(({ mainSeq }) => baseMark(record, mainSeq) === marks.get(BASE))
+  return base ? { base, key: base.mainSeq } : { base: first!, key: undefined }
+}
+
 /** The branch holds all that the main file held at this point. */
-export const updated = (record: BranchRecord, mainSeq: number, now: number): BranchRecord => ({
+export const updated = (record: StoredBranch, base: BranchBase): StoredBranch => ({
   ...record,
-  base: { mainSeq, mainVersionId: null, at: now },
-  mainSeenSeq: mainSeq,
+  base,
+  mainSeenSeq: base.mainSeq,
 })
 
 export interface MergeVersions {
@@ -67,13 +83,14 @@ export interface MergeVersions {
 }
 
 export const merged = (
-  record: BranchRecord,
-  versions: MergeVersions,
+  record: StoredBranch,
+  { seq, ...versions }: MergeVersions & { seq: number },
   user: Person,
   now: number,
-): BranchRecord => ({
+): StoredBranch => ({
   ...record,
   ...versions,
+  merge: { seq },
   status: 'merged',
   mergedAt: now,
   mergedBy: user.id,
@@ -82,9 +99,11 @@ export const merged = (
 })
 
 /** Active again, so that it can be changed and merged once more. The main file is restored on its own. */
-export function unmerged(record: BranchRecord): BranchRecord {
+export function unmerged(record: StoredBranch): StoredBranch {
   if (record.status !== 'merged') throw invalid(t("This branch wasn't merged"))
   if (record.branchKey !== null || !record.preMergeVersionId) throw invalid(t("This merge can't be undone"))
+  const { merge, mergedAt, mergedBy, mergeVersionId, preMergeVersionId, archivedAt } = record
+  const undone = { mergedAt, mergedBy, mergeVersionId, preMergeVersionId, archivedAt }
   return {
     ...record,
     status: 'active',
@@ -93,7 +112,29 @@ export function unmerged(record: BranchRecord): BranchRecord {
     mergeVersionId: null,
     preMergeVersionId: null,
     archivedAt: null,
+    ...(merge && { merge: { seq: merge.seq, undone } }),
   }
+}
+
+const isUnmergeable = ({ status, branchKey, preMergeVersionId }: BranchRecord) =>
+  status === 'merged' && branchKey === null && Boolean(preMergeVersionId)
+
+/** Whether undoing the merge of `first` took this branch's out of the main file as well. */
+export const wentWith = (record: StoredBranch, first: StoredBranch, main: Marks): boolean =>
+  isUnmergeable(record) &&
+  record.merge !== undefined &&
+  record.merge.seq > (first.merge?.seq ?? Number.POSITIVE_INFINITY) &&
+  !holds(main, record)
+
+const holds = (main: Marks, record: StoredBranch) =>
+  record.merge !== undefined && main.get(mergeOf(record)) === String(record.merge.seq)
+
+/** The record once an undone merge is back in the main file or, where that may be, gone from it again. */
+export function asHeld(record: StoredBranch, main: Marks, mayLeave: boolean): StoredBranch {
+  const undone = record.merge?.undone
+  if (!undone) return record
+  if (record.status === 'active' && holds(main, record)) return { ...record, ...undone, status: 'merged' }
+  return mayLeave && isUnmergeable(record) && !holds(main, record) ? unmerged(record) : record
 }
 
 export function versionTexts(record: BranchRecord, input: { title?: unknown; description?: unknown }) {

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { diff } from '../../shared/merge/index.ts'
 import { change, id, removal, smallDocument } from '../../shared/merge/testing.ts'
 import type { BranchEvent } from '../../shared/store/index.ts'
+import { takeMarks } from './marks.ts'
 import { publishedVersionOf } from './published.ts'
 import { branchRepository } from './repository.ts'
 import { BranchService } from './service.ts'
@@ -81,7 +82,9 @@ it('brings the main file into the branch and starts from there', async () => {
   const next = await service.preview(key, 'merge')
   expect(next.conflicts).toEqual([])
   await service.merge(key, { previewId: next.previewId })
-  expect(diff(host.file(mainKey).table, host.file(key).table).deltas.size).toBe(0)
+  const [main, branch] = [mainKey, key].map((fileKey) => host.file(fileKey).table.clone())
+  for (const table of [main, branch]) takeMarks(table)
+  expect(diff(main, branch).deltas.size).toBe(0)
 })
 
 it('leaves the old state or the new one wherever it is cut off', async () => {
@@ -148,7 +151,8 @@ it('shows branches as files of their own when their main file is gone for good',
 it('says that main moved on at once, then once a second with the last number', async () => {
   const { host, service, mainKey, events } = await parted()
   const notices = () => events.flatMap((event) => ('mainHeadSeq' in event ? [event.mainHeadSeq] : []))
-  for (let seq = 5; seq < 15; seq++) service.fileChanged(mainKey, seq)
+  const change = { fileKey: mainKey, kind: 'edit', message: new Uint8Array() } as const
+  for (let seq = 5; seq < 15; seq++) service.fileChanged({ ...change, seq })
   expect([notices(), host.timers.map(({ at }) => at)]).toEqual([[5], [host.time + 1000]])
   host.time += 1000
   host.timers[0].run()

@@ -13,7 +13,7 @@ interface MemoryFile {
   versions: (VersionRecord & { table: NodeTable })[]
   nextSession: number
   record: StoredBranch | null
-  base: NodeTable | null
+  bases: Map<number | undefined, NodeTable>
 }
 
 export class MemoryHost implements BranchHost {
@@ -27,7 +27,7 @@ export class MemoryHost implements BranchHost {
 
   addFile(table: NodeTable, meta: Partial<FileMeta> = {}): string {
     const fileKey = newFileKey()
-    const file = { table, kinds: [], versions: [], nextSession: 1, record: null, base: null }
+    const file = { table, kinds: [], versions: [], nextSession: 1, record: null, bases: new Map() }
     this.files.set(fileKey, { ...file, meta: { ...newMeta(fileKey, 'Main', null, this.time), ...meta } })
     return fileKey
   }
@@ -106,16 +106,16 @@ export class MemoryHost implements BranchHost {
     this.write(() => {
       this.file(record.branchFileKey).record = structuredClone(record)
     })
-  writeBaseFromVersion: BranchHost['writeBaseFromVersion'] = (branchFileKey, mainFileKey, versionId) =>
+  writeBaseFromVersion: BranchHost['writeBaseFromVersion'] = (branchFileKey, mainFileKey, versionId, seq) =>
     this.write(() => {
       const { table } = this.file(mainFileKey).versions.find(({ id }) => id === versionId)!
-      this.file(branchFileKey).base = table
+      this.file(branchFileKey).bases.set(seq, table)
     })
-  writeBase = (branchFileKey: string, snapshot: Uint8Array) =>
+  writeBase = (branchFileKey: string, snapshot: Uint8Array, seq?: number) =>
     this.write(() => {
-      this.file(branchFileKey).base = NodeTable.fromMessage(decodeMessage(snapshot))
+      this.file(branchFileKey).bases.set(seq, NodeTable.fromMessage(decodeMessage(snapshot)))
     })
-  readBase = async (branchFileKey: string) => this.file(branchFileKey).base!
+  readBase = async (branchFileKey: string, seq?: number) => this.file(branchFileKey).bases.get(seq)!.clone()
   libraryVersionOf = async () => null
   setTimeout = (run: () => void, ms: number) => this.timers.push({ run, at: this.time + ms })
   clearTimeout = () => {}

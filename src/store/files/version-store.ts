@@ -16,6 +16,7 @@ import {
   noVersion,
   openedVersion,
   renamedVersion,
+  type StoredVersion,
   thinVersions,
   versionRecord,
 } from '../versions.ts'
@@ -23,9 +24,6 @@ import type { FileActor } from './actor.ts'
 import type { FileStore } from './file-store.ts'
 
 const INDEX = 'index.json'
-
-/** A version as the index keeps it. */
-type StoredVersion = VersionRecord & { sha1?: string }
 
 /** Saved versions: each a link to a snapshot that nobody changes any more. */
 export class VersionStore {
@@ -102,7 +100,11 @@ export class VersionStore {
       const index = await this.#index(actor)
       await ensureDir(join(actor.dir, 'versions'))
       await linkOrCopy(source, this.#path(actor, record.id))
-      const stored: StoredVersion = sha1 ? { ...record, sha1 } : record
+      const stored: StoredVersion = {
+        ...record,
+        ...(sha1 && { sha1 }),
+        ...(input.isKept && { isKept: true }),
+      }
       await this.#thin(actor, [stored, ...index], true)
       return record
     })
@@ -182,6 +184,6 @@ export class VersionStore {
   }
 }
 
-function publicRecord({ sha1: _, ...record }: StoredVersion): VersionRecord {
+function publicRecord({ sha1: _, isKept: _1, ...record }: StoredVersion): VersionRecord {
   return structuredClone(record)
 }

@@ -1,0 +1,161 @@
+import { messageImageHashes } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { encodeMessage, type Message } from '../../shared/schema/index.ts'
+import {
+  type BranchRecord,
+  StoreError,
+  type SystemBatchKind,
+  type VersionRecord,
+} from '../../shared/store/index.ts'
+import { checkResolutions } from './checks.ts'
+import type { BranchHost, MergeUnderWay, StoredBranch, UpdateUnderWay } from './host.ts'
+import { BASE, baseMark, marksOf, mergeOf, withMarks } from './marks.ts'
+import { snapshotOf } from './preview.ts'
+import type { Previews } from './previews.ts'
+import { merged, requireActive, unmerged, updated, versionTexts, wentWith, withBase } from './records.ts'
+import type { BranchShelf } from './shelf.ts'
+
+export interface MergeRequest {
+  previewId: string
+  resolutions?: unknown
+  title?: unknown
+  description?: unknown
+}
+
+/**
+ * Carries out what a preview showed. The record tells of each step before it is written, so that one cut short is ended
+ * when the record is next read.
+ */
+export class Merging {
+  constructor(
+    private readonly host: BranchHost,
+    private readonly shelf: BranchShelf,
+    private readonly previews: Previews,
+  ) {
+    shelf.settled = (record) => this.#settled(record)
+  }
+
+  /** Main's changes come into the branch. */
+  async update(branchFileKey: string, { previewId, resolutions }: MergeRequest): Promise<BranchRecord> {
+    const picks = checkResolutions(resolutions)
+    const { host, shelf } = this
+    return shelf.onBranch(branchFileKey, async (record) => {
+      requireActive(record)
+      const { mainFileKey } = record
+      const { cached, result, merged } = await this.previews.final(record, previewId, 'update', picks)
+      const { mainHeadSeq: mainSeq, branchHeadSeq: expectSeq, tables } = cached
+      await host.addVersion(branchFileKey, { kind: 'autosave' })
+      const version = await host.addVersion(mainFileKey, { kind: 'autosave' })
+      // it counts from the moment in which the branch's document names it
+      if (version.seq === mainSeq)
+        await host.writeBaseFromVersion(branchFileKey, mainFileKey, version.id, mainSeq)
+      else await host.writeBase(branchFileKey, snapshotOf(tables.main), mainSeq)
+      const base = { mainSeq, mainVersionId: null, at: host.now() }
+      const updating: UpdateUnderWay = { expectSeq, base }
+      const batch = withMarks(result.batch, merged, new Map([[BASE, baseMark(record, mainSeq)]]))
+      const options = { kind: 'update', label: 'Updated from main', expectSeq } as const
+      const begun = { ...withBase(record, base), updating }
+      await this.#append(branchFileKey, begun, batch, options)
+      const branch = await this.#finishUpdate(begun, updating)
+      this.previews.drop(previewId)
+      return branch
+    })
+  }
+
+  async #finishUpdate({ updating: _, ...record }: StoredBranch, { base }: UpdateUnderWay) {
+    await this.host.addVersion(record.branchFileKey, { kind: 'update' })
+    const branch = await this.shelf.save(updated(record, base))
+    this.shelf.events.emit({ type: 'branch.updated', branch })
+    return branch
+  }
+
+  async #append(
+    fileKey: string,
+    begun: StoredBranch,
+    batch: Message,
+    options: { kind: SystemBatchKind; label: string; expectSeq: number },
+  ) {
+    await this.shelf.save(begun)
+    try {
+      const blobRefsAdded = [...messageImageHashes(batch)]
+      await this.host.appendSystem(fileKey, encodeMessage(batch), { ...options, blobRefsAdded })
+    } catch (error) {
+      await this.#settled(begun).catch((fault) =>
+        this.host.log('warn', `branch ${begun.branchFileKey}: a ${options.kind} was cut short`, fault),
+      )
+      throw error
+    }
+  }
+
+  async merge(
+    branchFileKey: string,
+    input: MergeRequest,
+  ): Promise<{ branch: BranchRecord; version: VersionRecord }> {
+    const picks = checkResolutions(input.resolutions)
+    const { host, shelf } = this
+    const { mainFileKey } = await shelf.get(branchFileKey)
+    const task = async (record: StoredBranch) => {
+      requireActive(record)
+      if (host.isTrashed(mainFileKey))
+        throw new StoreError('trashed', t('The main file is in Trash. Restore it first.'))
+      const final = await this.previews.final(record, input.previewId, 'merge', picks)
+      const { mainHeadSeq: expectSeq, mainMarks } = final.cached
+      const before = await host.addVersion(mainFileKey, { kind: 'autosave', isKept: true })
+      await host.addVersion(branchFileKey, { kind: 'autosave' })
+      const merging: MergeUnderWay = {
+        ...versionTexts(record, input),
+        expectSeq,
+        preMergeVersionId: before.id,
+        by: host.user(),
+        at: host.now(),
+      }
+      const marks = new Map([...mainMarks, [mergeOf(record), String(expectSeq + 1)]])
+      const batch = withMarks(final.result.batch, final.merged, marks)
+      const options = { kind: 'merge', label: `Merged ${record.name}`, expectSeq } as const
+      const begun = { ...record, merging }
+      await this.#append(mainFileKey, begun, batch, options)
+      const done = await this.#finishMerge(begun, merging)
+      this.previews.drop(input.previewId)
+      return done
+    }
+    return shelf.inLine(mainFileKey, () => shelf.onBranch(branchFileKey, task))
+  }
+
+  async #finishMerge({ merging: _, ...record }: StoredBranch, merging: MergeUnderWay) {
+    const { host, shelf } = this
+    const { title, description, preMergeVersionId, expectSeq, by, at } = merging
+    const input = { kind: 'merge', title, description } as const
+    const version = await host.addVersion(record.mainFileKey, input)
+    await host.addVersion(record.branchFileKey, input)
+    const versions = { mergeVersionId: version.id, preMergeVersionId, seq: expectSeq + 1 }
+    const branch = await shelf.save(merged(record, versions, by, at))
+    shelf.events.emit({ type: 'branch.merged', branch })
+    return { branch, version }
+  }
+
+  /** The record after a step that was cut short: finished when the file has it, else as if it never began. */
+  async #settled(record: StoredBranch): Promise<StoredBranch> {
+    const { merging, updating, ...before } = record
+    if (!merging && !updating) return record
+    const { host, shelf } = this
+    const { mainFileKey, branchFileKey } = record
+    if (merging && (await host.batchKindAt(mainFileKey, merging.expectSeq + 1)) === 'merge')
+      await this.#finishMerge(record, merging)
+    else if (updating && (await host.batchKindAt(branchFileKey, updating.expectSeq + 1)) === 'update')
+      await this.#finishUpdate(record, updating)
+    else await shelf.save(before)
+    // it may be read while all are loaded
+    return shelf.known(branchFileKey) ?? before
+  }
+
+  /** The main file was taken back to before the merge, and with it all that was merged since. */
+  async undo(branchFileKey: string): Promise<BranchRecord> {
+    const { host, shelf } = this
+    const first = await shelf.get(branchFileKey)
+    const branch = await shelf.change(branchFileKey, unmerged)
+    const main = marksOf((await host.headTable(first.mainFileKey)).table)
+    for (const other of shelf.of(first.mainFileKey))
+      if (wentWith(other, first, main)) await shelf.change(other.branchFileKey, unmerged)
+    return branch
+  }
+}

@@ -1,0 +1,104 @@
+import { type BranchEvent, type BranchRecord, Emitter } from '../../shared/store/index.ts'
+import { SerialQueue } from '../queue.ts'
+import type { BranchHost, StoredBranch } from './host.ts'
+import { noBranch } from './records.ts'
+
+/** The records of this computer's branches, and the line in which each is changed. */
+export class BranchShelf {
+  readonly events = new Emitter<BranchEvent>()
+  /** Ends what was cut short before anybody works with a record. */
+  settled: (record: StoredBranch) => Promise<StoredBranch> = async (record) => record
+  readonly #records = new Map<string, StoredBranch>()
+  readonly #queues = new Map<string, SerialQueue>()
+  #loading?: Promise<void>
+
+  constructor(private readonly host: BranchHost) {}
+
+  load(): Promise<void> {
+    this.#loading ??= this.#load()
+    return this.#loading
+  }
+
+  async #load() {
+    const { host } = this
+    for (const { fileKey, branch } of [...host.metas()]) {
+      if (!branch) continue
+      try {
+        const record = await host.loadRecord(fileKey)
+        // made halfway: as a plain file it is at least seen
+        if (!record) await host.patchMeta(fileKey, { branch: null })
+        else this.#records.set(fileKey, record)
+        if (record) await this.settled(record)
+      } catch (error) {
+        host.log('warn', `branch ${fileKey}: its record couldn't be read`, error)
+      }
+    }
+  }
+
+  known(branchFileKey: string): StoredBranch | undefined {
+    return this.#records.get(branchFileKey)
+  }
+
+  all(): StoredBranch[] {
+    return [...this.#records.values()]
+  }
+
+  of(mainFileKey: string): StoredBranch[] {
+    return this.all().filter((record) => record.mainFileKey === mainFileKey)
+  }
+
+  async get(branchFileKey: string): Promise<StoredBranch> {
+    await this.load()
+    const record = this.#records.get(branchFileKey)
+    if (!record) throw noBranch(branchFileKey)
+    return record
+  }
+
+  /** Always the main file's before the branch's. The file store has queues of its own. */
+  inLine<T>(fileKey: string, task: () => Promise<T>): Promise<T> {
+    let queue = this.#queues.get(fileKey)
+    if (!queue) this.#queues.set(fileKey, (queue = new SerialQueue()))
+    return queue.run(task)
+  }
+
+  onBranch<T>(branchFileKey: string, task: (record: StoredBranch) => Promise<T>): Promise<T> {
+    return this.inLine(branchFileKey, async () => task(await this.settled(await this.get(branchFileKey))))
+  }
+
+  async save(record: StoredBranch): Promise<BranchRecord> {
+    const { host } = this
+    const { branchFileKey, mainFileKey, name, status } = record
+    await host.saveRecord(record)
+    this.#records.set(branchFileKey, record)
+    const meta = host.getMeta(branchFileKey)
+    const { branch } = meta ?? {}
+    const isSame = branch?.mainFileKey === mainFileKey && branch.name === name && branch.status === status
+    if (meta && (meta.name !== name || !isSame))
+      await host.patchMeta(branchFileKey, { name, branch: { mainFileKey, name, status } })
+    return plain(record)
+  }
+
+  /** Saves a branch's new record and says so; the same one changes nothing. */
+  change(
+    branchFileKey: string,
+    change: (record: StoredBranch) => StoredBranch | Promise<StoredBranch>,
+  ): Promise<BranchRecord> {
+    return this.onBranch(branchFileKey, async (record) => {
+      const next = await change(record)
+      if (next === record) return plain(record)
+      const branch = await this.save(next)
+      this.events.emit({ type: 'branch.updated', branch })
+      return branch
+    })
+  }
+
+  forget(fileKey: string) {
+    this.#records.delete(fileKey)
+  }
+}
+
+/** A record as pages get it. */
+export function plain(stored: StoredBranch): BranchRecord {
+  const { merging: _, updating: _1, bases: _2, merge: _3, ...record } = stored
+  return structuredClone(record)
+}
