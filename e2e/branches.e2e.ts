@@ -134,16 +134,20 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await main.page.getByRole('dialog').getByRole('button', { name: 'Undo merge' }).click()
   await expect.poll(() => read(main, PROMO)).toMatchObject({ x: 410 })
   expect(await read(main, BUTTON)).toMatchObject({ red: BLUE.r })
-  await expect
-    .poll(() =>
-      branch.page.evaluate(async () => {
-        const { source } = window.__quorixEditor!
-        const { branches } = (source as unknown as { store: StoreClient }).store
-        return (await branches.get(source.fileKey!)).status
-      }),
-    )
-    .toBe('active')
+  const status = () =>
+    branch.page.evaluate(async () => {
+      const { source } = window.__quorixEditor!
+      const { branches } = (source as unknown as { store: StoreClient }).store
+      return (await branches.get(source.fileKey!)).status
+    })
+  await expect.poll(status).toBe('active')
   await shot('undone')
+  await history.press('Escape')
+  await keyboard.press('Control+z')
+  await expect.poll(() => read(main, PROMO)).toBeNull()
+  await expect.poll(status).toBe('merged')
+  await keyboard.press('Control+Shift+z')
+  await expect.poll(status).toBe('active')
 }, 120_000)
 
 test('the main file’s changes come into the branch', async () => {
@@ -162,12 +166,31 @@ test('the main file’s changes come into the branch', async () => {
   expect(await read(branch, BUTTON)).toMatchObject({ red: 1 })
   await expect.poll(() => branch.page.getByText('There are updates from the main file').count()).toBe(0)
   expect(await branch.page.locator('canvas').count()).toBe(1)
+
+  // an older version of the branch lacks them again, until that is undone
+  const { keyboard } = app.window
+  const news = branch.page.getByText('There are updates from the main file')
+  await fileMenu(branch, 'Show version history')
+  const history = branch.page.getByRole('region', { name: 'Version history' })
+  await history
+    .getByRole('option', { name: /Autosaved/ })
+    .first()
+    .click()
+  await press(branch, 'Restore this version')
+  await expect.poll(() => read(branch, PROMO)).toBeNull()
+  await news.waitFor()
+  await shot('branch-restored')
+  await history.press('Escape')
+  await keyboard.press('Control+z')
+  await expect.poll(() => read(branch, PROMO)).toMatchObject({ x: 410 })
+  await expect.poll(() => news.count()).toBe(0)
   await switchTo(app, 'Shop', main)
 })
 
 test('a version is named, looked at, restored and taken back', async () => {
   const { keyboard } = app.window
   const history = main.page.getByRole('region', { name: 'Version history' })
+  await fileMenu(main, 'Show version history')
   await press(main, 'Add to version history')
   await keyboard.type('Before the sale')
   await shot('savepoint')
@@ -180,7 +203,21 @@ test('a version is named, looked at, restored and taken back', async () => {
   await main.saved()
 
   await fileMenu(main, 'Show version history')
-  await saved.click()
+  await saved.click({ button: 'right' })
+  await main.page.getByRole('menuitem', { name: 'Edit version info' }).click()
+  await keyboard.type('Prices of May')
+  await keyboard.press('Tab')
+  await keyboard.type('All of them')
+  await press(main, 'Save')
+  const named = history.getByRole('option', { name: /Prices of May.*All of them/ })
+  await named.click({ button: 'right' })
+  await main.page.getByRole('menuitem', { name: 'Duplicate' }).click()
+  await main.page.getByText('Duplicated to Drafts').waitFor()
+  await press(main, 'Open')
+  const copy = 'Shop (Prices of May)'
+  await expect.poll(() => app.state().then((state) => JSON.stringify(state))).toContain(copy)
+  await switchTo(app, 'Shop', main)
+  await named.click()
   await main.page.locator('.version-preview canvas').waitFor()
   await expect.poll(() => main.page.locator('.version-preview > [data-ds="Spinner"]').count()).toBe(0)
   await shot('preview')

@@ -5,6 +5,7 @@ import { afterAll, expect, it } from 'vitest'
 import { type NodeTable, restoreDiff } from '../../shared/document/index.ts'
 import { encodeMessage, type GuidText, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
+import { thinVersions, versionRecord } from '../versions.ts'
 import type { BranchHost } from './host.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'branches-'))
@@ -194,6 +195,17 @@ it('makes every branch active whose merge is undone with an older one, and merge
   expect([await holdsOf(store, main), await nameIn(store, main)]).toEqual([['5:1', '5:2'], 'Old'])
   await store.shutdown()
 }, 30_000)
+
+it('never thins out what undoing a merge goes back to', () => {
+  const DAY = 86_400_000
+  const autosave = (id: string, createdAt: number, isKept?: true) => ({
+    ...versionRecord({ kind: 'autosave' }, { now: createdAt, seq: 1, sizeBytes: 0, blobRefs: [] }),
+    id,
+    isKept,
+  })
+  const all = [autosave('first', 1), autosave('before the merge', 2, true), autosave('last', 3)]
+  expect(thinVersions(all, 31 * DAY).drop.map(({ id }) => id)).toEqual(['first'])
+})
 
 it('gives branches session numbers that their main file never takes, also when its state is lost', async () => {
   const { store, main, branch } = await parted('numbers')

@@ -220,6 +220,8 @@ export interface DocumentSource {
   restoreVersion?(
     id: string,
     apply: (diff: EngineMessage, bytes: Uint8Array) => void | Promise<void>,
+    /** Of the version that the history then shows. */
+    title?: string,
   ): Promise<VersionInfo>
   duplicateVersion?(id: string): Promise<FileMeta>
   onError?(listener: (error: unknown) => void): () => void

@@ -511,6 +511,7 @@ export class Source extends FilePlace implements DocumentSource {
   async restoreVersion(
     id: string,
     apply: (diff: EngineMessage, bytes: Uint8Array) => void | Promise<void>,
+    title?: string,
   ): Promise<VersionRecord> {
     await this.flush()
     const bytes = await this.store.files.restoreDiff(this.fileKey, id)
@@ -522,7 +523,7 @@ export class Source extends FilePlace implements DocumentSource {
       this.#restoring = false
     }
     await this.flush()
-    return this.store.files.createVersion(this.fileKey, { kind: 'restore', restoredFrom: id })
+    return this.store.files.createVersion(this.fileKey, { kind: 'restore', restoredFrom: id, title })
   }
 
   duplicateVersion(id: string): Promise<FileMeta> {

@@ -119,6 +119,11 @@ export const branches: Catalogue = {
     'Ana dosya “{name}” birleştirilmeden önceki hâline döner ve dal yeniden etkin olur.',
   'What was changed since the merge goes too. It stays in the version history.':
     'Birleştirmeden sonra yapılan değişiklikler de gider. Sürüm geçmişinde kalırlar.',
+  'Merge of “{name}” undone': '“{name}” birleştirmesi geri alındı',
+  'The state from before the merge is no longer in the version history.':
+    'Birleştirmeden önceki durum artık sürüm geçmişinde yok.',
+  'These branches were merged later. They are taken out too, and become active again: {names}':
+    'Şu dallar daha sonra birleştirildi. Onlar da çıkarılır ve yeniden etkin olur: {names}',
   'Edit version info': 'Sürüm bilgilerini düzenle',
   'Name this version': 'Bu sürümü adlandır',
   'Restore this version': 'Bu sürümü geri yükle',

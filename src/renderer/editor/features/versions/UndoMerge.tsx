@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { t as say } from '../../../../shared/i18n/index.ts'
 import type { BranchRecord } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { Button, Dialog, showToast, useT } from '../../../design/index.ts'
+import { Banner, Button, Dialog, showToast, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { VersionInfo } from '../../source/contract.ts'
 import { restoreVersion } from './history.ts'
@@ -11,19 +11,25 @@ interface UndoMergeProps {
   ed: EditorController
   branch: BranchRecord
   versions: readonly VersionInfo[]
+  /** All that were merged into this file, by the version that the merge wrote. */
+  merges: ReadonlyMap<string, BranchRecord>
   onDone: () => void
 }
 
-export function UndoMerge({ ed, branch, versions, onDone }: UndoMergeProps) {
+export function UndoMerge({ ed, branch, versions, merges, onDone }: UndoMergeProps) {
   const t = useT()
   const [busy, setBusy] = useState(false)
   const before = versions.find(({ id }) => id === branch.preMergeVersionId)
   const merge = versions.find(({ id }) => id === branch.mergeVersionId)
   const hasLaterEdits = (ed.source.knownHeadSeq ?? 0) > (merge?.seq ?? Number.POSITIVE_INFINITY)
+  const later = versions
+    .filter(({ id, seq }) => merges.has(id) && (seq ?? 0) > (merge?.seq ?? Number.POSITIVE_INFINITY))
+    .map(({ id }) => merges.get(id)!.name)
   const undo = async () => {
     setBusy(true)
+    const title = say('Merge of “{name}” undone', { name: branch.name })
     // the file first: what can't be taken out of it stays merged
-    if (before && (await restoreVersion(ed, before)))
+    if (before && (await restoreVersion(ed, before, title)))
       await getStoreClient()
         .branches.undoMerge(branch.branchFileKey)
         .then(
@@ -54,6 +60,18 @@ export function UndoMerge({ ed, branch, versions, onDone }: UndoMergeProps) {
             { name: branch.name },
           )}
         </p>
+        {!before && (
+          <Banner tone="warning">
+            {t('The state from before the merge is no longer in the version history.')}
+          </Banner>
+        )}
+        {later.length > 0 && (
+          <p>
+            {t('These branches were merged later. They are taken out too, and become active again: {names}', {
+              names: later.join(', '),
+            })}
+          </p>
+        )}
         {hasLaterEdits && (
           <p>{t('What was changed since the merge goes too. It stays in the version history.')}</p>
         )}

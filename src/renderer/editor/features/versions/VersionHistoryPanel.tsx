@@ -234,7 +234,13 @@ export function VersionHistoryPanel() {
         />
       )}
       {undoing && (
-        <UndoMerge ed={ed} branch={undoing} versions={versions ?? []} onDone={() => setUndoing(null)} />
+        <UndoMerge
+          ed={ed}
+          branch={undoing}
+          versions={versions ?? []}
+          merges={merges}
+          onDone={() => setUndoing(null)}
+        />
       )}
     </section>
   )

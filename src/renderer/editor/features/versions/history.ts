@@ -69,14 +69,16 @@ export function useMerges({ source: { fileKey } }: EditorController, versions: u
 export async function restoreVersion(
   ed: EditorController,
   version: Pick<VersionInfo, 'id'>,
+  title?: string,
 ): Promise<boolean> {
   const { source, engine } = ed
   if (!source.restoreVersion) return false
   try {
     await ed.flush()
-    await source.restoreVersion(version.id, (_, bytes) => {
+    const apply = (_: unknown, bytes: Uint8Array) => {
       if (engine.applyChangesKiwi(bytes, 'restore') !== 0) throw new Error('the change was refused')
-    })
+    }
+    await source.restoreVersion(version.id, apply, title)
     void librariesOf(ed).reconcile()
     showToast({ message: t('Version restored') })
     versionsChanged()
