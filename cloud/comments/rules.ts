@@ -38,17 +38,19 @@ export function wantsDesktop({ desktop, devMode }: NotificationPrefs, kind: stri
   return !COMMENTS.has(kind) || fits(desktop.comments, kind)
 }
 
-/** These wait for the reader's answer. */
-const QUESTIONS = new Set([
-  'edit-request',
-  'org_invite',
-  'team_join_request',
-  'seat_request',
-  'guest_request',
-])
 const INVITES = new Set([
-  ...['invite', 'team_invite', 'project_invite', 'ownership'],
-  ...['request-approved', 'request-denied', 'seat_request_approved', 'seat_request_denied'],
+  'invite',
+  'org_invite',
+  'team_invite',
+  'project_invite',
+  'ownership',
+  'edit-request',
+])
+const ANSWERS = new Set([
+  'request-approved',
+  'request-denied',
+  'seat_request_approved',
+  'seat_request_denied',
 ])
 
 /** Whether a letter is to tell it. */
@@ -56,7 +58,7 @@ export function wantsLetter({ email, devMode }: NotificationPrefs, kind: string)
   if (!email.enabled) return false
   if (COMMENTS.has(kind)) return fits(email.comments, kind)
   if (DEV.has(kind)) return devMode === 'status'
-  if (QUESTIONS.has(kind)) return email.invites !== 'none'
+  if (ANSWERS.has(kind)) return email.invites !== 'none'
   return INVITES.has(kind) ? email.invites === 'all' : email.workspace === 'all'
 }
 

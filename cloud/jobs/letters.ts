@@ -1,5 +1,5 @@
 import { t as text } from '../../src/shared/i18n/index.ts'
-import { desktopText } from '../../src/shared/notifications/actions.ts'
+import { desktopText, notificationLink } from '../../src/shared/notifications/actions.ts'
 import type { NotificationItem } from '../../src/shared/notifications/records.ts'
 import { itemOf, NOTICE, type NoticeRow, REQUESTS } from '../comments/notifications.ts'
 import { type Db, one } from '../engines/db.ts'
@@ -80,6 +80,13 @@ async function saidIn(db: Db, { kind, file_key, thread_id, actor_id }: NoticeRow
   return letters.length > QUOTED ? `${letters.slice(0, QUOTED).join('')}…` : letters.join('')
 }
 
+/** What a link to the file is to show of it. */
+function placeIn(item: NotificationItem): string {
+  const link = new URL(notificationLink(item)!)
+  link.searchParams.delete('key')
+  return link.search + link.hash
+}
+
 type Told = NotificationItem & { said: string }
 
 function letterOf({ origin }: Service, news: readonly Told[]): LetterText {
@@ -90,10 +97,9 @@ function letterOf({ origin }: Service, news: readonly Told[]): LetterText {
   const keys = [...new Set(news.flatMap(({ fileKey }) => fileKey ?? []))]
   const link = keys.map((key): LetterLink => {
     const about = news.filter(({ fileKey }) => fileKey === key)
-    const [thread, other] = new Set(about.map(({ threadId }) => threadId))
-    const place = thread && !other ? `#comment-${thread}` : ''
+    const [place, other] = new Set(about.map(placeIn))
     const name = keys.length > 1 && about[0]!.fileName
-    return { text: name || text('Open in Mirelo'), address: `${origin}/f/${key}${place}` }
+    return { text: name || text('Open in Mirelo'), address: `${origin}/f/${key}${other ? '' : place}` }
   })
   return {
     subject: news.length > 1 ? text('{n} new notifications', { n: news.length }) : sentences[0]!,

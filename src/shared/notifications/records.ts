@@ -43,7 +43,7 @@ export interface NotificationEvent {
 
 const CHOICES = {
   comments: ['all', 'mentions', 'none'],
-  // "response": only what waits for an answer
+  // "response": only answers to requests of one's own
   invites: ['all', 'response', 'none'],
   workspace: ['all', 'none'],
   userGroups: ['all', 'shared', 'none'],
