@@ -22,6 +22,8 @@ const SHADOW = {
   ...{ offset: { x: 0, y: 4 }, radius: 8, blendMode: 'NORMAL' },
 }
 
+const BLUR = { type: 'FOREGROUND_BLUR', visible: true, radius: 3 }
+
 let last = 0
 const put = (guid: string, parent: string, [x, y, w, h]: number[], more: Fields = {}) =>
   layer(guid, String.fromCharCode(97 + last++), x!, y!, {
@@ -53,6 +55,12 @@ const LAYERS = [
     ...{ strokeWeight: 6, strokeAlign: 'CENTER' },
   }),
   put('9:11', SCENE, [240, 200, 50, 40], { fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
+  // what is in these goes on moving, whatever lies over them
+  put('9:12', SCENE, [310, 205, 70, 45], { type: 'FRAME', fillPaints: solid(1, 1, 1), effects: [SHADOW] }),
+  put('9:121', '9:12', [5, 5, 30, 20], { fillPaints: solid(0.95, 0.6, 0.1) }),
+  put('9:122', '9:12', [15, 15, 30, 20], { fillPaints: solid(0.2, 0.8, 0.9), blendMode: 'MULTIPLY' }),
+  put('9:13', SCENE, [400, 205, 70, 50], { type: 'FRAME', fillPaints: [], effects: [SHADOW, BLUR] }),
+  put('9:131', '9:13', [10, 10, 20, 20], { fillPaints: solid(0.3, 0.6, 0.3) }),
 ]
 
 const EASED = 'EASE_IN_AND_OUT'
@@ -77,6 +85,9 @@ const KEYS: [node: string, field: unknown, ...keys: [seconds: number, value: unk
     ],
     ['9:10', 'PATH_TRIM_END', [0, 0], [4, 1, EASED]],
     ['9:11', 'TRANSLATION_Y', [0, 0], [2, -30, EASED]],
+    ['9:121', 'TRANSLATION_X', [0, 0], [5, 40]],
+    ['9:122', 'TRANSLATION_X', [0, 0], [2.5, 25, EASED]],
+    ['9:131', 'TRANSLATION_X', [0, 0], [4, 30, EASED]],
   ]
 
 export async function makeScene(

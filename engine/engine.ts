@@ -1,5 +1,5 @@
 import type { Box, Point } from '../src/shared/geometry/matrix.ts'
-import type { MotionSamples, MotionShape } from '../src/shared/motion/scene.ts'
+import type { MotionSamples, MotionShape, RasterPart } from '../src/shared/motion/scene.ts'
 import type { EngineMessage, EngineNodeChange, Message } from '../src/shared/schema/index.ts'
 import type { CommandName } from './commands/names.ts'
 import type { PresentCalls } from './player/types.ts'
@@ -659,7 +659,12 @@ export interface MotionCalls {
   motionShapes(root: string, run?: number): MotionShape[] | null
   motionSamples(root: string, times: readonly number[], run?: number): MotionSamples | null
   /** The picture that such a shape lacks, in its own space. */
-  motionRaster(root: string, node: string, scale: number, run?: number): EnginePixels | null
+  motionRaster(
+    root: string,
+    node: string,
+    scale: number,
+    options?: { run?: number; part?: RasterPart },
+  ): EnginePixels | null
   motionRenderFrame(
     root: string,
     timeUs: number,

@@ -1,5 +1,6 @@
 import type { ImageFilter, Shader } from 'canvaskit-wasm'
 import { GLASS_FROST } from '../../src/shared/look/constants.ts'
+import { sigma } from '../../src/shared/look/svg-filter.ts'
 import type { Color, Effect } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import { kit, type Scratch } from './kit.ts'
@@ -7,9 +8,6 @@ import { noiseShader } from './noise.ts'
 
 /** A blur of fewer device pixels changes none. */
 export const LEAST_SIGMA = 0.3
-
-/** Blur radii of designs are twice the deviation of the bell curve. */
-export const sigma = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
 
 export const isPostEffect = (e: Effect): boolean =>
   e.visible !== false &&

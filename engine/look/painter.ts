@@ -1,5 +1,6 @@
 import type { Blender, Canvas, Paint as NativePaint, RuntimeEffect } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
+import { sigma } from '../../src/shared/look/svg-filter.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsChildren, paintsItself } from '../doc/layers.ts'
 import type { Sides } from '../geom/box.ts'
@@ -8,15 +9,7 @@ import type { Box, ElementPose, Layer } from '../layer.ts'
 import { heldAmong, paintOrder } from '../layout/order.ts'
 import { blends, nativeBlend } from './blend.ts'
 import { drawnBounds } from './bounds.ts'
-import {
-  blurFilter,
-  isBackdropEffect,
-  isPostEffect,
-  isShadow,
-  LEAST_SIGMA,
-  shadowFilter,
-  sigma,
-} from './effects.ts'
+import { blurFilter, isBackdropEffect, isPostEffect, isShadow, LEAST_SIGMA, shadowFilter } from './effects.ts'
 import { glassFilter, paintGlass } from './glass.ts'
 import { ink } from './ink.ts'
 import { kit, Scratch } from './kit.ts'

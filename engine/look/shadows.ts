@@ -1,16 +1,17 @@
 import type { Canvas } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/kinds.ts'
 import { Pen } from '../../src/shared/look/path.ts'
+import { type ShadowCast, sigma } from '../../src/shared/look/svg-filter.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren, paintsItself } from '../doc/layers.ts'
 import { movedBox, type RoundBox, rrectOf, type Sides } from '../geom/box.ts'
 import { simplified } from '../geom/ops.ts'
 import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlend } from './blend.ts'
-import { shadowColor, sigma } from './effects.ts'
+import { shadowColor } from './effects.ts'
 import { kit } from './kit.ts'
 import { type Outline, outline } from './outline.ts'
-import { isShown } from './paints.ts'
+import { isOpaque, isShown } from './paints.ts'
 import { clipOutline, fillPath } from './shape.ts'
 import { hasStroke, sideWeights, strokeSplit } from './stroke.ts'
 
@@ -22,6 +23,16 @@ export function castsOutline(layer: Layer): boolean {
   if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
   const alone = layer.children.length === 0 || type === 'BOOLEAN_OPERATION'
   return shape.filled && (alone || clipsChildren(layer))
+}
+
+export function castOf(layer: Layer): ShadowCast {
+  const whole = castsOutline(layer)
+  const { box, oval } = outline(layer)
+  return {
+    whole,
+    spreads: whole && (box !== null || !!oval),
+    covered: whole && layer.get('fillPaints').some(isOpaque),
+  }
 }
 
 /** Boxes and ellipses grown by an amount on each side; null for other shapes. */

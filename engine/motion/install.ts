@@ -16,7 +16,8 @@ import { timelineModel, timelineRoot } from './model.ts'
 import { tracksOf } from './plan.ts'
 import { type MotionView, Pose } from './pose.ts'
 import { motionResolved } from './resolved.ts'
-import { motionRaster, motionSamples, motionShapes } from './shapes.ts'
+import { motionSamples } from './samples.ts'
+import { motionRaster, motionShapes } from './shapes.ts'
 
 /** Fields of layers that say something about motion. */
 const ABOUT: readonly (keyof NodeChange)[] = [

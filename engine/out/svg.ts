@@ -2,6 +2,7 @@ import { boundsOf, fromUnitBox, invert, multiply } from '../../src/shared/geomet
 import { gradientMap, gradientStops, isGradient } from '../../src/shared/look/gradient.ts'
 import { imageMap } from '../../src/shared/look/image-map.ts'
 import { type PathData, pathBounds, pathText } from '../../src/shared/look/path.ts'
+import { filterParts } from '../../src/shared/look/svg-filter.ts'
 import { bytesToBase64 } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { paintsChildren } from '../doc/layers.ts'
@@ -12,8 +13,8 @@ import type { Layer, Matrix } from '../layer.ts'
 import { blends, isP3 } from '../look/blend.ts'
 import { drawnBounds, effectReach } from '../look/bounds.ts'
 import { pictureHash } from '../look/pictures.ts'
+import { castOf } from '../look/shadows.ts'
 import { embeddedFile, imageMime, pngOf } from './images.ts'
-import { filterParts } from './svg-filters.ts'
 import { SvgLines } from './svg-lines.ts'
 import { type Attributes, escaped, figureOf, matrixText, num, tagText } from './svg-markup.ts'
 import { type SvgColor, textLines } from './svg-text.ts'
@@ -149,7 +150,7 @@ class SvgWriter implements Sink {
     const { x, y, width, height } = boundsOf(m, b.x - by, b.y - by, b.width + by * 2, b.height + by * 2)
     this.defs.push(
       `<filter id="${id}" x="${num(x - 2)}" y="${num(y - 2)}" width="${num(width + 4)}" height="${num(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
-      ...filterParts(layer, group.effects, m),
+      ...filterParts(group.effects, castOf(layer), m),
       '</filter>',
     )
     return id

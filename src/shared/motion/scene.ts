@@ -1,4 +1,5 @@
-import type { MaskType } from '../schema/index.ts'
+import type { ShadowCast } from '../look/svg-filter.ts'
+import type { BlendMode, Effect, MaskType } from '../schema/index.ts'
 
 /** A design as shapes that move: what formats without pixels are made of. Matrices are a, b, c, d, e, f as in SVG. */
 
@@ -41,6 +42,23 @@ export interface ScenePath {
   }
 }
 
+/** A picture: so wide in the layer's units, and where it lies. */
+export interface Placement {
+  width: number
+  transform: Six
+}
+
+/** What lies over a layer, for formats that know shadows and blurs. */
+export interface SceneEffects extends ShadowCast {
+  list: readonly Effect[]
+  /** All of them are shadows of its outline: what lies in it throws none. */
+  isOutline: boolean
+  /** With them, as a picture: all of it, and without what lies in it. */
+  all: Placement
+  own: Placement
+}
+export type RasterPart = 'ink' | 'own' | 'all'
+
 /** A layer as it rests, or a part of a text that moves by itself. */
 export interface MotionShape {
   node: string
@@ -55,8 +73,13 @@ export interface MotionShape {
   /** Isn't drawn: what lies before it, up to the next mask, shows through it alone. */
   mask?: MaskType
   paths: ScenePath[]
-  /** What no path can say is a picture: so wide in the layer's units, and where it lies. */
-  raster?: { width: number; transform: Six }
+  /** What no path can say is a picture. */
+  raster?: Placement
+  /** How it is laid onto what lies below; absent: plainly. */
+  blend?: BlendMode
+  /** What blends in it looks no further than the layer. */
+  isolates?: boolean
+  effects?: SceneEffects
   /** The point that it turns and grows around. */
   anchor: readonly [x: number, y: number]
   /** Times at which something of it begins or ends. */
@@ -84,14 +107,14 @@ export interface MotionSample {
   /** The data of all its paths, where they aren't as they rest. */
   paths?: readonly string[]
   clip?: string
+  /** Where they aren't as they rest. */
+  effects?: readonly Effect[]
 }
 
 export interface MotionSamples {
   times: readonly number[]
   /** Those that differ from how they rest at some time. */
-  layers: { node: string; rest: MotionSample; samples: MotionSample[] }[]
-  /** Names of layers that do something else besides, which shapes don't show. */
-  lost: string[]
+  layers: { node: string; name: string; rest: MotionSample; samples: MotionSample[] }[]
 }
 
 export const sixOf = ({

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MotionSample, MotionShape, Six } from '../../motion/scene.ts'
+import { sayEffects } from './effects.ts'
 import { encodeGif, gifDelay } from './gif.ts'
 import { keysOf } from './keys.ts'
 import { writeLottie } from './lottie.ts'
@@ -96,7 +97,10 @@ function scene() {
     return { t, o: 1, w: 20, h: 20, fills: [square.paint.color], strokes: [], sw: 0, trim: null }
   }
   const samples = timelineTimes(plan, times).map(at)
-  return sceneOf(plan, times, shapes, { times, layers: [{ node: 'box', rest: at(0), samples }], lost: [] })!
+  return sceneOf(plan, times, shapes, {
+    times,
+    layers: [{ node: 'box', name: 'box', rest: at(0), samples }],
+  })!
 }
 function easeInOut(x: number) {
   let [low, high] = [0, 1]
@@ -132,6 +136,43 @@ test('an easing stays one in Lottie and in CSS, there and back', () => {
     '0%{translate:0px 0px;animation-timing-function:cubic-bezier(0.42,0,0.58,1)}50%{translate:100px 0px',
   )
   expect(svg).toContain('2000ms linear infinite both')
+})
+
+test('what lies in a shadowed card goes on moving; what stands still with its shadow is a picture', () => {
+  const place = { width: 40, transform: [1, 0, 0, 1, 0, 0] } as const
+  const list = [{ type: 'DROP_SHADOW', radius: 8 }] as const
+  const cast = { whole: true, spreads: true, covered: true, isOutline: true }
+  const effects = { ...cast, list, own: place, all: place }
+  const of = (format: 'SVG' | 'LOTTIE') => {
+    const plan = planFrames(SECOND, 'LOOP', 30)!
+    const shapes = [
+      shape('root', null),
+      ...['card', 'still'].map((node) => shape(node, 'root', { paths: [square], effects })),
+      shape('box', 'card', { paths: [square], blend: 'MULTIPLY' }),
+    ]
+    const at = (x: number): MotionSample => ({
+      ...{ t: [1, 0, 0, 1, x, 0], o: 1, w: 20, h: 20, fills: [], strokes: [], sw: 0, trim: null },
+    })
+    const layers = [{ node: 'box', name: 'box', rest: at(0), samples: [at(0), at(50)] }]
+    const moving = { times: [0, SECOND], layers }
+    const scene = sceneOf(plan, moving.times, shapes, moving)!
+    return { scene, said: sayEffects(scene, moving, format) }
+  }
+  const svg = of('SVG')
+  expect(svg.said).toEqual({ pictures: [], lost: [] })
+  const text = writeAnimatedSvg(svg.scene, 1, new Map())
+  for (const part of ['feGaussianBlur', 'mix-blend-mode:multiply', '100%{translate:50px 0px'])
+    expect(text).toContain(part)
+  const lottie = of('LOTTIE')
+  expect(lottie.said).toEqual({
+    pictures: [
+      { node: 'card', part: 'own' },
+      { node: 'still', part: 'all' },
+    ],
+    lost: [],
+  })
+  const { layers } = writeLottie(lottie.scene, 'Test', 1, new Map()) as { layers: { nm: string }[] }
+  expect(layers.find(({ nm }) => nm === 'box')).toMatchObject({ bm: 1, ks: { p: { a: 1 } } })
 })
 
 test('GIFs keep their speed and what can be seen through', async () => {

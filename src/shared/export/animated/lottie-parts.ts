@@ -1,5 +1,6 @@
 import { CLOSE, CUBIC, MOVE, POINTS_OF, parsePathText, QUAD } from '../../look/path.ts'
 import type { ScenePaint, ScenePath } from '../../motion/scene.ts'
+import type { Effect } from '../../schema/index.ts'
 import type { ValueKey } from './keys.ts'
 
 /** Values as Lottie documents hold them. */
@@ -133,4 +134,80 @@ export function lineShape({ cap, join, miterLimit, dashes }: NonNullable<ScenePa
     ml: miterLimit,
     ...(dash.length && { d: [...dash, { n: 'o', nm: 'offset', v: still(0) }] }),
   }
+}
+
+const BLENDS = [
+  ...['', 'MULTIPLY', 'SCREEN', 'OVERLAY', 'DARKEN', 'LIGHTEN', 'COLOR_DODGE', 'COLOR_BURN', 'HARD_LIGHT'],
+  ...['SOFT_LIGHT', 'DIFFERENCE', 'EXCLUSION', 'HUE', 'SATURATION', 'COLOR', 'LUMINOSITY'],
+]
+export const blendNumber = (mode: string): number => Math.max(0, BLENDS.indexOf(mode))
+
+/** How players read the strength of a blur, and the softness of a shadow. */
+const [BLUR_SIGMA, SOFT_SIGMA] = [0.3, 0.25]
+
+/** Players cut effects off a little beside their layers, if nobody says how far those reach. */
+const FARTHEST = 150
+
+/** `value` reads one thing of the effect over time. */
+export function effectOf(
+  { type }: Effect,
+  value: (read: (effect: Effect) => readonly number[]) => Json,
+  ix: number,
+  { width, height }: { width: number; height: number },
+): Json {
+  const one = (read: (effect: Effect) => number) => {
+    const { a, k } = value((effect) => [read(effect)])
+    return a ? { a, k } : still((k as number[])[0])
+  }
+  const part = (nm: string, ty: number, v: Json, at: number) => ({ ty, nm, ix: at, v })
+  const sigma = ({ radius = 0 }: Effect) => radius / 2
+  const far = (100 * FARTHEST) / Math.max(1, Math.min(width, height, FARTHEST))
+  const fs = { x: `-${far}%`, y: `-${far}%`, width: `${100 + 2 * far}%`, height: `${100 + 2 * far}%` }
+  if (type === 'FOREGROUND_BLUR') {
+    const ef = [
+      part(
+        'Blurriness',
+        0,
+        one((effect) => sigma(effect) / BLUR_SIGMA),
+        1,
+      ),
+      part('Blur Dimensions', 7, still(1), 2),
+      part('Repeat Edge Pixels', 7, still(0), 3),
+    ]
+    return { ty: 29, nm: 'Gaussian Blur', np: 5, en: 1, ix, fs, ef }
+  }
+  const place = ({ offset }: Effect) => [offset?.x ?? 0, offset?.y ?? 0] as const
+  const angle = (effect: Effect) => {
+    const [x, y] = place(effect)
+    return (Math.atan2(y, x) * 180) / Math.PI + 90
+  }
+  const ef = [
+    part(
+      'Shadow Color',
+      2,
+      value(({ color }) => [color?.r ?? 0, color?.g ?? 0, color?.b ?? 0, 1]),
+      1,
+    ),
+    part(
+      'Opacity',
+      0,
+      one(({ color }) => 255 * (color?.a ?? 0.25)),
+      2,
+    ),
+    part('Direction', 1, one(angle), 3),
+    part(
+      'Distance',
+      0,
+      one((effect) => Math.hypot(...place(effect))),
+      4,
+    ),
+    part(
+      'Softness',
+      0,
+      one((effect) => sigma(effect) / SOFT_SIGMA),
+      5,
+    ),
+    part('Shadow Only', 7, still(0), 6),
+  ]
+  return { ty: 25, nm: 'Drop Shadow', np: 8, en: 1, ix, fs, ef }
 }

@@ -1,5 +1,9 @@
 import type { MotionSample, ScenePath } from '../../motion/scene.ts'
+import type { Effect } from '../../schema/index.ts'
+import { cutParts, effectsAt, hasOpaqueGround, mixesIn } from './effects.ts'
 import {
+  blendNumber,
+  effectOf,
   gradient,
   type Json,
   lineShape,
@@ -85,43 +89,87 @@ class Writer {
     const { shape, samples, children } = layer
     const places = placesOf(layer)
     const opacity = this.#number(layer, ({ o }) => o, MISS.share, 100)
-    if (!children.length || samples.every(({ o }) => o > 0.999))
-      return this.#own(layer, this.#transform(layer, places), opacity, parent, out)
-    // what lies in it fades as one with it
+    const laid = shape.blend ? { bm: blendNumber(shape.blend) } : {}
+    const ef = this.#effects(layer)
+    const isWhole = shape.effects && !shape.effects.isOutline
+    const isPlain = samples.every(({ o }) => o > 0.999) && !isWhole && !shape.blend && !shape.isolates
+    if (!children.length || isPlain)
+      return this.#own(layer, this.#transform(layer, places), opacity, parent, out, { ...laid, ...ef })
+    // what lies in it fades, blends and throws its shadow as one with it
     const all = this.#composition(shape.name, layer, (inner, origin) =>
-      this.#own(layer, RESTING, still(100), origin, inner),
+      this.#own(layer, RESTING, still(100), origin, inner, isWhole ? {} : ef),
     )
     const ks = { ...this.#transform(layer, places, all.shift), o: opacity }
-    out.push(this.entry(shape.name, 0, parent, { ...all.look, ks }))
+    out.push(this.entry(shape.name, 0, parent, { ...all.look, ks, ...laid, ...(isWhole && ef) }))
   }
 
-  #own(layer: SceneLayer, ks: Json, opacity: Json, parent: number, out: Json[]) {
+  #own(layer: SceneLayer, ks: Json, opacity: Json, parent: number, out: Json[], laid: Json = {}) {
     const { shape, children } = layer
-    const shapes = shape.paths.map((path, i) => this.#group(layer, path, i)).reverse()
-    const own = shapes.length
-      ? this.entry(shape.name, 4, parent, { ks: { ...ks, o: opacity }, shapes })
-      : this.entry(shape.name, 3, parent, { ks })
-    out.push(own)
+    // a frame's lines lie over what is in it
+    const isOver = ({ source }: ScenePath) => children.length > 0 && source === 'strokes'
+    const groups = (over: boolean): Json[] =>
+      shape.paths
+        .flatMap((path, i): Json[] => (isOver(path) === over ? [this.#group(layer, path, i)] : []))
+        .reverse()
+    const origin = this.entry(shape.name, 3, parent, { ks })
+    const put = (shapes: Json[], into: Json[], from: number) => {
+      if (shapes.length)
+        into.push(this.entry(shape.name, 4, from, { ks: { ...RESTING, o: opacity }, shapes, ...laid }))
+    }
+    const ground = groups(false)
+    const clip = children.length ? clipData(layer) : null
+    const isGrounded = clip !== null && mixesIn(layer) && hasOpaqueGround(layer)
+    if (!children.length && ground.length && !shape.raster) {
+      const own = { ks: { ...ks, o: opacity }, shapes: ground, ...laid }
+      return void out.push({ ...origin, ty: 4, ...own })
+    }
+    out.push(origin)
+    if (!isGrounded) put(ground, out, origin.ind)
     const image = this.images.get(shape.node)
     if (shape.raster && image) {
       const { width, transform } = shape.raster
       const scale = (100 * width) / image.w
       const place = { p: stillList([transform[4], transform[5]]), s: stillList([scale, scale]), o: opacity }
-      out.push(this.entry(shape.name, 2, own.ind, { refId: image.id, ks: { ...RESTING, ...place } }))
+      const picture = { refId: image.id, ks: { ...RESTING, ...place }, ...laid }
+      out.push(this.entry(shape.name, 2, origin.ind, picture))
     }
-    const clip = clipData(layer)
-    if (!clip || !children.length) return this.siblings(children, own.ind, out)
-    const cut = this.#composition(shape.name, layer, (inner, origin) =>
-      this.siblings(children, origin, inner),
-    )
-    const masks = pathShapes(clip, this.#keys.paths(layer, clip), this.#fps, cut.shift).map((pt) => ({
-      inv: false,
-      mode: 'a',
-      pt,
-      o: still(100),
-      x: still(0),
-    }))
-    out.push(this.entry(shape.name, 0, own.ind, { ...cut.look, hasMask: true, masksProperties: masks }))
+    if (!clip) this.siblings(children, origin.ind, out)
+    for (const part of clip ? (isGrounded ? [{ layers: children }] : cutParts(children)) : []) {
+      const cut = this.#composition(shape.name, layer, (inner, from) => {
+        if (isGrounded) put(ground, inner, from)
+        this.siblings(part.layers, from, inner)
+      })
+      const masks = pathShapes(clip!, this.#keys.paths(layer, clip!), this.#fps, cut.shift).map((pt) => ({
+        inv: false,
+        mode: 'a',
+        pt,
+        o: still(100),
+        x: still(0),
+      }))
+      const how = 'blend' in part && part.blend ? { bm: blendNumber(part.blend) } : {}
+      out.push(
+        this.entry(shape.name, 0, origin.ind, { ...cut.look, hasMask: true, masksProperties: masks, ...how }),
+      )
+    }
+    put(groups(true), out, origin.ind)
+  }
+
+  /** Shadows and blurs, as players know them. */
+  #effects(layer: SceneLayer): Json {
+    const { effects } = layer.shape
+    if (!effects) return {}
+    return {
+      ef: effects.list.map((effect, i) => {
+        const value = (read: (effect: Effect) => readonly number[]) => {
+          const at = (sample: MotionSample) => read(effectsAt(layer.shape, sample)[i]!)
+          const keys = this.#keys.of(layer, at, MISS.share)
+          return keys
+            ? moving(keys, this.#fps, (key) => key.value.map(round))
+            : stillList(at(layer.samples[0]!))
+        }
+        return effectOf(effect, value, i + 1, layer.shape)
+      }),
+    }
   }
 
   /** Compositions end at their edges: theirs lie far outside of what shows. */

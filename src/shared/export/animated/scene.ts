@@ -66,16 +66,16 @@ const restOf = (shape: MotionShape): MotionSample => ({
 
 /** Several samplings of one design, one after the other. */
 export function joinSamples(all: readonly MotionSamples[]): MotionSamples {
-  const rests = new Map(all.flatMap(({ layers }) => layers.map(({ node, rest }) => [node, rest] as const)))
+  const moving = new Map(all.flatMap(({ layers }) => layers.map((layer) => [layer.node, layer] as const)))
   const found = all.map(({ layers }) => new Map(layers.map((layer) => [layer.node, layer.samples])))
   return {
     times: all.flatMap(({ times }) => times),
-    layers: [...rests].map(([node, rest]) => ({
+    layers: [...moving.values()].map(({ node, name, rest }) => ({
       node,
+      name,
       rest,
       samples: all.flatMap(({ times }, i) => found[i]!.get(node) ?? times.map(() => rest)),
     })),
-    lost: [...new Set(all.flatMap(({ lost }) => lost))],
   }
 }
 

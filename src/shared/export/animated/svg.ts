@@ -1,4 +1,8 @@
+import { IDENTITY } from '../../geometry/matrix.ts'
+import { filterParts } from '../../look/svg-filter.ts'
 import type { MotionSample, Rgba, ScenePath, Six } from '../../motion/scene.ts'
+import type { Effect } from '../../schema/index.ts'
+import { cutParts, effectsAt, effectValues, hasOpaqueGround, mixesIn } from './effects.ts'
 import type { ValueKey } from './keys.ts'
 import {
   clipData,
@@ -26,6 +30,13 @@ const matrix = (m: Six) => `matrix(${m.map((value, i) => (i < 4 ? fine : n)(valu
 const channel = (value: number) => Math.round(Math.min(1, Math.max(0, value)) * 255)
 const rgb = ([r, g, b]: readonly number[]) => `rgb(${channel(r!)},${channel(g!)},${channel(b!)})`
 const parts = ({ r, g, b }: Rgba) => [r, g, b]
+const blendStyle = (mode: string) => `mix-blend-mode:${mode.toLowerCase().replaceAll('_', '-')}`
+const cssEffect = ({ type, color, offset, radius = 0 }: Effect) => {
+  if (type === 'FOREGROUND_BLUR') return `blur(${n(radius / 2)}px)`
+  const { r = 0, g = 0, b = 0, a = 0.25 } = color ?? {}
+  const [x, y] = [offset?.x ?? 0, offset?.y ?? 0]
+  return `drop-shadow(${n(x)}px ${n(y)}px ${n(radius / 2)}px rgba(${[r, g, b].map(channel).join()},${fine(a)}))`
+}
 const ESCAPED: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
 // control characters may not stand in XML at all
 const escaped = (text: string) =>
@@ -124,6 +135,8 @@ class Writer {
   #layer(layer: SceneLayer): string {
     const { shape, samples } = layer
     const motion = new Motion()
+    if (shape.blend) motion.still.push(blendStyle(shape.blend))
+    if (shape.isolates || (shape.parent === null && mixesIn(layer))) motion.still.push('isolation:isolate')
     const fades = this.#number(motion, layer, 'opacity', ({ o }) => [o], MISS.share)
     const { o } = samples[0]!
     const common = {
@@ -189,15 +202,57 @@ class Writer {
 
   #content(layer: SceneLayer): string {
     const { shape, children } = layer
-    const own = shape.paths.map((path, i) => this.#path(layer, path, i)).join('')
-    const inner = this.siblings(children)
-    const clip = inner ? clipData(layer) : null
-    if (!clip) return own + this.#image(layer) + inner
+    // a frame's lines lie over what is in it
+    const isOver = ({ source }: ScenePath) => children.length > 0 && source === 'strokes'
+    const draw = (over: boolean) =>
+      shape.paths.map((path, i) => (isOver(path) === over ? this.#path(layer, path, i) : '')).join('')
+    const ownEffects = shape.effects?.isOutline
+    const ground = draw(false) + this.#image(layer)
+    const own = ownEffects ? this.#filtered(layer, ground) : ground
+    const all = this.#inner(layer, own) + draw(true)
+    return shape.effects && !ownEffects ? this.#filtered(layer, all) : all
+  }
+
+  /** `own` with what lies in the layer. */
+  #inner(layer: SceneLayer, own: string): string {
+    const { children } = layer
+    const clip = children.length ? clipData(layer) : null
+    if (!clip) return own + this.siblings(children)
     const id = this.#id('c')
     const motion = new Motion()
     const d = this.#data(motion, layer, clip)
     this.defs.push(tag('clipPath', { id }, tag('path', { d, style: motion.style })))
-    return own + this.#image(layer) + tag('g', { 'clip-path': `url(#${id})` }, inner)
+    const cut = { 'clip-path': `url(#${id})` }
+    if (mixesIn(layer) && !layer.shape.effects && hasOpaqueGround(layer))
+      return tag('g', cut, own + this.siblings(children))
+    const parts = cutParts(children).map(({ layers, blend }) =>
+      tag('g', { ...cut, style: blend && blendStyle(blend) }, this.siblings(layers)),
+    )
+    return own + parts.join('')
+  }
+
+  #filtered(layer: SceneLayer, content: string): string {
+    const { shape, samples } = layer
+    const effects = shape.effects!
+    if (samples.some((sample) => sample.effects)) {
+      const motion = new Motion()
+      const lists = samples.map((sample) => effectsAt(shape, sample))
+      const values = lists.map((list) => list.flatMap(effectValues))
+      const keys = this.#keys.series(layer, values, MISS.share)
+      if (keys) this.#add(motion, 'filter', keys, ({ at }) => lists[at]!.map(cssEffect).join(' '))
+      return tag('g', { style: motion.style }, content)
+    }
+    const id = this.#id('f')
+    const { width, height } = this.scene.root.shape
+    const far = Math.max(width, height, shape.width, shape.height)
+    const region = {
+      ...{ x: n(-far), y: n(-far), width: n(far * 2 + shape.width), height: n(far * 2 + shape.height) },
+      ...{ filterUnits: 'userSpaceOnUse', 'color-interpolation-filters': 'sRGB' },
+    }
+    this.defs.push(tag('filter', { id, ...region }, filterParts(effects.list, effects, IDENTITY).join('')))
+    // browsers leave a black spot where all that they filter has faded
+    const corner = tag('path', { d: 'M0 0H1V1H0Z', fill: '#000', 'fill-opacity': '0' })
+    return tag('g', { filter: `url(#${id})` }, (effects.isOutline ? '' : corner) + content)
   }
 
   #image({ shape: { raster, node } }: SceneLayer): string {

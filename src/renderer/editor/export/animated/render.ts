@@ -82,7 +82,7 @@ async function render(
     return file ? { bytes: file, notes } : failed()
   }
   const { vectorFile, vectorScene } = await import('./vector.ts')
-  const found = await vectorScene(engine, wanted, onFrame)
+  const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
   if (!found) return failed()
   const { lost } = found
   if (lost.length) {

@@ -1,4 +1,5 @@
 import type { Engine } from '../../../../../engine/index.ts'
+import { sayEffects } from '../../../../shared/export/animated/effects.ts'
 import type { LottieImage } from '../../../../shared/export/animated/lottie.ts'
 import {
   joinSamples,
@@ -30,19 +31,19 @@ export async function vectorScene(
     scale,
     run,
     signal,
-  }: { root: string; plan: FramePlan; scale: number; run: number; signal?: AbortSignal },
+    format,
+  }: {
+    format: 'SVG' | 'LOTTIE'
+    root: string
+    plan: FramePlan
+    scale: number
+    run: number
+    signal?: AbortSignal
+  },
   onTime: (done: number, all: number) => void,
 ): Promise<VectorScene | null> {
   const shapes = engine.motionShapes(root, run)
   if (!shapes?.length) return null
-  const pictures = shapes.flatMap(({ raster, node }) => (raster ? node : []))
-  const images: VectorScene['images'] = []
-  for (const node of pictures) {
-    const picture = engine.motionRaster(root, node, scale, run)
-    if (picture)
-      images.push({ node, ...picture, png: await encodePixels(picture, 'image/png', undefined, 'SRGB') })
-    if (signal?.aborted || engine.destroyed) return null
-  }
   const times = sceneTimes(plan, shapes)
   const shown = timelineTimes(plan, times)
   const samples: MotionSamples[] = []
@@ -56,7 +57,17 @@ export async function vectorScene(
   }
   const moving = joinSamples(samples)
   const scene = sceneOf(plan, times, shapes, moving)
-  return scene && { scene, images, lost: moving.lost }
+  if (!scene) return null
+  const { pictures, lost } = sayEffects(scene, moving, format)
+  const images: VectorScene['images'] = []
+  for (const { node, part } of pictures) {
+    const picture = engine.motionRaster(root, node, scale, { run, part })
+    if (picture)
+      images.push({ node, ...picture, png: await encodePixels(picture, 'image/png', undefined, 'SRGB') })
+    await nextTurn()
+    if (signal?.aborted || engine.destroyed) return null
+  }
+  return { scene, images, lost }
 }
 
 const dataAddress = (png: Uint8Array) => {

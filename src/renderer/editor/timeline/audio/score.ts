@@ -21,8 +21,7 @@ export function scoreTimeline(
   const sampled = samplesOf(engine, resolved, fps)
   const moving = new Set(sampled?.layers.map(({ node }) => node.replace(/\/\d+$/, '')))
   // hidden layers have keyframes too
-  const isSeen = ({ node, name }: { node: string; name: string }) =>
-    !sampled || moving.has(node) || sampled.lost.includes(name)
+  const isSeen = ({ node }: { node: string }) => !sampled || moving.has(node)
   return scoreMotion({
     resolved: {
       ...resolved,

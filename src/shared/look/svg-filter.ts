@@ -1,19 +1,28 @@
-import type { Effect } from '../../src/shared/schema/index.ts'
-import type { Layer, Matrix } from '../layer.ts'
-import { sigma } from '../look/effects.ts'
-import { outline } from '../look/outline.ts'
-import { isOpaque } from '../look/paints.ts'
-import { castsOutline } from '../look/shadows.ts'
-import { num as n } from './svg-markup.ts'
+import type { Matrix } from '../geometry/matrix.ts'
+import type { Effect } from '../schema/index.ts'
 
-/** The parts of an SVG filter for a layer's shadows and even blurs; `m` takes its space to the file's. */
-export function filterParts(layer: Layer, effects: readonly Effect[], m: Matrix): string[] {
+/** How a layer throws its shadows. */
+export interface ShadowCast {
+  /** Whole, however thin its fill is. */
+  whole: boolean
+  /** Plain shapes alone spread theirs. */
+  spreads: boolean
+  /** Its fill hides what lies under it: cutting the shadow out there would only leave a light seam. */
+  covered: boolean
+}
+
+const n = (value: number) => String(Math.round(value * 1000) / 1000 || 0)
+
+/** Blur radii of designs are twice the deviation of the bell curve. */
+export const sigma = (radius: number | undefined): number => Math.max(0, radius ?? 0) / 2
+
+/** The parts of an SVG filter for shadows and even blurs; `m` takes the layer's space to the file's. */
+export function filterParts(
+  effects: readonly Effect[],
+  { whole, spreads, covered }: ShadowCast,
+  m: Matrix,
+): string[] {
   const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
-  // As on the canvas: such a shape throws its shadow whole, however thin its fill, and only plain ones spread it.
-  const whole = castsOutline(layer)
-  const spreads = whole && (outline(layer).box !== null || outline(layer).oval)
-  // Cutting the shadow out under an opaque fill would only leave a light seam.
-  const covered = whole && layer.get('fillPaints').some(isOpaque)
   const thin = whole && !covered
   const shape = thin ? 'shape' : 'SourceAlpha'
   const hard =

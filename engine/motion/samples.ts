@@ -1,0 +1,134 @@
+import { IDENTITY } from '../../src/shared/geometry/matrix.ts'
+import { type MotionSample, type MotionSamples, type Six, sixOf } from '../../src/shared/motion/scene.ts'
+import type { Paint } from '../../src/shared/schema/index.ts'
+import type { EngineInstance } from '../instance.ts'
+import type { Fields, Layer } from '../layer.ts'
+import { isShown } from '../look/paints.ts'
+import { inkOf, rgba, untrimmed } from './ink.ts'
+import { clipOf, elementName, intoBox, restingTwin, seenEffects } from './shapes.ts'
+
+/** What the shapes of a design do at some times. */
+
+const colorsOf = (paints: readonly Paint[]) =>
+  paints.map((paint) =>
+    (paint.type ?? 'SOLID') === 'SOLID' ? rgba(paint.color, isShown(paint) ? (paint.opacity ?? 1) : 0) : null,
+  )
+
+function trimOf(layer: Layer): MotionSample['trim'] {
+  const value = untrimmed(layer) && layer.get('pathTrim')?.value
+  if (!value) return null
+  const [start, end] = [value.x, value.y].map((share) => Math.min(1, Math.max(0, share))) as [number, number]
+  if (start <= end) return [start, end]
+  // an open line has no way on through its start
+  return inkOf(layer).paths.some(({ data, stroke }) => stroke && data.endsWith('Z'))
+    ? [start, end + 1]
+    : [end, start]
+}
+
+function sampleOf(layer: Layer, isRoot: boolean): MotionSample {
+  const { size, transform } = layer.laid
+  return {
+    t: isRoot ? sixOf(IDENTITY) : sixOf(transform),
+    o: layer.get('visible') ? Math.min(1, layer.get('opacity')) : 0,
+    w: size.x,
+    h: size.y,
+    fills: colorsOf(layer.get('fillPaints')),
+    strokes: colorsOf(layer.get('strokePaints')),
+    sw: layer.get('strokePaints').length ? (layer.get('strokeWeight') ?? 1) : 0,
+    trim: trimOf(layer),
+  }
+}
+
+/** Fields that move no path. */
+const PAINTED = new Set<keyof Fields>(['opacity', 'fillPaints', 'strokePaints', 'effects', 'pathTrim'])
+
+const same = (a: Six, b: Six) => a.every((value, i) => value === b[i])
+const differs = (a: MotionSample, b: MotionSample) =>
+  a !== b && (!same(a.t, b.t) || JSON.stringify(a) !== JSON.stringify(b))
+
+const dataOf = (layer: Layer) => inkOf(layer).paths.map(({ data }) => data)
+
+/** One layer through the times. */
+class Followed {
+  readonly samples: MotionSample[] = []
+  readonly parts = new Map<number, MotionSample[]>()
+  readonly rest: MotionSample
+  readonly #paths: string
+  readonly #clip: string | null
+  #last: MotionSample
+  #rev: number
+
+  constructor(
+    readonly layer: Layer,
+    readonly isRoot: boolean,
+  ) {
+    this.rest = this.#last = sampleOf(layer, isRoot)
+    this.#paths = dataOf(layer).join()
+    this.#clip = clipOf(layer)
+    this.#rev = layer.rev
+  }
+
+  take() {
+    const { layer, rest, isRoot } = this
+    // most layers rest most of the time
+    if (layer.rev !== this.#rev) {
+      this.#rev = layer.rev
+      const effects = 'effects' in (layer.posed?.fields ?? {}) && { effects: seenEffects(layer) }
+      this.#last = { ...sampleOf(layer, isRoot), ...(this.#isOtherShape() && this.#otherPaths()), ...effects }
+    }
+    this.samples.push(this.#last)
+    for (const [i, { matrix, opacity, colors, clips, box }] of (layer.posed?.elements ?? []).entries()) {
+      const samples = this.parts.get(i) ?? []
+      this.parts.set(i, samples)
+      const fills = rest.fills.map((own, at) => (colors?.[at] ? { ...colors[at], a: own?.a ?? 1 } : own))
+      const t = sixOf(clips ? intoBox(box, matrix) : matrix)
+      samples.push({ ...rest, t, o: opacity, fills })
+    }
+  }
+
+  #otherPaths(): Pick<MotionSample, 'paths' | 'clip'> {
+    const [paths, clip] = [dataOf(this.layer), clipOf(this.layer)]
+    return {
+      ...(paths.join() !== this.#paths && { paths }),
+      ...(clip && clip !== this.#clip && { clip }),
+    }
+  }
+
+  #isOtherShape(): boolean {
+    const { size } = this.layer.laid
+    const fields = Object.keys(this.layer.posed?.fields ?? {}) as (keyof Fields)[]
+    return size.x !== this.rest.w || size.y !== this.rest.h || fields.some((field) => !PAINTED.has(field))
+  }
+}
+
+/** Only layers that differ from how they rest at some of the times. */
+export function motionSamples(
+  live: EngineInstance,
+  root: string,
+  times: readonly number[],
+  run?: number,
+): MotionSamples | null {
+  const twin = restingTwin(live, root, run)
+  if (!twin) return null
+  const { it, design, pose } = twin
+  const all: Followed[] = []
+  const visit = (layer: Layer) => {
+    if (!layer.get('visible')) return
+    all.push(new Followed(layer, layer === design))
+    for (const child of layer.children) visit(child)
+  }
+  visit(design)
+  for (const timeUs of times) {
+    pose.set({ on: true, root, timeUs, autoKeyframe: false })
+    it.settle()
+    for (const one of all) one.take()
+  }
+  const layers = all.flatMap(({ layer, rest, samples, parts }) => {
+    const name = layer.get('name')
+    return [
+      ...(samples.some((sample) => differs(rest, sample)) ? [{ node: layer.id, name, rest, samples }] : []),
+      ...[...parts].map(([i, own]) => ({ node: elementName(layer, i), name, rest, samples: own })),
+    ]
+  })
+  return { times, layers }
+}
