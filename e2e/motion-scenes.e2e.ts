@@ -334,3 +334,71 @@ test('the way between two keyframes is a curve that a hand draws, a spring or a 
   await hands.undo()
   expect(await shown()).toBe(pictures[2])
 })
+
+test('keys mean what is selected in the timeline, and Escape calls a drag off', async () => {
+  const { page, hands, mode } = await openMotion()
+  await hands.make(CARDS, [CARD])
+  await page.evaluate((node) => {
+    const { engine } = window.__quorixEditor!
+    for (const [timeUs, value] of [
+      [500_000, 0.2],
+      [2_000_000, 1],
+    ])
+      engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: [node], field: 'OPACITY', timeUs, value })
+  }, CARD)
+  await mode('Motion')
+  await hands.select([CARD])
+  const times = () =>
+    page.evaluate((node) => {
+      const model = window.__quorixEditor!.engine.motionTimeline(node) as unknown as {
+        layers: { tracks: { keyframes: { timeUs: number }[] }[] }[]
+      }
+      return model.layers[0]?.tracks[0]?.keyframes.map(({ timeUs }) => timeUs / 1000) ?? []
+    }, CARD)
+  const layers = () => page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref) !== null, CARD)
+  const key = (at: number) => page.locator('.timeline-diamond').nth(at)
+  const steps = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)
+
+  // a time typed in between gives the keyboard back to the canvas
+  await key(0).click()
+  await page.keyboard.press('Control+c')
+  await seek(page, '1200')
+  await page.keyboard.press('Control+v')
+  await expect.poll(times).toEqual([500, 1200, 2000])
+  await seek(page, '300')
+  await page.keyboard.press('Delete')
+  expect([await times(), await layers()]).toEqual([[500, 2000], true])
+
+  const label = await steps()
+  const box = (await key(1).boundingBox())!
+  await page.mouse.move(box.x + 8, box.y + 12)
+  await page.mouse.down()
+  await page.mouse.move(box.x - 60, box.y + 12, { steps: 6 })
+  expect(await times()).not.toEqual([500, 2000])
+  await page.keyboard.press('Escape')
+  await page.mouse.move(box.x - 90, box.y + 12, { steps: 3 })
+  await page.mouse.up()
+  expect([await times(), await steps()]).toEqual([[500, 2000], label])
+
+  // the playhead stays in a timeline that becomes shorter
+  await seek(page, '4400')
+  const end = (await page.locator('.timeline-end-handle').boundingBox())!
+  await page.mouse.move(end.x + end.width / 2, end.y + end.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(end.x - 400, end.y + end.height / 2, { steps: 6 })
+  await page.mouse.up()
+  const [shown, length] = await page.evaluate(() => {
+    const { engine, ui } = window.__quorixEditor!
+    return [ui.get().motion!.timeUs, engine.motionTimeline(null)!.durationUs as number]
+  })
+  expect(length).toBeLessThan(4_000_000)
+  expect(shown).toBe(length)
+
+  // whoever takes something on the canvas means that
+  await key(0).click()
+  await page
+    .locator('.editor-canvas, canvas')
+    .first()
+    .click({ position: { x: 400, y: 300 } })
+  expect(await page.evaluate(() => window.__quorixEditor!.ui.get().motion!.selectedKeyframes)).toEqual([])
+})

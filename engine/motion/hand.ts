@@ -9,6 +9,7 @@ import { atRest } from '../components/instances.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Matrix, NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
+import { isMoved, LISTS, wentTo } from './items.ts'
 import { putKey, restingValue, trackNode } from './keys.ts'
 import { timelineRoot } from './model.ts'
 import type { LayerPlan } from './plan.ts'
@@ -50,11 +51,19 @@ class Hand {
   ) {}
 
   /** What single fields become; the place comes later. */
-  fields(given: Partial<NodeChange>): Partial<NodeChange> {
+  fields(all: Partial<NodeChange>): Partial<NodeChange> {
     const { layer, posed } = this
     const over = atRest(layer)
     const rest: Rec = over ? { ...layer.rec, ...over } : layer.rec
     const shown: Rec = posed?.fields ? { ...rest, ...(posed.fields as Rec) } : rest
+    const lists = arranged(all, shown, rest)
+    if (!lists) return this.#values(all, shown, rest)
+    const given = Object.fromEntries(Object.entries(all).filter(([name]) => !(name in lists)))
+    return { ...this.#values(given, shown, rest), ...lists }
+  }
+
+  #values(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> {
+    const { layer } = this
     let next: Rec = { ...rest, ...given }
     const wanted: Rec = { ...shown, ...given }
     let touched = false
@@ -178,6 +187,18 @@ class Hand {
     const [x, y] = (set && pairOf(set)) ?? [0, 0]
     return [x + (offset[0] ?? 0), y + (offset[1] ?? offset[0] ?? 0)]
   }
+}
+
+/** Paints and effects that were only put in another order, added or taken out: as they rest, and no keyframes. */
+function arranged(given: Partial<NodeChange>, shown: Rec, rest: Rec): Partial<NodeChange> | null {
+  const lists: Partial<Record<keyof typeof LISTS, unknown[]>> = {}
+  for (const name of Object.keys(LISTS) as (keyof typeof LISTS)[]) {
+    const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], given[name]]
+    const to = next && wentTo(now, next)
+    if (!to || (next.length === now.length && !isMoved(to))) continue
+    lists[name] = next.map((item, at) => own[to.indexOf(at)] ?? item)
+  }
+  return Object.keys(lists).length ? (lists as Partial<NodeChange>) : null
 }
 
 const isFlat = ({ m00, m01, m10, m11 }: Matrix) => Math.abs(m00 * m11 - m01 * m10) < 1e-9

@@ -12,6 +12,7 @@ import { clipCommands } from './commands/clips.ts'
 import { keyCommands } from './commands/keys.ts'
 import { timelineCommands } from './commands/timeline.ts'
 import { exportAt, renderFrame } from './frames.ts'
+import { followItems } from './items.ts'
 import { timelineModel, timelineRoot } from './model.ts'
 import { tracksOf } from './plan.ts'
 import { type MotionView, Pose } from './pose.ts'
@@ -138,6 +139,7 @@ export function installMotion(hooks: Hooks) {
   }
   hooks.moved = (write, written) => {
     settleKeys(write, written)
+    followItems(write, written)
     moved(write, written)
   }
   hooks.writeShown = (write, layer, fields, keepChildren) => {

@@ -146,3 +146,43 @@ test('a gap that moves spreads the row, and instances play their component as la
   engine.setMotion({ on: false })
   expect([x('1:4'), x('I1:3;2:2')]).toEqual([60, 0])
 })
+
+test('keyframes stay with their paint when paints change places, also while a time shows', () => {
+  const { engine, show, key, look, stored } = scene()
+  const solid = (r: number, g: number, b: number) => ({ type: 'SOLID' as const, color: { r, g, b, a: 1 } })
+  const [red, blue, green] = [solid(1, 0, 0), solid(0, 0, 1), solid(0, 1, 0)]
+  engine.setProps(['1:2'], { fillPaints: [red, blue] })
+  const first = { type: 'INDEXED_ITEM', collection: 'fills', index: 0 }
+  key(first, 0, red.color)
+  key(first, SECOND, green.color)
+  const tracks = () =>
+    engine.it.doc.node('1:2')!.motion.map(({ rec }) => rec.keyframeBindingLocation?.index ?? 0)
+  show(SECOND)
+  const colors = () => look().fillPaints!.map(({ color }) => [color!.r, color!.g, color!.b].join(''))
+  expect(colors()).toEqual(['010', '001'])
+  engine.setProps(['1:2'], { fillPaints: look().fillPaints!.toReversed() })
+  expect([colors(), tracks()]).toEqual([['001', '010'], [1]])
+  expect(stored().fillPaints!.map(({ color }) => color)).toMatchObject([blue.color, red.color])
+  // a new one on top, then the other one goes
+  engine.setProps(['1:2'], { fillPaints: [solid(1, 1, 1), ...look().fillPaints!] })
+  expect([colors(), tracks()]).toEqual([['111', '001', '010'], [2]])
+  engine.setProps(['1:2'], { fillPaints: look().fillPaints!.slice(0, 2) })
+  expect([colors(), tracks()]).toEqual([['111', '001'], []])
+  engine.undo()
+  expect([colors(), tracks()]).toEqual([['111', '001', '010'], [2]])
+  show(0)
+  expect(colors()).toEqual(['111', '001', '100'])
+})
+
+test('an effect changed at a time is a keyframe, like everything else', () => {
+  const { engine, show, key, look, stored } = scene()
+  const shadow = { type: 'DROP_SHADOW' as const, radius: 4, color: { r: 0, g: 0, b: 0, a: 0.5 } }
+  engine.setProps(['1:2'], { effects: [shadow] })
+  const radius = { type: 'INDEXED_ITEM', collection: 'effects', index: 0, field: 'RADIUS' }
+  key(radius, 0, 4)
+  show(SECOND)
+  engine.setProps(['1:2'], { effects: [{ ...look().effects![0]!, radius: 20 }] })
+  expect([look().effects![0]!.radius, stored().effects![0]!.radius]).toEqual([20, 4])
+  show(0)
+  expect(look().effects![0]!.radius).toBe(4)
+})

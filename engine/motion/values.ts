@@ -1,4 +1,5 @@
 import {
+  EFFECT_KEYFRAME_FIELDS,
   KEYFRAME_FIELDS,
   type KeyframeField,
   type KeyframeValue,
@@ -166,5 +167,8 @@ export function animatableIn(changed: Rec, rec: Rec): KeyframeField[] {
       found.push({ type: 'INDEXED_ITEM', collection, index })
       found.push({ type: 'INDEXED_ITEM', collection, index, opacity: true })
     }
+  for (const index of changed.effects?.keys() ?? [])
+    for (const field of EFFECT_KEYFRAME_FIELDS)
+      found.push({ type: 'INDEXED_ITEM', collection: 'effects', index, field })
   return found
 }

@@ -1,3 +1,4 @@
+import { isObject } from '../../../src/shared/json.ts'
 import { clipTrackFields } from '../../../src/shared/motion/clip-records.ts'
 import { type Easing, easingFromData, easingToData } from '../../../src/shared/motion/easing.ts'
 import type { EasingRef } from '../../../src/shared/motion/input.ts'
@@ -21,7 +22,6 @@ import {
   fieldOf,
   type Given,
   idsIn,
-  isRecord,
   listOf,
   motionCommand,
   motionNodes,
@@ -34,16 +34,16 @@ type Fields = Record<string, unknown>
 
 /** Groups and vectors are as large as what they hold: nothing gives them another size. */
 function outputFor(layer: DocNode, given: unknown): { tracks: MotionTrack[]; stagger: TextStagger | null } {
-  const { tracks, textStagger } = isRecord(given) ? given : {}
+  const { tracks, textStagger } = isObject(given) ? given : {}
   const sized = sizedAs(layer)
   const kept = listOf(tracks)
-    .filter(isRecord)
+    .filter(isObject)
     .flatMap((track): MotionTrack[] => {
       const field = fieldOf(track.field)
       const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
       if (track.enabled === false || (sized && isSize)) return []
       const keyframes = listOf(track.keyframes)
-        .filter(isRecord)
+        .filter(isObject)
         .flatMap((key) => {
           // one number may stand for both directions
           const value = isFloat(key.value) ? key.value : valueOf(field, key.value)
@@ -51,10 +51,10 @@ function outputFor(layer: DocNode, given: unknown): { tracks: MotionTrack[]; sta
         })
       return [{ field, operation: track.operation as MotionTrack['operation'], keyframes }]
     })
-  return { tracks: kept, stagger: isRecord(textStagger) ? (textStagger as unknown as TextStagger) : null }
+  return { tracks: kept, stagger: isObject(textStagger) ? (textStagger as unknown as TextStagger) : null }
 }
 const isFloat = (value: unknown): value is { type: 'FLOAT'; value: number } =>
-  isRecord(value) && value.type === 'FLOAT' && Number.isFinite(value.value)
+  isObject(value) && value.type === 'FLOAT' && Number.isFinite(value.value)
 
 /** The preset's output, in place of what a clip had. */
 function writeOutput(write: Write, clip: DocNode, output: unknown, durationUs: number, easing: Easing) {
@@ -170,7 +170,7 @@ export const clipCommands = {
         ...(args.style === null && { animationStyleBindingId: undefined }),
       }
       setMotion(write, clip!, fields)
-      if (isRecord(variables)) bind(it, write, clip!, variables)
+      if (isObject(variables)) bind(it, write, clip!, variables)
       if (output !== undefined) {
         const { rec } = clip!
         const own = rec.easingData ? easingFromData(rec.easingData) : PRESET_EASING
@@ -196,7 +196,7 @@ export const clipCommands = {
     'Apply animation style',
     '{nodes, style, startUs, presets: [{preset, name, props, offsetUs, durationUs, easing, output}], binding?}',
     (it, { nodes, style, startUs, presets, binding }, write) => {
-      const runs = listOf(presets).filter(isRecord)
+      const runs = listOf(presets).filter(isObject)
       if (!runs.length || typeof style !== 'string') wrong(it, 'style and its presets')
       const start = timeOf(it, startUs, 'startUs')
       return animatedLayers(it, idsIn(nodes)).flatMap((layer) => {

@@ -38,7 +38,6 @@ export function motionCommand(label: string, args: string, run: Run): Command {
   }
 }
 
-export const isRecord = (value: unknown): value is Given => typeof value === 'object' && value !== null
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 export const idsIn = (value: unknown) => listOf(value).filter((one): one is string => typeof one === 'string')
 

@@ -1,3 +1,4 @@
+import { isObject } from '../../../src/shared/json.ts'
 import { fieldKey, KEYFRAME_FIELDS, type KeyframeField } from '../../../src/shared/motion/fields.ts'
 import { checkTrack } from '../../../src/shared/motion/manual.ts'
 import { combinedKeys, type Retiming, retimed, separatedKeys } from '../../../src/shared/motion/play.ts'
@@ -21,7 +22,6 @@ import {
   fieldOf,
   type Given,
   idsIn,
-  isRecord,
   listOf,
   motionCommand,
   motionNodes,
@@ -105,7 +105,7 @@ export const keyCommands = {
     '{edits: [{id, timeUs?, value?, easing?}]}',
     (it, { edits }, write) => {
       const given = new Map(
-        listOf(edits).flatMap((edit) => (isRecord(edit) ? [[String(edit.id), edit]] : [])),
+        listOf(edits).flatMap((edit) => (isObject(edit) ? [[String(edit.id), edit]] : [])),
       )
       for (const key of motionNodes(it, [...given.keys()], 'KEYFRAME')) {
         const { timeUs, value, easing } = given.get(key.key)!
@@ -135,9 +135,9 @@ export const keyCommands = {
     (it, { nodes, atUs, clipboard }, write) => {
       const layers = animatedLayers(it, idsIn(nodes))
       const at = timeOf(it, atUs, 'atUs')
-      const tracks = listOf(isRecord(clipboard) ? clipboard.tracks : null).filter(isRecord)
+      const tracks = listOf(isObject(clipboard) ? clipboard.tracks : null).filter(isObject)
       const made = tracks.flatMap(({ field, keyframes }) =>
-        addKeys(it, write, layers, fieldOf(field), listOf(keyframes).filter(isRecord), at),
+        addKeys(it, write, layers, fieldOf(field), listOf(keyframes).filter(isObject), at),
       )
       if (!made.length) it.refuse({ code: 'not-animatable' })
       return made
@@ -222,7 +222,7 @@ export const keyCommands = {
 
 function retiming(it: EngineInstance, deltaUs: unknown, scale: unknown): Retiming {
   if (typeof deltaUs === 'number' && Number.isFinite(deltaUs)) return { deltaUs }
-  const { factor, pivotUs } = isRecord(scale) ? scale : {}
+  const { factor, pivotUs } = isObject(scale) ? scale : {}
   if (typeof factor !== 'number' || typeof pivotUs !== 'number' || !(factor >= 0) || !Number.isFinite(factor))
     wrong(it, 'deltaUs, or scale {factor, pivotUs}')
   return { scale: { factor, pivotUs } }

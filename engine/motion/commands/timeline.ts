@@ -1,3 +1,4 @@
+import { isObject } from '../../../src/shared/json.ts'
 import { PLAYBACK_CYCLE, type Playback } from '../../../src/shared/motion/fields.ts'
 import { frameRateOf, MAX_DURATION_US } from '../../../src/shared/motion/records.ts'
 import { type AudioFill, type AudioTrack, guidKey } from '../../../src/shared/schema/index.ts'
@@ -5,7 +6,7 @@ import type { DocNode } from '../../doc/node.ts'
 import type { Write } from '../../steps/write.ts'
 import { setMotion } from '../keys.ts'
 import { shownMain, timelineRoot } from '../model.ts'
-import { animatedLayers, designOf, idsIn, isRecord, listOf, motionCommand, timeOf, wrong } from './given.ts'
+import { animatedLayers, designOf, idsIn, listOf, motionCommand, timeOf, wrong } from './given.ts'
 
 const us = (time: number) => BigInt(Math.round(time))
 const idOf = ({ id }: { id?: AudioFill['id'] }) => (id ? guidKey(id) : '')
@@ -108,7 +109,7 @@ export const timelineCommands = {
       const { audioFills = [], audioTracks = [] } = design.rec
       const given = (list: unknown, id: string) =>
         listOf(list)
-          .filter(isRecord)
+          .filter(isObject)
           .find((one) => one.id === id)
       let found = 0
       const fills = audioFills.map((fill): AudioFill => {

@@ -45,8 +45,8 @@ function list(keyOf: (item: Fields) => string | null, item?: Shape): Shape {
   }
 }
 
-function entries(keyOf: (item: Fields) => string | null): Shape {
-  const { split, join, inner } = list(keyOf)
+function entries(keyOf: (item: Fields) => string | null, item?: Shape): Shape {
+  const { split, join, inner } = list(keyOf, item)
   return {
     split: (value) => split((value as Fields | undefined)?.entries),
     join: (parts, like) => ({ ...(like as Fields), entries: join(parts, undefined) }),
@@ -73,12 +73,19 @@ const overrides = list(
   record((field) => SHAPES.get(field), ['guidPath', 'overrideLevel']),
 )
 
+/** A timeline's length, its way to play and its grid are set by themselves. */
+const timeline = record((field) => (field === 'data' ? record(() => undefined) : undefined), ['id'])
+
 const SHAPES: ReadonlyMap<string, Shape> = new Map([
   ['symbolData', record((field) => (field === 'symbolOverrides' ? overrides : undefined))],
   ['componentPropAssignments', list(({ defID }) => idText(defID))],
   ['componentPropDefs', byId],
   ['variableSetModes', byId],
   ['prototypeInteractions', byId],
+  ['audioFills', byId],
+  ['audioTracks', byId],
+  ['styleIdsForAnimation', byId],
+  ['timelineDefinitions', entries(({ id }) => idText(id), timeline)],
   ['librarySubscriptions', list(({ libraryKey }) => String(libraryKey ?? ''))],
   ['parameterConsumptionMap', entries(({ variableField }) => String(variableField ?? ''))],
   ['variableDataValues', entries(({ modeID }) => idText(modeID))],

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { decodeMessage, encodeMessage, type Message, MODEL, type NodeChange } from '../schema/index.ts'
+import { changedItems } from './items.ts'
 import { touchedBy, withoutPending } from './pending.ts'
 import { NodeTable } from './table.ts'
 
@@ -92,4 +93,28 @@ test('a whole list from elsewhere leaves the items that wait here, as it will in
   const here = after(mine, decodeMessage(withoutPending(encodeMessage(theirs), touchedBy(mine))!))
   expect(here).toEqual([given(8, false), given(9, true)])
   expect(after(theirs, mine)).toEqual(here)
+})
+
+test('two people change a timeline and its sounds, and both stand', () => {
+  const timeline = (data: object) => ({ timelineDefinitions: { entries: [{ id: id(1), data }] } })
+  const start = { guid: id(1), phase: 'CREATED' as const, ...timeline({ durationUs: 5n }) }
+  const before = { ...start, audioFills: [{ id: id(2) }] }
+  const changes = [
+    { ...timeline({ durationUs: 9n }), audioFills: [{ id: id(2), mute: true }] },
+    {
+      ...timeline({ durationUs: 5n, playbackStyle: 'ONCE' as const }),
+      audioFills: [{ id: id(2) }, { id: id(3) }],
+    },
+  ]
+  const table = NodeTable.fromMessage(message(before))
+  for (const fields of changes) {
+    const itemChanges = (['timelineDefinitions', 'audioFills'] as const).map((field) => ({
+      ...{ guid: id(1), field, keys: changedItems(field, before[field], fields[field])! },
+    }))
+    table.apply({ ...message({ guid: id(1), ...fields }), itemChanges })
+  }
+  expect(table.get(id(1))).toMatchObject({
+    ...timeline({ durationUs: 9n, playbackStyle: 'ONCE' }),
+    audioFills: [{ id: id(2), mute: true }, { id: id(3) }],
+  })
 })

@@ -42,6 +42,7 @@ export class MotionHost {
     })
     const changed = () => {
       this.#stale = true
+      this.#hold()
       for (const listener of [...this.#listeners]) listener()
     }
     this.#offs = [
@@ -80,6 +81,17 @@ export class MotionHost {
       // while a gesture holds the engine the last one stands
     }
     return this.#model
+  }
+
+  /** The playhead stays within a timeline that becomes shorter, and nothing plays on that is gone. */
+  #hold() {
+    const { ed } = this
+    if (ed.engine.destroyed || !isTimelineShown(ed.ui.get())) return
+    const before = this.#model
+    const model = this.getModel()
+    if (!this.#clock.playing) {
+      if (model && this.playhead.get().timeUs > model.durationUs) this.seek(model.durationUs)
+    } else if (before && before.root !== model?.root && !ed.engine.readNode(before.root)) this.pause()
   }
 
   // ---------------------------------------------------------------- state

@@ -25,6 +25,7 @@ export const comments: Catalogue = {
   'You will be notified about all comments in this file': 'Bu dosyadaki tüm yorumlar sana bildirilecek',
   'You will be notified about replies and @mentions': 'Yanıtlar ve @bahsetmeler sana bildirilecek',
   Manage: 'Yönet',
+  'Comment {n}': 'Yorum {n}',
   'Comment resolved': 'Yorum çözüldü',
   'Copied link to clipboard': 'Bağlantı panoya kopyalandı',
   'Smileys & People': 'İfadeler ve İnsanlar',

@@ -1,5 +1,6 @@
 import type { Feature } from '../../registry.ts'
 import { attachAudioDrop } from './audio-drop.ts'
+import { attachChosen } from './chosen.ts'
 import { motionCommands } from './commands.ts'
 import { AnimationsSection } from './panel/AnimationsSection.tsx'
 import { AudioSection } from './panel/AudioSection.tsx'
@@ -22,8 +23,9 @@ export const feature: Feature = {
     'motion.audio': AudioSection,
   },
   commands: motionCommands,
-  attach(ed, { area }) {
-    const offs = [attachAudioDrop(ed, area), attachSpace(ed, area)]
+  attach(ed, parts) {
+    const { area } = parts
+    const offs = [attachAudioDrop(ed, area), attachSpace(ed, area), attachChosen(ed, parts)]
     return () => {
       for (const off of offs) off()
     }

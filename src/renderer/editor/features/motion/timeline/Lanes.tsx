@@ -85,7 +85,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
         const time = instance.offsetUs + dx / scale.pxPerUs
         act.moveInstance(node, Math.round(snap(time, moved.shiftKey, others)), final)
       }
-      drag(event, { move: move(false), end: move(true) })
+      drag(event, { move: move(false), end: move(true), cancel: act.cancel })
     }
     return (
       <BarView
@@ -116,7 +116,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
         final,
       )
     }
-    drag(event, { move: move(false), end: move(true) })
+    drag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   return (
     <BarView
@@ -145,7 +145,7 @@ export function ClipLane({ clip, at }: { clip: AnimationClip; at: TimelineContex
         snap(time, moved.shiftKey, () => [timeUs, ...keyTimes(model.layers, all)])
       act.editClip(clip.id, editClip(clip, part, dx / scale.pxPerUs, near, frameUs(model.snappingFps)), final)
     }
-    drag(event, { move: move(false), end: move(true) })
+    drag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   return (
     <BarView
@@ -193,7 +193,7 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
       const length = act.audioLength(clip.mediaHash)
       act.editAudio(clip.id, trimAudio(clip, part, time, length, frameUs(model.snappingFps)), final)
     }
-    drag(event, { move: move(false), end: move(true) })
+    drag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   const name = clip.name || t('Audio')
   return (
@@ -339,7 +339,11 @@ function Diamond({ layer, keyframe, at }: KeyProps) {
       const near = (each: number) => snap(each, moved.shiftKey, others)
       act.moveKeyframes(movedKeyframes(items, dx / scale.pxPerUs, near), final)
     }
-    drag(event, { move: move(false), end: move(true) })
+    const cancel = () => {
+      setDragged(false)
+      act.cancel()
+    }
+    drag(event, { move: move(false), end: move(true), cancel })
   }
   return (
     <button

@@ -11,10 +11,12 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
+import { layerExtent } from '../../../../../shared/motion/model.ts'
 import { cx, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import.ts'
 import { type Row, rowsOf } from '../../../timeline/rows.ts'
 import { frameUs, rulerTicks, snapTime, snapToFrame } from '../../../timeline/times.ts'
+import { CommentMarks } from './CommentMarks.tsx'
 import { drag } from './drag.ts'
 import { Header } from './Header.tsx'
 import { AudioLane, ClipLane, LayerLane, TrackLane } from './Lanes.tsx'
@@ -77,7 +79,12 @@ export function Timeline({ view, act, height, className }: Props) {
     }),
     [pxPerUs],
   )
-  const lanes = Math.max(width - NAMES_PX, START_PX + zoom * room, scale.x(durationUs) + 40)
+  // keyframes may lie behind the end
+  const lastUs = useMemo(
+    () => Math.max(0, ...model.layers.map((layer) => layerExtent(layer)?.endUs ?? 0)),
+    [model],
+  )
+  const lanes = Math.max(width - NAMES_PX, START_PX + zoom * room, scale.x(Math.max(durationUs, lastUs)) + 40)
 
   // rows are drawn again only when something of this changed, not while they scroll
   const at = useMemo<TimelineContext>(
@@ -148,6 +155,10 @@ export function Timeline({ view, act, height, className }: Props) {
         setDragged(null)
         act.setTimeline({ durationUs: to(moved) }, true)
       },
+      cancel() {
+        setDragged(null)
+        act.cancel()
+      },
     })
   }
 
@@ -187,20 +198,16 @@ export function Timeline({ view, act, height, className }: Props) {
   }
 
   const remove = () => {
-    const { selectedKeyframes, selectedClip, selectedAudio } = view
-    const track = model.layers.flatMap((layer) =>
+    const [track] = model.layers.flatMap((layer) =>
       layer.tracks.filter(({ id }) => id === selectedTrack).map((each) => ({ layer, track: each })),
-    )[0]
-    if (selectedKeyframes.size) act.deleteKeyframes([...selectedKeyframes])
-    else if (selectedClip) act.deleteClip(selectedClip)
-    else if (selectedAudio) act.deleteAudio([selectedAudio])
-    else if (track) act.deleteTrack(track.layer.node, track.track)
+    )
+    if (!act.deleteChosen() && track) act.deleteTrack(track.layer.node, track.track)
     setSelectedTrack(null)
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if ((event.target as Element).closest('input')) return
     const step = (event.key === 'ArrowLeft' ? -1 : 1) * (event.shiftKey ? 10 : 1) * frameUs(rate)
-    const primary = event.ctrlKey || event.metaKey
+    if (event.ctrlKey || event.metaKey) return
     switch (event.key) {
       case ' ':
         act.togglePlay()
@@ -221,13 +228,6 @@ export function Timeline({ view, act, height, className }: Props) {
       case 'Backspace':
         if (readOnly) return
         remove()
-        break
-      case 'c':
-        if (!primary || !view.selectedKeyframes.size) return
-        act.copy()
-        break
-      case 'v':
-        if (!primary || readOnly || !act.paste()) return
         break
       default:
         return
@@ -319,6 +319,7 @@ export function Timeline({ view, act, height, className }: Props) {
                   {label}
                 </span>
               ))}
+              <CommentMarks at={at} />
               <i
                 className="timeline-end-handle"
                 style={{ insetInlineStart: scale.x(durationUs) }}

@@ -6,9 +6,9 @@ import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.
 import { isViewOnly, syncEngine } from '../../../controller/modes.ts'
 import { isTimelineShown } from '../../../controller/ui-state.ts'
 import { importAudioFiles } from '../../../timeline/audio/import.ts'
-import { type CopiedLayer, copyKeyframes } from '../../../timeline/drags.ts'
 import { audioLibraryOf, type MotionHost, motionHostOf } from '../../../timeline/host.ts'
 import type { TimeUnit } from '../../../timeline/times.ts'
+import { deleteChosen, NOTHING_CHOSEN } from '../chosen.ts'
 import { drag } from './drag.ts'
 import { Timeline } from './Timeline.tsx'
 import type { TimelineActions } from './types.ts'
@@ -32,9 +32,6 @@ function readKept(): Kept {
   }
 }
 
-/** One copy for the page: keyframes go from file to file with it, and never to the system's clipboard. */
-let copied: CopiedLayer[] = []
-
 export async function addAudio(ed: EditorController, files: readonly File[], root: string, timeUs: number) {
   try {
     const { added, error } = await importAudioFiles(ed, files, root, timeUs)
@@ -54,13 +51,6 @@ function actionsOf(
 ): TimelineActions {
   const library = audioLibraryOf(ed)
   const root = () => host.getModel()?.root
-  const nothing = {
-    selectedKeyframes: [],
-    selectedSegments: [],
-    selectedClip: null,
-    clipEasing: null,
-    selectedAudio: null,
-  }
   return {
     seek: host.seek,
     togglePlay: host.toggle,
@@ -75,13 +65,11 @@ function actionsOf(
       host.edit('durationUs' in patch ? 'Change duration' : 'Timeline settings', final, () =>
         host.run('MOTION_SET_TIMELINE', { root: root(), ...patch }),
       ),
-    selectKeyframes: (selectedKeyframes) => host.set({ ...nothing, selectedKeyframes }),
+    selectKeyframes: (selectedKeyframes) => host.set({ ...NOTHING_CHOSEN, selectedKeyframes }),
     moveKeyframes: (edits, final) =>
       host.edit('Move keyframes', final, () => host.run('MOTION_SET_KEYFRAMES', { edits })),
-    deleteKeyframes(ids) {
-      host.run('MOTION_DELETE_KEYFRAMES', { ids })
-      host.set(nothing)
-    },
+    cancel: () => ed.cancelEdit(),
+    deleteChosen: () => deleteChosen(host),
     deleteTrack: (node, track) => host.run('MOTION_DELETE_TRACKS', { node, fields: [track.field] }),
     selectLayer(layer, additive) {
       const { selection } = ed
@@ -90,7 +78,7 @@ function actionsOf(
       else ed.engine.setSelection(others.length < selection.length ? others : [...others, layer])
     },
     selectSegments(selectedSegments, layer, additive) {
-      host.set({ ...nothing, selectedSegments })
+      host.set({ ...NOTHING_CHOSEN, selectedSegments })
       const { selection } = ed
       if (!selection.includes(layer)) ed.engine.setSelection(additive ? [...selection, layer] : [layer])
     },
@@ -105,24 +93,22 @@ function actionsOf(
     retimeLayer: (node, change, final) =>
       host.edit('Retime layer', final, () => host.run('MOTION_RETIME_LAYER', { node, ...change })),
     selectClip(selectedClip) {
-      host.set({ ...nothing, selectedClip })
+      host.set({ ...NOTHING_CHOSEN, selectedClip })
       const layer = host.getModel()?.layers.find(({ clips }) => clips.some(({ id }) => id === selectedClip))
       if (layer && !ed.selection.includes(layer.node)) ed.engine.setSelection([layer.node])
     },
     editClip: (id, edit, final) =>
-      host.edit('Edit animation', final, () => host.run('MOTION_SET_ANIMATION', { id, ...edit })),
-    deleteClip(id) {
-      host.run('MOTION_REMOVE_ANIMATIONS', { ids: [id] })
-      host.set(nothing)
-    },
-    selectAudio: (selectedAudio) => host.set({ ...nothing, selectedAudio }),
+      host.edit('durationUs' in edit ? 'Trim animation' : 'Move animation', final, () =>
+        host.run('MOTION_SET_ANIMATION', { id, ...edit }),
+      ),
+    selectAudio: (selectedAudio) => host.set({ ...NOTHING_CHOSEN, selectedAudio }),
     editAudio: (id, edit, final) =>
       host.edit('Edit audio', final, () =>
         host.run('MOTION_SET_AUDIO', { root: root(), edits: [{ id, ...edit }] }),
       ),
     deleteAudio(ids) {
       host.run('MOTION_REMOVE_AUDIO', { root: root(), ids })
-      host.set(nothing)
+      host.set(NOTHING_CHOSEN)
     },
     splitAudio({ id }) {
       const atUs = host.playhead.get().timeUs
@@ -134,24 +120,6 @@ function actionsOf(
     toggleAudioRow: ({ id }, mute) =>
       host.run('MOTION_SET_AUDIO', { root: root(), edits: [], tracks: [{ id, mute }] }),
     dropAudio: (files, timeUs) => void addAudio(ed, files, root() ?? '', timeUs),
-    copy() {
-      copied = copyKeyframes(host.getModel()?.layers ?? [], new Set(host.ui.selectedKeyframes))
-    },
-    paste() {
-      const model = host.getModel()
-      if (!copied.length || !model) return false
-      const chosen = ed.selection.filter((ref) => ref !== model.root)
-      const one = copied.length === 1 && chosen.length > 0
-      const targets = copied.map(({ node, tracks }) => ({ nodes: one ? chosen : [node], tracks }))
-      const atUs = host.playhead.get().timeUs
-      const pasted = ed.batch('Paste keyframes', () =>
-        targets.flatMap(({ nodes, tracks }) =>
-          host.create('MOTION_PASTE_KEYFRAMES', { nodes, atUs, clipboard: { tracks } }),
-        ),
-      )
-      if (pasted.length) host.set({ ...nothing, selectedKeyframes: pasted })
-      return pasted.length > 0
-    },
     audioLength: (hash) => {
       const buffer = library.buffer(hash)
       return buffer && Math.round(buffer.duration * 1_000_000)

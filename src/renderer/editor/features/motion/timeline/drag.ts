@@ -8,12 +8,15 @@ interface Drag {
   move(event: PointerEvent, dx: number, dy: number): void
   /** Only after a `move`. */
   end?(event: PointerEvent, dx: number, dy: number): void
+  /** Escape calls the drag off, where this is given: in place of `end`. */
+  cancel?(): void
   threshold?: number
 }
 
 /** Follows a press of the main button until it is released, wherever the pointer goes. */
-export function drag(press: ReactPointerEvent, { move, end, threshold = DRAG_PX }: Drag): void {
+export function drag(press: ReactPointerEvent, { move, end, cancel, threshold = DRAG_PX }: Drag): void {
   const { clientX, clientY, pointerId } = press
+  const over = new AbortController()
   let moving = threshold === 0
   const follow = (event: PointerEvent) => {
     if (event.pointerId !== pointerId) return
@@ -23,12 +26,18 @@ export function drag(press: ReactPointerEvent, { move, end, threshold = DRAG_PX 
   }
   const stop = (event: PointerEvent) => {
     if (event.pointerId !== pointerId) return
-    window.removeEventListener('pointermove', follow)
-    window.removeEventListener('pointerup', stop)
-    window.removeEventListener('pointercancel', stop)
+    over.abort()
     if (moving) end?.(event, event.clientX - clientX, event.clientY - clientY)
   }
-  window.addEventListener('pointermove', follow)
-  window.addEventListener('pointerup', stop)
-  window.addEventListener('pointercancel', stop)
+  const onKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !cancel) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    over.abort()
+    if (moving) cancel()
+  }
+  window.addEventListener('pointermove', follow, over)
+  window.addEventListener('pointerup', stop, over)
+  window.addEventListener('pointercancel', stop, over)
+  window.addEventListener('keydown', onKey, { capture: true, signal: over.signal })
 }

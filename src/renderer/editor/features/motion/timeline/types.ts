@@ -44,7 +44,10 @@ export interface TimelineActions {
   ): void
   selectKeyframes(ids: readonly string[]): void
   moveKeyframes(edits: readonly { id: string; timeUs: number }[], final: boolean): void
-  deleteKeyframes(ids: readonly string[]): void
+  /** Takes the live values of a drag back. */
+  cancel(): void
+  /** Whatever is selected in the timeline; false when nothing is. */
+  deleteChosen(): boolean
   deleteTrack(layer: string, track: TimelineTrack): void
   selectLayer(layer: string, additive: boolean): void
   selectSegments(ids: readonly string[], layer: string, additive: boolean): void
@@ -55,7 +58,6 @@ export interface TimelineActions {
   retimeLayer(layer: string, change: Retiming, final: boolean): void
   selectClip(id: string | null): void
   editClip(id: string, edit: Partial<Pick<AnimationClip, 'startUs' | 'durationUs'>>, final: boolean): void
-  deleteClip(id: string): void
   selectAudio(id: string | null): void
   editAudio(
     id: string,
@@ -67,8 +69,6 @@ export interface TimelineActions {
   toggleAudioMute(clip: AudioClip): void
   toggleAudioRow(track: AudioTrack, mute: boolean): void
   dropAudio(files: readonly File[], timeUs: number): void
-  copy(): void
-  paste(): boolean
   /** Null until the sound is there. */
   audioLength(mediaHash: string): number | null
   audioPeaks(mediaHash: string): Float32Array | null

@@ -1,0 +1,108 @@
+import { presentationHasKeys } from '../../commands/dispatch.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isViewOnly } from '../../controller/modes.ts'
+import { isTimelineShown, type MotionUi } from '../../controller/ui-state.ts'
+import { inOverlay, isEditable } from '../../input/targets.ts'
+import type { EditorParts } from '../../registry.ts'
+import { type CopiedLayer, copyKeyframes } from '../../timeline/drags.ts'
+import { type MotionHost, motionHostOf } from '../../timeline/host.ts'
+
+/**
+ * What is selected in the timeline is what keys mean, wherever the keyboard is: a time typed into a field leaves it
+ * to the canvas, and Delete would take the layer.
+ */
+
+export const NOTHING_CHOSEN: Partial<MotionUi> = {
+  selectedKeyframes: [],
+  selectedSegments: [],
+  selectedClip: null,
+  clipEasing: null,
+  selectedAudio: null,
+}
+
+/** Says on the system's clipboard that the page's copied keyframes are the last thing copied. */
+const MARK = 'application/x-keyframes'
+/** One copy for the page: keyframes go from file to file with it. */
+let copied: CopiedLayer[] = []
+let copies = 0
+
+export function deleteChosen(host: MotionHost): boolean {
+  const { selectedKeyframes: ids, selectedClip, selectedAudio } = host.ui
+  if (ids?.length) host.run('MOTION_DELETE_KEYFRAMES', { ids })
+  else if (selectedClip) host.run('MOTION_REMOVE_ANIMATIONS', { ids: [selectedClip] })
+  else if (selectedAudio)
+    host.run('MOTION_REMOVE_AUDIO', { root: host.getModel()?.root, ids: [selectedAudio] })
+  else return false
+  host.set(NOTHING_CHOSEN)
+  return true
+}
+
+/** At the playhead, on the layers that they are from; those of one layer go to the selected ones. */
+function pasteKeyframes(ed: EditorController, host: MotionHost) {
+  const model = host.getModel()
+  if (!copied.length || !model) return
+  const chosen = ed.selection.filter((ref) => ref !== model.root)
+  const one = copied.length === 1 && chosen.length > 0
+  const targets = copied.map(({ node, tracks }) => ({ nodes: one ? chosen : [node], tracks }))
+  const atUs = host.playhead.get().timeUs
+  const pasted = ed.batch('Paste keyframes', () =>
+    targets.flatMap(({ nodes, tracks }) =>
+      host.create('MOTION_PASTE_KEYFRAMES', { nodes, atUs, clipboard: { tracks } }),
+    ),
+  )
+  if (pasted.length) host.set({ ...NOTHING_CHOSEN, selectedKeyframes: pasted })
+}
+
+export function attachChosen(ed: EditorController, { canvas }: EditorParts): () => void {
+  const end = new AbortController()
+  const options = { capture: true, signal: end.signal }
+  const isOurs = ({ target }: Event) =>
+    isTimelineShown(ed.ui.get()) &&
+    !ed.engine.destroyed &&
+    !ed.engine.textEdit &&
+    !isEditable(target) &&
+    !inOverlay(target) &&
+    !presentationHasKeys(ed, target)
+  const mayEdit = () => ed.ui.get().mode === 'motion' && !isViewOnly(ed)
+  const take = (event: Event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      const { key, metaKey, ctrlKey, altKey, shiftKey, isComposing } = event
+      if ((key !== 'Backspace' && key !== 'Delete') || metaKey || ctrlKey || altKey || shiftKey) return
+      if (!isComposing && isOurs(event) && mayEdit() && deleteChosen(motionHostOf(ed))) take(event)
+    },
+    options,
+  )
+  const onCopy = (event: ClipboardEvent) => {
+    const host = motionHostOf(ed)
+    const ids = host.ui.selectedKeyframes ?? []
+    if (!event.clipboardData || !ids.length || !isOurs(event)) return
+    copied = copyKeyframes(host.getModel()?.layers ?? [], new Set(ids))
+    event.clipboardData.setData(MARK, String(++copies))
+    if (event.type === 'cut' && mayEdit()) deleteChosen(host)
+    take(event)
+  }
+  document.addEventListener('copy', onCopy, options)
+  document.addEventListener('cut', onCopy, options)
+  document.addEventListener(
+    'paste',
+    (event) => {
+      if (event.clipboardData?.getData(MARK) !== String(copies) || !isOurs(event)) return
+      if (mayEdit()) pasteKeyframes(ed, motionHostOf(ed))
+      take(event)
+    },
+    options,
+  )
+  // whoever takes something on the canvas means that from then on
+  const leave = () => {
+    const { selectedKeyframes, selectedClip, selectedAudio } = ed.ui.get().motion ?? {}
+    if (selectedKeyframes?.length || selectedClip || selectedAudio)
+      motionHostOf(ed).set({ selectedKeyframes: [], selectedClip: null, selectedAudio: null })
+  }
+  canvas.addEventListener('pointerdown', leave, { signal: end.signal })
+  return () => end.abort()
+}

@@ -1,0 +1,42 @@
+import { useSyncExternalStore } from 'react'
+import { useT } from '../../../../design/index.ts'
+import { useCurrentPage, useEditor } from '../../../controller/hooks.ts'
+import type { CommentsController } from '../../comments/controller.ts'
+import { commentsOf, showThread } from '../../comments/service.ts'
+import { timedThreads } from '../../comments/view.ts'
+import type { TimelineContext } from './types.ts'
+
+/** Comments that were made at a time, on the ruler. Files outside the workspace have none. */
+export function CommentMarks({ at }: { at: TimelineContext }) {
+  const comments = commentsOf(useEditor())
+  return comments && <Marks comments={comments} at={at} />
+}
+
+function Marks({ comments, at }: { comments: CommentsController; at: TimelineContext }) {
+  const t = useT()
+  const ed = useEditor()
+  const page = useCurrentPage(ed.store)
+  const view = useSyncExternalStore(comments.subscribe, comments.get)
+  return timedThreads(view, page).map(({ id, number, timeMs }) => {
+    const timeUs = timeMs * 1000
+    return (
+      <button
+        key={id}
+        type="button"
+        className="timeline-comment"
+        style={{ insetInlineStart: at.scale.x(timeUs) }}
+        aria-label={t('Comment {n}', { n: number })}
+        title={t('Comment {n}', { n: number })}
+        data-open={view.open === id ? '' : undefined}
+        tabIndex={-1}
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={() => {
+          at.act.seek(timeUs)
+          void showThread(ed, id)
+        }}
+      >
+        {number}
+      </button>
+    )
+  })
+}
