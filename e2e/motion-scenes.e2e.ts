@@ -203,7 +203,7 @@ test('a text comes in by words, goes, and comes again', async () => {
   const later = await all()
   expect(later[1]).not.toBe(coming)
   expect([later[0], later[4], later[5]]).toEqual([gone, away, back])
-  expect(await hands.undo()).toBe('Edit animation')
+  expect(await hands.undo()).toBe('Trim animation')
   expect(await all()).toEqual([gone, coming, there, going, away, back])
 })
 

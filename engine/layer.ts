@@ -85,7 +85,7 @@ export interface Posing {
   /** Another document came in. */
   forget(): void
   /** What is left of a hand's write once keyframes have taken their part; null when it isn't about motion. */
-  divert(write: Write, layer: DocNode, fields: Partial<NodeChange>): Partial<NodeChange> | null
+  divert(write: Write, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> | null
 }
 
 /**

@@ -129,7 +129,7 @@ export const readInside = (top: DocNode): Iterable<string> => readOf.get(top) ??
 export const bodyIn = (holder: DocNode | InnerLayer): Body | null =>
   holder instanceof InnerLayer ? holder.sub.inner : bodyOfInstance(holder)
 
-function findSub(body: Body, key: string): Sub | undefined {
+export function findSub(body: Body, key: string): Sub | undefined {
   const own = body.subs.get(key)
   if (own) return own
   const match = body.content.main.find(key)

@@ -1,5 +1,6 @@
 import { changedBy, pathKey } from '../../src/shared/components/overrides.ts'
-import { type GUID, keyBetween, type NodeChange } from '../../src/shared/schema/index.ts'
+import { sameValue } from '../../src/shared/document/index.ts'
+import { type GUID, guidKey, keyBetween, type NodeChange } from '../../src/shared/schema/index.ts'
 import { SLOT_FIELDS } from '../../src/shared/styles/styles.ts'
 import { FIELDS_OF } from '../../src/shared/variables/fields.ts'
 import { idText } from '../../src/shared/variables/values.ts'
@@ -106,6 +107,25 @@ function make(subs: readonly Sub[], parent: DocNode, lateUs: number, maker: Make
   for (const { source } of subs) number(source)
   for (const sub of subs) build(sub, parent)
   return made
+}
+
+/** Keyframes that an instance holds for layers in it go to these, in place of what their component gave them. */
+export function giveTracks(write: Write, instance: DocNode, find: (id: string) => DocNode | undefined) {
+  for (const track of [...instance.motion]) {
+    const [first, ...rest] = track.rec.guidPath?.guids ?? []
+    if (!first) continue
+    const layer = find(guidKey(first))
+    const isSame = ({ rec }: DocNode) =>
+      !rec.guidPath && sameValue(rec.keyframeBindingLocation, track.rec.keyframeBindingLocation)
+    if (layer && !rest.length) for (const old of layer.motion.filter(isSame)) write.remove(old)
+    const put = (home: DocNode, { rec, motion }: DocNode, more: Fields = {}) => {
+      const { guid, parentIndex, ...fields } = rec
+      const copy = write.create(home, { ...fields, ...more })
+      for (const child of motion) put(copy, child)
+    }
+    if (layer) put(layer, track, { guidPath: rest.length ? { guids: rest } : undefined })
+    write.remove(track)
+  }
 }
 
 const later = (time = 0n, by: bigint) => (time + by > 0n ? time + by : 0n)

@@ -5,13 +5,12 @@ import { fieldKey, type KeyframeField, type KeyframeValue } from '../../src/shar
 import { sizedAs } from '../../src/shared/motion/root.ts'
 import { pairOf } from '../../src/shared/motion/tracks.ts'
 import { type Moves, movesMatrix, UNMOVED } from '../../src/shared/motion/transform.ts'
-import { atRest } from '../components/instances.ts'
-import type { DocNode } from '../doc/node.ts'
 import type { Matrix, NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { isMoved, LISTS, wentTo } from './items.ts'
-import { putKey, restingValue, trackNode } from './keys.ts'
+import { putKey, restingRecord, restingValue, trackNode } from './keys.ts'
 import { timelineRoot } from './model.ts'
+import { hostOf, isInside, type Moving } from './moving.ts'
 import type { LayerPlan } from './plan.ts'
 import { planOf } from './plan.ts'
 import type { Pose } from './pose.ts'
@@ -25,16 +24,20 @@ import { animatableIn, fieldsWith, type Rec, valueIn } from './values.ts'
 export function divert(
   { design, timeUs, view }: Pose,
   write: Write,
-  layer: DocNode,
+  layer: Moving,
   given: Partial<NodeChange>,
 ): Partial<NodeChange> | null {
-  if (layer === design || timelineRoot(layer) !== design) return null
+  if (layer === design || timelineRoot(hostOf(layer)) !== design) return null
   const posed = layer.posed as PosedLayer | null
   if (!posed && !view.autoKeyframe) return null
-  const hand = new Hand(write, layer, posed, planOf(layer), timeUs, view.autoKeyframe)
+  const hand = new Hand(write, layer, posed, planFor(layer, posed), timeUs, view.autoKeyframe)
   const fields = hand.fields(given)
   return given.transform ? hand.place(fields, given.transform) : fields
 }
+
+/** What is set inside an instance counts on its own: the component's animations play at another time. */
+const planFor = (layer: Moving, posed: PosedLayer | null): LayerPlan | null =>
+  isInside(layer) ? posed && { ...posed.plan, clips: [], staggered: [] } : planOf(layer)
 
 const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 const float = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
@@ -43,7 +46,7 @@ const vector = (x: number, y: number): KeyframeValue => ({ type: 'VECTOR', value
 class Hand {
   constructor(
     readonly write: Write,
-    readonly layer: DocNode,
+    readonly layer: Moving,
     readonly posed: PosedLayer | null,
     readonly plan: LayerPlan | null,
     readonly timeUs: number,
@@ -53,8 +56,7 @@ class Hand {
   /** What single fields become; the place comes later. */
   fields(all: Partial<NodeChange>): Partial<NodeChange> {
     const { layer, posed } = this
-    const over = atRest(layer)
-    const rest: Rec = over ? { ...layer.rec, ...over } : layer.rec
+    const rest = restingRecord(layer)
     const shown: Rec = posed?.fields ? { ...rest, ...(posed.fields as Rec) } : rest
     const lists = arranged(all, shown, rest)
     if (!lists) return this.#values(all, shown, rest)
@@ -67,7 +69,7 @@ class Hand {
     let next: Rec = { ...rest, ...given }
     const wanted: Rec = { ...shown, ...given }
     let touched = false
-    const sized = sizedAs(layer)
+    const sized = sizedAs(isInside(layer) ? layer.node : layer)
     for (const field of animatableIn(given, wanted)) {
       if (sized && field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')) continue
       const value = valueIn(wanted, field)
@@ -107,6 +109,9 @@ class Hand {
   key(field: KeyframeField, value: () => KeyframeValue): boolean {
     const { write, layer, timeUs } = this
     if (!trackNode(layer, field)) {
+      // the component moves it: from now on the instance does
+      const isDriven = isInside(layer) && this.#isMoved(field)
+      if (isDriven) return putKey(write, layer, field, { timeUs, value: value() }) !== null
       if (!this.auto) return false
       const own = restingValue(layer, field)
       if (!own) return false
@@ -115,18 +120,23 @@ class Hand {
     return putKey(write, layer, field, { timeUs, value: value() }) !== null
   }
 
+  #isMoved(field: KeyframeField): boolean {
+    const key = fieldKey(field)
+    return this.plan?.tracks.some((track) => fieldKey(track.field) === key) ?? false
+  }
+
   /** `wanted` is where the layer is to show, in its parent. */
   place(fields: Partial<NodeChange>, wanted: Matrix): Partial<NodeChange> {
     const { layer, posed } = this
     const { transform: _, ...others } = fields
-    const rest = posed?.rest ?? layer.transform
-    const { x: width, y: height } = fields.size ?? layer.size
+    const rest = posed?.rest ?? layer.laid.transform
+    const { x: width, y: height } = fields.size ?? layer.laid.size
     const anchor = this.plan?.anchor ?? { x: 0.5, y: 0.5 }
     const origin = { x: anchor.x * width, y: anchor.y * height }
     const now: Moves = { ...(posed?.moves ?? UNMOVED) }
     const before = multiply(
       rest,
-      movesMatrix(now, { x: anchor.x * layer.size.x, y: anchor.y * layer.size.y }),
+      movesMatrix(now, { x: anchor.x * layer.laid.size.x, y: anchor.y * layer.laid.size.y }),
     )
     if (isFlat(rest) || same(before, wanted))
       return same(before, wanted) ? others : { ...fields, transform: wanted }

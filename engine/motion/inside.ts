@@ -1,12 +1,16 @@
 import { playedTime } from '../../src/shared/motion/play.ts'
-import { type Body, offsetOf } from '../components/body.ts'
+import type { TimelineTrack } from '../../src/shared/motion/records.ts'
+import { trackValue } from '../../src/shared/motion/tracks.ts'
+import { type Body, offsetOf, type Sub } from '../components/body.ts'
+import { findSub } from '../components/inner.ts'
 import { bodyOfInstance, expansionOf } from '../components/instances.ts'
 import type { Doc } from '../doc/doc.ts'
 import { groupsOf } from '../doc/groups.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
-import { isAnimated, shownMain, timelineRoot } from './model.ts'
-import { type LayerPlan, planOf } from './plan.ts'
+import { hasInnerTracks, isAnimated, shownMain, timelineRoot } from './model.ts'
+import { innerTracks } from './moving.ts'
+import { anchorOf, type LayerPlan, livingTracks, planOf } from './plan.ts'
 import { PosedLayer } from './state.ts'
 import { liveTimeline } from './timeline.ts'
 
@@ -22,7 +26,7 @@ export class PosedInstances {
   take(instances: readonly DocNode[]) {
     const moving = instances.filter((node) => {
       const main = shownMain(node)
-      return main !== null && isAnimated(main, new Set())
+      return main !== null && (hasInnerTracks(node) || isAnimated(main, new Set()))
     })
     const kept = new Set(moving)
     for (const node of this.#instances) if (!kept.has(node)) this.#free(node)
@@ -51,19 +55,21 @@ export class PosedInstances {
     const seen = new Set<Body>()
     for (const node of this.#instances) {
       const offset = offsetOf(node.rec)
-      const phase = `+${offset}`
+      const own = ownMotion(node, timeUs)
+      // whatever has keyframes of its own in it shares with nobody
+      const phase = own.length ? `+${offset}@${node.key}` : `+${offset}`
       const changed = node.phase !== phase
       node.phase = phase
       const body = bodyOfInstance(node)
       const main = shownMain(node)
       if (!body || !main) continue
-      const moved = this.#put(body, main, timeUs - offset, seen)
+      const moved = this.#put(body, main, timeUs - offset, own, seen)
       if (moved || changed) this.doc.touch(node, FieldGroup.COLORS)
     }
   }
 
-  /** Answers whether anything in it looks different. */
-  #put(body: Body, main: DocNode, elapsedUs: number, seen: Set<Body>): boolean {
+  /** `own`: what an instance further out makes of these layers. Answers whether anything in it looks different. */
+  #put(body: Body, main: DocNode, elapsedUs: number, own: readonly OwnMotion[], seen: Set<Body>): boolean {
     // equal ones are one
     if (seen.has(body)) return true
     seen.add(body)
@@ -73,12 +79,14 @@ export class PosedInstances {
     const timeUs = playedTime(elapsedUs, durationUs, playback)
     let moved = false
     let resized = false
+    const inner = ownBySub(body, own)
     for (const sub of body.all) {
-      const plan = this.#planOf(sub.source)
+      const tracks = inner.get(sub)?.flatMap(({ way, track }) => (way.length ? [] : track)) ?? []
+      const plan = this.#planOf(sub.source) ?? (tracks.length ? stillPlan(sub.source) : null)
       if (!plan) continue
       const posed = (sub.posed as PosedLayer | null) ?? new PosedLayer(plan, sub.laid.transform)
       sub.posed = posed
-      const changed = posed.show(sub, sub.resting, timeUs)
+      const changed = posed.show(sub, sub.resting, timeUs, tracks)
       if (!changed.fields && !changed.moved) continue
       moved = true
       if (changed.fields && groupsOf(changed.fields, sub.shown) & SIZES) resized = true
@@ -87,10 +95,13 @@ export class PosedInstances {
     }
     if (resized) body.layOut(body.root.laid.size)
     for (const sub of body.all) {
-      const inner = sub.isInstance ? sub.inner : null
-      const shown = inner?.content.main.node
-      if (!inner || !shown || !isAnimated(shown, new Set())) continue
-      if (!this.#put(inner, shown, timeUs - offsetOf(sub.merged.rec), seen)) continue
+      const nested = sub.isInstance ? sub.inner : null
+      const shown = nested?.content.main.node
+      if (!nested || !shown) continue
+      const further = inner.get(sub)?.filter(({ way }) => way.length) ?? []
+      const all = [...ownMotion(sub.source, timeUs), ...further]
+      if (!all.length && !isAnimated(shown, new Set())) continue
+      if (!this.#put(nested, shown, timeUs - offsetOf(sub.merged.rec), all, seen)) continue
       sub.redraw()
       moved = true
     }
@@ -103,3 +114,35 @@ export class PosedInstances {
     return plan
   }
 }
+
+/** A track of a layer inside an instance, as it is at a time, with the way to the layer. */
+interface OwnMotion {
+  way: readonly string[]
+  track: TimelineTrack
+}
+
+/** On the instance's own timeline, whenever the component's plays. */
+function ownMotion(instance: DocNode, timeUs: number): OwnMotion[] {
+  return innerTracks(instance).flatMap(({ way, track }) =>
+    livingTracks(instance, [track]).flatMap((one) => {
+      const value = trackValue(one.keyframes, timeUs, one.loop)
+      const [key] = one.keyframes
+      return value && key ? { way, track: { ...one, keyframes: [{ ...key, value }] } } : []
+    }),
+  )
+}
+
+/** By the layers that the ways lead to, or through. A swapped component is searched for what stands in their place. */
+function ownBySub(body: Body, own: readonly OwnMotion[]): Map<Sub, OwnMotion[]> {
+  const found = new Map<Sub, OwnMotion[]>()
+  for (const { way, track } of own) {
+    const sub = way[0] === undefined ? undefined : findSub(body, way[0])
+    if (sub) found.set(sub, [...(found.get(sub) ?? []), { way: way.slice(1), track }])
+  }
+  return found
+}
+
+const stillPlan = (node: DocNode): LayerPlan => ({
+  ...{ tracks: [], clips: [], staggered: [], stagger: null },
+  anchor: anchorOf(node),
+})

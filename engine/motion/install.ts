@@ -14,6 +14,7 @@ import { timelineCommands } from './commands/timeline.ts'
 import { exportAt, renderFrame } from './frames.ts'
 import { followItems } from './items.ts'
 import { timelineModel, timelineRoot } from './model.ts'
+import { hostOf, type Moving } from './moving.ts'
 import { tracksOf } from './plan.ts'
 import { type MotionView, Pose } from './pose.ts'
 import { motionResolved } from './resolved.ts'
@@ -92,10 +93,10 @@ const motionCalls = {
     const timeUs = pose?.view.timeUs ?? 0
     const states: Record<string, Record<string, unknown>> = {}
     for (const ref of refs) {
-      const node = it.doc.node(ref)
-      if (!node?.motion.length) continue
+      const layer = it.doc.layer(ref) as Moving | null
+      if (!layer || !hostOf(layer).motion.length) continue
       const own: Record<string, unknown> = {}
-      for (const { field, keyframes } of tracksOf(node)) {
+      for (const { field, keyframes } of tracksOf(layer)) {
         const key = keyframes.find((one) => one.timeUs === timeUs)
         own[fieldKey(field)] = key
           ? { state: 'keyframe', keyframe: { id: key.id, value: key.value } }
@@ -144,7 +145,7 @@ export function installMotion(hooks: Hooks) {
   }
   hooks.writeShown = (write, layer, fields, keepChildren) => {
     const { pose } = write.doc
-    const left = pose?.shows && !layer.holder ? pose.divert(write, layer as DocNode, fields) : null
+    const left = pose?.shows ? pose.divert(write, layer, fields) : null
     if (!left) return writeShown(write, layer, fields, keepChildren)
     for (const _ in left) return writeShown(write, layer, left, keepChildren)
     return OK

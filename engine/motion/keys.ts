@@ -9,8 +9,9 @@ import type { DocNode } from '../doc/node.ts'
 import { checkedFields } from '../doc/walk.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
+import { hostOf, isInside, type Moving, trackNodes, wayFields } from './moving.ts'
 import { tracksOf } from './plan.ts'
-import { valueIn } from './values.ts'
+import { type Rec, valueIn } from './values.ts'
 
 /** Writes tracks and their keyframes. */
 
@@ -20,10 +21,7 @@ export function setMotion({ doc }: Write, node: DocNode, fields: Fields) {
   doc.assign(node, checkedFields(fields) as Partial<NodeChange>)
 }
 
-export const trackNodes = (layer: DocNode): DocNode[] =>
-  layer.motion.filter(({ type, rec }) => type === 'KEYFRAME_TRACK' && !rec.guidPath)
-
-export function trackNode(layer: DocNode, field: KeyframeField): DocNode | null {
+export function trackNode(layer: Moving, field: KeyframeField): DocNode | null {
   const key = fieldKey(field)
   const isOf = (track: DocNode) => {
     const own = fieldOf(track.rec.keyframeBindingLocation)
@@ -34,19 +32,25 @@ export function trackNode(layer: DocNode, field: KeyframeField): DocNode | null 
 
 const NEUTRAL: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
 
+/** The layer without what a time makes of it. */
+export function restingRecord(layer: Moving): Rec {
+  if (isInside(layer)) return { ...layer.sub.resting, ...(!layer.posed && layer.laid) }
+  const over = atRest(layer)
+  return over ? { ...layer.rec, ...over } : layer.rec
+}
+
 /** What the layer has for a field when nothing moves it. */
-export function restingValue(layer: DocNode, field: KeyframeField): KeyframeValue | null {
+export function restingValue(layer: Moving, field: KeyframeField): KeyframeValue | null {
   const spec = specOf(field)
   const still = spec && NEUTRAL[spec.kind]
   if (still !== undefined)
     return spec!.value === 'VECTOR'
       ? { type: 'VECTOR', value: { x: still, y: still } }
       : { type: 'FLOAT', value: still }
-  const over = atRest(layer)
-  return valueIn(over ? { ...layer.rec, ...over } : layer.rec, field)
+  return valueIn(restingRecord(layer), field)
 }
 
-export const trackOfField = (layer: DocNode, field: KeyframeField): TimelineTrack | undefined =>
+export const trackOfField = (layer: Moving, field: KeyframeField): TimelineTrack | undefined =>
   tracksOf(layer).find((track) => fieldKey(track.field) === fieldKey(field))
 
 /** A literal ends a binding. */
@@ -76,7 +80,7 @@ export interface KeyFields {
  */
 export function putKey(
   write: Write,
-  layer: DocNode,
+  layer: Moving,
   field: KeyframeField,
   { timeUs, value: given, easing, pathHandles }: KeyFields,
 ): DocNode | null {
@@ -86,7 +90,8 @@ export function putKey(
   if (!value) return null
   const track =
     trackNode(layer, field) ??
-    write.create(layer, {
+    write.create(hostOf(layer), {
+      ...wayFields(layer),
       type: 'KEYFRAME_TRACK',
       name: fieldKey(field),
       keyframeBindingLocation: locationOf(field),

@@ -10,6 +10,7 @@ import { timelineRootOf } from '../../src/shared/motion/root.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { mainOf } from '../components/mains.ts'
 import type { DocNode } from '../doc/node.ts'
+import { innerTracks, trackNodes } from './moving.ts'
 
 /** The design whose timeline a layer plays on, itself included. */
 export function timelineRoot({ doc, key }: DocNode): DocNode | null {
@@ -31,8 +32,10 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
   const add = (node: DocNode, depth: number) => {
     const found = timelineLayer(node, depth)
     if (found) layers.push(found)
+    layers.push(...layersInside(node, depth + 1))
     for (const child of inListOrder(node)) add(child, depth + 1)
   }
+  layers.push(...layersInside(root, 0))
   for (const child of inListOrder(root)) add(child, 0)
   return {
     root: root.key,
@@ -55,7 +58,7 @@ function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
   const { rec } = node
   const of = (type: string) => node.motion.filter((one) => one.type === type)
   const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
-  const tracks = of('KEYFRAME_TRACK').flatMap((track) => trackOf(track.rec, records(track.motion)) ?? [])
+  const tracks = trackNodes(node).flatMap((track) => trackOf(track.rec, records(track.motion)) ?? [])
   const clips = of('ANIMATION_PRESET_INSTANCE').map((clip) => clipOf(clip.rec, rec.styleIdsForAnimation))
   const instance = instanceTime(node)
   if (!tracks.length && !clips.length && !instance) return null
@@ -68,6 +71,29 @@ function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
     clips,
     ...(instance && { instance }),
   }
+}
+
+export const hasInnerTracks = (node: DocNode): boolean => innerTracks(node).length > 0
+
+/** Layers of an instance that have keyframes of their own there; those that it no longer shows are left out. */
+function layersInside(instance: DocNode, depth: number): TimelineLayer[] {
+  const layers = new Map<string, TimelineLayer>()
+  for (const { way, track } of innerTracks(instance)) {
+    const id = `I${instance.key};${way.join(';')}`
+    const layer = instance.doc.layer(id)
+    const read =
+      layer &&
+      trackOf(
+        track.rec,
+        track.motion.map(({ rec }) => rec),
+      )
+    if (!read) continue
+    const known = layers.get(id) ?? {
+      ...{ node: id, name: layer.get('name'), icon: layer.get('type'), depth, tracks: [], clips: [] },
+    }
+    layers.set(id, { ...known, tracks: [...known.tracks, read] })
+  }
+  return [...layers.values()]
 }
 
 /** When an instance plays its component's motion; null where that has none. */

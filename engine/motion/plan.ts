@@ -9,6 +9,7 @@ import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts
 import type { DocNode } from '../doc/node.ts'
 import type { Vector } from '../layer.ts'
 import { scopeAt } from '../variables/scope.ts'
+import { hostOf, type Moving, trackNodes } from './moving.ts'
 
 /** What moves of one layer, ready to be asked for a time. */
 export interface LayerPlan extends LayerMotion {
@@ -31,8 +32,11 @@ const records = (nodes: readonly DocNode[]) => nodes.map((one) => one.rec)
 const of = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
 
 /** A layer's own tracks, with the easings that variables give them now. */
-export function tracksOf(node: DocNode): TimelineTrack[] {
-  return of(node, 'KEYFRAME_TRACK').flatMap((record) => {
+export const tracksOf = (layer: Moving): TimelineTrack[] => livingTracks(hostOf(layer), trackNodes(layer))
+
+/** `node`: where variables have their values. */
+export const livingTracks = (node: DocNode, tracks: readonly DocNode[]): TimelineTrack[] =>
+  tracks.flatMap((record) => {
     const track = trackOf(record.rec, records(record.motion))
     if (!track) return []
     const keyframes = track.keyframes.map((key) =>
@@ -40,7 +44,6 @@ export function tracksOf(node: DocNode): TimelineTrack[] {
     )
     return { ...track, keyframes }
   })
-}
 
 const valueOf = (node: DocNode, variable: string | undefined) =>
   variable == null ? null : scopeAt(node, node.doc).value(variable)
@@ -67,6 +70,11 @@ export function clipFrom(node: DocNode, record: DocNode): AnimationClip {
   }
 }
 
+export function anchorOf({ rec }: DocNode): Vector {
+  const { x, y } = rec.motionTransformOrigin ?? {}
+  return { x: (x?.value ?? 50) / 100, y: (y?.value ?? 50) / 100 }
+}
+
 /** Null for a layer that nothing moves. */
 export function planOf(node: DocNode): LayerPlan | null {
   if (!node.motion.length) return null
@@ -85,12 +93,11 @@ export function planOf(node: DocNode): LayerPlan | null {
     }
   }
   if (!tracks.length && !clips.length && !staggered.length) return null
-  const { x, y } = node.rec.motionTransformOrigin ?? {}
   const own = node.rec.textElementDelayBehaviour
   return {
     tracks,
     clips,
-    anchor: { x: (x?.value ?? 50) / 100, y: (y?.value ?? 50) / 100 },
+    anchor: anchorOf(node),
     stagger: own?.enabled && node.type === 'TEXT' ? own : null,
     staggered,
   }

@@ -3,11 +3,12 @@ import { atRest } from '../components/instances.ts'
 import { groupsOf } from '../doc/groups.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import type { NodeChange, Posing } from '../layer.ts'
+import type { Layer, NodeChange, Posing } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { divert } from './hand.ts'
 import { PosedInstances } from './inside.ts'
 import { timelineRoot } from './model.ts'
+import type { Moving } from './moving.ts'
 import { type LayerPlan, planOf } from './plan.ts'
 import { PosedLayer } from './state.ts'
 import { liveTimeline } from './timeline.ts'
@@ -135,7 +136,7 @@ export class Pose implements Posing {
     const old = this.#plans
     this.#plans = new Map()
     this.#version = design.doc.motion
-    const instances: DocNode[] = []
+    const instances: DocNode[] = design.type === 'INSTANCE' ? [design] : []
     const visit = (node: DocNode) => {
       const plan = planOf(node)
       if (plan) this.#plans.set(node, plan)
@@ -196,7 +197,7 @@ export class Pose implements Posing {
     this.#version = -1
   }
 
-  divert(write: Write, layer: DocNode, fields: Partial<NodeChange>): Partial<NodeChange> | null {
-    return this.design ? divert(this, write, layer, fields) : null
+  divert(write: Write, layer: Layer, fields: Partial<NodeChange>): Partial<NodeChange> | null {
+    return this.design ? divert(this, write, layer as Moving, fields) : null
   }
 }

@@ -1,6 +1,8 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
+import { fieldKey } from '../../src/shared/motion/fields.ts'
 import { layerAt, movesAt } from '../../src/shared/motion/layer-at.ts'
+import type { TimelineTrack } from '../../src/shared/motion/records.ts'
 import { type Moves, movesMatrix, UNMOVED } from '../../src/shared/motion/transform.ts'
 import { hooks } from '../hooks.ts'
 import type { ElementPose, Fields, Layer, Matrix, NodeChange, Posed, Vector } from '../layer.ts'
@@ -28,8 +30,18 @@ export class PosedLayer implements Posed {
   }
 
   /** Goes to another time; `rec` is the layer at rest. Answers the old values of what it shows otherwise now. */
-  show(layer: Layer, rec: Rec, timeUs: number): { fields: Partial<NodeChange> | null; moved: boolean } {
-    const values = layerAt(wholeOf(this.plan), timeUs, (field) => valueIn(rec, field))
+  /** `own` tracks count in place of the plan's of their fields. */
+  show(
+    layer: Layer,
+    rec: Rec,
+    timeUs: number,
+    own: readonly TimelineTrack[] = [],
+  ): { fields: Partial<NodeChange> | null; moved: boolean } {
+    const whole = wholeOf(this.plan)
+    const replaced = new Set(own.map(({ field }) => fieldKey(field)))
+    const tracks = [...whole.tracks.filter(({ field }) => !replaced.has(fieldKey(field))), ...own]
+    const motion = own.length ? { ...whole, tracks } : whole
+    const values = layerAt(motion, timeUs, (field) => valueIn(rec, field))
     const moves = movesAt(values)
     const isMoved = Object.entries(moves).some(([name, value]) => value !== UNMOVED[name as keyof Moves])
     const next: Record<string, unknown> = {}

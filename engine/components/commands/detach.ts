@@ -9,7 +9,7 @@ import type { Layer } from '../../layer.ts'
 import type { Sub } from '../body.ts'
 import { InnerLayer } from '../inner.ts'
 import { expansionOf, recordOf } from '../instances.ts'
-import { makeStandalone, standalone } from '../standalone.ts'
+import { giveTracks, makeStandalone, standalone } from '../standalone.ts'
 import { isInstance, someInstance } from './common.ts'
 import { handOver } from './handover.ts'
 
@@ -53,6 +53,7 @@ function detach(it: EngineInstance, node: DocNode): Map<DocNode, DocNode> {
     true,
   )
   const made = makeStandalone(write, children as Sub[], node)
+  giveTracks(write, node, (id) => made.get(content.main.find(id)!))
   tell(made)
   // content whose slot the component doesn't have didn't show
   for (const child of [...node.nodes]) if (child.rec.isSlotContent) write.remove(child)

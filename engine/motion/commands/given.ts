@@ -14,6 +14,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
 import { shelfOf } from '../../variables/shelf.ts'
 import { timelineRoot } from '../model.ts'
+import { isInside, type Moving } from '../moving.ts'
 
 /** What callers give motion's commands, as these take it. */
 
@@ -74,6 +75,14 @@ export function animatedLayers(it: EngineInstance, refs: readonly string[]): Doc
   const taken = own.filter((node, i) => designs[i] && designs[i] !== node)
   if (!taken.length) it.refuse({ code: designs.some(Boolean) ? 'is-timeline' : 'no-timeline' })
   return taken
+}
+
+/** The same, with layers inside instances: they can have keyframes of their own. */
+export function movingLayers(it: EngineInstance, refs: readonly string[]): Moving[] {
+  const inside = it.layers(refs).filter(isInside)
+  const found = inside.filter(({ top }) => !isLibraryCopy(top) && timelineRoot(top))
+  const stored = refs.filter((ref) => !inside.some(({ id }) => id === ref))
+  return found.length && !stored.length ? found : [...found, ...animatedLayers(it, stored)]
 }
 
 /** Nodes of motion by their ids; unknown ones are passed over, unless all are. */

@@ -7,15 +7,8 @@ import type { Key, Pair } from '../../../src/shared/motion/tracks.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
-import {
-  easingFields,
-  handleFields,
-  putKey,
-  setMotion,
-  trackNode,
-  trackNodes,
-  trackOfField,
-} from '../keys.ts'
+import { easingFields, handleFields, putKey, setMotion, trackNode, trackOfField } from '../keys.ts'
+import { isInside, type Moving, trackNodes } from '../moving.ts'
 import {
   animatedLayers,
   easingOf,
@@ -25,6 +18,7 @@ import {
   listOf,
   motionCommand,
   motionNodes,
+  movingLayers,
   timeOf,
   valueOf,
   wrong,
@@ -33,7 +27,7 @@ import {
 const property = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
 /** Whether a layer may get a track of a field beside those it has. */
-function takes(layer: DocNode, field: KeyframeField): boolean {
+function takes(layer: Moving, field: KeyframeField): boolean {
   const present = new Set(
     trackNodes(layer).flatMap((track) => {
       const own = storedField(track.rec.keyframeBindingLocation)
@@ -41,7 +35,7 @@ function takes(layer: DocNode, field: KeyframeField): boolean {
     }),
   )
   try {
-    checkTrack(layer, present, field)
+    checkTrack(isInside(layer) ? layer.node : layer, present, field)
     return true
   } catch {
     return false
@@ -51,7 +45,7 @@ function takes(layer: DocNode, field: KeyframeField): boolean {
 function addKeys(
   it: EngineInstance,
   write: Write,
-  layers: readonly DocNode[],
+  layers: readonly Moving[],
   field: KeyframeField,
   keys: readonly Given[],
   at = 0,
@@ -93,7 +87,7 @@ export const keyCommands = {
     'Add keyframe',
     '{nodes?, field, timeUs, value?, easing?}: makes the track; without a value nothing moves',
     (it, args, write) => {
-      const layers = animatedLayers(it, args.nodes === undefined ? it.selection : idsIn(args.nodes))
+      const layers = movingLayers(it, args.nodes === undefined ? it.selection : idsIn(args.nodes))
       const field = fieldOf(args.field)
       const made = addKeys(it, write, layers, field, [args])
       if (!made.length) it.refuse({ code: 'not-animatable', name: fieldKey(field) })
@@ -123,7 +117,7 @@ export const keyCommands = {
     dropKeys(write, motionNodes(it, idsIn(ids), 'KEYFRAME')),
   ),
   MOTION_DELETE_TRACKS: motionCommand('Delete animation', '{node, fields}', (it, { node, fields }, write) => {
-    const [layer] = animatedLayers(it, [String(node)])
+    const [layer] = movingLayers(it, [String(node)])
     for (const field of listOf(fields)) {
       const track = trackNode(layer!, fieldOf(field))
       if (track) write.remove(track)
@@ -133,7 +127,7 @@ export const keyCommands = {
     'Paste keyframes',
     '{nodes, atUs, clipboard: {tracks: [{field, keyframes: [{dtUs, value, easing}]}]}}',
     (it, { nodes, atUs, clipboard }, write) => {
-      const layers = animatedLayers(it, idsIn(nodes))
+      const layers = movingLayers(it, idsIn(nodes))
       const at = timeOf(it, atUs, 'atUs')
       const tracks = listOf(isObject(clipboard) ? clipboard.tracks : null).filter(isObject)
       const made = tracks.flatMap(({ field, keyframes }) =>
@@ -168,14 +162,14 @@ export const keyCommands = {
     'Retime layer',
     '{node, deltaUs?, scale?: {factor, pivotUs}}: all from where it was when the step began',
     (it, { node, deltaUs, scale }, write) => {
-      const [layer] = animatedLayers(it, [String(node)])
+      const [layer] = movingLayers(it, [String(node)])
       const change = retiming(it, deltaUs, scale)
       for (const track of trackNodes(layer!))
         for (const key of track.motion)
           setMotion(write, key, {
             keyframeTimeUs: BigInt(retimed(atPress(write, key, 'keyframeTimeUs'), change)),
           })
-      for (const clip of layer!.motion) {
+      for (const clip of isInside(layer!) ? [] : layer!.motion) {
         if (clip.type !== 'ANIMATION_PRESET_INSTANCE') continue
         const start = atPress(write, clip, 'timelineOffset')
         const length = atPress(write, clip, 'timelineDuration')
@@ -191,7 +185,7 @@ export const keyCommands = {
     'Combine tracks',
     "{node, kind: 'POSITION' | 'SCALE'}",
     (it, { node, kind }, write) => {
-      const [layer] = animatedLayers(it, [String(node)])
+      const [layer] = movingLayers(it, [String(node)])
       const { x, y, both, absent } = fieldsOf(it, kind)
       const [across, down] = [trackOfField(layer!, x), trackOfField(layer!, y)]
       if (!across && !down) it.refuse({ code: 'nothing-to-apply' })
@@ -203,7 +197,7 @@ export const keyCommands = {
     'Separate tracks',
     "{node, kind: 'POSITION' | 'SCALE'}",
     (it, { node, kind }, write) => {
-      const [layer] = animatedLayers(it, [String(node)])
+      const [layer] = movingLayers(it, [String(node)])
       const { x, y, both } = fieldsOf(it, kind)
       const track = trackOfField(layer!, both) ?? it.refuse({ code: 'nothing-to-apply' })
       const apart = separatedKeys(track.keyframes)
@@ -241,7 +235,7 @@ function fieldsOf(it: EngineInstance, kind: unknown) {
 
 function replaceTracks(
   write: Write,
-  layer: DocNode,
+  layer: Moving,
   old: readonly KeyframeField[],
   fresh: readonly (readonly [KeyframeField, readonly Key[]])[],
 ) {

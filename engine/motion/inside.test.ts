@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, testEngine } from '../fixture.ts'
+
+const SECOND = 1_000_000
+const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+const instance = { type: 'INSTANCE', symbolData: { symbolID: { sessionID: 8, localID: 1 } } }
+const [ONE, TWO] = ['1:2', '1:3']
+const dot = (holder: string) => `I${holder};8:2`
+
+/** A badge whose dot goes 50 to the right in a second, twice in a design. */
+function scene() {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 400, y: 300 } }),
+      layer('8:1', '0:1', '"', { type: 'SYMBOL', transform: at(900, 0) }),
+      layer('8:2', '8:1', '!', { transform: at(10, 0), size: { x: 20, y: 20 } }),
+      layer(ONE, '1:1', '!', { ...instance, transform: at(0, 0) }),
+      layer(TWO, '1:1', '"', { ...instance, transform: at(200, 0) }),
+    ),
+  )
+  const key = (node: string, field: string, timeUs: number, value: unknown) =>
+    engine.runMotionCommand('MOTION_ADD_KEYFRAME', { nodes: [node], field, timeUs, value, easing: 'LINEAR' })
+  const show = (timeUs: number, autoKeyframe = false) =>
+    engine.setMotion({ on: true, root: '1:1', timeUs, autoKeyframe })
+  const places = () => [ONE, TWO].map((holder) => engine.readNode(dot(holder))!.transform!.m02)
+  key('8:2', 'TRANSLATION_X', 0, 0)
+  key('8:2', 'TRANSLATION_X', SECOND, 50)
+  return { engine, key, show, places }
+}
+
+test('a layer of one instance has keyframes of its own, in place of its component’s', () => {
+  const { engine, key, show, places } = scene()
+  show(SECOND / 2)
+  expect(places()).toEqual([35, 35])
+  expect(key(dot(ONE), 'TRANSLATION_X', 0, 0)).toBe(0)
+  expect(key(dot(ONE), 'TRANSLATION_X', SECOND, -8)).toBe(0)
+  key(dot(ONE), 'OPACITY', 0, 0.5)
+  expect(places()).toEqual([6, 35])
+  expect(engine.readNode(dot(ONE))!.opacity).toBe(0.5)
+  expect(engine.readNode(dot(TWO))!.opacity ?? 1).toBe(1)
+  // they stand in the timeline, below their instance
+  const model = engine.motionTimeline('1:1') as {
+    layers: { node: string; tracks: object[]; depth: number }[]
+  }
+  const row = model.layers.find(({ node }) => node === dot(ONE))
+  expect([row?.tracks.length, row?.depth]).toEqual([2, 1])
+  expect(engine.motionFieldStates([dot(ONE)])[dot(ONE)]).toMatchObject({ TRANSLATION_X: { state: 'track' } })
+  // a change by hand is a keyframe there, and one undo takes it back
+  engine.setProps([dot(ONE)], { opacity: 1 })
+  expect(engine.readNode(dot(ONE))!.opacity ?? 1).toBe(1)
+  show(0)
+  expect(engine.readNode(dot(ONE))!.opacity).toBe(0.5)
+  engine.undo()
+  show(SECOND / 2)
+  expect(engine.readNode(dot(ONE))!.opacity).toBe(0.5)
+  engine.setMotion({ on: false })
+  expect(places()).toEqual([10, 10])
+})
+
+test('detached, its layers move as they did', () => {
+  const { engine, key, show } = scene()
+  key(dot(ONE), 'TRANSLATION_X', 0, 0)
+  key(dot(ONE), 'TRANSLATION_X', SECOND, -8)
+  engine.setSelection([ONE])
+  expect(engine.command('DETACH_INSTANCE', {})).toBe(0)
+  const [made] = engine.readNode(ONE, { childIds: true })!.childIds!
+  show(SECOND)
+  expect(engine.readNode(made!)!.transform!.m02).toBe(2)
+  expect(engine.it.doc.node(ONE)!.motion).toHaveLength(0)
+  engine.undo()
+  expect(engine.readNode(dot(ONE))!.transform!.m02).toBe(2)
+})
