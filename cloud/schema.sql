@@ -233,6 +233,31 @@ CREATE TABLE schemas (
   bytes BYTEA NOT NULL
 );
 
+-- Branches -----------------------------------------------------------------------------------------------------
+-- A branch is a file with a main_key. Its people are its main file's.
+CREATE TABLE branches (
+  key TEXT PRIMARY KEY,
+  created_by TEXT NOT NULL,
+  created_at BIGINT NOT NULL,
+  status TEXT NOT NULL,              -- active, archived, merged
+  base_seq BIGINT NOT NULL,          -- up to here it holds its main file's changes
+  archived_at BIGINT,
+  merged_at BIGINT,
+  merged_by TEXT,
+  merge_version TEXT,
+  review TEXT                        -- JSON
+);
+
+-- The main file as a branch got it, at its start and with each update: older versions of it belong to older ones.
+CREATE TABLE branch_bases (
+  branch TEXT NOT NULL,
+  seq BIGINT NOT NULL,
+  object TEXT NOT NULL,
+  size BIGINT NOT NULL,
+  PRIMARY KEY (branch, seq)
+);
+CREATE INDEX branch_bases_object ON branch_bases (object);
+
 -- Bytes --------------------------------------------------------------------------------------------------------
 
 CREATE TABLE objects (

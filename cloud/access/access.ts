@@ -42,6 +42,8 @@ export interface Access {
   rights: FileAccess
   /** Waits for the link's password: says that there is a file, and nothing more. */
   locked: boolean
+  /** Of a branch: what they may do with its main file. */
+  main?: FileAccess
 }
 
 /**
@@ -65,8 +67,43 @@ export async function accessOf(
     ),
   )
   if (!row) throw notFound()
+  if (row.main_key !== null)
+    return accessOfBranch(service, person, { ...row, main_key: row.main_key }, pass, db)
   const place = row.folder_id && !person.guest ? await placeFor(db, person.id, row.folder_id) : null
   return judge(service, person, { ...row, place }, pass)
+}
+
+/** A branch has the people and the link of its main file. Merged or archived, it is only looked at. */
+async function accessOfBranch(
+  service: Service,
+  person: Person,
+  row: FileRow & { main_key: string },
+  pass: string | undefined,
+  db: Db,
+): Promise<Access> {
+  if (row.deleted_at !== null) throw gone()
+  const main = await accessOf(service, person, row.main_key, pass, db)
+  const branch = await one(
+    db.all<{ status: string }>('SELECT status FROM branches WHERE key = $1', [row.key]),
+  )
+  const { key, family, main_key, name, editor_type, upload_installation, created_at, updated_at } = row
+  const own = { key, family, main_key, name, editor_type, upload_installation, created_at, updated_at }
+  const file = { ...main.file, ...own, updated_by: row.updated_by, trashed_at: row.trashed_at }
+  const { rights, locked } = main
+  const isOpen = branch?.status === 'active'
+  return { file, locked, main: rights, rights: isOpen ? rights : { ...rights, ...LOOKS_ON } }
+}
+
+const LOOKS_ON = { role: 'viewer', canEdit: false, canShare: false, canManage: false } as const
+
+const gone = () => new Refusal('gone', 'This file was deleted')
+
+/** Which file's people count for one: a branch's main file, or the file itself. */
+export async function peopleKeyOf(db: Db, key: string): Promise<string> {
+  const row = await one(
+    db.all<{ main_key: string | null }>('SELECT main_key FROM files WHERE key = $1', [key]),
+  )
+  return row?.main_key ?? key
 }
 
 /** A file's row with the person's role among its members, and whether its owner is suspended. */
@@ -81,7 +118,7 @@ export type JudgedRow = FileRow & {
 
 /** `accessOf` for a row that was read already: lists judge many at once. */
 export function judge(service: Service, person: Person, row: JudgedRow, pass?: string): Access {
-  if (row.deleted_at !== null) throw new Refusal('gone', 'This file was deleted')
+  if (row.deleted_at !== null) throw gone()
   const { member_role, owner_suspended_at, place = null, plays_as, ...file } = row
   const now = service.now()
   const facts: Facts = {

@@ -23,16 +23,18 @@ export async function usageOf(db: Db, userId: string) {
     documents: number
     changes: number
     versions: number
+    bases: number
   }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
        ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
        ${sum('snapshots', `room IN (${own})`)} AS documents,
        ${sum('rooms', `key IN (${own})`, 'bytes')} AS changes,
-       ${sum('versions', `room IN (${own})`)} AS versions`,
+       ${sum('versions', `room IN (${own})`)} AS versions,
+       ${sum('branch_bases', `branch IN (${own})`)} AS bases`,
     [userId],
   )
   return {
-    storageBytes: usage.blobs + usage.documents + usage.changes + usage.versions,
+    storageBytes: usage.blobs + usage.documents + usage.changes + usage.versions + usage.bases,
     sharedFiles: usage.files,
     previews: 0,
   }

@@ -12,6 +12,8 @@ export interface News {
   threadId?: string
   role?: string
   text?: string
+  /** How something ended that waits for no answer. */
+  state?: string
   /** When a letter tells of it, unless it was read by then. */
   letterAt?: number | null
 }
@@ -30,6 +32,7 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
     threadId = null,
     role = null,
     text = null,
+    state = null,
     letterAt = null,
   } = news
   if (threadId !== null) {
@@ -48,9 +51,9 @@ export async function notify(t: Db, news: News, now: number): Promise<string> {
   const id = random(20)
   await t.all(
     `INSERT INTO notifications (id, user_id, kind, file_key, thread_id, actor_id, role, text, created_at, updated_at,
-       letter_at)
-     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $10)`,
-    [id, userId, kind, fileKey, threadId, actorId, role, text, now, letterAt],
+       letter_at, state)
+     VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $9, $10, $11)`,
+    [id, userId, kind, fileKey, threadId, actorId, role, text, now, letterAt, state],
   )
   return id
 }

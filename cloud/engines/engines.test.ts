@@ -78,6 +78,8 @@ it('brings an older database up to date', async () => {
     'team_requests',
     'folders',
     'folder_members',
+    'branches',
+    'branch_bases',
   ])
     await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')

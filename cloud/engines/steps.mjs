@@ -131,4 +131,24 @@ export const steps = [
   `ALTER TABLE users ADD COLUMN language TEXT NOT NULL DEFAULT '';
    ALTER TABLE notifications ADD COLUMN letter_at BIGINT;
    CREATE INDEX notifications_letter ON notifications (letter_at);`,
+  `CREATE TABLE branches (
+     key TEXT PRIMARY KEY,
+     created_by TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     status TEXT NOT NULL,
+     base_seq BIGINT NOT NULL,
+     archived_at BIGINT,
+     merged_at BIGINT,
+     merged_by TEXT,
+     merge_version TEXT,
+     review TEXT
+   );
+   CREATE TABLE branch_bases (
+     branch TEXT NOT NULL,
+     seq BIGINT NOT NULL,
+     object TEXT NOT NULL,
+     size BIGINT NOT NULL,
+     PRIMARY KEY (branch, seq)
+   );
+   CREATE INDEX branch_bases_object ON branch_bases (object);`,
 ]

@@ -3,6 +3,7 @@ import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { registerBlobs } from './blobs.ts'
+import { registerBranches } from './branches.ts'
 import { registerComments } from './comments.ts'
 import { registerContent } from './content.ts'
 import { registerDev } from './dev.ts'
@@ -47,6 +48,7 @@ const GROUPS: Group[] = [
   registerContent,
   registerBlobs,
   registerVersions,
+  registerBranches,
   registerOrgs,
   registerTeams,
   registerFolders,

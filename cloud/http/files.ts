@@ -90,7 +90,7 @@ export const registerFiles: Group = (serve, service) => {
         )
         if (content.length > 0) throw new Refusal('not_empty', 'This file has content')
       }
-      await t.all('UPDATE files SET deleted_at = $2 WHERE key = $1', [key, service.now()])
+      await t.all('UPDATE files SET deleted_at = $2 WHERE key = $1 OR main_key = $1', [key, service.now()])
       await raiseRights(t, `file:${key}`)
     })
     tellRights(service, `file:${key}`)

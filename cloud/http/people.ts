@@ -123,7 +123,7 @@ export const registerPeople: Group = (serve, service) => {
         ]))
       if (!next || !member?.length || next.suspended_at !== null)
         throw new Refusal('invalid', 'Only somebody who has joined this file can own it', { field: 'email' })
-      await t.all('UPDATE files SET owner_id = $2 WHERE key = $1', [key, next.id])
+      await t.all('UPDATE files SET owner_id = $2 WHERE key = $1 OR main_key = $1', [key, next.id])
       await requireRoom(service, t, next.id, 'shared_files', 0)
       await requireRoom(service, t, next.id, 'storage_bytes', 0)
       const { email, id: userId } = caller.user

@@ -12,7 +12,7 @@ import {
   ROUTES,
   type RouteName,
 } from '../../src/shared/cloud/routes.ts'
-import { type Access, accessOf } from '../access/access.ts'
+import { type Access, accessOf, peopleKeyOf } from '../access/access.ts'
 import { type Caller, callerOf } from '../accounts/sessions.ts'
 import { callerOfToken } from '../accounts/tokens.ts'
 import { counted } from '../engines/objects.ts'
@@ -34,7 +34,7 @@ export interface Call<R extends RouteName> {
   caller: WhoOf<R> extends 'anybody' ? null : Caller
   access: WhoOf<R> extends 'viewer' | 'editor' | 'manager' | 'owner' ? Access : null
   /** Refuses a caller who lost the right to this while their bytes came in. */
-  judgeAgain(): Promise<void>
+  judgeAgain(): Promise<Access>
   ip: string
   /** Who calls sits at this computer, for all that the call tells. */
   near: boolean
@@ -105,6 +105,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       const caller = route.who === 'anybody' ? null : await callerFor(service, route, token)
       const params = request.params as Record<string, string>
       checkParams(params)
+      if (route.ofMain) params.key = await peopleKeyOf(service.db, params.key)
       const answer = async () => {
         // judged inside the room's line: rights may have changed while the call waited for its turn
         const access =
@@ -116,9 +117,8 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
           bytes: mostBytes === null ? undefined : bytesOf(request, mostBytes),
           caller,
           access,
-          judgeAgain: async () => {
-            await accessFor(service, route, await callerFor(service, route, token), params.key, request)
-          },
+          judgeAgain: async () =>
+            accessFor(service, route, await callerFor(service, route, token), params.key, request),
           ip: request.ip,
           near,
           client: request.headers['user-agent'] ?? '',

@@ -62,6 +62,8 @@ async function clearFile({ db }: Service, key: string) {
     if (frames.length < ROWS) break
   }
   for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
+  await db.all('DELETE FROM branch_bases WHERE branch = $1', [key])
+  await db.all('DELETE FROM branches WHERE key = $1', [key])
   for (const table of ['comments', 'comment_reactions', 'comment_reads', 'notifications'])
     await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
   for (const table of ['hand_off', 'status_readers', 'prototype_members'])
@@ -84,7 +86,8 @@ async function dropLoose({ db, objects }: Service, before: number) {
       `UPDATE objects SET sha256 = '' WHERE id > $1 AND id <= $2 AND at <= $3
          AND NOT EXISTS (SELECT 1 FROM file_blobs b WHERE b.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.object = objects.id)
-         AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.object = objects.id) RETURNING id`,
+         AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.object = objects.id)
+         AND NOT EXISTS (SELECT 1 FROM branch_bases b WHERE b.object = objects.id) RETURNING id`,
       [after, last, before],
     )
     for (const { id } of loose) {

@@ -9,6 +9,8 @@ import type { Service } from '../service.ts'
 /** Who sits at a socket, and what they showed at the door. */
 export interface Sitter {
   key: string
+  /** The file whose people these are: a branch's main file. */
+  peopleKey: string
   token: string
   pass: string | undefined
   userId: string
@@ -28,7 +30,9 @@ export interface Judgement {
   revs: ReadonlyMap<RightsScope, number>
 }
 
-export const scopesOf = ({ key, userId }: Sitter): RightsScope[] => [`file:${key}`, `user:${userId}`]
+export const scopesOf = ({ key, peopleKey, userId }: Sitter): RightsScope[] => [
+  ...new Set<RightsScope>([`file:${key}`, `file:${peopleKey}`, `user:${userId}`]),
+]
 
 /** What a person may do in a room now. Refuses those who may no longer be there. */
 export async function judge(service: Service, sitter: Sitter): Promise<Judgement> {

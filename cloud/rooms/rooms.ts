@@ -1,6 +1,7 @@
 import type { Server } from 'node:http'
 import type { WebSocket } from 'ws'
 import { CLOSE, decodeChangeUp, ROOM_TIMES, type ToRoom } from '../../src/shared/cloud/room.ts'
+import { peopleKeyOf } from '../access/access.ts'
 import { onRoomNotice } from '../access/notices.ts'
 import { callerOf } from '../accounts/sessions.ts'
 import { DbError } from '../engines/db.ts'
@@ -10,8 +11,9 @@ import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { Committer } from './commit.ts'
 import { BAD, badFrame, openDoor, type Visit } from './door.ts'
+import { readFrames } from './frames.ts'
 import { join } from './join.ts'
-import { judge, type Sitter } from './judge.ts'
+import { judge, type Sitter, scopesOf } from './judge.ts'
 import { Replay } from './replay.ts'
 import { Room } from './room.ts'
 import { Session } from './session.ts'
@@ -66,6 +68,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     if (!hello) return badFrame(socket)
     const sitter: Sitter = {
       key,
+      peopleKey: await peopleKeyOf(db, key),
       token,
       pass,
       userId: user.id,
@@ -166,6 +169,14 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     for (const session of [...room.sessions]) room.end(session, CLOSE.moving)
   }
 
+  /** A merge stored its change past the room. What the room itself stores meanwhile finds that, and comes again. */
+  async function readOn(key: string) {
+    const room = open.get(key)
+    if (!room) return
+    const frames = await readFrames(db, key, room.head, Number.MAX_SAFE_INTEGER, 0)
+    if (!room.closed && room.storing.length === 0 && frames[0]?.seq === room.head + 1) room.tellStored(frames)
+  }
+
   /** Whoever may still do the same stays; others come back as what they are now, if they may. */
   async function judgeAnew(sessions: Iterable<Session>): Promise<void> {
     await Promise.all(
@@ -211,9 +222,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
         ),
     ),
     service.bus.on('rights', (scope) => {
-      const of = ({ sitter: { key, userId } }: Session) =>
-        scope === `file:${key}` || scope === `user:${userId}`
-      void judgeAnew(everybody().filter(of))
+      void judgeAnew(everybody().filter(({ sitter }) => scopesOf(sitter).some((own) => own === scope)))
+    }),
+    service.bus.on('wrote', (key) => {
+      readOn(key).catch((error) => service.settings.say(`A merge wasn't told: ${error}`))
     }),
     service.bus.on('session-ended', (id) => {
       void judgeAnew(everybody().filter(({ sitter }) => sitter.signInId === id))

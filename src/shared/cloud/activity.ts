@@ -38,6 +38,8 @@ export const FILE_ACTIONS = {
   untrashed: 'restored',
   /** The version it went back to. */
   restored: 'restored',
+  /** The branch. */
+  merged: 'merged',
   viewed: 'viewed',
 } as const satisfies Record<string, ActivityKind>
 export type FileAction = keyof typeof FILE_ACTIONS

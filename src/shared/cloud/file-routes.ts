@@ -86,29 +86,38 @@ export const fileRoutes = {
     answer: Type.Object({ pass: Type.String() }),
   },
   /** `viewersCanCopy` is for who manages the file. */
-  'PATCH /files/:key/link': { who: 'editor', inRoom: true, body: LinkPatch, answer: FileInfo },
+  'PATCH /files/:key/link': { who: 'editor', ofMain: true, inRoom: true, body: LinkPatch, answer: FileInfo },
 
   /** Addresses are for people who show theirs: a guest with the link gets none. */
-  'GET /files/:key/members': { who: 'viewer', account: true, answer: Members },
+  'GET /files/:key/members': { who: 'viewer', ofMain: true, account: true, answer: Members },
   'POST /files/:key/members': {
     who: 'editor',
+    ofMain: true,
     inRoom: true,
     body: Type.Object({ email: Email, role: MemberRole }),
     answer: Members,
   },
   /** An editor removes anybody but the owner, everybody themselves. */
-  'DELETE /files/:key/members/:email': { who: 'viewer', account: true, inRoom: true, answer: Members },
-  'GET /files/:key/requests': { who: 'editor', answer: Requests },
+  'DELETE /files/:key/members/:email': {
+    who: 'viewer',
+    ofMain: true,
+    account: true,
+    inRoom: true,
+    answer: Members,
+  },
+  'GET /files/:key/requests': { who: 'editor', ofMain: true, answer: Requests },
   /** Asks to edit. */
-  'POST /files/:key/requests': { who: 'viewer', account: true, answer: Nothing },
+  'POST /files/:key/requests': { who: 'viewer', ofMain: true, account: true, answer: Nothing },
   'POST /files/:key/requests/:user': {
     who: 'editor',
+    ofMain: true,
     inRoom: true,
     body: Type.Object({ approve: Type.Boolean() }),
     answer: Requests,
   },
   'POST /files/:key/transfer': {
     who: 'owner',
+    ofMain: true,
     inRoom: true,
     body: Type.Object({ email: Email }),
     answer: Nothing,

@@ -22,6 +22,8 @@ export const SIZES = {
   frames: 4 * MB,
   /** A change's message in one frame; larger changes are split. */
   change: MB,
+  /** A merge's change goes into its room whole, and waits in memory for everybody there. */
+  envelope: 64 * MB,
   roomText: 16 * KB,
 } as const
 

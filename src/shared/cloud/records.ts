@@ -242,3 +242,38 @@ export const Version = Type.Object({
   editors: Type.Array(Type.Object({ id: Type.String(), name: Type.String() })),
 })
 export type Version = Static<typeof Version>
+
+export const BranchReview = Type.Object({
+  id: Type.String(),
+  state: OneOf('in-review', 'approved', 'changes-suggested', 'closed'),
+  requestedBy: OrNull(Type.String()),
+  description: Type.String(),
+  createdAt: Time,
+  reviewers: Type.Array(
+    Type.Object({
+      userId: Type.String(),
+      name: OrNull(Type.String()),
+      verdict: OneOf('pending', 'approved', 'changes-suggested'),
+      comment: Type.String(),
+      at: OrNull(Time),
+    }),
+  ),
+})
+
+export const Branch = Type.Object({
+  mainKey: Type.String(),
+  branchKey: Type.String(),
+  name: Type.String(),
+  createdBy: Type.Object({ id: Type.String(), name: OrNull(Type.String()) }),
+  createdAt: Time,
+  status: OneOf('active', 'archived', 'merged'),
+  /** Up to this frame the branch holds its main file's changes. */
+  baseSeq: Count,
+  mainSeenSeq: Count,
+  archivedAt: OrNull(Time),
+  mergedAt: OrNull(Time),
+  mergedBy: OrNull(Type.String()),
+  mergeVersionId: OrNull(Type.String()),
+  review: OrNull(BranchReview),
+})
+export type Branch = Static<typeof Branch>

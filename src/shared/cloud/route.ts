@@ -20,6 +20,8 @@ export interface Route {
   withoutPass?: true
   /** For programs: takes an account's token with this scope instead of a session. */
   scope?: (typeof TOKEN_SCOPES)[number]
+  /** Branches have none of their own: it is about their main file then. */
+  ofMain?: true
   /** Runs in the line of the file's room: frames read before it commit first. */
   inRoom?: true
   /** Counted by another limit than the API's. */

@@ -1,4 +1,5 @@
 import { accountRoutes } from './account-routes.ts'
+import { branchRoutes } from './branch-routes.ts'
 import { commentRoutes } from './comment-routes.ts'
 import { contentRoutes } from './content-routes.ts'
 import { fileRoutes } from './file-routes.ts'
@@ -13,6 +14,7 @@ export const ROUTES = {
   ...accountRoutes,
   ...fileRoutes,
   ...contentRoutes,
+  ...branchRoutes,
   ...commentRoutes,
   ...handOffRoutes,
   ...orgRoutes,

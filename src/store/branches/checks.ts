@@ -15,7 +15,6 @@ const oneOf =
 export const checkTab = oneOf<BranchTab>('tab', ['active', 'archived', 'yours'])
 export const checkDirection = oneOf<MergeDirection>('direction', ['merge', 'update'])
 export const checkSide = oneOf<PreviewSide>('side', ['base', 'main', 'branch', 'merged'])
-export const checkVerdict = oneOf('verdict', ['approved', 'changes-suggested'])
 
 /** The sides that a person picked in conflicts. Ids that are no conflicts do no harm. */
 export function checkResolutions(value: unknown): MergeResolutions {

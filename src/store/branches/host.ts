@@ -1,9 +1,9 @@
+import type { Person } from '../../shared/branches/reviews.ts'
 import type { NodeTable } from '../../shared/document/index.ts'
 import type { BranchRecord, FileMeta, SystemBatchKind, VersionRecord } from '../../shared/store/index.ts'
 import type { Timers } from '../files/file-store.ts'
 import type { Log } from '../log.ts'
 import type { NewVersion } from '../versions.ts'
-import type { Person } from './reviews.ts'
 
 /** A merge that has begun: kept with the record, so that one cut short can be finished. */
 export interface MergeUnderWay {

@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
+import { answered, closed, requested, withdrawn } from '../../shared/branches/reviews.ts'
 import type { BranchReview } from '../../shared/store/index.ts'
 import { checkResolutions } from './checks.ts'
 import { archived, listed, merged, newBranch, restored, unmerged, updated, versionTexts } from './records.ts'
-import { answered, closed, requested, withdrawn } from './reviews.ts'
 
 const user = { id: 'me', name: 'Me' }
 const branch = newBranch({
@@ -83,12 +83,12 @@ describe('a review', () => {
     })
   })
 
-  it('stands as long as anybody wants changes', () => {
+  it('is what somebody said last, of what still stands', () => {
     const asked = asks(null, ['a', 'b'])
-    const both = says(says(asked, 'a', 'changes-suggested'), 'b', 'approved', 40)
-    expect(both.state).toBe('changes-suggested')
-    const left = withdrawn(both, { id: 'a', name: null })
-    expect([left.state, withdrawn(left, { id: 'b', name: null }).state]).toEqual(['approved', 'in-review'])
+    const both = says(says(asked, 'a', 'approved'), 'b', 'changes-suggested', 40)
+    expect([both.state, says(both, 'a', 'approved', 50).state]).toEqual(['changes-suggested', 'approved'])
+    const left = withdrawn(both, { id: 'b', name: null })
+    expect([left.state, withdrawn(left, { id: 'a', name: null }).state]).toEqual(['approved', 'in-review'])
     expect(says(asked, null, 'approved').reviewers.at(-1)).toMatchObject({
       userId: 'local',
       comment: 'fine',

@@ -1,10 +1,10 @@
+import { closed, isOpen, type Person } from '../../shared/branches/reviews.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { type BranchRecord, type BranchTab, StoreError } from '../../shared/store/index.ts'
 import { invalid } from '../workspace/rules.ts'
 import { cleanText } from './checks.ts'
 import type { BranchBase, StoredBranch } from './host.ts'
 import { BASE, baseMark, type Marks, mergeOf } from './marks.ts'
-import { closed, isOpen, type Person } from './reviews.ts'
 
 interface BranchPoint {
   branchFileKey: string

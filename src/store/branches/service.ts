@@ -1,3 +1,4 @@
+import { answered, closed, requested, withdrawn } from '../../shared/branches/reviews.ts'
 import { t } from '../../shared/i18n/index.ts'
 import {
   type BranchEvent,
@@ -18,7 +19,6 @@ import { type MergeRequest, Merging } from './merging.ts'
 import { MainNotices } from './notices.ts'
 import { Previews } from './previews.ts'
 import { archived, asHeld, baseOf, listed, newBranch, requireActive, restored } from './records.ts'
-import { answered, closed, requested, withdrawn } from './reviews.ts'
 import { BranchShelf, plain } from './shelf.ts'
 
 /** Few at a time: a file has no more than a million, and each branch begins with a block. */

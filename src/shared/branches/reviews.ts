@@ -1,7 +1,7 @@
-import { t } from '../../shared/i18n/index.ts'
-import type { BranchReview, BranchReviewer } from '../../shared/store/index.ts'
-import { invalid } from '../workspace/rules.ts'
-import { checkVerdict, cleanText } from './checks.ts'
+// What a review of a branch may become, on a computer as on the service.
+import { t } from '../i18n/index.ts'
+import type { BranchReview, BranchReviewer, ReviewVerdict } from '../store/branches.ts'
+import { StoreError } from '../store/errors.ts'
 
 export interface Person {
   id: string | null
@@ -12,7 +12,11 @@ type Review = BranchReview | null
 
 /** Who answers while signed out. */
 const LOCAL = 'local'
+const invalid = (message: string) => new StoreError('invalid', message)
 const noReview = () => invalid(t('No review was requested'))
+const cleanText = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+const isVerdict = (value: unknown): value is ReviewVerdict =>
+  value === 'approved' || value === 'changes-suggested'
 export const isOpen = (review: Review): review is BranchReview => review !== null && review.state !== 'closed'
 
 /** Asks for a review, or once more: what everybody said before counts no longer. */
@@ -50,7 +54,8 @@ export function answered(
   input: { verdict?: unknown; comment?: unknown } | undefined,
   { user, now }: { user: Person; now: number },
 ): BranchReview {
-  const verdict = checkVerdict(input?.verdict)
+  const verdict = input?.verdict
+  if (!isVerdict(verdict)) throw invalid(`bad verdict ${verdict}`)
   if (!isOpen(review)) throw noReview()
   const userId = user.id ?? LOCAL
   const old = review.reviewers.find((each) => each.userId === userId) ?? pending(userId, user.name)
@@ -77,8 +82,12 @@ function withReviewer(review: BranchReview, reviewer: BranchReviewer): BranchRev
   return { ...review, reviewers, state: stateOf(reviewers) }
 }
 
-/** One person's approval doesn't hide what another wants changed. */
+/** What was said last of all that still stands. */
 function stateOf(reviewers: readonly BranchReviewer[]): BranchReview['state'] {
-  const says = (verdict: BranchReviewer['verdict']) => reviewers.some((each) => each.verdict === verdict)
-  return says('changes-suggested') ? 'changes-suggested' : says('approved') ? 'approved' : 'in-review'
+  const answers = reviewers.filter(({ verdict }) => verdict !== 'pending')
+  const last = answers.reduce<BranchReviewer | undefined>(
+    (newest, each) => ((each.at ?? 0) >= (newest?.at ?? 0) ? each : newest),
+    undefined,
+  )
+  return last && last.verdict !== 'pending' ? last.verdict : 'in-review'
 }

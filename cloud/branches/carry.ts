@@ -1,0 +1,134 @@
+import { closed } from '../../src/shared/branches/reviews.ts'
+import type { Envelope } from '../../src/shared/cloud/envelope.ts'
+import type { Branch, User } from '../../src/shared/cloud/records.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { requireRoom } from '../accounts/quotas.ts'
+import { type Db, one } from '../engines/db.ts'
+import { addEvent } from '../files/activity.ts'
+import { addVersion, headOf } from '../files/versions.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { type BranchRow, branchOf, branchRecord, reviewOf } from './branches.ts'
+
+interface Carried {
+  service: Service
+  user: User
+  words: Envelope
+  batch: Uint8Array
+}
+
+/**
+ * Runs a step between a branch and its main file in the lines of both rooms: whatever was sent before is stored, and
+ * either file that isn't as it was looked at refuses the step.
+ */
+async function between<T>(
+  { service, words }: Carried,
+  { key, main_key }: BranchRow,
+  judge: () => Promise<unknown>,
+  step: (t: Db, branch: BranchRow) => Promise<T>,
+): Promise<T> {
+  const [first, second] = [key, main_key].sort() as [string, string]
+  const { line, db } = service
+  return line.run(first, () =>
+    line.run(second, async () => {
+      await judge()
+      return db.tx(async (t) => {
+        const heads = [await headOf(t, main_key), await headOf(t, key)]
+        if (heads[0] !== words.mainSeq || heads[1] !== words.branchSeq)
+          throw new Refusal('head_moved', 'The files changed meanwhile')
+        const branch = await branchOf(t, key)
+        requireActive(branch)
+        return step(t, branch)
+      })
+    }),
+  )
+}
+
+export function requireActive({ status }: BranchRow) {
+  if (status === 'merged') throw new Refusal('invalid', 'This branch was merged')
+  if (status !== 'active') throw new Refusal('invalid', 'This branch is archived. Restore it first.')
+}
+
+/** Adds a change to a room as its next frame; an empty one adds none. Answers the room's head. */
+async function addFrame({ service, user, words, batch }: Carried, t: Db, room: string, head: number) {
+  if (batch.length === 0) return head
+  const seq = head + 1
+  const now = service.now()
+  await t.all(
+    `INSERT INTO rooms (key, head, bytes) VALUES ($1, $2, $3)
+     ON CONFLICT (key) DO UPDATE SET head = $2, bytes = rooms.bytes + $3`,
+    [room, seq, batch.length],
+  )
+  // no session ever has the number 0: to every copy it is somebody else's change
+  await t.all(
+    `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes)
+     VALUES ($1, $2, 0, 0, $3, $4, $5, $6)`,
+    [room, seq, user.id, now, words.schema ?? null, batch],
+  )
+  const [file] = await t.all<{ owner_id: string }>(
+    'UPDATE files SET updated_at = $1, updated_by = $2 WHERE key = $3 RETURNING owner_id',
+    [now, user.id, room],
+  )
+  if (file) await requireRoom(service, t, file.owner_id, 'storage_bytes', 0)
+  return seq
+}
+
+/** The main file's changes come into the branch. What it then holds of the main file was sent before. */
+export async function update(
+  carried: Carried,
+  branch: BranchRow,
+  judge: () => Promise<unknown>,
+): Promise<{ branch: Branch; seq: number; versionId: string }> {
+  const { service, user, words } = carried
+  const { key } = branch
+  const done = await between(carried, branch, judge, async (t) => {
+    const base = await one(
+      t.all('SELECT seq FROM branch_bases WHERE branch = $1 AND seq = $2', [key, words.mainSeq]),
+    )
+    if (!base) throw new Refusal('invalid', 'The branch’s new base is missing', { field: 'mainSeq' })
+    await addVersion(service, t, key, words.branchSeq, user, { kind: 'autosave' })
+    const seq = await addFrame(carried, t, key, words.branchSeq)
+    const version = await addVersion(service, t, key, seq, user, { kind: 'update' })
+    await t.all('UPDATE branches SET base_seq = $2 WHERE key = $1', [key, words.mainSeq])
+    return { branch: branchRecord(await branchOf(t, key)), seq, versionId: version.id }
+  })
+  service.bus.tell('wrote', key)
+  return done
+}
+
+/** The branch's changes come into the main file; the branch is only looked at from then on. */
+export async function merge(carried: Carried, branch: BranchRow, judge: () => Promise<unknown>) {
+  const { service, user, words } = carried
+  const { key, main_key: mainKey } = branch
+  const done = await between(carried, branch, judge, async (t, now) => {
+    const main = await one(
+      t.all<{ trashed_at: number | null }>('SELECT trashed_at FROM files WHERE key = $1', [mainKey]),
+    )
+    if (main?.trashed_at != null)
+      throw new Refusal('invalid', 'The main file is in the trash. Restore it first.')
+    const texts = { title: words.title?.trim() || now.name, description: words.description?.trim() || null }
+    const before = await addVersion(service, t, mainKey, words.mainSeq, user, { kind: 'autosave' })
+    await addVersion(service, t, key, words.branchSeq, user, { kind: 'autosave' })
+    const mainSeq = await addFrame(carried, t, mainKey, words.mainSeq)
+    const version = await addVersion(service, t, mainKey, mainSeq, user, { kind: 'merge', ...texts })
+    const own = await addVersion(service, t, key, words.branchSeq, user, { kind: 'merge', ...texts })
+    const review = reviewOf(now)
+    await t.all(
+      `UPDATE branches SET status = 'merged', merged_at = $2, merged_by = $3, merge_version = $4,
+         archived_at = COALESCE(archived_at, $2), review = $5 WHERE key = $1`,
+      [key, service.now(), user.id, version.id, review && JSON.stringify(closed(review))],
+    )
+    await addEvent(service, t, mainKey, 'merged', user.id, now.name)
+    await raiseRights(t, `file:${key}`)
+    return {
+      branch: branchRecord(await branchOf(t, key)),
+      mainSeq,
+      versionId: version.id,
+      preVersionId: before.id,
+      branchVersionId: own.id,
+    }
+  })
+  service.bus.tell('wrote', mainKey)
+  tellRights(service, `file:${key}`)
+  return done
+}

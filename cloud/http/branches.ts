@@ -1,0 +1,234 @@
+import { Type } from 'typebox'
+import { Compile } from 'typebox/compile'
+import { answered, closed, requested, withdrawn } from '../../src/shared/branches/reviews.ts'
+import { type Envelope, unpackEnvelope } from '../../src/shared/cloud/envelope.ts'
+import { Count, Sha1, Text } from '../../src/shared/cloud/records.ts'
+import type { BranchReview } from '../../src/shared/store/branches.ts'
+import type { Access } from '../access/access.ts'
+import { raiseRights, tellRights } from '../access/revs.ts'
+import { requireRoom } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import {
+  type BranchRow,
+  branchesOf,
+  branchOf,
+  branchRecord,
+  registerBranch,
+  reviewOf,
+} from '../branches/branches.ts'
+import { merge, requireActive, update } from '../branches/carry.ts'
+import { ring } from '../comments/tell.ts'
+import { one, places } from '../engines/db.ts'
+import { addEvent } from '../files/activity.ts'
+import { arriving, keep, receive } from '../files/bytes.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Call, Group } from './serve.ts'
+
+const Words = Compile(
+  Type.Object({
+    mainSeq: Count,
+    branchSeq: Count,
+    title: Type.Optional(Text(300)),
+    description: Type.Optional(Text(10_000)),
+    schema: Type.Optional(Sha1),
+  }),
+)
+
+async function envelopeOf({ stream }: Call<'POST /branches/:key/merge'>['bytes']) {
+  const parts: Uint8Array[] = []
+  for await (const part of arriving(stream)) parts.push(part)
+  const envelope = unpackEnvelope(Buffer.concat(parts))
+  if (!envelope || !Words.Check(envelope.words))
+    throw new Refusal('invalid', 'That isn’t a change of a branch')
+  return { words: envelope.words as Envelope, batch: envelope.batch }
+}
+
+/** What is done with a branch is up to those who edit its main file, whatever became of the branch. */
+function requireEditor({ main }: Access) {
+  if (!main) throw notFound()
+  if (!main.canEdit) throw forbidden()
+}
+
+/** Branches of shared files: made, brought up to date, reviewed and merged. */
+export const registerBranches: Group = (serve, service) => {
+  const { db, objects } = service
+
+  serve('GET /files/:key/branches', async ({ params, query, caller }) => ({
+    branches: await branchesOf(db, params.key, query.tab ?? 'active', caller.user.id),
+  }))
+
+  serve('POST /files/:key/branches', ({ access, body, caller }) =>
+    registerBranch(service, caller, access.file, body),
+  )
+
+  serve('PATCH /branches/:key', async ({ params: { key }, access, body, caller }) => {
+    requireEditor(access)
+    const branch = await db.tx(async (t) => {
+      const before = await branchOf(t, key)
+      const { name = before.name, status = before.status } = body
+      if (status !== before.status && before.status === 'merged')
+        throw new Refusal('invalid', "A merged branch can't be restored. Duplicate it instead.")
+      if (name !== before.name) {
+        await t.all('UPDATE files SET name = $2 WHERE key = $1', [key, name])
+        await addEvent(service, t, key, 'renamed', caller.user.id, name)
+      }
+      if (status !== before.status) {
+        const archivedAt = status === 'archived' ? service.now() : null
+        await t.all('UPDATE branches SET status = $2, archived_at = $3 WHERE key = $1', [
+          key,
+          status,
+          archivedAt,
+        ])
+        await raiseRights(t, `file:${key}`)
+      }
+      return branchRecord(await branchOf(t, key))
+    })
+    tellRights(service, `file:${key}`)
+    return { branch }
+  })
+
+  serve('GET /branches/:key/base', async ({ params: { key }, query }) => {
+    const seq = query.seq === undefined ? (await branchOf(db, key)).base_seq : Number(query.seq)
+    const base = await one(
+      db.all<{ object: string; size: number }>(
+        'SELECT object, size FROM branch_bases WHERE branch = $1 AND seq = $2',
+        [key, seq],
+      ),
+    )
+    if (!base) throw notFound()
+    return { bytes: await objects.get(base.object), size: base.size, headers: { 'x-seq': String(seq) } }
+  })
+
+  serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {
+    requireEditor(access)
+    await requireRoom(service, db, access.file.owner_id, 'storage_bytes', bytes.size)
+    const received = await receive(service, bytes)
+    await judgeAgain()
+    await keep(service, received, async (t, object) => {
+      const { base_seq } = await branchOf(t, key)
+      // nobody changes what the branch was made from or brought up to
+      const isFixed = Number(query.seq) <= base_seq
+      await t.all(
+        `INSERT INTO branch_bases (branch, seq, object, size) VALUES ($1, $2, $3, $4)
+         ON CONFLICT (branch, seq) DO ${isFixed ? 'NOTHING' : 'UPDATE SET object = $3, size = $4'}`,
+        [key, Number(query.seq), object, received.size],
+      )
+      await requireRoom(service, t, access.file.owner_id, 'storage_bytes', 0)
+    })
+    return {}
+  })
+
+  for (const [route, step] of [
+    ['POST /branches/:key/update', update],
+    ['POST /branches/:key/merge', merge],
+  ] as const)
+    serve(route as 'POST /branches/:key/merge', async ({ params, access, bytes, caller, judgeAgain }) => {
+      requireEditor(access)
+      const branch = await branchOf(db, params.key)
+      requireActive(branch)
+      const carried = { service, user: caller.user, ...(await envelopeOf(bytes)) }
+      const done = await step(carried, branch, async () => requireEditor(await judgeAgain()))
+      if (route === 'POST /branches/:key/merge' && branch.created_by !== caller.user.id)
+        await ring(service, [
+          {
+            userId: branch.created_by,
+            kind: 'branch_merged',
+            actorId: caller.user.id,
+            fileKey: branch.main_key,
+          },
+        ])
+      return done as Awaited<ReturnType<typeof merge>>
+    })
+
+  // ---------------------------------------------------------------- reviews
+
+  async function review(
+    key: string,
+    step: (review: BranchReview | null, row: BranchRow) => BranchReview,
+  ): Promise<{ review: BranchReview; row: BranchRow }> {
+    return db.tx(async (t) => {
+      const row = await branchOf(t, key)
+      const next = step(reviewOf(row), row)
+      const ids = next.reviewers.map(({ userId }) => userId)
+      const people =
+        ids.length === 0
+          ? []
+          : await t.all<{ id: string; name: string }>(
+              `SELECT id, name FROM users WHERE id IN ${places(ids.length)}`,
+              ids,
+            )
+      const names = new Map(people.map(({ id, name }) => [id, name]))
+      const reviewers = next.reviewers.filter(({ userId }) => names.has(userId))
+      const named = {
+        ...next,
+        reviewers: reviewers.map((each) => ({ ...each, name: names.get(each.userId)! })),
+      }
+      await t.all('UPDATE branches SET review = $2 WHERE key = $1', [key, JSON.stringify(named)])
+      return { review: named, row }
+    })
+  }
+  const personOf = ({ user: { id, name } }: Caller) => ({ id, name })
+  /** An answer to another request than the one that stands. */
+  const requireSame = (review: BranchReview | null, id: string) => {
+    if (review?.id !== id) throw new Refusal('invalid', 'No review was requested')
+  }
+
+  serve('POST /branches/:key/reviews', async ({ params: { key }, access, body, caller }) => {
+    requireEditor(access)
+    const person = { user: personOf(caller), now: service.now(), newId: () => random(16) }
+    const done = await review(key, (before, row) => {
+      requireActive(row)
+      return requested(before, body, person)
+    })
+    const others = done.review.reviewers.filter(({ userId }) => userId !== caller.user.id)
+    await ring(
+      service,
+      others.map(({ userId }) => ({
+        userId,
+        kind: 'branch_review_request',
+        actorId: caller.user.id,
+        fileKey: key,
+      })),
+    )
+    return { review: done.review }
+  })
+
+  serve('POST /branches/:key/reviews/:review/verdict', async ({ params, access, body, caller }) => {
+    if (!access.main) throw notFound()
+    const done = await review(params.key, (before) => {
+      requireSame(before, params.review)
+      return answered(before, body, { user: personOf(caller), now: service.now() })
+    })
+    const { requestedBy } = done.review
+    if (requestedBy && requestedBy !== caller.user.id)
+      await ring(service, [
+        {
+          userId: requestedBy,
+          kind: 'branch_review',
+          actorId: caller.user.id,
+          fileKey: params.key,
+          state: body.verdict,
+        },
+      ])
+    return { review: done.review }
+  })
+
+  serve('DELETE /branches/:key/reviews/:review/verdict', async ({ params, access, caller }) => {
+    if (!access.main) throw notFound()
+    const done = await review(params.key, (before) => {
+      requireSame(before, params.review)
+      return withdrawn(before, personOf(caller))
+    })
+    return { review: done.review }
+  })
+
+  serve('POST /branches/:key/reviews/:review/close', async ({ params, access }) => {
+    requireEditor(access)
+    const done = await review(params.key, (before) => {
+      requireSame(before, params.review)
+      return closed(before)
+    })
+    return { review: done.review }
+  })
+}
