@@ -1,11 +1,13 @@
 import { createHmac } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import jsQR from 'jsqr'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { newRoomKey } from '../src/shared/cloud/keys.ts'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
+import { renamed } from './faces.ts'
 import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
 
 // One person's settings. Each test begins where the one before ended.
@@ -38,6 +40,63 @@ async function shot(name: string) {
   await app.window.screenshot({ path: join(folder, `${name}.png`) })
 }
 const button = (name: string) => home.getByRole('button', { name, exact: true })
+
+/** What a person with another window in front is told by the system. */
+async function lookAway() {
+  await app.window.evaluate(() => {
+    const told: string[][] = []
+    class Notice extends EventTarget {
+      constructor(title: string, { body = '' }: NotificationOptions) {
+        super()
+        told.push([title, body])
+      }
+      close() {}
+    }
+    Object.assign(window, { told, Notification: Notice })
+    document.hasFocus = () => false
+    dispatchEvent(new Event('blur'))
+  })
+  return () => app.window.evaluate(() => (window as unknown as { told: string[][] }).told)
+}
+
+const dev = async <T>(path: string, body: object, token?: string): Promise<T> => {
+  const headers = { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) }
+  const answer = await fetch(`${cloud.origin}${path}`, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify(body),
+  })
+  if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`)
+  return answer.json() as Promise<T>
+}
+
+test('who is away hears of their log-out and of what is new', async () => {
+  const email = 'ada@example.com'
+  // a minute before the end a warning comes
+  await dev('/dev/idle', { email, limit: 63_000 })
+  await home.getByRole('heading', { name: 'Recents' }).click()
+  const told = await lookAway()
+  const warning = home.getByRole('dialog', { name: 'Are you still there?' })
+  await warning.waitFor()
+  await shot('idle')
+  expect(await told()).toEqual([
+    ["You'll be logged out soon", "For your security, you'll be logged out because you've been inactive."],
+  ])
+  await dev('/dev/idle', { email, limit: null })
+  await warning.getByRole('button', { name: 'Stay logged in' }).click()
+  await warning.waitFor({ state: 'detached' })
+
+  await lookAway()
+  const { token } = await dev<{ token: string }>('/dev/token', { email: 'ben@example.com', name: 'Ben' })
+  const key = newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+  await dev('/files', { key, name: 'Poster' }, token)
+  await dev(`/files/${key}/members`, { email, role: 'editor' }, token)
+  await expect.poll(told).toEqual([['Ben', 'Invited you to edit · Poster']])
+  await app.window.evaluate(() => {
+    document.hasFocus = () => true
+    dispatchEvent(new Event('focus'))
+  })
+})
 
 test('a person changes name and picture from the home window', async () => {
   await button('Account').click()
@@ -113,6 +172,39 @@ async function scan(): Promise<string> {
   return jsQR(new Uint8ClampedArray(data), side, side)?.data ?? ''
 }
 
+test('uploaded fonts, the size of the cache, and what comes by the system or by email are theirs to change', async () => {
+  const font = join(app.userData, 'Own.ttf')
+  writeFileSync(font, renamed('Inter', 'Unter'))
+  await app.chooseFiles([font])
+  await button('Upload font').click()
+  await home.getByText('Unter Variable').first().waitFor()
+  await shot('font')
+  await home
+    .getByRole('button', { name: /^Remove Unter/ })
+    .first()
+    .click()
+  const isWhole = home.getByRole('dialog', { name: 'Remove font?' })
+  await home.locator('[data-uploaded-font]').or(isWhole).first().waitFor({ state: 'attached' })
+  if (await isWhole.isVisible()) await isWhole.getByRole('button', { name: 'Remove' }).click()
+  await home.locator('[data-uploaded-font]').first().waitFor({ state: 'detached' })
+
+  const choose = async (label: string, option: string) => {
+    await home.getByRole('combobox', { name: label }).click()
+    await home.getByRole('option', { name: option }).click()
+  }
+  await choose('Cache size', 'Up to 1 GB')
+  const tab = (name: string) => home.getByRole('tab', { name }).click()
+  await tab('Notifications')
+  await choose('Comments on this computer', 'Replies and mentions')
+  await home.getByRole('switch', { name: 'Email notifications' }).click()
+  await shot('notifications')
+  await tab('Account')
+  await home.getByText('Up to 1 GB').waitFor()
+  await tab('Notifications')
+  await home.getByRole('switch', { name: 'Email notifications', checked: false }).waitFor()
+  await home.getByText('Replies and mentions').first().waitFor()
+})
+
 test('two-factor authentication is turned on with an authenticator app, and off again', async () => {
   await home.getByRole('tab', { name: 'Security' }).click()
   await home.locator('[data-session]').waitFor()
@@ -183,6 +275,14 @@ test('a file tells its place, size, people and history', async () => {
   ] as const) {
     await dialog.getByRole('tab', { name: tab }).click()
     await dialog.getByText(text).first().waitFor()
+    if (tab === 'People') {
+      await dialog.getByRole('textbox', { name: 'Email' }).fill('ben@example.com')
+      await dialog.getByRole('button', { name: 'Invite', exact: true }).click()
+      const role = dialog.getByRole('combobox', { name: 'ben@example.com role' })
+      await role.click()
+      await home.getByRole('option', { name: 'can view' }).click()
+      await role.getByText('can view').waitFor()
+    }
     await shot(`file-${tab.toLowerCase()}`)
   }
 })

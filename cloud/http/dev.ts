@@ -41,6 +41,10 @@ export const registerDev: Group = (serve, service) => {
     if (!user) throw notFound()
     if (limit === null) service.faults.idle.delete(user.id)
     else service.faults.idle.set(user.id, limit)
+    await service.db.all('UPDATE auth_sessions SET active_at = $2 WHERE user_id = $1', [
+      user.id,
+      service.now(),
+    ])
     return {}
   })
 

@@ -41,7 +41,7 @@ export function Password({ isSignedIn }: { isSignedIn: boolean }) {
     google: t('Managed by Google. You log in with your Google account, so its password is changed there.'),
     dev: t('A development account has no password.'),
     saml: t('Managed by your organization. You log in through its own sign-in page.'),
-    password: t('The page sends you an email with a link to choose a new password.'),
+    password: t('Opens a page that emails you a link to choose a new password.'),
   }[provider]
   return (
     <SettingsSection title={t('Password')} name="password">

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Answer } from '../../shared/cloud/routes.ts'
 import { accountCall } from '../account/call.ts'
 import { Badge, Button, showToast, timeAgo, useNow, useT } from '../design/index.ts'
+import { deviceName } from './device-name.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { useRead } from './use-read.ts'
 import { Waiting } from './Waiting.tsx'
@@ -31,7 +32,7 @@ export function Sessions() {
           {data.sessions.map(({ id, client, ip, activeAt, current }) => (
             <li key={id} data-session={id}>
               <div>
-                <b>{client || t('Unknown device')}</b>
+                <b>{deviceName(client)}</b>
                 <span>
                   {[ip, t('Active {time}', { time: timeAgo(activeAt, now) })].filter(Boolean).join(' · ')}
                 </span>
@@ -40,7 +41,7 @@ export function Sessions() {
                 <Badge>{t('This session')}</Badge>
               ) : (
                 <Button
-                  aria-label={t('Log out {device}', { device: client })}
+                  aria-label={t('Log out {device}', { device: deviceName(client) })}
                   loading={ending === id}
                   onClick={() => void end(id)}
                 >

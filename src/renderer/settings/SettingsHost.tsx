@@ -58,6 +58,8 @@ function SettingsModal({ tab, onTab, onClose }: SettingsModalProps) {
             />
           </header>
           <div
+            // each tab begins at its top
+            key={tab}
             role="tabpanel"
             id={`settings-panel-${tab}`}
             aria-labelledby={`settings-tab-${tab}`}

@@ -109,7 +109,12 @@ export function UploadedFonts() {
                 <span
                   aria-hidden
                   className="settings-font-sample"
-                  style={{ fontFamily: `"${name}"`, visibility: drawn.has(name) ? undefined : 'hidden' }}
+                  style={{
+                    fontFamily: `"${name}"`,
+                    fontWeight: font.weight,
+                    fontStyle: font.italic ? 'italic' : undefined,
+                    visibility: drawn.has(name) ? undefined : 'hidden',
+                  }}
                 >
                   Rag 123
                 </span>

@@ -42,7 +42,7 @@ export const devRoutes = {
     ),
     answer: Nothing,
   },
-  /** ms that an account's sessions last while nobody is there; null for ever. */
+  /** ms that an account's sessions last from now on while nobody is there; null for ever. */
   'POST /dev/idle': {
     who: 'anybody',
     body: Type.Object({ email: Text(254, 3), limit: OrNull(Count) }),

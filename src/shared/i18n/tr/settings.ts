@@ -66,7 +66,7 @@ export const settings: Catalogue = {
   'A development account has no password.': 'Geliştirme hesabının parolası yoktur.',
   'Managed by your organization. You log in through its own sign-in page.':
     'Kuruluşun tarafından yönetiliyor. Kuruluşun kendi giriş sayfasından giriş yapıyorsun.',
-  'The page sends you an email with a link to choose a new password.':
+  'Opens a page that emails you a link to choose a new password.':
     'Açılan sayfa, yeni bir parola seçmen için sana bağlantılı bir e-posta gönderir.',
   'Change password': 'Parolayı değiştir',
   'QR code for your authenticator app': 'Kimlik doğrulama uygulaman için QR kodu',

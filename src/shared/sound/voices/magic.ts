@@ -43,6 +43,10 @@ export const MOTIF: Readonly<
 }
 
 const MOST_NOTES = 256
+/** Beyond these nothing is heard, and far beyond them there is no frequency. */
+const isNote = (midi: number) => midi >= 0 && midi <= 136
+/** Seconds that all notes ring in sum: hundreds of long ones at once would take minutes to make. */
+const MOST_RINGING = 720
 
 export function chime(context: VoiceContext, motif: Motif): VoiceOutput {
   const { r, d, b, key } = context
@@ -50,11 +54,12 @@ export function chime(context: VoiceContext, motif: Motif): VoiceOutput {
   const tonic = 72 + key.root + 12 * Math.round((b - 0.5) * 2)
   const own = Array.isArray(r.notes) && r.notes.length > 0
   const notes = own
-    ? r.notes!.slice(0, MOST_NOTES).map(midiOf).filter(Number.isFinite)
+    ? r.notes!.slice(0, MOST_NOTES).map(midiOf).filter(isNote)
     : steps.map((step) => tonic + step)
   const gap = isNumber(r.interval) && r.interval > 0 ? r.interval : ownGap
   if (gap * notes.length > LONGEST) throw new RecipeError(`interval: notes within ${LONGEST} seconds`)
-  const decay = Math.max(0.15, d - gap * (notes.length - 1))
+  const ringing = Math.min(d - gap * (notes.length - 1), MOST_RINGING / notes.length)
+  const decay = Math.max(0.15, ringing)
   const pcm = stereo(samples(gap * notes.length + decay + 0.1))
   const width = clamp01(r.width, 1)
   for (const [index, note] of notes.entries()) {
