@@ -11,8 +11,13 @@ import { type EditorHands, editorOf } from './editor.ts'
 /** The service as `npm run cloud` starts it, with its data in a folder. Its port stays the same. */
 export class CloudProcess {
   readonly #data = mkdtempSync(join(tmpdir(), 'mirelo-cloud-'))
+  readonly #env: Record<string, string>
   #process: ChildProcess | null = null
   #port = 0
+
+  constructor(env: Record<string, string> = {}) {
+    this.#env = env
+  }
 
   get origin(): string {
     return `http://127.0.0.1:${this.#port}`
@@ -27,6 +32,7 @@ export class CloudProcess {
         MIRELO_CLOUD_DATA: this.#data,
         MIRELO_CLOUD_PORT: String(this.#port),
         MIRELO_CLOUD_DEV: '1',
+        ...this.#env,
       },
     })
     this.#process = service

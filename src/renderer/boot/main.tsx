@@ -6,6 +6,7 @@ import { DevTools } from './DevTools.tsx'
 import { initLocale } from './locale.ts'
 import { pageFor } from './pages.ts'
 import { installTextFieldKeys } from './text-field-keys.ts'
+import { isWebApp } from './web.ts'
 
 declare global {
   interface Window {
@@ -14,7 +15,13 @@ declare global {
 }
 
 // loaded before the first render: React shows what it had to wait for only a third of a second later
-const page = pageFor(location.search)()
+const loadPage = pageFor(location.search)
+const page = isWebApp()
+  ? import('../account/web-people.ts').then(({ keepFilesOfPeople }) => {
+      keepFilesOfPeople()
+      return loadPage()
+    })
+  : loadPage()
 
 if (!window.__textFieldKeys) {
   window.__textFieldKeys = true

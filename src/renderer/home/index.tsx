@@ -2,8 +2,9 @@
  * The home window. `FileBrowser` puts the screen together; `browser.ts` holds its state, `commands.ts` what
  * people do with items, `data.ts` what the store knows. Features with screens of their own register in `slots.ts`.
  */
-import { type ComponentType, useEffect, useState } from 'react'
+import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
+import { isWebApp } from '../boot/web.ts'
 import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
 import { FileSettingsDialog } from '../file-settings/FileSettingsDialog.tsx'
 import { type FilesBackend, filesBackend } from '../files/backend.ts'
@@ -20,9 +21,18 @@ import { slots } from './slots.ts'
 
 slots.openSettings = openSettings
 
+const WebGate = lazy(() => import('../welcome/WebGate.tsx'))
+
 export default function FilesApp() {
   useThemeRoot()
-  return <Home />
+  if (!isWebApp()) return <Home />
+  return (
+    <Suspense fallback={null}>
+      <WebGate>
+        <Home />
+      </WebGate>
+    </Suspense>
+  )
 }
 
 let BranchSwitcher: ComponentType = () => null

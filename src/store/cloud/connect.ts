@@ -1,7 +1,8 @@
 import { WebSocket } from 'ws'
 import type { LocalStore } from '../root.ts'
+import { type Cloud, cloudFor, type Outside } from './cloud.ts'
 import type { Socket, SocketEvents, Time } from './link-host.ts'
-import { type CloudOnDisk, cloudOnDisk, type Outside } from './on-disk.ts'
+import { workplaceOnDisk } from './on-disk.ts'
 import { servedWithCloud } from './served.ts'
 
 /** Timers that don't keep the process alive. */
@@ -17,7 +18,7 @@ const time: Time = {
 /** ms until an address that doesn't answer is given up. */
 const HANDSHAKE = 20_000
 
-function openSocket(address: string, events: SocketEvents): Socket {
+export function openSocket(address: string, events: SocketEvents): Socket {
   const socket = new WebSocket(address, { perMessageDeflate: false, handshakeTimeout: HANDSHAKE })
   socket.on('open', events.open)
   socket.on('message', (data: Buffer, isBinary) =>
@@ -33,8 +34,8 @@ function openSocket(address: string, events: SocketEvents): Socket {
 }
 
 /** Lets an open workspace take part in the cloud, before it serves anybody. Nothing of it leaves the computer until somebody signs in. */
-export async function connectCloud(store: LocalStore, outside: Partial<Outside> = {}): Promise<CloudOnDisk> {
-  const cloud = cloudOnDisk(store, { time, connect: openSocket, ...outside })
+export async function connectCloud(store: LocalStore, outside: Partial<Outside> = {}): Promise<Cloud> {
+  const cloud = cloudFor(workplaceOnDisk(store), { time, connect: openSocket, ...outside })
   // journals are folded from the start: what a room lacks has to be known before
   await cloud.links.records()
   store.extension = {

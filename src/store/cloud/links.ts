@@ -59,6 +59,8 @@ export type FileHost = Pick<
 }
 
 export interface CloudLinksHost {
+  /** Of the pages of a browser one alone joins a file's room. */
+  isMine?(fileKey: string): boolean
   load(): Promise<unknown>
   save(state: CloudState): Promise<void>
   /** Letters and digits that nobody can guess. */
@@ -261,6 +263,24 @@ export class CloudLinks {
     return found?.[0] ?? null
   }
 
+  /** Another page of this browser may have linked a file, or gone on with its upload. */
+  async reread(fileKey: string): Promise<void> {
+    await this.#load()
+    const own = this.#links[fileKey]
+    if (own && !own.pendingUpload) return
+    const saved = ((await this.host.load()) as CloudState | null)?.links?.[fileKey]
+    const record = saved && readLinkRecord(saved, () => this.host.randomText(24))
+    if (!record) return
+    if (!own) this.#links[fileKey] = record
+    else if (own.key === record.key) {
+      const { pendingUpload, sent, acked, since } = record
+      Object.assign(own, { acked, since })
+      if (sent) own.sent = sent
+      else delete own.sent
+      if (!pendingUpload) delete own.pendingUpload
+    }
+  }
+
   /** From now on a file is a copy of a shared one; one that it `replaces` is none any more. */
   async link(
     fileKey: string,
@@ -333,7 +353,7 @@ export class CloudLinks {
     if (this.#live.get(fileKey)?.refused) this.part(fileKey)
     if (!record || !this.signedIn || this.#live.has(fileKey) || isClosed) return
     // work of one account must not reach the room as another's
-    if (!this.isOwn(record)) return
+    if (!this.isOwn(record) || this.host.isMine?.(fileKey) === false) return
     const { host } = this
     const link: RoomLink = new RoomLink({
       ...host.file(fileKey),

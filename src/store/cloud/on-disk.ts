@@ -1,320 +1,106 @@
-import { readFile } from 'node:fs/promises'
+import { chmod, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { randomText } from '../../shared/cloud/keys.ts'
-import { messageImageHashes } from '../../shared/document/index.ts'
-import { t } from '../../shared/i18n/index.ts'
-import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
-import type { OpenIntent } from '../../shared/shared-link.ts'
-import { StoreError } from '../../shared/store/index.ts'
-import { highestCounter } from '../counters.ts'
-import { readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
-import { SerialQueue } from '../queue.ts'
+import { atomicWrite, ensureDir, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
+import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
 import type { LocalStore } from '../root.ts'
-import { newFileKey } from '../workspace/rules.ts'
-import { FileCalls } from './calls/file-calls.ts'
-import { RoomVersions } from './calls/room-versions.ts'
-import { talkThroughCloud } from './calls/talk.ts'
-import type { CloudClientParts, CloudSession } from './client.ts'
-import { Access } from './copies/access.ts'
-import { Copies } from './copies/copies.ts'
-import { LayerNumbers } from './copies/numbers.ts'
-import { Visits } from './copies/visits.ts'
-import { PersonalDrafts } from './drafts/drafts.ts'
-import type { LinkHost, Time } from './link-host.ts'
-import { CloudLinks, type CloudState } from './links.ts'
-import { orgsOnDisk } from './orgs.ts'
-import { SharedImages } from './transfers/images.ts'
-import { Thumbnails } from './transfers/thumbnails.ts'
-import { UploadTracker } from './transfers/tracker.ts'
-import { Upkeep } from './transfers/upkeep.ts'
-import { type Content, Uploads } from './transfers/uploads.ts'
+import type { Workplace } from './workplace.ts'
 
-export interface Outside {
-  time: Time
-  connect: LinkHost['connect']
-  client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
+/** A workspace folder, as the cloud's services need it. */
+export function workplaceOnDisk(store: LocalStore): Workplace {
+  const { ws, documents, blobs, hosts, operations, log, serviceEvents, comments, devMode } = store
+  const { dirs } = documents.store.parts
+  const saved = join(dirs.root, 'multiplayer.json')
+  const files = documents.store
+  return {
+    ws,
+    log,
+    serviceEvents,
+    comments,
+    devMode,
+    personal: hosts.personal(),
+    fetch: hosts.fetch,
+    streams: true,
+    journals: {
+      changes: files.changes,
+      get sentUpTo() {
+        return files.sentUpTo
+      },
+      set sentUpTo(sentUpTo) {
+        files.sentUpTo = sentUpTo
+      },
+      changesAfter: (fileKey, after) => files.changesAfter(fileKey, after),
+      hasOwnAfter: (fileKey, after) => files.hasOwnAfter(fileKey, after),
+      flush: (fileKey) => files.flush(fileKey),
+      merge: (fileKey, make) =>
+        documents.journal.appendMerged(fileKey, (head, actor) =>
+          make((without) => documents.snapshots.structureWithout(actor, head, without)),
+        ),
+      numbersOf: (fileKey) => files.numbersOf(fileKey),
+      takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
+    },
+    blobs: {
+      has: (ids) => blobs.has(ids),
+      put: (bytes) => blobs.put(bytes),
+      get: (id) => blobs.get(id),
+      sizes: async (ids) => (await blobs.stat(ids)).map((stat) => stat?.size ?? null),
+      get whenMissing() {
+        return blobs.whenMissing
+      },
+      set whenMissing(bring) {
+        blobs.whenMissing = bring
+      },
+    },
+    newFiles(drafts) {
+      operations.newFiles = drafts
+    },
+    loadState: () => readJsonOrNull(saved),
+    saveState: (state) => writeJsonAtomic(dirs.tmp, saved, state),
+    deviceOrdinal: () => documents.files.deviceOrdinal,
+    setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
+    async content(fileKey) {
+      // snapshots on disk have the very form in which rooms keep them
+      const { path, seq, blobRefs } = await documents.snapshots.compactedHead(fileKey)
+      return { bytes: new Uint8Array(await readFile(path)), seq, images: blobRefs }
+    },
+    headTable: async (fileKey) => (await documents.snapshots.headTable(fileKey)).table,
+    hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
+    thumbnail: (fileKey) =>
+      readFile(join(dirs.files, fileKey, 'thumbnail.png')).then(
+        (png) => new Uint8Array(png),
+        () => null,
+      ),
+    create: (file) => hosts.createSharedFile(file),
+    fill: (fileKey, snapshot, message) => hosts.fillCloudFile(fileKey, snapshot, message),
+    createOrgFile: (input) => hosts.createOrgFile(input),
+    importFig: (bytes, name, space) => operations.importFigBytes(bytes, name, null, space),
+    orgCaches: orgCaches(dirs),
+    pack: encodeSnapshot,
+    unpack: (bytes) => packedSnapshot(bytes).message(),
+  }
 }
 
-/** Files that stay connected though nobody has them open: they are likely to be opened next. */
-const RECENT = 8
+/** What may stand in a path. */
+const PLAIN = /^[A-Za-z0-9_-]{1,64}$/
 
-/** ms that opening a file waits for its numbers. */
-const NUMBERS_PATIENCE = 3000
-
-export type CloudOnDisk = ReturnType<typeof cloudOnDisk>
-
-/** The cloud's services over a workspace on disk. Each tells its events on the store's topics. */
-export function cloudOnDisk(store: LocalStore, outside: Outside) {
-  const { ws, documents, blobs, hosts, log } = store
-  const { dirs } = documents.store.parts
-  const { time } = outside
-  const personal = hosts.personal()
-  const saved = join(dirs.root, 'multiplayer.json')
-  const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
-  const tellFile = (d: object) => store.serviceEvents.emit({ topic: 'multiplayer', d })
-  const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
-  const imagesOf = (message: Uint8Array) => [...messageImageHashes(decodeMessage(message))]
-
-  const ownOf = async (fileKey: string, after: number): ReturnType<LinkHost['own']> => {
-    const { changes, complete } = await documents.store.changesAfter(fileKey, after)
-    // nobody may take work for sent that was folded into the document
-    if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
-    return changes.filter(({ kind }) => kind !== 'remote')
+function orgCaches(dirs: { root: string; tmp: string }): Workplace['orgCaches'] {
+  const folder = join(dirs.root, 'orgs')
+  const fileOf = (uid: string, orgId: string) => {
+    if (!PLAIN.test(uid) || !PLAIN.test(orgId)) throw new Error(`no file for ${uid} in ${orgId}`)
+    return join(folder, uid, `${orgId}.json`)
   }
-
-  const saving = new SerialQueue()
-  /** The records as they are on disk: after a crash nothing else is known. */
-  let onDisk: CloudState['links'] = {}
-  const links: CloudLinks = new CloudLinks(
-    {
-      async load() {
-        const state = await readJsonOrNull<CloudState>(saved)
-        onDisk = state?.links ?? {}
-        return state
-      },
-      save: (state) =>
-        saving.run(async () => {
-          const kept = structuredClone(state)
-          // after a power cut a record must not know more than its journal: frames would be missing for ever
-          const live = Object.keys(kept.links).filter(
-            (fileKey) => links.live(fileKey) && ws.files.has(fileKey),
-          )
-          for (const fileKey of live)
-            await documents.store.flush(fileKey).catch((error) => {
-              log('warn', `${fileKey}: what its room sent last isn't on disk`, error)
-              const old = onDisk[fileKey]
-              if (old) kept.links[fileKey] = old
-            })
-          await writeJsonAtomic(dirs.tmp, saved, kept)
-          onDisk = kept.links
-        }),
-      randomText: random,
-      setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
-      file: (fileKey) => ({
-        own: (after) => ownOf(fileKey, after),
-        hasOwn: (after) => documents.store.hasOwnAfter(fileKey, after),
-        journal: (make) =>
-          documents.journal.appendMerged(fileKey, (head, actor) =>
-            make((without) => documents.snapshots.structureWithout(actor, head, without)),
-          ),
-        finishUpload: () => uploads.finish(fileKey),
-        sendImages: (message) => upkeep.sendImages(fileKey, imagesOf(message)),
-        fetchImages: (message) => images.fetchNow(fileKey, imagesOf(message)),
-        sendSnapshot: (seq, isAsInRoom) => upkeep.renew(fileKey, seq, isAsInRoom),
-        async savepoint() {
-          const key = links.record(fileKey)?.key
-          if (key) await links.client.call('POST /files/:key/savepoint', { params: { key } })
-        },
-        checkAccess: () => access.check(fileKey),
-      }),
-      async wanted(fileKeys) {
-        const here = fileKeys.filter((fileKey) => ws.files.has(fileKey))
-        const viewedAt = (fileKey: string) => ws.prefs.viewedAt[fileKey] ?? 0
-        const recent = new Set([...here].sort((a, b) => viewedAt(b) - viewedAt(a)).slice(0, RECENT))
-        const wanted: string[] = []
-        // one after the other: a large workspace must not keep the disk from everybody else
-        for (const fileKey of here) {
-          const isWanted = recent.has(fileKey) || personal.isOpen(fileKey)
-          if (isWanted || (await links.hasUnsent(fileKey).catch(() => true))) wanted.push(fileKey)
-        }
-        return wanted
-      },
-      connect: outside.connect,
-      time,
-      log,
-      changed: (fileKey, state) => tellFile({ fileKey, state }),
-      hear(fileKey, message) {
-        if (message.t === 'welcome') void numbers.ensure(fileKey)
-        calls.heard(fileKey, message)
-        tellFile({ fileKey, state: links.state(fileKey), message })
-      },
-      ended: (fileKey, end) => void copies.ended(fileKey, end),
-      sessionEnded: (reason) => store.serviceEvents.emit({ topic: 'session', d: { reason } }),
-      refused: (refusal) => orgs.refused(refusal),
-    },
-    { fetch: hosts.fetch, streams: true, ...outside.client },
-  )
-
-  const options = { sleep: outside.client?.sleep }
-  const tracker = new UploadTracker(time)
-  tracker.on((d) => store.serviceEvents.emit({ topic: 'uploads', d }))
-
-  /** The file as rooms keep it: snapshots on disk have that very form. */
-  const content = async (fileKey: string): Promise<Content> => {
-    const { path, seq, blobRefs } = await documents.snapshots.compactedHead(fileKey)
-    return { bytes: new Uint8Array(await readFile(path)), seq, images: blobRefs }
-  }
-  const files = {
-    name,
-    content,
-    image: (id: string) => blobs.get(id),
-    imageSizes: async (ids: string[]) => (await blobs.stat(ids)).map((stat) => stat?.size ?? null),
-    log,
-  }
-  const upkeep = new Upkeep(
-    links,
-    {
-      ...files,
-      thumbnail: (fileKey) =>
-        readFile(join(dirs.files, fileKey, 'thumbnail.png')).then(
-          (png) => new Uint8Array(png),
-          () => null,
-        ),
-    },
-    options,
-  )
-  const thumbnails = new Thumbnails(time, (fileKey) => upkeep.sendThumbnail(fileKey))
-  const uploads = new Uploads(
-    links,
-    tracker,
-    {
-      ...files,
-      async destination(fileKey) {
-        const folder = ws.files.get(fileKey)?.folderId
-        return (folder && ws.folders.get(folder)?.name) || t('Drafts')
-      },
-      landed: (fileKey) => void upkeep.sendThumbnail(fileKey),
-      left: (fileKey) => drafts.left(fileKey),
-    },
-    options,
-  )
-
-  const images = new SharedImages(
-    links,
-    tracker,
-    { name, has: (ids) => blobs.has(ids), put: (bytes) => blobs.put(bytes), log },
-    { ...options, onArrived: (sha1) => store.serviceEvents.emit({ topic: 'blobs', d: [sha1] }) },
-  )
-
-  const calls = new FileCalls(links, time, log)
-  const versions = new RoomVersions(links, {
-    meta: (fileKey) => ws.getMeta(fileKey),
-    headTable: async (fileKey) => (await documents.snapshots.headTable(fileKey)).table,
-    async add(name, message, { editorType, enabledLibraries }) {
-      const file = { fileKey: newFileKey(), name, snapshot: encodeMessage(message), message }
-      const { fileKey } = await hosts.createSharedFile(file)
-      return ws.queue.run(() => ws.patchFile(fileKey, { editorType, enabledLibraries }))
-    },
-    time,
-  })
-  const access = new Access(links, { gone: (fileKey) => drafts.gone(fileKey) })
-  const copies = new Copies(links, access, {
-    newFileKey,
-    create: ({ key, ...file }) => hosts.createSharedFile({ ...file, space: orgs.placeOf(key) ?? undefined }),
-    hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
-    fill: (fileKey, snapshot, message) => hosts.fillCloudFile(fileKey, snapshot, message),
-    headSeq: (fileKey) => personal.headSeq(fileKey),
-    name,
-    isOpen: (fileKey) => personal.isOpen(fileKey),
-    follow: (fileKey, document) => images.follow(fileKey, document),
-    opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
-    async replaced(fileKey, replacedBy, replacedWhy) {
-      await drafts.replaced(fileKey, replacedBy)
-      tellFile({ fileKey, state: links.state(fileKey), replacedBy, replacedWhy })
-    },
-    time,
-    log,
-  })
-
-  const drafts: PersonalDrafts = new PersonalDrafts({
-    host: personal,
-    links,
-    uploads,
-    copies,
-    content,
-    time,
-    tell: (d) => store.serviceEvents.emit({ topic: 'cloud', d }),
-  })
-
-  const numbers = new LayerNumbers(links, {
-    numbersOf: (fileKey) => documents.store.numbersOf(fileKey),
-    takeNumbers: (fileKey, block) => documents.store.takeNumbers(fileKey, block),
-    highest: async (fileKey, ordinal) =>
-      highestCounter((await documents.snapshots.headTable(fileKey)).table, ordinal),
-    ordinal: () => documents.files.deviceOrdinal,
-    log,
-  })
-  const visits = new Visits(links, time, (fileKey) => personal.isOpen(fileKey))
-
-  const talk = talkThroughCloud(store, links, calls, outside)
-  const { notifications } = talk
-  const orgs = orgsOnDisk({ store, links, uploads, notifications, content, time })
-
-  documents.store.sentUpTo = (fileKey) => {
-    const linked = links.record(fileKey)?.acked
-    const kept = onDisk[fileKey]?.acked
-    if (linked === undefined) return kept ?? null
-    return Math.min(linked, kept ?? 0)
-  }
-  // in the file's own line, so that no frame comes between a change and its link
-  documents.store.changes.on(({ fileKey, seq, kind, message }) => {
-    if (kind !== 'remote') links.live(fileKey)?.local(seq, message)
-  })
-  blobs.whenMissing = async (id) => (await images.downloads.want(id)) === true
-  store.operations.newFiles = drafts
-  ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
-
-  /** Files that were opened, the last one at the end. */
-  const used = new Set<string>()
-
   return {
-    links,
-    visits,
-    tracker,
-    uploads,
-    images,
-    access,
-    calls,
-    copies,
-    drafts,
-    versions,
-    thumbnails,
-    notifications,
-    orgs,
-    /** What a page that is about to show a file will ask for: another page opened it. */
-    intents: new Map<string, OpenIntent>(),
-    /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
-    async numbered(fileKey: string) {
-      if (!links.signedIn || !links.record(fileKey)) return
-      if ((await documents.store.numbersOf(fileKey)).left > 0) return
-      await Promise.race([
-        numbers.ensure(fileKey),
-        new Promise<void>((done) => void time.after(NUMBERS_PATIENCE, done)),
-      ])
+    async cachedOrgIds(uid) {
+      const names = await readdir(join(folder, uid))
+      return names.flatMap((name) => (name.endsWith('.json') ? name.slice(0, -'.json'.length) : []))
     },
-    opened(fileKey: string) {
-      used.delete(fileKey)
-      used.add(fileKey)
-      links.join(fileKey)
-    },
-    /** Leaves the rooms of files that nobody has used for long. */
-    closed() {
-      for (const fileKey of [...used].slice(0, -RECENT)) {
-        const isBusy = personal.isOpen(fileKey) || (links.live(fileKey)?.pendingCount ?? 0) > 0
-        if (isBusy) continue
-        used.delete(fileKey)
-        links.part(fileKey)
-      }
-    },
-    async setSession(session: CloudSession | null) {
-      // lists show the right account's files before the network answers
-      personal.setAccount(session?.userId ?? null)
-      const status = await links.setSession(session)
-      talk.sessionChanged()
-      orgs.sessionChanged()
-      if (status.signedIn) void images.resume()
-      void drafts.sessionChanged()
-      return status
-    },
-    async close() {
-      notifications.close()
-      await orgs.close()
-      drafts.close()
-      thumbnails.close()
-      uploads.close()
-      images.downloads.close()
-      tracker.close()
-      await links.close()
+    loadCache: (uid, orgId) => readJsonOrNull(fileOf(uid, orgId)),
+    async saveCache(uid, orgId, cache) {
+      const path = fileOf(uid, orgId)
+      if (!cache) return rm(path, { force: true })
+      await ensureDir(join(folder, uid))
+      // it names colleagues: other accounts of this computer needn't read it
+      await chmod(folder, 0o700)
+      await atomicWrite(dirs.tmp, path, JSON.stringify(cache))
     },
   }
 }

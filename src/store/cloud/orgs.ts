@@ -1,10 +1,6 @@
-import { chmod, readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import type { FileMeta, FileSpace, OrgEvent, StoreRepositories } from '../../shared/store/index.ts'
-import { atomicWrite, ensureDir, readJsonOrNull } from '../disk/atomic.ts'
-import { encodeSnapshot } from '../disk/snapshot-file.ts'
 import type { NotificationsService } from '../notifications/service.ts'
 import { adminRepository } from '../orgs/admin.ts'
 import { gateEvents, type Refusal } from '../orgs/gates.ts'
@@ -15,34 +11,23 @@ import { orgsRepository } from '../orgs/orgs.ts'
 import { projectsRepository } from '../orgs/projects.ts'
 import { OrgService } from '../orgs/service.ts'
 import { teamsRepository } from '../orgs/teams.ts'
-import type { LocalStore } from '../root.ts'
 import { twoFactorRepository } from './calls/two-factor.ts'
 import type { Time } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
-import type { Content, Uploads } from './transfers/uploads.ts'
+import type { Uploads } from './transfers/uploads.ts'
+import type { Workplace } from './workplace.ts'
 
 interface OrgParts {
-  store: LocalStore
+  place: Workplace
   links: CloudLinks
   uploads: Uploads
   notifications: NotificationsService
-  content(fileKey: string): Promise<Content>
   time: Time
 }
 
-/** What may stand in a path. */
-const PLAIN = /^[A-Za-z0-9_-]{1,64}$/
-
-/** Organisations over a workspace on disk. */
-export function orgsOnDisk({ store, links, uploads, notifications, content, time }: OrgParts) {
-  const { ws, hosts, log, documents } = store
-  const { dirs } = documents.store.parts
-  const personal = hosts.personal()
-  const folder = join(dirs.root, 'orgs')
-  const fileOf = (uid: string, orgId: string) => {
-    if (!PLAIN.test(uid) || !PLAIN.test(orgId)) throw new Error(`no file for ${uid} in ${orgId}`)
-    return join(folder, uid, `${orgId}.json`)
-  }
+/** The organisations of whoever is signed in. */
+export function orgsFor({ place, links, uploads, notifications, time }: OrgParts) {
+  const { ws, personal, log } = place
 
   const cloud: OrgCloud = {
     client: links.client,
@@ -64,42 +49,30 @@ export function orgsOnDisk({ store, links, uploads, notifications, content, time
       const sent = async () =>
         given
           ? {
-              bytes: encodeSnapshot(given.snapshot),
+              bytes: place.pack(given.snapshot),
               seq: given.headSeq,
               images: [...messageImageHashes(decodeMessage(given.snapshot))],
             }
-          : content(fileKey)
+          : place.content(fileKey)
       return uploads.share(fileKey, sent, register, key)
     },
   }
   const host: OrgHost = {
-    async cachedOrgIds(uid) {
-      const names = await readdir(join(folder, uid))
-      return names.flatMap((name) => (name.endsWith('.json') ? name.slice(0, -'.json'.length) : []))
-    },
-    loadCache: (uid, orgId) => readJsonOrNull(fileOf(uid, orgId)),
-    async saveCache(uid, orgId, cache) {
-      const path = fileOf(uid, orgId)
-      if (!cache) return rm(path, { force: true })
-      await ensureDir(join(folder, uid))
-      // it names colleagues: other accounts of this computer needn't read it
-      await chmod(folder, 0o700)
-      await atomicWrite(dirs.tmp, path, JSON.stringify(cache))
-    },
+    ...place.orgCaches,
     now: () => time.now(),
     log,
     getMeta: (fileKey) => ws.files.get(fileKey) ?? null,
     setFileSpace: async (fileKey, space) => void (await ws.queue.run(() => ws.setFileSpace(fileKey, space))),
-    createOrgFile: (input) => hosts.createOrgFile(input),
+    createOrgFile: (input) => place.createOrgFile(input),
     async deleteUntouched(fileKey) {
       if (personal.isOpen(fileKey) || (await personal.headSeq(fileKey)) > 0)
         await ws.queue.run(() => ws.setFileSpace(fileKey, null))
-      else await store.operations.deleteItems({ files: [fileKey], folders: [] })
+      else await personal.forget(fileKey)
     },
   }
 
   const service = new OrgService(cloud, host)
-  const tell = (d: OrgEvent) => store.serviceEvents.emit({ topic: 'org', d })
+  const tell = (d: OrgEvent) => place.serviceEvents.emit({ topic: 'org', d })
   service.onEvent(tell)
   const offs = [
     notifications.onOrg((notice) => void service.notice(notice).catch(() => {})),
@@ -156,13 +129,10 @@ export function orgsOnDisk({ store, links, uploads, notifications, content, time
       void gates.refused({ ...refusal, orgId: refusal.code === 'network_restricted' ? null : orgId })
     },
     /** Null for a place among this computer's own folders. */
-    importFig(bytes: Uint8Array, name: string, place: unknown): Promise<FileMeta> | null {
-      const cleaned = cleanOrgPlace(place)
+    importFig(bytes: Uint8Array, name: string, given: unknown): Promise<FileMeta> | null {
+      const cleaned = cleanOrgPlace(given)
       return (
-        cleaned &&
-        importIntoOrg(service, cleaned, (space: FileSpace) =>
-          store.operations.importFigBytes(bytes, name, null, space),
-        )
+        cleaned && importIntoOrg(service, cleaned, (space: FileSpace) => place.importFig(bytes, name, space))
       )
     },
     close(): Promise<void> {

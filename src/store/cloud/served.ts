@@ -5,14 +5,10 @@ import type { WorkspaceModel } from '../workspace/model.ts'
 import { trashContents } from '../workspace/repository.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { withRoomVersions } from './calls/room-versions.ts'
-import type { CloudOnDisk } from './on-disk.ts'
+import type { Cloud } from './cloud.ts'
 
 /** The store's calls, with what the cloud has to hear of them or do first. */
-export function servedWithCloud(
-  api: StoreRepositories,
-  cloud: CloudOnDisk,
-  ws: WorkspaceModel,
-): StoreRepositories {
+export function servedWithCloud(api: StoreRepositories, cloud: Cloud, ws: WorkspaceModel): StoreRepositories {
   const { drafts, copies, calls, thumbnails, orgs } = cloud
   const { files, workspace } = api
   const multiplayer = multiplayerRepository(cloud)

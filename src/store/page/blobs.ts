@@ -7,6 +7,9 @@ import type { KeyValueStorage } from './storage.ts'
 
 /** Images and other blobs in a page's storage, each once by its digest. */
 export class PageBlobs implements BlobsRepository {
+  /** Fetches a blob that isn't here; true when it has arrived. */
+  whenMissing: ((id: string) => Promise<boolean>) | null = null
+
   constructor(private readonly storage: KeyValueStorage) {}
 
   async put(bytes: Uint8Array, hint?: { mime?: string }) {
@@ -25,9 +28,11 @@ export class PageBlobs implements BlobsRepository {
 
   async get(id: string): Promise<Uint8Array> {
     if (!isBlobId(id)) throw invalid(`not a blob id: ${id}`)
-    const picture = await this.read(id)
-    if (!picture) throw new StoreError('not-found', `no blob ${id}`)
-    return picture.bytes
+    const found = await this.read(id)
+    if (found) return found.bytes
+    const late = (await this.whenMissing?.(id).catch(() => false)) ? await this.read(id) : null
+    if (!late) throw new StoreError('not-found', `no blob ${id}`)
+    return late.bytes
   }
 
   /** What the storage can give at once. */

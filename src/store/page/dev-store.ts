@@ -19,6 +19,8 @@ export interface DevStoreOptions {
   /** False: no demo workspace. */
   seed?: boolean
   role?: Exclude<StoreRole, 'main'>
+  /** Called before the store serves anybody. */
+  opened?: (store: MemoryStore) => void
 }
 
 export interface DevStore {
@@ -87,6 +89,7 @@ export function createDevStore(options: DevStoreOptions = {}): DevStore {
     // of two pages that meet an empty storage, one fills it and the other reads what it wrote
     const store = await oneAtATime('open', openStore)
     opened = store
+    options.opened?.(store)
     store.thumbnails.on(forgetThumbnail)
     server = new StoreServer(store, { generation: 1 })
     const { port1, port2 } = new MessageChannel()

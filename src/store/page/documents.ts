@@ -36,12 +36,19 @@ export class PageDocuments {
     return table
   }
 
-  /** Folds the journal into the snapshot. */
-  async #compact(file: PageFile, data: FileData): Promise<void> {
-    if (data.frames.length === 0) return
+  /** Whether the journal may be folded away: what a room lacks has to stay a change. */
+  #mayFold(file: PageFile, data: FileData): boolean {
+    return (this.files.sentUpTo(file.key) ?? Number.POSITIVE_INFINITY) >= headOf(data)
+  }
+
+  /** The whole document; its journal is folded into the snapshot where it may be. */
+  async #folded(file: PageFile, data: FileData): Promise<Uint8Array> {
+    if (data.frames.length === 0) return this.files.snapshotOf(file.key, data.record)
     const table = await this.#table(file, data)
     const message = encodeMessage(table.toMessage({ keepDerived: true }))
-    await this.#adopt(file, data, message, table.derivedDataVersion, table.imageHashes())
+    if (this.#mayFold(file, data))
+      await this.#adopt(file, data, message, table.derivedDataVersion, table.imageHashes())
+    return message
   }
 
   async #adopt(
@@ -50,9 +57,9 @@ export class PageDocuments {
     message: Uint8Array,
     derivedDataVersion: number,
     blobRefs: Set<string>,
+    headSeq = headOf(data),
   ): Promise<void> {
     const { storage } = this.files.parts
-    const headSeq = headOf(data)
     const old = data.record
     const { derivedDataVersion: _, ...kept } = old
     const record: FileRecord = {
@@ -76,17 +83,30 @@ export class PageDocuments {
   /** Keeps the journal short; called after an append. */
   compactIfLong(fileKey: string): Promise<void> {
     return this.files.run(fileKey, async (file, data) => {
-      if (data.frames.length > COMPACT_FRAMES) await this.#compact(file, data)
+      if (data.frames.length > COMPACT_FRAMES && this.#mayFold(file, data)) await this.#folded(file, data)
     })
   }
 
   /** The document at its head, as one message. */
   headSnapshot(fileKey: string): Promise<{ message: Uint8Array; record: FileRecord; seq: number }> {
     return this.files.run(fileKey, async (file, data) => {
-      await this.#compact(file, data)
-      const message = await this.files.snapshotOf(fileKey, data.record)
-      return { message, record: data.record, seq: data.record.snapshotSeq }
+      const message = await this.#folded(file, data)
+      return { message, record: data.record, seq: headOf(data) }
     })
+  }
+
+  /** Another document takes the place of a closed file's own; the journal's numbers go on. */
+  replace(fileKey: string, message: Uint8Array, table: NodeTable, nextLocal: number): Promise<void> {
+    return this.files.run(fileKey, async (file, data) => {
+      if (file.sessions.size > 0) throw new StoreError('invalid', 'The file is open')
+      data.record.nextLocal = Math.max(data.record.nextLocal, nextLocal)
+      const next = headOf(data) + 1
+      await this.#adopt(file, data, message, table.derivedDataVersion, table.imageHashes(), next)
+    })
+  }
+
+  headTable(fileKey: string): Promise<NodeTable> {
+    return this.files.run(fileKey, (file, data) => this.#table(file, data))
   }
 
   saveSnapshot(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
@@ -94,7 +114,7 @@ export class PageDocuments {
     return this.files.run(fileKey, async (file, data) => {
       file.sessions.require(save.sessionID, owner)
       const seq = headOf(data)
-      if (seq !== save.headSeq) return { adopted: false, seq }
+      if (seq !== save.headSeq || !this.#mayFold(file, data)) return { adopted: false, seq }
       const { message, losses } = checkEngineSnapshot(save, await this.#table(file, data))
       if (losses) {
         const total = losses.missingNodes + Object.values(losses.droppedFields).reduce((a, b) => a + b, 0)
@@ -114,12 +134,11 @@ export class PageDocuments {
 
   addVersion(fileKey: string, input: NewVersion): Promise<VersionRecord> {
     return this.files.run(fileKey, async (file, data) => {
-      await this.#compact(file, data)
+      const snapshot = await this.#folded(file, data)
       const { storage, workspace } = this.files.parts
-      const snapshot = await this.files.snapshotOf(fileKey, data.record)
       const version = versionRecord(input, {
         now: workspace.clock.now(),
-        seq: data.record.snapshotSeq,
+        seq: headOf(data),
         sizeBytes: snapshot.length,
         blobRefs: data.record.blobRefs,
         derivedDataVersion: data.record.derivedDataVersion,

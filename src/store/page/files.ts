@@ -25,6 +25,7 @@ import {
   UPDATED_AT_DEBOUNCE_MS,
 } from '../batches.ts'
 import type { HlcClock } from '../clock.ts'
+import type { SessionBlock } from '../files/state.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../queue.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
@@ -89,6 +90,11 @@ export const headOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ?? re
 /** Documents and journals in a page's storage: one edit session a file, over all pages of the browser. */
 export class PageFiles {
   readonly changes = new Emitter<FileChange>()
+  /**
+   * The last entry of a shared file's journal before anything that its room lacks; null for a file without a room. What
+   * comes later is never folded away.
+   */
+  sentUpTo: (fileKey: string) => number | null = () => null
   #files = new Map<string, PageFile>()
 
   constructor(readonly parts: PageFilesParts) {}
@@ -168,12 +174,16 @@ export class PageFiles {
         record.nextLocal = await this.#nextBlock(file.key)
         record.blockEnd = record.nextLocal + BRANCH_BLOCK
       }
-      const n = record.nextLocal
+      const { block } = record
+      const isGiven = block !== undefined && block.next < block.end
+      const n = isGiven ? block.next : record.nextLocal
       if (n >= RESERVED_SESSION_LIMIT) throw new StoreError('io', 'This file has run out of session ids')
-      record.nextLocal = n + 1
+      const ordinal = isGiven ? block.ordinal : this.parts.deviceOrdinal()
+      if (isGiven) block.next = n + 1
+      if (ordinal === this.parts.deviceOrdinal()) record.nextLocal = Math.max(record.nextLocal, n + 1)
       // the counter is on disk before anybody makes a layer with it
       await this.save(file, data)
-      const sessionID = sessionIdFor(this.parts.deviceOrdinal(), n)
+      const sessionID = sessionIdFor(ordinal, n)
       file.sessions.add(sessionID, owner, options.tabId)
       data.tree.begin(sessionID)
       return sessionID
@@ -208,6 +218,22 @@ export class PageFiles {
     const main = this.parts.workspace.getMeta(branchKey).branch?.mainFileKey
     if (!main || !this.has(main)) throw new StoreError('io', 'This branch has run out of session ids')
     return this.reserveSessionBlock(main, BRANCH_BLOCK)
+  }
+
+  /** How many session numbers a shared file has left, and up to which this browser used its own. */
+  numbersOf(fileKey: string): Promise<{ left: number; used: number }> {
+    return this.run(fileKey, (_, { record: { block, nextLocal } }) => ({
+      left: block ? block.end - block.next : 0,
+      used: nextLocal - 1,
+    }))
+  }
+
+  takeNumbers(fileKey: string, block: SessionBlock): Promise<void> {
+    return this.run(fileKey, async (file, data) => {
+      // a session may have begun while the service was asked
+      data.record.block = { ...block, next: Math.max(block.next, data.record.nextLocal) }
+      await this.save(file, data)
+    })
   }
 
   reserveSessionBlock(fileKey: string, size: number): Promise<number> {
@@ -257,7 +283,7 @@ export class PageFiles {
   ): Promise<{ headSeq: number }> {
     return this.run(fileKey, async (file, { record }) => {
       const { deviceOrdinal, n } = splitSessionId(sessionID)
-      if (deviceOrdinal < 1 || n < 1 || n >= record.nextLocal) {
+      if (deviceOrdinal < 1 || n < 1 || n >= Math.max(record.nextLocal, record.block?.next ?? 0)) {
         throw invalid(`session ${sessionID} was never opened for this file`)
       }
       file.sessions.requireFree(sessionID)
@@ -309,12 +335,37 @@ export class PageFiles {
     return ack
   }
 
+  /**
+   * What a room and this copy's own changes come to, in one go: between the call of `make` and its entries nothing else
+   * gets into the journal. Answers the journal's last number.
+   */
+  async merge(
+    fileKey: string,
+    make: (file: PageFile, data: FileData) => Promise<Pick<Entry, 'kind' | 'message'>[]>,
+  ): Promise<number> {
+    const head = await this.run(fileKey, async (file, data) => {
+      const made = await make(file, data)
+      data.tree.forget()
+      const wallClock = this.parts.workspace.clock.now()
+      for (const each of made)
+        this.#write(file, data, { ...BY_STORE, ...each, wallClock }, readChange(each.message).refs)
+      return headOf(data)
+    })
+    await settled(this.parts.storage)
+    return head
+  }
+
   async #journal(
     file: PageFile,
     data: FileData,
     entry: Entry,
     change: ReturnType<typeof readChange>,
   ): Promise<Acknowledgement> {
+    // the copy whose change waits mends a shared file's tree
+    if (this.sentUpTo(file.key) !== null) {
+      data.tree.forget()
+      return this.#write(file, data, entry, change.refs)
+    }
     const entries = await data.tree.mended(
       entry,
       change.message,

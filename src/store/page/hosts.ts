@@ -11,10 +11,15 @@ import { type FileMeta, StoreError } from '../../shared/store/index.ts'
 import { highestCounter } from '../counters.ts'
 import { type PersonalHost, personalHost } from '../hosts/personal.ts'
 import { receivedDocument } from '../hosts/received.ts'
+import type { FileData, PageFile } from './files.ts'
 import { inflateRaw } from './inflate.ts'
+import { lockFile } from './locks.ts'
 import { type FileRecord, KEYS, readMessage, readRecord, settled, writeRecord } from './records.ts'
 import { KV_PREFIX } from './storage.ts'
-import { DEVICE_ORDINAL, type MemoryStore } from './store.ts'
+import type { MemoryStore } from './store.ts'
+
+/** A browser gives a site less room than a disk has. */
+const CACHE_LIMIT_BYTES = 1024 ** 3
 
 /** What stays of a file whose document left the browser. */
 interface Kept {
@@ -41,7 +46,7 @@ export class PageHosts {
       hasOwnPast: (fileKey) => files.run(fileKey, (_, { record }) => record.versions.length > 0),
       headSnapshot: async (fileKey) => (await documents.headSnapshot(fileKey)).message,
       headSeq: async (fileKey) => (await files.changesAfter(fileKey, 0)).headSeq,
-      load: async () => readRecord(storage.get(KEYS.cloud)),
+      load: async () => readRecord(storage.get(KEYS.cloud)) ?? { limitBytes: CACHE_LIMIT_BYTES },
       async save(state) {
         writeRecord(storage, KEYS.cloud, state)
         await settled(storage)
@@ -70,9 +75,19 @@ export class PageHosts {
 
   /** The document leaves the browser, its record and thumbnail stay; a later download brings it back. */
   async dropDocument(fileKey: string): Promise<void> {
-    const { files, storage } = this.store
+    const { files } = this.store
     if (!files.has(fileKey)) return
-    if (files.isOpen(fileKey)) throw new StoreError('invalid', 'The file is open')
+    const lock = files.isOpen(fileKey) ? null : await lockFile(fileKey)
+    if (!lock) throw new StoreError('invalid', 'The file is open')
+    try {
+      await this.#drop(fileKey)
+    } finally {
+      lock.release()
+    }
+  }
+
+  async #drop(fileKey: string): Promise<void> {
+    const { files, storage } = this.store
     const record = await files.run(fileKey, (_, data) => structuredClone(data.record))
     writeRecord(storage, KEYS.kept(fileKey), { nextLocal: record.nextLocal } satisfies Kept)
     await files.remove(fileKey)
@@ -104,14 +119,16 @@ export class PageHosts {
   }
 
   async fillCloudFile(fileKey: string, snapshot: Uint8Array): Promise<void> {
-    const { files, storage, ws } = this.store
+    const { files, documents, storage, ws } = this.store
     ws.getMeta(fileKey)
     const { table } = receivedDocument('cloud', snapshot)
     const kept = readRecord<Kept>(storage.get(KEYS.kept(fileKey)))
+    const nextLocal = Math.max(kept?.nextLocal ?? 1, 1 + highestCounter(table, this.store.deviceOrdinal))
+    if (files.has(fileKey)) return documents.replace(fileKey, snapshot, table, nextLocal)
     await files.create(fileKey, snapshot, {
       snapshotSeq: 0,
       ...(table.derivedDataVersion ? { derivedDataVersion: table.derivedDataVersion } : {}),
-      nextLocal: Math.max(kept?.nextLocal ?? 1, 1 + highestCounter(table, DEVICE_ORDINAL)),
+      nextLocal,
       lastBatchSeq: {},
       versions: [],
       ui: null,
@@ -122,15 +139,22 @@ export class PageHosts {
 
   /** The document's tree without the frames in `skip`; null when one of them is in the snapshot already. */
   structureAt(fileKey: string, skip: readonly number[]): Promise<Structure | null> {
-    const { files } = this.store
-    return files.run(fileKey, async (_, { record, frames }) => {
-      if (skip.some((seq) => seq <= record.snapshotSeq)) return null
-      const structure = applyStructure(new Map(), decodeMessage(await files.snapshotOf(fileKey, record)))
-      for (const { seq, message } of frames) {
-        if (!skip.includes(seq)) applyStructure(structure, decodeMessage(message))
-      }
-      return structure
-    })
+    return this.store.files.run(fileKey, (file, data) => this.structureWithout(file, data, skip))
+  }
+
+  /** The same for a task that runs in the file's queue. */
+  async structureWithout(
+    { key }: PageFile,
+    { record, frames }: FileData,
+    skip: readonly number[],
+  ): Promise<Structure | null> {
+    if (skip.some((seq) => seq <= record.snapshotSeq)) return null
+    const snapshot = await this.store.files.snapshotOf(key, record)
+    const structure = applyStructure(new Map(), decodeMessage(snapshot))
+    for (const { seq, message } of frames) {
+      if (!skip.includes(seq)) applyStructure(structure, decodeMessage(message))
+    }
+    return structure
   }
 
   /** A library's payload as a message of the current schema. */

@@ -7,6 +7,20 @@ export { connectStore } from './connect.ts'
 export type { DevStore } from './dev-store.ts'
 export { inflateRaw } from './inflate.ts'
 
+/** The people of a page that signs them in by itself. */
+export interface PagePeople {
+  /** Who is signed in, once a sign-in that came back to this page is through; null for nobody. */
+  person(): Promise<string | null>
+  /** Hands the store its session, now and after each change. `fileKey`: the file that the page shows. */
+  connect(store: { setSession(session: unknown): Promise<unknown> }, fileKey?: string): void
+}
+
+let people: PagePeople | null = null
+/** From now on each person's files are kept apart in this browser, and in the cloud. Before anybody asks for the store. */
+export function keepFilesOf(given: PagePeople): void {
+  people = given
+}
+
 let client: StoreClient | null = null
 let inPage: Promise<DevStore> | null = null
 let opened: DevStore | null = null
@@ -35,21 +49,42 @@ export function getStoreClient(): StoreClient {
 async function openInPage(into: StoreClient): Promise<DevStore> {
   // a page of the desktop application never loads this
   const { createDevStore } = await import('./dev-store.ts')
-  const role = new URLSearchParams(location.search).has('editor') ? 'editor' : 'home'
-  opened = createDevStore({ client: into, role, openStorage })
+  const query = new URLSearchParams(location.search)
+  const role = query.has('editor') ? 'editor' : 'home'
+  if (!people) {
+    opened = createDevStore({ client: into, role, openStorage: () => openStorage('mirelo.local') })
+    await opened.ready
+    return opened
+  }
+  const person = await people.person()
+  const { connectPageCloud } = await import('./cloud.ts')
+  const isFile = query.has('editor') || query.has('present')
+  let cloud: ReturnType<typeof connectPageCloud> | undefined
+  opened = createDevStore({
+    client: into,
+    role,
+    seed: false,
+    // what a guest sees leaves nothing behind
+    openStorage: () => openStorage(person && `mirelo.cache.${person}`),
+    opened: (store) => {
+      cloud = connectPageCloud(store, isFile ? 'editor' : 'home')
+    },
+  })
   await opened.ready
+  people.connect(cloud!, (isFile && query.get('file')) || undefined)
   return opened
 }
 
-async function openStorage(): Promise<KeyValueStorage> {
+async function openStorage(name: string | null): Promise<KeyValueStorage> {
   const { openIdbStorage } = await import('./idb.ts')
   const { browserStorage, memoryStorage } = await import('./storage.ts')
+  if (name === null) return memoryStorage()
   try {
-    const storage = await openIdbStorage({ name: 'mirelo.local' })
+    const storage = await openIdbStorage({ name })
     storage.onClosedElsewhere = () => location.reload()
     return storage
   } catch (error) {
-    const fallback = browserStorage()
+    const fallback = people ? null : browserStorage()
     const kept = fallback ? 'documents have little room' : 'nothing is kept between page loads'
     console.warn(`[cache] IndexedDB is unavailable; ${kept}`, error)
     return fallback ?? memoryStorage()

@@ -14,6 +14,7 @@ import {
   StoreError,
   type VersionRecord,
 } from '../../shared/store/index.ts'
+import type { SessionBlock } from '../files/state.ts'
 import { type KeyValueStorage, KV_PREFIX } from './storage.ts'
 
 const seqText = (seq: number) => String(seq).padStart(12, '0')
@@ -38,6 +39,13 @@ export const KEYS = {
     `${KV_PREFIX}dev.${fileKey}.${record}`,
   blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,
   cloud: `${KV_PREFIX}cloud`,
+  /** This browser's number among its account's computers. */
+  device: `${KV_PREFIX}device`,
+  /** Who this browser is to the service. */
+  installation: `${KV_PREFIX}installation`,
+  /** A file's link with its room. */
+  link: (fileKey: string) => `${KV_PREFIX}link.${fileKey}`,
+  org: (uid: string, orgId: string) => `${KV_PREFIX}org.${uid}.${orgId}`,
   library: (fileKey: string) => `${KV_PREFIX}lib.${fileKey}`,
   libraryVersions: (fileKey: string) => `${KV_PREFIX}libver.${fileKey}.`,
   libraryVersion: (fileKey: string, version: number) => `${KV_PREFIX}libver.${fileKey}.${version}`,
@@ -54,6 +62,8 @@ export interface FileRecord {
   nextLocal: number
   /** The first session number past a branch's reserved block. */
   blockEnd?: number
+  /** Of a shared file: session numbers that the service gave to nobody else. */
+  block?: SessionBlock
   /** Last batch by session, for the batches that the snapshot holds. */
   lastBatchSeq: Record<string, number>
   versions: VersionRecord[]

@@ -21,7 +21,9 @@ import { type Interchange, interchange as ownInterchange } from '../interchange.
 import { LocalLibraries } from '../libraries/local.ts'
 import { routedLibraries } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
+import type { NewFiles } from '../operations.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
+import type { StoreExtension } from '../root.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
 import { withServices } from '../services.ts'
 import { versionDateLabel } from '../versions.ts'
@@ -57,6 +59,9 @@ export interface MemoryStoreOptions {
 }
 
 export interface NewPageFile {
+  fileKey?: string
+  /** It came from a room: nobody has to hear of it. */
+  isReceived?: true
   name: string
   folderId: string | null
   /** The whole document as an encoded message. */
@@ -73,8 +78,8 @@ export interface NewPageFile {
   enabledLibraries?: string[]
 }
 
-/** A page's store makes all its ids as the first device: its files leave it only as copies. */
-export const DEVICE_ORDINAL = 1
+/** Until a service gives it a number, a page's store makes all its ids as the first device. */
+const FIRST_DEVICE = 1
 const LONGEST_COPY_NAME = 300
 
 /** The whole store inside one page, over a key-value storage: the same protocol, no other process. */
@@ -90,17 +95,26 @@ export class MemoryStore implements ServedStore {
   readonly libraries: LocalLibraries
   /** What services inside this page work through. */
   readonly hosts = new PageHosts(this)
+  /** Hears of each new file, and says what its record gets. */
+  newFiles: NewFiles | null = null
+  extension: Pick<StoreExtension, 'serve'> | null = null
   #unwatch: () => void
 
   private constructor(
     readonly storage: KeyValueStorage,
     readonly ws: WorkspaceModel,
-    hlc: HlcClock,
+    private readonly hlc: HlcClock,
     readonly log: Log,
     private readonly interchange: Interchange,
+    public deviceOrdinal: number,
   ) {
-    const deviceOrdinal = () => DEVICE_ORDINAL
-    this.files = new PageFiles({ storage, workspace: ws, hlc, log, deviceOrdinal })
+    this.files = new PageFiles({
+      storage,
+      workspace: ws,
+      hlc,
+      log,
+      deviceOrdinal: () => this.deviceOrdinal,
+    })
     this.documents = new PageDocuments(this.files)
     this.blobs = new PageBlobs(storage)
     const shelf = new PageShelf(storage)
@@ -146,7 +160,8 @@ export class MemoryStore implements ServedStore {
 
   static async open(options: MemoryStoreOptions = {}): Promise<MemoryStore> {
     const { storage = memoryStorage(), clock = systemClock, log = consoleLog } = options
-    const hlc = new HlcClock(DEVICE_ORDINAL, clock)
+    const deviceOrdinal = Number(storage.get(KEYS.device)) || FIRST_DEVICE
+    const hlc = new HlcClock(deviceOrdinal, clock)
     keepSchema(storage)
     const stored = readRecord<WorkspaceRecord>(storage.get(KEYS.workspace))
     const records = <T>(prefix: string) =>
@@ -163,7 +178,7 @@ export class MemoryStore implements ServedStore {
     for (const record of [ws.workspace, ...ws.folders.values(), ...ws.files.values()]) {
       for (const stamp of Object.values(record._clk)) hlc.observe(stamp)
     }
-    const store = new MemoryStore(storage, ws, hlc, log, options.interchange ?? ownInterchange)
+    const store = new MemoryStore(storage, ws, hlc, log, options.interchange ?? ownInterchange, deviceOrdinal)
     if (!stored) {
       writeRecord(storage, KEYS.workspace, ws.workspace)
       writeRecord(storage, KEYS.prefs, ws.prefs)
@@ -192,8 +207,16 @@ export class MemoryStore implements ServedStore {
     return this.files.endSessionsOf(owner)
   }
 
+  /** A service gave this browser a number of its own: new sessions and stamps carry it. */
+  async setDeviceOrdinal(ordinal: number): Promise<void> {
+    this.deviceOrdinal = ordinal
+    this.hlc.setDeviceOrdinal(ordinal)
+    this.storage.set(KEYS.device, String(ordinal))
+    await settled(this.storage)
+  }
+
   api(owner: Owner = {}): StoreRepositories {
-    return withServices({
+    const api = withServices({
       files: pageFilesRepository(this, owner),
       workspace: workspaceRepository(this.ws, this, (task) => this.keep(task)),
       blobs: this.blobs,
@@ -201,6 +224,7 @@ export class MemoryStore implements ServedStore {
       devMode: this.devMode.api(),
       comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],
     })
+    return this.extension?.serve(api) ?? api
   }
 
   /** Changes the workspace's records in turn; resolves when the storage has them. */
@@ -214,7 +238,7 @@ export class MemoryStore implements ServedStore {
 
   async addFile(input: NewPageFile): Promise<FileMeta> {
     const table = NodeTable.fromMessage(decodeMessage(input.snapshot))
-    const fileKey = newFileKey()
+    const { fileKey = newFileKey() } = input
     if (input.folderId !== null) this.ws.tree.checkParent(input.folderId)
     if (input.thumbnail) writeRecord(this.storage, KEYS.thumbnail(fileKey), input.thumbnail)
     await this.files.create(fileKey, input.snapshot, {
@@ -222,7 +246,7 @@ export class MemoryStore implements ServedStore {
       ...(table.derivedDataVersion ? { derivedDataVersion: table.derivedDataVersion } : {}),
       nextLocal: input.exactCounter
         ? (input.nextLocal ?? 1)
-        : Math.max(input.nextLocal ?? 1, 1 + highestCounter(table, DEVICE_ORDINAL)),
+        : Math.max(input.nextLocal ?? 1, 1 + highestCounter(table, this.deviceOrdinal)),
       lastBatchSeq: {},
       versions: [],
       ui: null,
@@ -236,7 +260,14 @@ export class MemoryStore implements ServedStore {
     for (const field of ['importedFrom', 'space', 'branch', 'enabledLibraries'] as const) {
       if (input[field]) Object.assign(meta, { [field]: input[field] })
     }
-    return this.keep(() => this.ws.addFile(meta))
+    const isNew = !input.isReceived && !input.space && !input.branch
+    if (isNew) Object.assign(meta, this.newFiles?.asDraft(fileKey))
+    const added = await this.keep(() => this.ws.addFile(meta))
+    if (isNew)
+      this.newFiles
+        ?.created(fileKey)
+        .catch((error) => this.log('warn', `${fileKey}: nobody else heard of it`, error))
+    return added
   }
 
   async createFile(input: {
@@ -325,10 +356,18 @@ export class MemoryStore implements ServedStore {
     })
   }
 
-  async importFigBytes(bytes: Uint8Array, name: string, folderId: string | null): Promise<FileMeta> {
+  async importFigBytes(
+    bytes: Uint8Array,
+    name: string,
+    folderId: string | null,
+    space?: FileMeta['space'],
+  ): Promise<FileMeta> {
     if (!(bytes instanceof Uint8Array)) throw invalid("importFigBytes needs the file's bytes")
     if (folderId !== null) this.ws.tree.checkParent(folderId)
-    const options = { name: typeof name === 'string' ? name : '', sessionID: sessionIdFor(DEVICE_ORDINAL, 1) }
+    const options = {
+      name: typeof name === 'string' ? name : '',
+      sessionID: sessionIdFor(this.deviceOrdinal, 1),
+    }
     const prepared = await this.interchange.prepareImport(bytes, options)
     for (const image of prepared.images.values()) await this.blobs.put(image)
     const thumbSize = prepared.thumbnail && pngSize(prepared.thumbnail)
@@ -340,6 +379,7 @@ export class MemoryStore implements ServedStore {
       thumbnail: thumbSize && { bytes: prepared.thumbnail!, mime: 'image/png' },
       thumbSize: thumbSize ?? undefined,
       importedFrom: { kind: 'fig', name: prepared.name },
+      space,
     })
     await this.documents.addVersion(meta.fileKey, { kind: 'import' })
     return meta

@@ -3,12 +3,15 @@ import { flushSync } from 'react-dom'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, plainReason, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
+import { isWebApp } from '../../boot/web.ts'
 import { EmptyState, showToast, useT } from '../../design/index.ts'
+import { localKey } from '../../present/local-key.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { EditorApp } from '../shell/EditorApp.tsx'
 import type { DocumentSource } from '../source/contract.ts'
 import { type Adoption, awaitAdoption, editorBridge, prewarm } from './adoption.ts'
 import { memorySource } from './built-in.ts'
+import { LogInHere } from './LogInHere.tsx'
 import { mark } from './marks.ts'
 import { acquire, openAhead, release } from './open-documents.ts'
 import { downloadProgress, setOpenProgress } from './progress.ts'
@@ -103,6 +106,24 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
 
 const markFirstFrame = () => mark('firstFrame')
 
+/** The key that the address names. In a browser it may be a shared file's, of which a copy comes here first. */
+function useLocalFile(linked: string | null): { key: string | null; error: string | null } {
+  const isHere = linked === null || !isWebApp()
+  const [found, setFound] = useState<{ key: string | null; error: string | null }>({ key: null, error: null })
+  useEffect(() => {
+    if (isHere) return
+    let wanted = true
+    localKey(linked).then(
+      (key) => wanted && setFound({ key, error: null }),
+      (reason) => wanted && setFound({ key: null, error: t(plainReason(messageOf(reason))) }),
+    )
+    return () => {
+      wanted = false
+    }
+  }, [linked, isHere])
+  return isHere ? { key: linked, error: null } : found
+}
+
 /** The editor page: finds out which document it edits, opens it and hands it to the editor. */
 export function EditorRoute() {
   const t = useT()
@@ -111,11 +132,13 @@ export function EditorRoute() {
   const doc = query.get('doc')
   const [spare] = useState(() => !linked && !doc && editorBridge() !== null)
   const adopted = useAdoption(spare)
-  const fileKey = linked ?? adopted?.fileKey ?? null
+  const local = useLocalFile(linked)
+  const fileKey = local.key ?? adopted?.fileKey ?? null
   const tabId = linked ? query.get('tab') : (adopted?.tabId ?? null)
 
   const stored = useStoreSource(fileKey, tabId)
-  const builtIn = useMemo(() => (fileKey || spare ? null : memorySource(doc)), [fileKey, spare, doc])
+  const isStored = linked !== null || fileKey !== null || spare
+  const builtIn = useMemo(() => (isStored ? null : memorySource(doc)), [isStored, doc])
   const source = builtIn ?? stored.source
 
   const onReady = useCallback((ed: EditorController) => {
@@ -125,14 +148,12 @@ export function EditorRoute() {
     if (query.get('rulers') === '1') ed.ui.set({ rulers: true })
   }, [])
 
-  if (stored.error) {
+  const error = local.error ?? stored.error
+  if (error) {
     return (
       <div className="editor-status" role="status">
-        <EmptyState
-          size="page"
-          icon="24.file"
-          title={t('The file could not be opened: {error}', { error: stored.error })}
-        >
+        <EmptyState size="page" icon="24.file" title={t('The file could not be opened: {error}', { error })}>
+          {isWebApp() && <LogInHere />}
           {stored.lost && fileKey && editorBridge() && <Rescue fileKey={fileKey} />}
         </EmptyState>
       </div>
@@ -142,7 +163,7 @@ export function EditorRoute() {
   return (
     <EditorApp
       source={source}
-      waiting={!source && !fileKey}
+      waiting={!source && !fileKey && !linked}
       onFirstFrame={markFirstFrame}
       onReady={onReady}
       initialView={initialView}

@@ -2,15 +2,14 @@ import { messageImageHashes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { StoreError } from '../../../shared/store/index.ts'
-import { encodeSnapshot } from '../../disk/snapshot-file.ts'
-import type { CloudOnDisk } from '../on-disk.ts'
+import type { Cloud } from '../cloud.ts'
 import { cleanAccess, cleanIntent, cleanLinkPatch, cleanPassword } from './cleaning.ts'
 
 type Fields = Record<string, unknown>
 
 /** The methods of the family "multiplayer". Pages call them: no argument is taken as it comes. */
-export function multiplayerRepository(cloud: CloudOnDisk) {
-  const { links, copies, access, uploads, tracker, calls, intents } = cloud
+export function multiplayerRepository(cloud: Cloud) {
+  const { links, copies, access, uploads, tracker, calls, intents, place } = cloud
 
   const state = async (fileKey: string) => {
     await copies.settled(fileKey)
@@ -38,7 +37,7 @@ export function multiplayerRepository(cloud: CloudOnDisk) {
       const images = [...messageImageHashes(decodeMessage(snapshot))]
       await uploads.share(
         fileKey,
-        async () => ({ bytes: encodeSnapshot(snapshot), seq: headSeq as number, images }),
+        async () => ({ bytes: place.pack(snapshot), seq: headSeq as number, images }),
         (key, name) => links.client.call('POST /files', { body: { key, name } }),
       )
       return links.state(fileKey)
@@ -99,7 +98,7 @@ export function multiplayerRepository(cloud: CloudOnDisk) {
 }
 
 /** The methods of the family "cloud". */
-export const draftsRepository = ({ drafts }: Pick<CloudOnDisk, 'drafts'>) => ({
+export const draftsRepository = ({ drafts }: Pick<Cloud, 'drafts'>) => ({
   status: async () => drafts.status,
   async refresh() {
     // offline the status says so

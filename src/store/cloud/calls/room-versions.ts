@@ -20,6 +20,7 @@ export interface VersionsHost {
   headTable(fileKey: string): Promise<NodeTable>
   /** A new file of this computer. */
   add(name: string, document: Message, source: FileMeta): Promise<FileMeta>
+  unpack(bytes: Uint8Array): Promise<Uint8Array>
   time: Time
 }
 
@@ -75,7 +76,7 @@ export class RoomVersions {
     const params = { key, id }
     const { version } = await client.call('GET /files/:key/versions/:id', { params })
     const { bytes, headers } = await client.bytes('GET /files/:key/versions/:id/snapshot', { params })
-    const document = decodeMessage(await messageOf(bytes))
+    const document = decodeMessage(await messageOf(bytes, this.host.unpack))
     let after = Number(headers.get('x-seq')) || 0
     if (after >= version.seq) return { record: versionRecordOf(version), document }
     const table = NodeTable.fromMessage(document)

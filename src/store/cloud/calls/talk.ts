@@ -6,9 +6,9 @@ import { StoreError } from '../../../shared/store/index.ts'
 import type { CommentsCloud } from '../../comments/service.ts'
 import type { InboxHost } from '../../notifications/inbox.ts'
 import { type NotificationsCloud, NotificationsService } from '../../notifications/service.ts'
-import type { LocalStore } from '../../root.ts'
 import type { CloudLinks } from '../links.ts'
 import { isAbort } from '../retry.ts'
+import type { Workplace } from '../workplace.ts'
 import type { FileCalls } from './file-calls.ts'
 
 /** ms that a call may take: comments of a file wait for each other. */
@@ -16,7 +16,7 @@ const PATIENCE = 30_000
 
 /** What comments, Dev Mode and the bell need of the cloud. */
 export function talkThroughCloud(
-  store: Pick<LocalStore, 'comments' | 'devMode' | 'serviceEvents'>,
+  store: Pick<Workplace, 'comments' | 'devMode' | 'serviceEvents'>,
   links: CloudLinks,
   calls: FileCalls,
   { time, connect }: Pick<InboxHost, 'time' | 'connect'>,

@@ -36,6 +36,7 @@ export interface CopiesHost {
   opening(fileKey: string, opening: Opening): void
   /** A fresh copy is in the place of one that can't go on. That one stays, as a file of this computer. */
   replaced(fileKey: string, by: string, why: ReplacedWhy): Promise<void>
+  unpack(bytes: Uint8Array): Promise<Uint8Array>
   time: Time
   log: Log
 }
@@ -100,7 +101,7 @@ export class Copies {
   async #read(key: string, fileKey?: string): Promise<Document> {
     const { links, host } = this
     const report = fileKey === undefined ? undefined : (opening: Opening) => host.opening(fileKey, opening)
-    const snapshot = await readRoomSnapshot(links.client, key, host.time, report)
+    const snapshot = await readRoomSnapshot(links.client, key, host.unpack, host.time, report)
     return { ...snapshot, document: decodeMessage(snapshot.message) }
   }
 

@@ -1,7 +1,6 @@
 import { PRELUDE_OWN } from '../../../shared/container/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { StoreError } from '../../../shared/store/index.ts'
-import { packedSnapshot } from '../../disk/snapshot-file.ts'
 import type { CloudClient } from '../client.ts'
 import type { Time } from '../link-host.ts'
 import { sha1Of } from '../schemas.ts'
@@ -23,6 +22,7 @@ export interface RoomSnapshot {
 export async function readRoomSnapshot(
   client: CloudClient,
   key: string,
+  unpack: (bytes: Uint8Array) => Promise<Uint8Array>,
   time: Time,
   report: (opening: Opening) => void = () => {},
 ): Promise<RoomSnapshot> {
@@ -37,12 +37,14 @@ export async function readRoomSnapshot(
   const sha1 = headers.get('x-sha1')
   if (sha1 && (await sha1Of(bytes)) !== sha1)
     throw new StoreError('corrupt', t('This file arrived damaged. Try again.'))
-  return { seq: Number(headers.get('x-seq')) || 0, message: await messageOf(bytes) }
+  return { seq: Number(headers.get('x-seq')) || 0, message: await messageOf(bytes, unpack) }
 }
 
 /** Rooms keep documents as files do, with the schema they were written under; a bare message is of this build. */
-export const messageOf = async (bytes: Uint8Array): Promise<Uint8Array> =>
-  isPacked(bytes) ? packedSnapshot(bytes).message() : bytes
+export const messageOf = async (
+  bytes: Uint8Array,
+  unpack: (bytes: Uint8Array) => Promise<Uint8Array>,
+): Promise<Uint8Array> => (isPacked(bytes) ? unpack(bytes) : bytes)
 
 const isPacked = (bytes: Uint8Array): boolean =>
   new TextDecoder().decode(bytes.subarray(0, PRELUDE_OWN.length)) === PRELUDE_OWN

@@ -8,6 +8,7 @@ import type { Time } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
 import type { Content, Uploads } from '../transfers/uploads.ts'
+import type { Workplace } from '../workplace.ts'
 import { type CacheInfo, DraftCache } from './cache.ts'
 import { type DraftPlace, isRegistered, placeOf } from './place.ts'
 import { DraftRefresh } from './refresh.ts'
@@ -34,6 +35,9 @@ export interface DraftsParts {
   uploads: Uploads
   copies: Copies
   content(fileKey: string): Promise<Content>
+  /** Runs a task on a file while no other page of the browser does. */
+  alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
+  sharing?: Workplace['sharing']
   time: Time
   tell(event: DraftsEvent): void
 }
@@ -107,12 +111,16 @@ export class PersonalDrafts {
     do {
       this.#again = false
       const isCurrent = this.#watch()
-      const steps = [() => this.#migrate(), () => this.refresh(), () => this.#registerAll()]
-      for (const step of steps) {
+      const { sharing, alone } = this.parts
+      const follows = sharing?.followsDrafts !== false
+      const listing = [() => this.#migrate(), () => this.refresh()].map(
+        (step) => () => alone('drafts', step as () => Promise<unknown>),
+      )
+      for (const step of [...(follows ? listing : []), () => this.#registerAll()]) {
         if (!isCurrent() || this.#status.uid === null) break
         await step().catch((error) => log('warn', 'cloud: a step of the sync failed', error))
       }
-      this.#evictSoon(0)
+      if (follows) this.#evictSoon(0)
     } while (this.#again)
   }
 
@@ -166,7 +174,9 @@ export class PersonalDrafts {
   }
 
   async #registerAll(): Promise<void> {
-    const pending = this.#drafts(({ pendingCreate }) => pendingCreate === true)
+    const { sharing } = this.parts
+    const isOurs = ({ fileKey }: FileMeta) => !sharing || sharing.followsDrafts || sharing.isMine(fileKey)
+    const pending = this.#drafts(({ pendingCreate }) => pendingCreate === true).filter(isOurs)
     if (pending.length === 0) return
     const isCurrent = this.#watch()
     const migration = { total: pending.length, done: 0, failed: 0 }
@@ -186,7 +196,11 @@ export class PersonalDrafts {
     if (this.#drafts(({ pendingCreate }) => pendingCreate === true).length > 0) this.#retryLater()
   }
 
-  async #register(fileKey: string): Promise<boolean> {
+  #register(fileKey: string): Promise<boolean> {
+    return this.parts.alone(fileKey, () => this.#registerAlone(fileKey))
+  }
+
+  async #registerAlone(fileKey: string): Promise<boolean> {
     const { host, links, uploads } = this.parts
     const meta = host.getMeta(fileKey)
     const place = meta && placeOf(meta)
@@ -195,6 +209,7 @@ export class PersonalDrafts {
     const link = links.record(fileKey)
     if (link) {
       await host.patchMeta(fileKey, { cloud: { uid, key: link.key } })
+      links.join(fileKey)
       return true
     }
     const key = place.key ?? links.newRoomKey(fileKey)

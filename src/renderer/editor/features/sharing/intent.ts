@@ -1,14 +1,20 @@
-import type { OpenIntent } from '../../../../shared/shared-link.ts'
+import { intentFromLink, type OpenIntent } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
+import { land } from '../../links/follow.ts'
+import { editorBridge } from '../../route/adoption.ts'
 import { showThread } from '../comments/service.ts'
 
 /** Shows what the link asked for by which somebody opened the file; the window has led to its layer by now. */
 export async function followIntent(ed: EditorController, fileKey: string): Promise<void> {
   const { multiplayer } = getStoreClient()
-  const intent = (await multiplayer.takeOpenIntent(fileKey).catch(() => null)) as OpenIntent | null
+  const taken = (await multiplayer.takeOpenIntent(fileKey).catch(() => null)) as OpenIntent | null
+  // a browser's page has its link in its address, and no window that leads to the layer
+  const own = editorBridge() ? null : intentFromLink(location.href)
+  const intent = taken ?? own
   if (!intent || ed.engine.destroyed) return
+  if (own?.nodeId) land(ed, own.nodeId)
   const ready = intent.devMode === 'ready'
   if (ready || intent.mode === 'dev') runEditorCommand(ed, 'view.dev-mode')
   else if (intent.mode === 'proto') runEditorCommand(ed, 'view.present')

@@ -1,0 +1,95 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { openSocket } from '../../src/store/cloud/connect.ts'
+import { connectPageCloud } from '../../src/store/page/cloud.ts'
+import { memoryStorage } from '../../src/store/page/storage.ts'
+import { MemoryStore } from '../../src/store/page/store.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const ends: (() => unknown)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  for (const end of ends) await end()
+  await cloud.stop()
+})
+
+/** A page of a browser over what the browser keeps. */
+async function page(storage: ReturnType<typeof memoryStorage>, role: 'home' | 'editor') {
+  const store = await MemoryStore.open({ storage, log: () => {} })
+  const services = connectPageCloud(store, role, { connect: openSocket, client: { readDelays: [] } })
+  const api = store.api({})
+  const end = async () => {
+    await services.close()
+    store.dispose()
+  }
+  ends.push(end)
+  return {
+    ...services,
+    api,
+    store,
+    end,
+    async signIn(token: string) {
+      await services.setSession({ server: cloud.service.origin, token })
+      await services.drafts.sync()
+    },
+    async draw(fileKey: string, name: string) {
+      const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
+      const node: NodeChange = { guid: { sessionID, localID: 1 }, phase: 'CREATED', type: 'FRAME', name }
+      const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: [node] })
+      await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+      return sessionID
+    },
+    async layers(fileKey: string) {
+      return [...(await store.documents.headTable(fileKey)).nodes.values()].flatMap(({ type, name }) =>
+        type === 'FRAME' && name !== 'Thumbnail' ? [name] : [],
+      )
+    },
+  }
+}
+
+it('a browser and a computer draw in one draft, and what the browser made offline follows', async () => {
+  const [desk, ada] = [await newComputer(cloud.service.origin, { live: true }), await newcomer(cloud)]
+  ends.push(desk.end)
+  const { fileKey } = await desk.api.workspace.createFile({ name: 'Plan' })
+  await desk.draw(fileKey, 'Card')
+  await desk.signIn(await ada.login())
+
+  const kept = memoryStorage()
+  const token = await ada.login()
+  const home = await page(kept, 'home')
+  await home.signIn(token)
+  const plan = [...home.store.ws.files.values()].find(({ name }) => name === 'Plan')!
+  expect(plan.cloud).toMatchObject({ remote: true })
+  const made = await home.api.workspace.createFile({ name: 'Made here' })
+  await home.end()
+
+  const editor = await page(kept, 'editor')
+  await editor.signIn(token)
+  await editor.draw(plan.fileKey, 'Button')
+  const wait = { timeout: 10_000 }
+  await expect.poll(() => desk.layers(fileKey), wait).toEqual(['Card', 'Button'])
+  await desk.draw(fileKey, 'Badge')
+  await expect.poll(() => editor.layers(plan.fileKey), wait).toEqual(['Card', 'Button', 'Badge'])
+
+  // the page closes before the room has the last stroke
+  await editor.links.part(plan.fileKey)
+  await editor.draw(made.fileKey, 'New')
+  await editor.end()
+  const again = await page(kept, 'editor')
+  await again.signIn(token)
+  await again.draw(made.fileKey, 'Newer')
+  await desk.drafts.sync()
+  await expect
+    .poll(async () => {
+      const copy = desk.file('Made here')
+      if (!copy) await desk.drafts.sync()
+      if (copy?.cloud?.remote) await desk.drafts.ensureLocal(copy.fileKey).catch(() => {})
+      return copy ? desk.layers(copy.fileKey).catch(() => []) : []
+    }, wait)
+    .toEqual(['New', 'Newer'])
+})

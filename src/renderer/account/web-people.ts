@@ -1,0 +1,35 @@
+import { flushWebStore, keepFilesOf, type PagePeople } from '../../store/page/index.ts'
+import { completeWebSignIn, connectWebSession } from './web-account.ts'
+import { currentWebSession, ensureWebGuest, onWebSession } from './web-session.ts'
+
+const personNow = () => currentWebSession()?.user.id ?? null
+let person: string | null = null
+
+/** Somebody else's files come with a new page. Work that can't be kept keeps this one. */
+async function leave(): Promise<void> {
+  if (personNow() === person) return
+  try {
+    await window.__quorixEditor?.flush()
+    await flushWebStore()
+  } catch (error) {
+    return console.warn('[account] this page stays: its work isn’t saved', error)
+  }
+  location.reload()
+}
+
+/** Who this page keeps files for. Without an account people may look at a file whose link is open. */
+const people: PagePeople = {
+  async person() {
+    await completeWebSignIn()
+    person = personNow()
+    if (person === null && new URLSearchParams(location.search).get('file')) await ensureWebGuest()
+    return person
+  },
+  connect(store, fileKey) {
+    connectWebSession(store, fileKey)
+    onWebSession(() => void leave())
+  },
+}
+
+/** Before the page asks for its store. */
+export const keepFilesOfPeople = () => keepFilesOf(people)

@@ -1,0 +1,320 @@
+import { randomText } from '../../shared/cloud/keys.ts'
+import { messageImageHashes } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
+import type { OpenIntent } from '../../shared/shared-link.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import { highestCounter } from '../counters.ts'
+import { SerialQueue } from '../queue.ts'
+import { newFileKey } from '../workspace/rules.ts'
+import { FileCalls } from './calls/file-calls.ts'
+import { RoomVersions } from './calls/room-versions.ts'
+import { talkThroughCloud } from './calls/talk.ts'
+import type { CloudClientParts, CloudSession } from './client.ts'
+import { Access } from './copies/access.ts'
+import { Copies } from './copies/copies.ts'
+import { LayerNumbers } from './copies/numbers.ts'
+import { Visits } from './copies/visits.ts'
+import { PersonalDrafts } from './drafts/drafts.ts'
+import type { LinkHost, Time } from './link-host.ts'
+import { CloudLinks, type CloudState } from './links.ts'
+import { orgsFor } from './orgs.ts'
+import { SharedImages } from './transfers/images.ts'
+import { Thumbnails } from './transfers/thumbnails.ts'
+import { UploadTracker } from './transfers/tracker.ts'
+import { Upkeep } from './transfers/upkeep.ts'
+import { Uploads } from './transfers/uploads.ts'
+import type { Workplace } from './workplace.ts'
+
+export interface Outside {
+  time: Time
+  connect: LinkHost['connect']
+  client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
+}
+
+/** Files that stay connected though nobody has them open: they are likely to be opened next. */
+const RECENT = 8
+
+/** ms that opening a file waits for its numbers. */
+const NUMBERS_PATIENCE = 3000
+
+export type Cloud = ReturnType<typeof cloudFor>
+
+/** The cloud's services over an open workspace. Each tells its events on the store's topics. */
+export function cloudFor(place: Workplace, outside: Outside) {
+  const { ws, journals, blobs, personal, log, sharing } = place
+  const { time } = outside
+  const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
+  const tellFile = (d: object) => place.serviceEvents.emit({ topic: 'multiplayer', d })
+  const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
+  const imagesOf = (message: Uint8Array) => [...messageImageHashes(decodeMessage(message))]
+
+  const ownOf = async (fileKey: string, after: number): ReturnType<LinkHost['own']> => {
+    const { changes, complete } = await journals.changesAfter(fileKey, after)
+    // nobody may take work for sent that was folded into the document
+    if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
+    return changes.filter(({ kind }) => kind !== 'remote')
+  }
+
+  /** What another page of the browser did for the file meanwhile is known then. */
+  const alone = <T>(fileKey: string, task: () => Promise<T>): Promise<T> =>
+    sharing
+      ? sharing.alone(fileKey, async () => {
+          await links.reread(fileKey)
+          return task()
+        })
+      : task()
+
+  const saving = new SerialQueue()
+  /** The records as they are on disk: after a crash nothing else is known. */
+  let onDisk: CloudState['links'] = {}
+  const links: CloudLinks = new CloudLinks(
+    {
+      async load() {
+        const state = (await place.loadState()) as CloudState | null
+        onDisk = state?.links ?? {}
+        return state
+      },
+      save: (state) =>
+        saving.run(async () => {
+          const kept = structuredClone(state)
+          // after a power cut a record must not know more than its journal: frames would be missing for ever
+          const live = Object.keys(kept.links).filter(
+            (fileKey) => links.live(fileKey) && ws.files.has(fileKey),
+          )
+          for (const fileKey of live)
+            await journals.flush(fileKey).catch((error) => {
+              log('warn', `${fileKey}: what its room sent last isn't on disk`, error)
+              const old = onDisk[fileKey]
+              if (old) kept.links[fileKey] = old
+            })
+          await place.saveState(kept)
+          onDisk = kept.links
+        }),
+      randomText: random,
+      setDeviceOrdinal: (ordinal) => place.setDeviceOrdinal(ordinal),
+      file: (fileKey) => ({
+        own: (after) => ownOf(fileKey, after),
+        hasOwn: (after) => journals.hasOwnAfter(fileKey, after),
+        journal: (make) => journals.merge(fileKey, make),
+        finishUpload: () => alone(fileKey, () => uploads.finish(fileKey)),
+        sendImages: (message) => upkeep.sendImages(fileKey, imagesOf(message)),
+        fetchImages: (message) => images.fetchNow(fileKey, imagesOf(message)),
+        sendSnapshot: (seq, isAsInRoom) => upkeep.renew(fileKey, seq, isAsInRoom),
+        async savepoint() {
+          const key = links.record(fileKey)?.key
+          if (key) await links.client.call('POST /files/:key/savepoint', { params: { key } })
+        },
+        checkAccess: () => access.check(fileKey),
+      }),
+      ...(sharing && { isMine: (fileKey) => sharing.isMine(fileKey) }),
+      async wanted(fileKeys) {
+        const here = fileKeys.filter((fileKey) => ws.files.has(fileKey))
+        if (sharing) return here.filter((fileKey) => sharing.isMine(fileKey))
+        const viewedAt = (fileKey: string) => ws.prefs.viewedAt[fileKey] ?? 0
+        const recent = new Set([...here].sort((a, b) => viewedAt(b) - viewedAt(a)).slice(0, RECENT))
+        const wanted: string[] = []
+        // one after the other: a large workspace must not keep the disk from everybody else
+        for (const fileKey of here) {
+          const isWanted = recent.has(fileKey) || personal.isOpen(fileKey)
+          if (isWanted || (await links.hasUnsent(fileKey).catch(() => true))) wanted.push(fileKey)
+        }
+        return wanted
+      },
+      connect: outside.connect,
+      time,
+      log,
+      changed: (fileKey, state) => tellFile({ fileKey, state }),
+      hear(fileKey, message) {
+        if (message.t === 'welcome') void numbers.ensure(fileKey)
+        calls.heard(fileKey, message)
+        tellFile({ fileKey, state: links.state(fileKey), message })
+      },
+      ended: (fileKey, end) => void copies.ended(fileKey, end),
+      sessionEnded: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
+      refused: (refusal) => orgs.refused(refusal),
+    },
+    { fetch: place.fetch, streams: place.streams, ...outside.client },
+  )
+
+  const options = { sleep: outside.client?.sleep }
+  const tracker = new UploadTracker(time)
+  tracker.on((d) => place.serviceEvents.emit({ topic: 'uploads', d }))
+
+  const content = (fileKey: string) => place.content(fileKey)
+  const files = {
+    name,
+    content,
+    image: (id: string) => blobs.get(id),
+    imageSizes: (ids: string[]) => blobs.sizes(ids),
+    log,
+  }
+  const upkeep = new Upkeep(links, { ...files, thumbnail: (fileKey) => place.thumbnail(fileKey) }, options)
+  const thumbnails = new Thumbnails(time, (fileKey) => upkeep.sendThumbnail(fileKey))
+  const uploads = new Uploads(
+    links,
+    tracker,
+    {
+      ...files,
+      async destination(fileKey) {
+        const folder = ws.files.get(fileKey)?.folderId
+        return (folder && ws.folders.get(folder)?.name) || t('Drafts')
+      },
+      landed: (fileKey) => void upkeep.sendThumbnail(fileKey),
+      left: (fileKey) => drafts.left(fileKey),
+    },
+    options,
+  )
+
+  const images = new SharedImages(
+    links,
+    tracker,
+    { name, has: (ids) => blobs.has(ids), put: (bytes) => blobs.put(bytes), log },
+    { ...options, onArrived: (sha1) => place.serviceEvents.emit({ topic: 'blobs', d: [sha1] }) },
+  )
+
+  const calls = new FileCalls(links, time, log)
+  const versions = new RoomVersions(links, {
+    meta: (fileKey) => ws.getMeta(fileKey),
+    headTable: (fileKey) => place.headTable(fileKey),
+    unpack: (bytes) => place.unpack(bytes),
+    async add(name, message, { editorType, enabledLibraries }) {
+      const file = { fileKey: newFileKey(), name, snapshot: encodeMessage(message), message }
+      const { fileKey } = await place.create(file)
+      return ws.queue.run(() => ws.patchFile(fileKey, { editorType, enabledLibraries }))
+    },
+    time,
+  })
+  const access = new Access(links, { gone: (fileKey) => drafts.gone(fileKey) })
+  const copies = new Copies(links, access, {
+    newFileKey,
+    create: ({ key, ...file }) => place.create({ ...file, space: orgs.placeOf(key) ?? undefined }),
+    unpack: (bytes) => place.unpack(bytes),
+    hasDocument: (fileKey) => place.hasDocument(fileKey),
+    fill: (fileKey, snapshot, message) => place.fill(fileKey, snapshot, message),
+    headSeq: (fileKey) => personal.headSeq(fileKey),
+    name,
+    isOpen: (fileKey) => personal.isOpen(fileKey),
+    follow: (fileKey, document) => images.follow(fileKey, document),
+    opening: (fileKey, opening) => tellFile({ fileKey, state: links.state(fileKey), opening }),
+    async replaced(fileKey, replacedBy, replacedWhy) {
+      await drafts.replaced(fileKey, replacedBy)
+      tellFile({ fileKey, state: links.state(fileKey), replacedBy, replacedWhy })
+    },
+    time,
+    log,
+  })
+
+  const drafts: PersonalDrafts = new PersonalDrafts({
+    host: personal,
+    links,
+    uploads,
+    copies,
+    content,
+    alone,
+    sharing,
+    time,
+    tell: (d) => place.serviceEvents.emit({ topic: 'cloud', d }),
+  })
+
+  const numbers = new LayerNumbers(links, {
+    numbersOf: (fileKey) => journals.numbersOf(fileKey),
+    takeNumbers: (fileKey, block) => journals.takeNumbers(fileKey, block),
+    highest: async (fileKey, ordinal) => highestCounter(await place.headTable(fileKey), ordinal),
+    ordinal: () => place.deviceOrdinal(),
+    log,
+  })
+  const visits = new Visits(links, time, (fileKey) => personal.isOpen(fileKey))
+
+  const talk = talkThroughCloud(place, links, calls, outside)
+  const { notifications } = talk
+  const orgs = orgsFor({ place, links, uploads, notifications, time })
+
+  journals.sentUpTo = (fileKey) => {
+    const linked = links.record(fileKey)?.acked
+    const kept = onDisk[fileKey]?.acked
+    if (linked === undefined) return kept ?? null
+    return Math.min(linked, kept ?? 0)
+  }
+  // in the file's own line, so that no frame comes between a change and its link
+  journals.changes.on(({ fileKey, seq, kind, message }) => {
+    if (kind !== 'remote') links.live(fileKey)?.local(seq, message)
+  })
+  blobs.whenMissing = async (id) => (await images.downloads.want(id)) === true
+  place.newFiles(drafts)
+  ws.ownerOfCopy = (fileKey) => links.record(fileKey)?.uid ?? null
+
+  /** Of files that no page has open. */
+  const finishUploads = async () => {
+    for (const [fileKey, { pendingUpload }] of await links.records())
+      if (pendingUpload) await alone(fileKey, () => uploads.finish(fileKey)).catch(() => {})
+  }
+
+  /** Files that were opened, the last one at the end. */
+  const used = new Set<string>()
+
+  return {
+    place,
+    links,
+    visits,
+    tracker,
+    uploads,
+    images,
+    access,
+    calls,
+    copies,
+    drafts,
+    versions,
+    thumbnails,
+    notifications,
+    orgs,
+    /** What a page that is about to show a file will ask for: another page opened it. */
+    intents: new Map<string, OpenIntent>(),
+    /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
+    async numbered(fileKey: string) {
+      if (!links.signedIn || !links.record(fileKey)) return
+      if ((await journals.numbersOf(fileKey)).left > 0) return
+      await Promise.race([
+        numbers.ensure(fileKey),
+        new Promise<void>((done) => void time.after(NUMBERS_PATIENCE, done)),
+      ])
+    },
+    opened(fileKey: string) {
+      used.delete(fileKey)
+      used.add(fileKey)
+      links.join(fileKey)
+      // the page that made it is gone, perhaps before anybody else heard of the file
+      if (sharing && !links.record(fileKey)) void drafts.sync()
+    },
+    /** Leaves the rooms of files that nobody has used for long. */
+    closed() {
+      for (const fileKey of [...used].slice(0, sharing ? undefined : -RECENT)) {
+        const isBusy = personal.isOpen(fileKey) || (links.live(fileKey)?.pendingCount ?? 0) > 0
+        if (isBusy) continue
+        used.delete(fileKey)
+        links.part(fileKey)
+      }
+    },
+    async setSession(session: CloudSession | null) {
+      // lists show the right account's files before the network answers
+      personal.setAccount(session?.userId ?? null)
+      const status = await links.setSession(session)
+      talk.sessionChanged()
+      orgs.sessionChanged()
+      if (status.signedIn) void images.resume()
+      if (status.signedIn && sharing?.followsDrafts) void finishUploads()
+      void drafts.sessionChanged()
+      return status
+    },
+    async close() {
+      notifications.close()
+      await orgs.close()
+      drafts.close()
+      thumbnails.close()
+      uploads.close()
+      images.downloads.close()
+      tracker.close()
+      await links.close()
+    },
+  }
+}

@@ -1,0 +1,90 @@
+import type { NodeTable } from '../../shared/document/index.ts'
+import type { Message } from '../../shared/schema/index.ts'
+import type { Emitter } from '../../shared/store/emitter.ts'
+import type { EditorType, FileChange, FileMeta, FileSpace, StoreTopic } from '../../shared/store/index.ts'
+import type { CommentsService } from '../comments/service.ts'
+import type { DevModeService } from '../dev-mode/service.ts'
+import type { SessionBlock } from '../files/state.ts'
+import type { PersonalHost } from '../hosts/personal.ts'
+import type { Log } from '../log.ts'
+import type { NewFiles } from '../operations.ts'
+import type { OrgHost } from '../orgs/host.ts'
+import type { ChangesAfter } from '../server.ts'
+import type { WorkspaceModel } from '../workspace/model.ts'
+import type { Entry, ReadTree } from './merge.ts'
+import type { ImageStore } from './transfers/downloads.ts'
+import type { Content } from './transfers/uploads.ts'
+
+/** A document that came from a room. */
+export interface Received {
+  fileKey: string
+  name: string
+  snapshot: Uint8Array
+  message: Message
+  /** The organisation's place that it lies in. */
+  space?: FileSpace
+}
+
+/** Files' documents, as rooms need them. */
+export interface Journals {
+  readonly changes: Emitter<FileChange>
+  /** Set by the cloud: up to which entry a shared file's room has everything, by what is on disk. */
+  sentUpTo: (fileKey: string) => number | null
+  changesAfter(fileKey: string, after: number): Promise<ChangesAfter>
+  hasOwnAfter(fileKey: string, after: number): Promise<boolean>
+  /** Everything acknowledged is on disk. */
+  flush(fileKey: string): Promise<void>
+  /** Journals what `make` answers in one go; answers the last entry's number. */
+  merge(fileKey: string, make: (readTree: ReadTree) => Promise<Entry[]>): Promise<number>
+  numbersOf(fileKey: string): Promise<{ left: number; used: number }>
+  takeNumbers(fileKey: string, block: SessionBlock): Promise<void>
+}
+
+/** What the cloud's services need of the store that they run in. */
+export interface Workplace {
+  ws: WorkspaceModel
+  log: Log
+  serviceEvents: Emitter<{ topic: StoreTopic; d: unknown }>
+  comments: CommentsService
+  devMode: DevModeService
+  personal: PersonalHost
+  fetch: typeof fetch
+  /** Whether `fetch` sends bodies piece by piece. */
+  streams: boolean
+  journals: Journals
+  blobs: Pick<ImageStore, 'has' | 'put'> & {
+    get(id: string): Promise<Uint8Array>
+    /** Null for those that aren't here. */
+    sizes(ids: string[]): Promise<(number | null)[]>
+    whenMissing: ((id: string) => Promise<boolean>) | null
+  }
+  /** Who hears of new files. */
+  newFiles(hear: NewFiles): void
+  loadState(): Promise<unknown>
+  saveState(state: object): Promise<void>
+  deviceOrdinal(): number
+  setDeviceOrdinal(ordinal: number): Promise<void>
+  /** The document as it is now, in the form in which rooms keep it. */
+  content(fileKey: string): Promise<Content>
+  headTable(fileKey: string): Promise<NodeTable>
+  hasDocument(fileKey: string): Promise<boolean>
+  thumbnail(fileKey: string): Promise<Uint8Array | null>
+  create(file: Received): Promise<FileMeta>
+  fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
+  createOrgFile(input: { name?: string; space: FileSpace; editorType?: EditorType }): Promise<FileMeta>
+  importFig(bytes: Uint8Array, name: string, space: FileSpace): Promise<FileMeta>
+  /** What is kept of a person's organisations. */
+  orgCaches: Pick<OrgHost, 'cachedOrgIds' | 'loadCache' | 'saveCache'>
+  /** Between a message and the container that rooms keep it in. */
+  pack(message: Uint8Array): Uint8Array
+  unpack(bytes: Uint8Array): Promise<Uint8Array>
+  /** Only where several pages of a browser have a store over the same files. */
+  sharing?: {
+    /** The page that has a file open joins its room, no other. */
+    isMine(fileKey: string): boolean
+    /** One kind of page follows the list of drafts; the others see to their own file. */
+    followsDrafts: boolean
+    /** Runs a task on a file while no other page runs one. */
+    alone<T>(fileKey: string, task: () => Promise<T>): Promise<T>
+  }
+}

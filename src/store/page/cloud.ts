@@ -1,0 +1,180 @@
+import { deflateSync, inflateSync } from 'fflate'
+import { figContainer } from '../../shared/container/index.ts'
+import { messageImageHashes, newDocumentMessage } from '../../shared/document/index.ts'
+import {
+  DOCUMENT_FORMAT_VERSION,
+  decodeMessage,
+  encodeMessage,
+  SCHEMA_BINARY,
+} from '../../shared/schema/index.ts'
+import { type Cloud, cloudFor, type Outside } from '../cloud/cloud.ts'
+import type { Socket, SocketEvents, Time } from '../cloud/link-host.ts'
+import type { CloudState } from '../cloud/links.ts'
+import { servedWithCloud } from '../cloud/served.ts'
+import type { Workplace } from '../cloud/workplace.ts'
+import { oneAtATime } from './locks.ts'
+import { KEYS, readRecord, settled, writeRecord } from './records.ts'
+import type { MemoryStore } from './store.ts'
+
+const time: Time = {
+  now: () => performance.now(),
+  after(ms, run) {
+    const timer = setTimeout(run, ms)
+    return () => clearTimeout(timer)
+  },
+}
+
+function openSocket(address: string, events: SocketEvents): Socket {
+  const socket = new WebSocket(address)
+  socket.binaryType = 'arraybuffer'
+  socket.onopen = () => events.open()
+  socket.onmessage = ({ data }) => events.message(typeof data === 'string' ? data : new Uint8Array(data))
+  socket.onclose = ({ code }) => events.close(code)
+  return {
+    send: (data) =>
+      socket.readyState === WebSocket.OPEN && socket.send(data as string | Uint8Array<ArrayBuffer>),
+    close: (code, reason) => socket.close(code, reason),
+  }
+}
+
+const CODECS = {
+  inflateRaw: (bytes: Uint8Array) => inflateSync(bytes),
+  deflateRaw: (bytes: Uint8Array) => deflateSync(bytes),
+}
+const pack = (message: Uint8Array) => figContainer(SCHEMA_BINARY, message, DOCUMENT_FORMAT_VERSION, CODECS)
+
+/** Lets a page's store take part in the cloud. Home follows the list of drafts; an editor sees to its own file. */
+export function connectPageCloud(
+  store: MemoryStore,
+  role: 'home' | 'editor',
+  outside: Partial<Outside> = {},
+): Cloud {
+  const cloud = cloudFor(workplaceInPage(store, role), { time, connect: openSocket, ...outside })
+  store.extension = { serve: (api) => servedWithCloud(api, cloud, store.ws) }
+  return cloud
+}
+
+function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace {
+  const { ws, storage, files, documents, blobs, hosts, log } = store
+  const links = linkRecords(store)
+  const blobPlace: Workplace['blobs'] = {
+    has: (ids) => blobs.has(ids),
+    put: (bytes) => blobs.put(bytes),
+    get: (id) => blobs.get(id),
+    sizes: (ids) => Promise.all(ids.map(async (id) => (await blobs.stat(id))?.size ?? null)),
+    get whenMissing() {
+      return blobs.whenMissing
+    },
+    set whenMissing(bring) {
+      blobs.whenMissing = bring
+    },
+  }
+  return {
+    ws,
+    log,
+    serviceEvents: store.serviceEvents,
+    comments: store.comments,
+    devMode: store.devMode,
+    personal: hosts.personal(),
+    fetch: (address, request) => fetch(address, request),
+    streams: false,
+    journals: {
+      changes: files.changes,
+      get sentUpTo() {
+        return files.sentUpTo
+      },
+      set sentUpTo(sentUpTo) {
+        files.sentUpTo = sentUpTo
+      },
+      changesAfter: (fileKey, after) => files.changesAfter(fileKey, after),
+      hasOwnAfter: async (fileKey, after) =>
+        (await files.changesAfter(fileKey, after)).changes.some(({ kind }) => kind !== 'remote'),
+      flush: () => settled(storage),
+      merge: (fileKey, make) =>
+        files.merge(fileKey, (file, data) => make((without) => hosts.structureWithout(file, data, without))),
+      numbersOf: (fileKey) => files.numbersOf(fileKey),
+      takeNumbers: (fileKey, block) => files.takeNumbers(fileKey, block),
+    },
+    blobs: blobPlace,
+    newFiles(drafts) {
+      store.newFiles = drafts
+    },
+    loadState: links.load,
+    saveState: links.save,
+    deviceOrdinal: () => store.deviceOrdinal,
+    setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
+    async content(fileKey) {
+      const { message, seq } = await documents.headSnapshot(fileKey)
+      return { bytes: pack(message), seq, images: [...messageImageHashes(decodeMessage(message))] }
+    },
+    headTable: (fileKey) => documents.headTable(fileKey),
+    hasDocument: async (fileKey) => files.has(fileKey),
+    thumbnail: async (fileKey) => {
+      const picture = store.thumbnail(fileKey)
+      return picture?.mime === 'image/png' ? picture.bytes : null
+    },
+    create: ({ fileKey, name, snapshot, space }) =>
+      store.addFile({ fileKey, name, snapshot, space, folderId: null, isReceived: true }),
+    createOrgFile: ({ name = 'Untitled', space, editorType }) =>
+      store.addFile({
+        name,
+        space,
+        editorType,
+        folderId: null,
+        snapshot: encodeMessage(newDocumentMessage({ thumbnail: true })),
+      }),
+    importFig: (bytes, name, space) => store.importFigBytes(bytes, name, null, space),
+    orgCaches: {
+      async cachedOrgIds(uid) {
+        const prefix = KEYS.org(uid, '')
+        return storage.keys(prefix).map((key) => key.slice(prefix.length))
+      },
+      loadCache: async (uid, orgId) => readRecord(storage.get(KEYS.org(uid, orgId))),
+      async saveCache(uid, orgId, cache) {
+        if (cache) writeRecord(storage, KEYS.org(uid, orgId), cache)
+        else storage.remove(KEYS.org(uid, orgId))
+      },
+    },
+    fill: (fileKey, snapshot) => hosts.fillCloudFile(fileKey, snapshot),
+    pack,
+    unpack: (bytes) => hosts.decodePayload(bytes),
+    sharing: {
+      isMine: (fileKey) => files.isOpen(fileKey),
+      followsDrafts: role === 'home',
+      alone: (fileKey, task) =>
+        oneAtATime(`cloud:${fileKey}`, async () => {
+          for (const prefix of [KEYS.meta(''), KEYS.link('')]) await storage.refresh?.(prefix)
+          return task()
+        }),
+    },
+  }
+}
+
+/** Each file's link is a record of its own: a page writes those that it changed, and leaves the others to their pages. */
+function linkRecords({ storage }: MemoryStore) {
+  /** As this page read or wrote them last. */
+  let known: Map<string, string> | null = null
+  return {
+    async load(): Promise<unknown> {
+      const prefix = KEYS.link('')
+      const saved = new Map(
+        storage.keys(prefix).map((key) => [key.slice(prefix.length), storage.get(key) ?? 'null']),
+      )
+      known ??= saved
+      const links = Object.fromEntries([...saved].map(([fileKey, text]) => [fileKey, JSON.parse(text)]))
+      return { installationId: storage.get(KEYS.installation) ?? undefined, links }
+    },
+    async save(state: object): Promise<void> {
+      const { installationId, links } = state as CloudState
+      if (storage.get(KEYS.installation) === null) storage.set(KEYS.installation, installationId)
+      const next = new Map(
+        Object.entries(links).map(([fileKey, record]) => [fileKey, JSON.stringify(record)]),
+      )
+      for (const [fileKey, text] of next)
+        if (known?.get(fileKey) !== text) storage.set(KEYS.link(fileKey), text)
+      for (const fileKey of known?.keys() ?? []) if (!next.has(fileKey)) storage.remove(KEYS.link(fileKey))
+      known = next
+      await settled(storage)
+    },
+  }
+}
