@@ -89,6 +89,48 @@ test('people see each other, present and follow', async () => {
   expect((await camera(second)).x).toBeGreaterThan(1000)
 })
 
+test('developers share links and statuses, and a design edited elsewhere counts as changed', async () => {
+  await ben.window.keyboard.press('Escape')
+  const design = await first.page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    const [frame] = engine.readNodes([store.page], { subtree: true }).filter(({ type }) => type === 'FRAME')
+    engine.setSelection([frame.guid])
+    return frame.guid
+  })
+  const select = (hands: EditorHands) =>
+    hands.page.evaluate((id) => window.__quorixEditor!.engine.setSelection([id]), design)
+  await select(second)
+  await ada.window.keyboard.press('Shift+D')
+  await ben.window.keyboard.press('Shift+D')
+  await button(first, 'Add a dev resource link').click()
+  await first.page.getByRole('textbox', { name: 'Dev resource link' }).fill('https://github.com/acme/card')
+  await ada.window.keyboard.press('Enter')
+  await button(second, 'card · github.com').waitFor()
+
+  const status = ({ page }: EditorHands) => page.locator('.dev-head .dev-status')
+  const move = (hands: EditorHands) =>
+    hands.page.evaluate(
+      (id) => window.__quorixEditor!.setProps([id], { opacity: Math.random() }, 'Opacity'),
+      design,
+    )
+  await button(first, 'Set status').click()
+  await first.page.getByRole('menuitemcheckbox', { name: 'Ready for dev' }).click()
+  await expect.poll(() => status(second).innerText()).toBe('Ready for dev')
+  // he edits in the same second
+  for (const reason of ['First', 'Second']) {
+    await ben.window.keyboard.press('Shift+D')
+    await move(second)
+    await ben.window.keyboard.press('Shift+D')
+    await expect.poll(() => status(first).innerText()).toContain('Changed')
+    await first.page.evaluate((ref) => window.__quorixEditor!.ui.set({ compare: { ref } }), design)
+    await first.page.getByRole('textbox', { name: 'Reason' }).fill(reason)
+    await button(first, 'Done with changes').click()
+    await expect.poll(() => status(second).innerText()).toBe('Ready for dev')
+  }
+  await shot('ready')
+  for (const app of [ada, ben]) await app.window.keyboard.press('Shift+D')
+})
+
 test('people join a conversation, mute themselves and leave', async () => {
   for (const [app, hands] of [
     [ada, first],

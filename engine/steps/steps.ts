@@ -559,9 +559,11 @@ function restampEdited(doc: Doc, trace: Trace) {
 }
 
 function stamp(doc: Doc, design: DocNode, now: number) {
-  const { editInfo } = design.rec
-  if (editInfo?.lastEditedAt === now) return
-  const stamped = { ...editInfo, lastEditedAt: now }
+  const { editInfo, sectionStatusInfo } = design.rec
+  // in the second in which it got its status, or by a clock behind the one that gave it, an edit still comes later
+  const lastEditedAt = Math.max(now, (sectionStatusInfo?.lastUpdateUnixTimestamp ?? -1) + 1)
+  if (editInfo?.lastEditedAt === lastEditedAt) return
+  const stamped = { ...editInfo, lastEditedAt }
   // a status says whether its design changed since
   if (design.rec.sectionStatusInfo) doc.assign(design, { editInfo: stamped })
   else doc.keepStamp(design, stamped)

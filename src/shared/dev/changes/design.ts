@@ -1,3 +1,4 @@
+import { nodeDefault } from '../../document/absent.ts'
 import { isFlow, isInner } from '../../document/kinds.ts'
 import { type BlobLookup, valuesEqual } from '../../document/values.ts'
 import { sizingOf } from '../../geometry/sizing.ts'
@@ -149,6 +150,12 @@ export function sublayersByInstance(
 /** Differences smaller than what is shown of these fields are none. */
 const AS_SHOWN = new Set(['transform', 'size', 'symbolData'])
 
+/** Numbers and switches say what they are worth when they aren't set. */
+function plainDefault(field: string): unknown {
+  const usual = nodeDefault(field)
+  return typeof usual === 'number' || typeof usual === 'boolean' ? usual : undefined
+}
+
 export function propertyChanges(
   before: LayerRecord,
   after: LayerRecord,
@@ -159,7 +166,10 @@ export function propertyChanges(
   for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
     if (!isDesignField(field)) continue
     const [was, is] = [before[field as keyof LayerRecord], after[field as keyof LayerRecord]]
-    const texts = { before: valueText(field, was), after: valueText(field, is) }
+    const texts = {
+      before: valueText(field, was ?? plainDefault(field)),
+      after: valueText(field, is ?? plainDefault(field)),
+    }
     if (field === 'parentIndex') {
       if (texts.before !== texts.after) found.push({ field, label: 'Parent', ...texts })
       continue

@@ -1,5 +1,5 @@
 import { isDesign, type Kind } from '../../document/kinds.ts'
-import type { GuidText, PluginData, SectionStatusInfo } from '../../schema/index.ts'
+import type { EditInfo, GuidText, PluginData, SectionStatusInfo } from '../../schema/index.ts'
 import {
   CHANGE_TRACKED,
   type DevStatus,
@@ -17,6 +17,7 @@ export interface MarkTarget {
   name: string
   pluginData?: PluginData[]
   sectionStatusInfo?: SectionStatusInfo
+  editInfo?: EditInfo
 }
 /** Designs on a page or in a section on it; `above` are the types around the layer, from its parent to the page. */
 export const canBeMarked = (layer: Kind, above: readonly (string | undefined)[]): boolean =>
@@ -61,7 +62,11 @@ export function markWrites(
   options: MarkOptions,
   now: number,
 ): { label: string; workflow: string | null; writes: { id: GuidText; fields: StatusFields }[] } {
-  const seconds = Math.floor(now / 1000)
+  // whatever was edited so far is older, also by the clock of whoever edited it
+  const seconds = Math.max(
+    Math.floor(now / 1000),
+    ...targets.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0),
+  )
   const before = commonStatus(targets)
   const workflow = options.workflow === undefined ? frameStatusForDev(status) : options.workflow
   const named = options.changesDone ? 'Done with changes' : options.workflow !== undefined && 'Set status'

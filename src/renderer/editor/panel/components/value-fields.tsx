@@ -4,9 +4,6 @@ import { TextInput } from '../../../design/index.ts'
 
 /** Fields for the values that instances give their component's properties. */
 
-const MOST_LINES = 6
-const textHeight = (text: string) => Math.min(MOST_LINES, text.split('\n').length) * 16 + 8
-
 interface TextProps {
   value: string
   label: string
@@ -33,7 +30,6 @@ export function PropertyText({ value, label, onCommit }: TextProps) {
       rows={1}
       spellCheck={false}
       value={text}
-      style={{ height: textHeight(text) }}
       data-typed={typed === null ? undefined : ''}
       onChange={(event) => setTyped(event.target.value)}
       onKeyDown={onKeyDown}

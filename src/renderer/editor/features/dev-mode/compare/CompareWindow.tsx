@@ -88,7 +88,8 @@ function Window({ design }: { design: string }) {
     <Dialog title={t('Compare changes')} size="large" open onClose={close} className="dev-compare">
       <ReviewBar design={design} onDone={close} />
       {sides === undefined ? (
-        <div className="dev-compare-empty">
+        // not the field for a reason: an Escape would only leave that
+        <div className="dev-compare-empty" data-autofocus tabIndex={-1}>
           <Spinner />
         </div>
       ) : !sides ? (
@@ -206,7 +207,7 @@ function Changed({ change, sides: { before, after } }: { change: LayerChange; si
           </tbody>
         </table>
       )}
-      <div className="dev-sides">
+      <div className="dev-sides" ref={showChanged}>
         {columns.map(({ title, text }) => (
           <pre key={title} aria-label={title}>
             {text.split('\n').map((line, i) => (
@@ -219,6 +220,15 @@ function Changed({ change, sides: { before, after } }: { change: LayerChange; si
       </div>
     </ScrollArea>
   )
+}
+
+/** Scrolls the code of both sides to the first changed line, with two lines before it. */
+function showChanged(sides: HTMLDivElement | null) {
+  const line = sides?.querySelector<HTMLElement>('[data-sign]')
+  if (!sides || !line) return
+  const { top, height } = line.getBoundingClientRect()
+  const place = top - line.parentElement!.getBoundingClientRect().top - 3 * height
+  for (const code of sides.children) code.scrollTop = place
 }
 
 function Picture({ side, layer }: { side: Side; layer: string }) {

@@ -16,12 +16,13 @@ type Marked = Parameters<typeof markWrites>[1]
 
 function targetsOf({ engine }: EditorController, ids: readonly string[]): MarkTarget[] {
   return engine
-    .readNodes(ids, { fields: ['name', 'pluginData', 'sectionStatusInfo'] })
-    .map(({ guid: id, name = '', pluginData, sectionStatusInfo }) => ({
+    .readNodes(ids, { fields: ['name', 'pluginData', 'sectionStatusInfo', 'editInfo'] })
+    .map(({ guid: id, name = '', pluginData, sectionStatusInfo, editInfo }) => ({
       id,
       name,
       ...(pluginData && { pluginData }),
       ...(sectionStatusInfo && { sectionStatusInfo }),
+      ...(editInfo && { editInfo }),
     }))
 }
 
