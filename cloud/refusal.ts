@@ -40,6 +40,8 @@ export function refusalFrom(error: Error & { code?: string; statusCode?: number 
   const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
   if (full)
     return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')
+  if (error instanceof DbError && ['met', 'away'].includes(error.kind))
+    return new Refusal('busy', 'The server is busy. Try again in a moment.')
   // only what somebody sent nests so deep
   if (error instanceof RangeError && /call stack/.test(error.message))
     return new Refusal('invalid', 'That is nested too deep')

@@ -6,15 +6,21 @@ export type Value = string | number | Uint8Array | boolean | null
  */
 export interface Db {
   all<T = Record<string, unknown>>(sql: string, args?: Value[]): Promise<T[]>
-  /** All or nothing; use only `t` inside. Statements sent without waiting in between run in their order. */
+  /**
+   * All or nothing; use only `t` inside. Statements sent without waiting in between run in their order. It may run
+   * again from the start, so what it does beside `t` must bear that.
+   */
   tx<T>(run: (t: Db) => Promise<T>): Promise<T>
   /** The time by which all processes of the service go, in ms. */
   clock(): Promise<number>
+  /** For /dev: whether it says that the disk has no room left. */
+  pretendFull(full: boolean): Promise<void>
   close(): Promise<void>
 }
 
 export class DbError extends Error {
-  readonly kind: 'unique' | 'full' | 'locked' | 'other'
+  /** met: another transaction changed the same. away: the database can't be reached. */
+  readonly kind: 'unique' | 'full' | 'locked' | 'met' | 'away' | 'other'
   constructor(kind: DbError['kind'], message: string) {
     super(message)
     this.kind = kind

@@ -5,7 +5,7 @@ import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { isId, randomText } from '../../src/shared/cloud/keys.ts'
 
-type Bytes = AsyncIterable<Uint8Array>
+export type Bytes = AsyncIterable<Uint8Array>
 
 /** Bytes too large for the database. Whole or not there; never changed in place. */
 export interface Objects {

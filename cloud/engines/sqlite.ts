@@ -54,6 +54,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
     all: (sql, args) => ask('inside', sql, args),
     tx: (run) => run(inside),
     clock: async () => Date.now(),
+    pretendFull: async () => {},
     close: async () => {},
   }
 
@@ -74,6 +75,10 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
         }
       }),
     clock: inside.clock,
+    // never below what it holds already
+    pretendFull: async (full) => {
+      await db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)
+    },
     close: () =>
       inLine(async () => {
         if (ended) return

@@ -30,8 +30,7 @@ export const registerDev: Group = (serve, service) => {
       limits: limits === 'on',
       ...rest,
     })
-    // never below what the database holds already, so from now on it is full
-    await service.db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)
+    await service.db.pretendFull(full)
     if (cut) service.bus.tell('dev', 'cut')
     return {}
   })

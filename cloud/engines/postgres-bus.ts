@@ -1,0 +1,104 @@
+import pg from 'pg'
+import { random } from '../secrets.ts'
+import { type Bus, memoryBus, type Topic } from './bus.ts'
+
+const CHANNEL = 'mirelo'
+/** ms in which notices are collected: each call to the database costs all its writers. */
+const COLLECT = 20
+/** Letters that a notice's part holds at most: the database takes 8,000 bytes, and a letter needs up to three. */
+const PART = 2500
+/** ms until a lost connection is made anew. */
+const RETRY = 1000
+/** Parts of notices that wait for their others. */
+const MOST_PARTS = 1000
+
+interface Part {
+  from: string
+  topic: Topic
+  /** Of a notice in several parts: which it is, how many there are, and the notice's number. */
+  part?: [at: number, of: number, notice: number]
+  text: string
+}
+
+/**
+ * Notices by way of the database, on a connection of their own. What is told while it is lost is lost too: rooms judge
+ * everybody again each minute.
+ */
+export async function postgresBus(address: string): Promise<Bus & { stop(): Promise<void> }> {
+  const here = memoryBus()
+  const own = random(8)
+  const parts = new Map<string, string[]>()
+  let waiting: Part[] = []
+  let count = 0
+  let client: pg.Client | null = null
+  let stopped = false
+  let sending: NodeJS.Timeout | undefined
+
+  function hear(payload: string) {
+    const { from, topic, part, text } = JSON.parse(payload) as Part
+    if (from === own) return
+    if (!part) return here.tell(topic, text)
+    const [at, of, notice] = part
+    const name = `${from} ${notice}`
+    const known = parts.get(name) ?? []
+    known[at] = text
+    parts.set(name, known)
+    if (known.filter((each) => each !== undefined).length === of) {
+      parts.delete(name)
+      here.tell(topic, known.join(''))
+    } else if (parts.size > MOST_PARTS) parts.delete(parts.keys().next().value!)
+  }
+
+  async function connect(): Promise<void> {
+    const next = new pg.Client({ connectionString: address, application_name: 'mirelo notices' })
+    next.on('error', () => {})
+    next.on('notification', ({ payload }) => hear(payload ?? ''))
+    next.on('end', () => {
+      if (client === next) client = null
+      if (!stopped) setTimeout(() => stopped || connect().catch(() => {}), RETRY).unref()
+    })
+    await next.connect()
+    await next.query(`LISTEN ${CHANNEL}`)
+    client = next
+  }
+
+  function send() {
+    sending = undefined
+    const now = waiting
+    waiting = []
+    if (!client || now.length === 0) return
+    const calls = now.map((_, i) => `pg_notify('${CHANNEL}', $${i + 1})`)
+    client
+      .query(
+        `SELECT ${calls.join(', ')}`,
+        now.map((part) => JSON.stringify(part)),
+      )
+      .catch(() => {})
+  }
+
+  await connect()
+  return {
+    on: here.on,
+    tell(topic, text) {
+      here.tell(topic, text)
+      const notice = ++count
+      const of = Math.ceil(text.length / PART)
+      if (of <= 1) waiting.push({ from: own, topic, text })
+      else
+        for (let at = 0; at < of; at++)
+          waiting.push({
+            from: own,
+            topic,
+            part: [at, of, notice],
+            text: text.slice(at * PART, (at + 1) * PART),
+          })
+      sending ??= setTimeout(send, COLLECT)
+    },
+    async stop() {
+      clearTimeout(sending)
+      send()
+      stopped = true
+      await client?.end()
+    },
+  }
+}

@@ -1,0 +1,176 @@
+import pg from 'pg'
+import { type Db, DbError, type Value } from './db.ts'
+import { steps } from './steps.mjs'
+
+/** Connections of one process: each runs one transaction at a time. */
+const CONNECTIONS = 20
+/** How often a transaction begins again that met another one. */
+const TRIES = 30
+/** Statements that a connection remembers: lists of many lengths make many of them. */
+const MOST_NAMES = 1000
+/** What processes that start at once wait for, so that one of them makes the tables. */
+const TABLES_LOCK = 8790
+
+const { builtins } = pg.types
+const NUMBERS: number[] = [builtins.INT8, builtins.NUMERIC]
+/** The values that the other database gives for the same question. */
+const types = {
+  getTypeParser(type: number, format?: 'text' | 'binary') {
+    if (NUMBERS.includes(type)) return Number
+    if (type === builtins.BOOL) return (text: string) => (text === 't' ? 1 : 0)
+    return pg.types.getTypeParser(type, format)
+  },
+} as pg.CustomTypesConfig
+
+const ofPostgres = (value: Value) =>
+  typeof value === 'boolean'
+    ? Number(value)
+    : typeof value === 'string'
+      ? // a text can't hold this character here, and nobody means it
+        value.replaceAll('\0', '\uFFFD')
+      : value
+
+/** Two transactions touched the same, and only one could have it. */
+const MET = ['40001', '40P01']
+const UNIQUE = '23505'
+
+function kindOf(code: string | undefined): DbError['kind'] {
+  if (code === UNIQUE) return 'unique'
+  if (code === '53100') return 'full'
+  if (code && MET.includes(code)) return 'met'
+  // shut down, started again, or out of reach
+  const away = !code || /^(08|57P|53300|E[A-Z]+$)/.test(code)
+  return away ? 'away' : 'other'
+}
+
+const dbError = (error: Error & { code?: string }) =>
+  error instanceof DbError ? error : new DbError(kindOf(error.code), error.message)
+
+/**
+ * A PostgreSQL database, which many processes use. Transactions run as if one came after the other: one that met
+ * another begins anew, so what it does beside the database must bear being done twice.
+ */
+export async function openPostgres(address: string, schema: string): Promise<Db> {
+  const pool = new pg.Pool({
+    connectionString: address,
+    max: CONNECTIONS,
+    types,
+    application_name: 'mirelo',
+    connectionTimeoutMillis: 10_000,
+    options: '-c default_transaction_isolation=serializable',
+  })
+  // a connection that dies while nobody uses it is simply made anew
+  pool.on('error', () => {})
+
+  const names = new Map<string, string>()
+  function nameOf(sql: string): string | undefined {
+    const name = names.get(sql)
+    if (name || names.size >= MOST_NAMES) return name
+    names.set(sql, `s${names.size}`)
+    return names.get(sql)
+  }
+  let full = false
+  const ask = async <T>(on: pg.Pool | pg.PoolClient, sql: string, args: Value[] = []): Promise<T[]> => {
+    if (full && !/^\s*(select|delete)\b/i.test(sql)) throw new DbError('full', 'The disk is full')
+    const values = args.map(ofPostgres)
+    try {
+      return (await on.query({ name: nameOf(sql), text: sql, values })).rows as T[]
+    } catch (error) {
+      throw dbError(error as Error)
+    }
+  }
+
+  async function again<T>(run: () => Promise<T>): Promise<T> {
+    for (let tries = 1; ; tries++) {
+      try {
+        return await run()
+      } catch (error) {
+        const { kind } = dbError(error as Error)
+        // what another one just added is there when this one looks again
+        const met = error instanceof DbError && (kind === 'met' || (kind === 'unique' && tries < 3))
+        if (!met || tries === TRIES) throw error
+        await new Promise((done) => setTimeout(done, Math.random() * Math.min(tries * 4, 100)))
+      }
+    }
+  }
+
+  async function once<T>(run: (t: Db) => Promise<T>): Promise<T> {
+    const client = await pool.connect().catch((error) => {
+      throw dbError(error)
+    })
+    let failed: DbError | undefined
+    let broken: Error | undefined
+    const lost = (error: Error) => {
+      broken = error
+    }
+    client.on('error', lost)
+    const inside: Db = {
+      ...db,
+      all: (sql, args) =>
+        ask<never>(client, sql, args).catch((error: DbError) => {
+          failed ??= error
+          throw error
+        }),
+      tx: (nested) => nested(inside),
+    }
+    try {
+      await ask(client, 'BEGIN')
+      const result = await run(inside)
+      // after an error that somebody caught, nothing of it can stand
+      if (failed) throw failed
+      await ask(client, 'COMMIT')
+      return result
+    } catch (error) {
+      await client.query('ROLLBACK').catch(lost)
+      throw error
+    } finally {
+      client.off('error', lost)
+      client.release(broken)
+    }
+  }
+
+  const db: Db = {
+    all: (sql, args) => again(() => ask(pool, sql, args)),
+    tx: (run) => again(() => once(run)),
+    clock: async () =>
+      (await ask<{ now: number }>(pool, 'SELECT floor(extract(epoch FROM clock_timestamp()) * 1000) AS now'))[0]
+        .now,
+    async pretendFull(value) {
+      full = value
+    },
+    close: () => pool.end(),
+  }
+  try {
+    await prepareTables(pool, schema)
+  } catch (error) {
+    await pool.end()
+    throw dbError(error as Error)
+  }
+  return db
+}
+
+async function prepareTables(pool: pg.Pool, schema: string): Promise<void> {
+  const client = await pool.connect()
+  try {
+    await client.query('BEGIN ISOLATION LEVEL READ COMMITTED')
+    await client.query(`SELECT pg_advisory_xact_lock(${TABLES_LOCK})`)
+    await client.query('CREATE TABLE IF NOT EXISTS schema_version (n BIGINT NOT NULL)')
+    const { rows } = await client.query<{ n: number }>('SELECT n FROM schema_version')
+    const newest = steps.length + 1
+    const version = rows[0]?.n ?? 0
+    if (version > newest) throw new DbError('other', 'The database was written by a newer service.')
+    if (version < newest) {
+      for (const sql of version === 0 ? [schema] : steps.slice(version - 1))
+        // compared byte by byte, whatever language the database was made for
+        await client.query(sql.replace(/\bTEXT\b/g, 'TEXT COLLATE "C"'))
+      await client.query('DELETE FROM schema_version')
+      await client.query('INSERT INTO schema_version (n) VALUES ($1)', [newest])
+    }
+    await client.query('COMMIT')
+  } catch (error) {
+    await client.query('ROLLBACK').catch(() => {})
+    throw error
+  } finally {
+    client.release()
+  }
+}

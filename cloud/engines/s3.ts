@@ -1,0 +1,121 @@
+import type { Readable } from 'node:stream'
+import type { S3ServiceException } from '@aws-sdk/client-s3'
+import { isId } from '../../src/shared/cloud/keys.ts'
+import { type Bytes, counted, type Objects } from './objects.ts'
+
+/** Where a bucket is, read from `https://id:secret@host/bucket/folder?region=…`. */
+export interface Bucket {
+  endpoint: string
+  region: string
+  id: string
+  secret: string
+  bucket: string
+  /** Ends with a slash unless it is empty. */
+  folder: string
+}
+
+export function bucketOf(address: string): Bucket | null {
+  if (!URL.canParse(address)) return null
+  const { protocol, origin, username, password, pathname, searchParams } = new URL(address)
+  const [bucket = '', ...folder] = pathname.split('/').filter(Boolean)
+  if (!/^https?:$/.test(protocol) || !username || !password || !bucket) return null
+  return {
+    endpoint: origin,
+    region: searchParams.get('region') ?? 'us-east-1',
+    id: decodeURIComponent(username),
+    secret: decodeURIComponent(password),
+    bucket,
+    folder: folder.map((part) => `${part}/`).join(''),
+  }
+}
+
+/** Holds each chunk back until the next is there: of bytes that fail at their end, the store gets too few to keep. */
+async function* withoutEnd(bytes: Bytes) {
+  let held: Uint8Array | undefined
+  for await (const chunk of bytes) {
+    if (held) yield held
+    held = chunk
+  }
+  if (held) yield held
+}
+
+/** Objects in a bucket of an S3-compatible store. */
+export async function bucketObjects({ endpoint, region, id, secret, bucket, folder }: Bucket): Promise<Objects> {
+  // large, and most services keep their objects in a folder
+  const s3 = await import('@aws-sdk/client-s3')
+  const client = new s3.S3Client({
+    endpoint,
+    region,
+    credentials: { accessKeyId: id, secretAccessKey: secret },
+    // the bucket's name as a part of the host's works with few stores only
+    forcePathStyle: true,
+    // many stores refuse the checksums that this one sends otherwise
+    requestChecksumCalculation: 'WHEN_REQUIRED',
+    responseChecksumValidation: 'WHEN_REQUIRED',
+  })
+  const place = (kind: string, name: string, part = '') => {
+    if (!isId(name)) throw new Error('Not an object’s id')
+    return { Bucket: bucket, Key: `${folder}${kind}/${name}${part}` }
+  }
+  const isAway = (error: S3ServiceException) => error.$metadata?.httpStatusCode === 404
+
+  async function put(where: { Bucket: string; Key: string }, bytes: Bytes, size: number): Promise<void> {
+    const { Readable } = await import('node:stream')
+    const body = Readable.from(withoutEnd(counted(size)(bytes)), { objectMode: false })
+    let failed: Error | undefined
+    body.on('error', (error) => {
+      failed = error
+    })
+    await client.send(new s3.PutObjectCommand({ ...where, Body: body, ContentLength: size })).catch((error) => {
+      body.destroy()
+      throw failed ?? error
+    })
+    if (failed) throw failed
+  }
+
+  async function get(where: { Bucket: string; Key: string }, range?: { start: number; end: number }) {
+    const answer = await client.send(
+      new s3.GetObjectCommand({ ...where, ...(range && { Range: `bytes=${range.start}-${range.end}` }) }),
+    )
+    return answer.Body as Readable
+  }
+
+  async function* readParts(upload: string, count: number) {
+    for (let part = 1; part <= count; part++) yield* await get(place('parts', upload, `/${part}`))
+  }
+
+  await client.send(new s3.HeadBucketCommand({ Bucket: bucket }))
+  return {
+    put: (name, bytes, size) => put(place('whole', name), bytes, size),
+    has: (name, size) =>
+      client.send(new s3.HeadObjectCommand(place('whole', name))).then(
+        ({ ContentLength }) => ContentLength === size,
+        (error) => {
+          if (isAway(error)) return false
+          throw error
+        },
+      ),
+    get: (name, range) => get(place('whole', name), range),
+    async copy(from, to) {
+      const { Key } = place('whole', from)
+      await client.send(new s3.CopyObjectCommand({ ...place('whole', to), CopySource: `${bucket}/${Key}` }))
+    },
+    async drop(name) {
+      await client.send(new s3.DeleteObjectCommand(place('whole', name)))
+    },
+    parts: {
+      put: (upload, part, bytes, size) => put(place('parts', upload, `/${part}`), bytes, size),
+      join: (upload, count, name, size) => put(place('whole', name), readParts(upload, count), size),
+      read: readParts,
+      async drop(upload) {
+        const { Bucket, Key: Prefix } = place('parts', upload, '/')
+        for (;;) {
+          const { Contents = [] } = await client.send(new s3.ListObjectsV2Command({ Bucket, Prefix }))
+          if (Contents.length === 0) return
+          for (const { Key } of Contents) await client.send(new s3.DeleteObjectCommand({ Bucket, Key }))
+        }
+      },
+    },
+  }
+}
+

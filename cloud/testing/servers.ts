@@ -1,0 +1,156 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { existsSync, readdirSync } from 'node:fs'
+import { chown, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { connect } from 'node:net'
+import { tmpdir, userInfo } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { freePort } from './process.ts'
+
+const run = promisify(execFile)
+
+/** Where Debian puts what isn't on the path. */
+const POSTGRES = '/usr/lib/postgresql'
+
+const postgresPrograms = () => {
+  const newest = existsSync(POSTGRES) ? readdirSync(POSTGRES).sort((a, b) => Number(b) - Number(a))[0] : null
+  return newest ? join(POSTGRES, newest, 'bin') : null
+}
+
+/** Whether this machine has a PostgreSQL and an S3-compatible server to try the service with. */
+export const hasServers = (): boolean =>
+  postgresPrograms() !== null && existsSync('/usr/bin/swift-proxy-server') && existsSync('/usr/bin/memcached')
+
+export interface Servers {
+  /** What MIRELO_CLOUD_DATABASE and MIRELO_CLOUD_OBJECTS take, without the database's or the bucket's name. */
+  database: string
+  objects: string
+  stop(): Promise<void>
+}
+
+async function untilOpen(port: number, process: ChildProcess, name: string): Promise<void> {
+  for (let tries = 0; tries < 600; tries++) {
+    if (process.exitCode !== null) throw new Error(`${name} ended with ${process.exitCode}`)
+    const isOpen = await new Promise<boolean>((done) => {
+      const socket = connect(port, '127.0.0.1', () => done(true))
+      socket.on('error', () => done(false))
+      socket.on('connect', () => socket.destroy())
+    })
+    if (isOpen) return
+    await new Promise((done) => setTimeout(done, 100))
+  }
+  throw new Error(`${name} doesn’t open its port`)
+}
+
+/** A database server of its own, and an object store as Debian has them, in a folder that goes with them. */
+export async function startServers(): Promise<Servers> {
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-servers-'))
+  const started: ChildProcess[] = []
+  const start = (program: string, args: string[], who = {}) => {
+    const server = spawn(program, args, { stdio: ['ignore', 'ignore', 'inherit'], ...who })
+    started.push(server)
+    return server
+  }
+  const stop = async () => {
+    await Promise.all(
+      started.map(
+        (server) =>
+          new Promise<void>((done) => {
+            if (server.exitCode !== null || server.signalCode !== null) return done()
+            server.once('exit', () => done())
+            server.kill('SIGKILL')
+          }),
+      ),
+    )
+    await rm(folder, { recursive: true, force: true })
+  }
+  try {
+    const [database, objects] = await Promise.all([
+      startPostgres(join(folder, 'postgres'), start),
+      startSwift(join(folder, 'swift'), start),
+    ])
+    return { database, objects, stop }
+  } catch (error) {
+    await stop()
+    throw error
+  }
+}
+
+type Start = (program: string, args: string[], who?: object) => ChildProcess
+
+async function startPostgres(data: string, start: Start): Promise<string> {
+  const programs = postgresPrograms()!
+  await mkdir(data, { recursive: true })
+  // it refuses to run as root
+  const who: { uid?: number; gid?: number } = {}
+  if (process.getuid?.() === 0) {
+    for (const name of ['u', 'g'] as const)
+      who[name === 'u' ? 'uid' : 'gid'] = Number((await run('id', [`-${name}`, 'postgres'])).stdout)
+    await chown(data, who.uid!, who.gid!)
+    await run('chmod', ['o+x', join(data, '..')])
+  }
+  await run(
+    join(programs, 'initdb'),
+    ['-D', data, '-U', 'mirelo', '-A', 'trust', '-E', 'UTF8', '--locale=C.UTF-8', '--no-sync'],
+    who,
+  )
+  const port = await freePort()
+  const settings = {
+    port,
+    listen_addresses: '127.0.0.1',
+    unix_socket_directories: '',
+    max_connections: 400,
+    fsync: 'off',
+    log_min_messages: 'fatal',
+    log_min_error_statement: 'panic',
+  }
+  const args = Object.entries(settings).flatMap(([name, value]) => ['-c', `${name}=${value}`])
+  const server = start(join(programs, 'postgres'), ['-D', data, ...args], who)
+  await untilOpen(port, server, 'PostgreSQL')
+  return `postgres://mirelo@127.0.0.1:${port}`
+}
+
+/** Swift as one computer with one disk, speaking S3. */
+async function startSwift(folder: string, start: Start): Promise<string> {
+  await mkdir(join(folder, 'disks/one'), { recursive: true })
+  const ports = { account: 0, container: 0, object: 0, proxy: 0, memory: 0 }
+  for (const name of Object.keys(ports) as (keyof typeof ports)[]) ports[name] = await freePort()
+  const common = `bind_ip = 127.0.0.1\nuser = ${userInfo().username}\nswift_dir = ${folder}\nworkers = 0\nlog_level = ERROR\nlog_statsd_host =\n`
+  const kinds = ['account', 'container', 'object'] as const
+  await Promise.all(
+    kinds.map(async (kind) => {
+      const builder = join(folder, `${kind}.builder`)
+      const build = (...args: string[]) => run('swift-ring-builder', [builder, ...args])
+      await build('create', '4', '1', '0')
+      await build('add', `r1z1-127.0.0.1:${ports[kind]}/one`, '1')
+      await build('rebalance')
+      await writeFile(
+        join(folder, `${kind}.conf`),
+        `[DEFAULT]\n${common}bind_port = ${ports[kind]}\ndevices = ${join(folder, 'disks')}\nmount_check = false\ndisable_fallocate = true\n
+[pipeline:main]\npipeline = ${kind}-server\n
+[app:${kind}-server]\nuse = egg:swift#${kind}\n`,
+      )
+    }),
+  )
+  await writeFile(
+    join(folder, 'proxy.conf'),
+    `[DEFAULT]\n${common}bind_port = ${ports.proxy}\n
+[pipeline:main]\npipeline = catch_errors gatekeeper cache s3api tempauth bulk slo proxy-server\n
+[app:proxy-server]\nuse = egg:swift#proxy\nallow_account_management = true\naccount_autocreate = true\n
+[filter:catch_errors]\nuse = egg:swift#catch_errors\n
+[filter:gatekeeper]\nuse = egg:swift#gatekeeper\n
+[filter:cache]\nuse = egg:swift#memcache\nmemcache_servers = 127.0.0.1:${ports.memory}\n
+[filter:s3api]\nuse = egg:swift#s3api\nlocation = us-east-1\n
+[filter:tempauth]\nuse = egg:swift#tempauth\nuser_mirelo_service = secret .admin\n
+[filter:bulk]\nuse = egg:swift#bulk\n
+[filter:slo]\nuse = egg:swift#slo\n`,
+  )
+  start('memcached', ['-l', '127.0.0.1', '-p', String(ports.memory), '-u', userInfo().username])
+  for (const kind of [...kinds, 'proxy'] as const)
+    await untilOpen(
+      ports[kind],
+      start(`swift-${kind}-server`, [join(folder, `${kind}.conf`)]),
+      `Swift’s ${kind} server`,
+    )
+  return `http://mirelo%3Aservice:secret@127.0.0.1:${ports.proxy}`
+}
