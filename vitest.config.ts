@@ -26,6 +26,18 @@ export default defineConfig({
         },
       },
       {
+        // the same on the servers that several processes share; `npm test` leaves it out where there are none
+        test: {
+          name: 'cloud-servers',
+          include: ['cloud/**/*.test.ts'],
+          exclude,
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          globalSetup: 'cloud/testing/servers-setup.ts',
+          sequence: { groupOrder: 1 },
+        },
+      },
+      {
         test: {
           name: 'e2e',
           include: ['e2e/**/*.e2e.ts'],
@@ -36,7 +48,7 @@ export default defineConfig({
           retry: 2,
           // each file starts a browser of its own, so they run after the others and few at a time
           maxWorkers: 3,
-          sequence: { groupOrder: 1 },
+          sequence: { groupOrder: 2 },
         },
       },
     ],

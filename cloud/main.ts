@@ -1,4 +1,4 @@
-import { aboutSetup } from './accounts/operators.ts'
+import { aboutSetup, setupCode } from './accounts/operators.ts'
 import { isLoopback, readSettings, SettingError } from './settings.ts'
 import { startService } from './start.ts'
 
@@ -6,7 +6,8 @@ try {
   const settings = readSettings(process.env)
   const service = await startService(settings)
   console.log(`Mirelo's cloud service is at ${service.origin}`)
-  if (service.setupCode) console.log(aboutSetup(service.setupCode))
+  const code = await setupCode(service)
+  if (code) console.log(aboutSetup(code))
   if (!settings.origin && !isLoopback(settings.host))
     console.log('Letters and links lead to this address. MIRELO_CLOUD_ORIGIN names the one people use.')
   const stop = () => service.stop().then(() => process.exit(0))

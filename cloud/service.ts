@@ -3,7 +3,9 @@ import type { Db } from './engines/db.ts'
 import type { Mail } from './engines/mail.ts'
 import type { Objects } from './engines/objects.ts'
 import type { Provider } from './engines/provider.ts'
+import type { Passing } from './http/passing.ts'
 import type { RoomLine } from './rooms/line.ts'
+import type { Nodes } from './rooms/nodes.ts'
 import type { RestJobs } from './rooms/rest-jobs.ts'
 import type { Vault } from './secrets.ts'
 import type { Settings } from './settings.ts'
@@ -36,13 +38,14 @@ export interface Service {
   /** Where people may sign in instead, when one is set. */
   provider: Provider | null
   vault: Vault
+  /** The other processes of the service, and which of them has which room. */
+  nodes: Nodes
+  passing: Passing
   line: RoomLine
   jobs: RestJobs
   /** The service's time in ms. Never the machine's own: processes and tests may be apart. */
   now(): number
   /** Where people reach it, known once it listens. */
   origin: string
-  /** Makes the first account an operator's; null once there is an operator. */
-  setupCode: string | null
   faults: Faults
 }

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { isIP } from 'node:net'
 import { join } from 'node:path'
+import { type Bucket, bucketOf } from './engines/s3.ts'
 
 export interface Settings {
   host: string
@@ -11,6 +12,12 @@ export interface Settings {
   returns: string[]
   /** Folder of the database, objects, letters and the key. */
   data: string
+  /** A PostgreSQL database; null: a file in the data folder. */
+  database: string | null
+  /** A bucket of an S3-compatible store; null: a folder in the data folder. */
+  objects: Bucket | null
+  /** Where other processes of the service reach this one, as host:port. */
+  peer: string | null
   /** Proxies whose forwarded address is believed. */
   proxies: string[]
   /** The master key, 32 bytes in hex; null: kept in the data folder. */
@@ -96,6 +103,24 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   const oidc = of('OIDC') ?? null
   if (oidc && !isProvider(oidc))
     throw new SettingError('MIRELO_CLOUD_OIDC needs an address such as https://client:secret@example.com.')
+  const database = of('DATABASE') ?? null
+  if (database && !/^postgres(ql)?:\/\/[^/]/.test(database))
+    throw new SettingError(
+      'MIRELO_CLOUD_DATABASE needs an address such as postgres://name:password@db.example.com/mirelo.',
+    )
+  const objects = of('OBJECTS') ? bucketOf(of('OBJECTS')!) : null
+  if (of('OBJECTS') && !objects)
+    throw new SettingError(
+      'MIRELO_CLOUD_OBJECTS needs an address such as https://id:secret@s3.example.com/bucket?region=eu-west-1.',
+    )
+  const peer = of('PEER') ?? null
+  if (peer && !/^([\w.-]+|\[[\da-f:]+\]):\d{1,5}$/i.test(peer))
+    throw new SettingError('MIRELO_CLOUD_PEER needs a host and a port, such as 10.0.0.5:8790.')
+  // letters of one process would speak of rooms and bytes that the others don't know
+  const lacking =
+    peer && Object.entries({ DATABASE: database, OBJECTS: objects, KEY: key }).find(([, value]) => !value)
+  if (lacking)
+    throw new SettingError(`With MIRELO_CLOUD_PEER all processes share MIRELO_CLOUD_${lacking[0]}.`)
   const proxies = list(of('PROXIES'))
   const odd = proxies.find((text) => !isIP(text.replace(/\/\d{1,2}$/, '')))
   if (odd) throw new SettingError(`MIRELO_CLOUD_PROXIES needs addresses such as 10.0.0.7, not “${odd}”.`)
@@ -113,6 +138,9 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     origin,
     returns,
     data: of('DATA') ?? join(process.cwd(), 'cloud-data'),
+    database,
+    objects,
+    peer,
     proxies,
     key,
     smtp,

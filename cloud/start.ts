@@ -1,19 +1,23 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
-import { hasOperator, newSetupCode } from './accounts/operators.ts'
 import { openInbox } from './comments/inbox.ts'
-import { memoryBus } from './engines/bus.ts'
-import { DbError } from './engines/db.ts'
+import { type Bus, memoryBus } from './engines/bus.ts'
+import { type Db, DbError } from './engines/db.ts'
 import { folderMail, smtpMail } from './engines/mail.ts'
-import { dropUnfinished, folderObjects } from './engines/objects.ts'
+import { dropUnfinished, folderObjects, type Objects } from './engines/objects.ts'
+import { openPostgres } from './engines/postgres.ts'
+import { postgresBus } from './engines/postgres-bus.ts'
 import { openProvider } from './engines/provider.ts'
+import { bucketObjects } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
 import { discard } from './files/bytes.ts'
 import { makeApp } from './http/app.ts'
+import { noPassing, openPassing } from './http/passing.ts'
 import { startLetters } from './jobs/letters.ts'
 import { startSweeping } from './jobs/sweep.ts'
 import { roomLine } from './rooms/line.ts'
+import { joinNodes, type Nodes, oneNode } from './rooms/nodes.ts'
 import { RestJobs } from './rooms/rest-jobs.ts'
 import { openRooms } from './rooms/rooms.ts'
 import { openVault } from './secrets.ts'
@@ -26,20 +30,14 @@ export interface Running extends Service {
 
 export async function startService(settings: Settings): Promise<Running> {
   await mkdir(settings.data, { recursive: true, mode: 0o700 })
-  const schema = await readFile(new URL('./schema.sql', import.meta.url), 'utf8')
-  const db = await openSqlite(settings.data, schema).catch((error) => {
-    if (!(error instanceof DbError)) throw error
-    if (error.kind !== 'locked')
-      throw new SettingError(`The database in ${settings.data} can’t be opened: ${error.message}`)
-    throw new SettingError(
-      `Another service works on ${settings.data} already. MIRELO_CLOUD_DATA names another folder.`,
-    )
-  })
+  const db = await openDatabase(settings)
   let app: FastifyInstance | undefined
+  let nodes: Nodes | undefined
+  let bus: (Bus & { stop?(): Promise<void> }) | undefined
   try {
-    const distance = (await db.clock()) - Date.now()
-    const objects = join(settings.data, 'objects')
-    await dropUnfinished(objects)
+    nodes = settings.database ? await joinNodes(db, settings.peer, settings.say) : oneNode()
+    const { clock } = nodes
+    bus = settings.database ? await postgresBus(settings.database) : memoryBus()
     const faults: Faults = {
       busy: 0,
       delay: 0,
@@ -53,8 +51,10 @@ export async function startService(settings: Settings): Promise<Running> {
       faults,
       settings,
       db,
-      objects: folderObjects(objects),
-      bus: memoryBus(),
+      objects: await openObjects(settings),
+      bus,
+      nodes,
+      passing: noPassing,
       mail: settings.smtp ? smtpMail(settings.smtp) : folderMail(join(settings.data, 'mail'), settings.say),
       provider: settings.oidc ? openProvider(settings.oidc) : null,
       vault: await openVault(settings.data, settings.key),
@@ -63,10 +63,10 @@ export async function startService(settings: Settings): Promise<Running> {
         // what is left of a failure is swept away
         discard(service, id).catch(() => {})
       }),
-      now: () => Date.now() + distance + faults.ahead,
+      now: () => clock() + faults.ahead,
       origin: '',
-      setupCode: (await hasOperator(db)) ? null : newSetupCode(),
     }
+    if (!nodes.isAlone) service.passing = openPassing(service)
     app = makeApp(service)
     const rooms = openRooms(service, app.server)
     const inbox = openInbox(service, app.server)
@@ -78,12 +78,41 @@ export async function startService(settings: Settings): Promise<Running> {
       inbox.stop()
       await rooms.stop()
       await app?.close()
+      await bus?.stop?.()
       await db.close()
     }
     return Object.assign(service, { stop })
   } catch (error) {
     await app?.close()
+    await nodes?.stop()
+    await bus?.stop?.()
     await db.close()
     throw error
   }
+}
+
+async function openDatabase({ database, data }: Settings): Promise<Db> {
+  const schema = await readFile(new URL('./schema.sql', import.meta.url), 'utf8')
+  try {
+    return await (database ? openPostgres(database, schema) : openSqlite(data, schema))
+  } catch (error) {
+    if (!(error instanceof DbError)) throw error
+    if (database) throw new SettingError(`The database can’t be used: ${error.message}`)
+    if (error.kind !== 'locked')
+      throw new SettingError(`The database in ${data} can’t be opened: ${error.message}`)
+    throw new SettingError(
+      `Another service works on ${data} already. MIRELO_CLOUD_DATA names another folder.`,
+    )
+  }
+}
+
+async function openObjects({ objects, database, data }: Settings): Promise<Objects> {
+  if (objects)
+    return bucketObjects(objects).catch((error) => {
+      throw new SettingError(`The bucket “${objects.bucket}” can’t be used: ${error.name}`)
+    })
+  const folder = join(data, 'objects')
+  // somebody else may be writing into a folder that several share
+  if (!database) await dropUnfinished(folder)
+  return folderObjects(folder)
 }

@@ -1,22 +1,54 @@
-import type { Db } from '../engines/db.ts'
-import { passwordFits, random } from '../secrets.ts'
+import { one } from '../engines/db.ts'
+import { fingerprint, passwordFits, random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { type UserRow, userByEmail } from './users.ts'
 
-/** Somebody runs the service. */
-export const hasOperator = async (db: Db): Promise<boolean> =>
-  (await db.all('SELECT id FROM users WHERE operator = 1 LIMIT 1')).length > 0
+/** The code's row among the codes that count once. */
+const setupRow = (service: Service, code: string) => [
+  fingerprint(code),
+  JSON.stringify({ sealed: service.vault.seal(code) }),
+  Number.MAX_SAFE_INTEGER,
+]
 
-export const newSetupCode = (): string => `${random(4)}-${random(4)}-${random(4)}`
+/**
+ * Makes whoever signs up with it run the service; null once somebody does. All processes know the same one, and it
+ * outlives them.
+ */
+export async function setupCode(service: Service): Promise<string | null> {
+  const { db, vault } = service
+  const operators = await db.all('SELECT id FROM users WHERE operator = 1 LIMIT 1')
+  if (operators.length > 0) return null
+  const known = await one(db.all<{ data: string }>("SELECT data FROM codes WHERE kind = 'setup' LIMIT 1"))
+  if (known) return vault.open(JSON.parse(known.data).sealed)
+  const code = `${random(4)}-${random(4)}-${random(4)}`
+  await putBackSetupCode(service, code)
+  return code
+}
+
+export const putBackSetupCode = (service: Service, code: string) =>
+  service.db.all(
+    "INSERT INTO codes (hash, data, expires_at, kind) VALUES ($1, $2, $3, 'setup')",
+    setupRow(service, code),
+  )
+
+/** Whether it is the code, which is used up by asking: it makes one operator, however many ask with it. */
+export const takeSetupCode = async ({ db }: Service, code: string): Promise<boolean> => {
+  const taken = await db.all(
+    `DELETE FROM codes WHERE kind = 'setup'
+       AND EXISTS (SELECT 1 FROM codes c WHERE c.kind = 'setup' AND c.hash = $1) RETURNING hash`,
+    [fingerprint(code)],
+  )
+  return taken.length > 0
+}
 
 export const aboutSetup = (code: string): string =>
   `Set-up code: ${code}\nWhoever signs up with it runs the service.`
 
 /** After an account is gone: if it was the last operator's, whoever reads the console can take over. */
 export async function replaceOperator(service: Service): Promise<void> {
-  if (service.setupCode || (await hasOperator(service.db))) return
-  service.setupCode = newSetupCode()
-  service.settings.say(aboutSetup(service.setupCode))
+  const known = await one(service.db.all("SELECT hash FROM codes WHERE kind = 'setup' LIMIT 1"))
+  const code = known ? null : await setupCode(service)
+  if (code) service.settings.say(aboutSetup(code))
 }
 
 /** Lets the owner of an account run the service; null where the password isn't theirs. */

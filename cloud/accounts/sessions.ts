@@ -90,7 +90,7 @@ export async function openSession(
 export async function endSessions(t: Db, userId: string, id: string | null = null): Promise<string[]> {
   await raiseRights(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
-    'DELETE FROM auth_sessions WHERE user_id = $1 AND ($2 IS NULL OR id = $2) RETURNING id',
+    'DELETE FROM auth_sessions WHERE user_id = $1 AND (CAST($2 AS TEXT) IS NULL OR id = $2) RETURNING id',
     [userId, id],
   )
   return ended.map((session) => session.id)

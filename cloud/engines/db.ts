@@ -13,6 +13,11 @@ export interface Db {
   tx<T>(run: (t: Db) => Promise<T>): Promise<T>
   /** The time by which all processes of the service go, in ms. */
   clock(): Promise<number>
+  /**
+   * Holds the database until this process ends, for itself or together with others who say the same. False while
+   * somebody else has it.
+   */
+  hold(alone: boolean): Promise<boolean>
   /** For /dev: whether it says that the disk has no room left. */
   pretendFull(full: boolean): Promise<void>
   close(): Promise<void>

@@ -21,6 +21,9 @@ afterAll(async () => {
   await rm(data, { recursive: true, force: true })
 })
 
+/** What only a database in the folder can do. */
+const inFolder = it.skipIf(process.env.MIRELO_TEST_DATABASE)
+
 const raise = 'INSERT INTO revs (scope, n) VALUES ($1, 1) ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1'
 
 it('commits all of a transaction or nothing, while others read what stood before', async () => {
@@ -33,19 +36,41 @@ it('commits all of a transaction or nothing, while others read what stood before
     throw new Error('no')
   })
   await expect(failing).rejects.toThrow('no')
-  // a full disk can take a transaction back by itself: nothing that was sent behind may stand alone
-  const ended = db.tx((t) => Promise.all([t.all('ROLLBACK'), t.all(raise, ['d'])]))
-  await expect(ended).rejects.toThrow('taken back')
   await Promise.all(Array.from({ length: 20 }, () => db.tx((t) => t.all(raise, ['c']))))
   expect(await db.all('SELECT * FROM revs')).toEqual([{ scope: 'c', n: 20 }])
 })
 
-it('lets one process work on a folder, and clears away what another left half-written', async () => {
+inFolder('stores nothing of a transaction that a full disk took back', async () => {
+  const { db } = cloud.service
+  const ended = db.tx((t) => Promise.all([t.all('ROLLBACK'), t.all(raise, ['d'])]))
+  await expect(ended).rejects.toThrow('taken back')
+  expect(await db.all("SELECT * FROM revs WHERE scope = 'd'")).toEqual([])
+})
+
+it('lets transactions that read what others change come one after the other', async () => {
+  const { db } = cloud.service
+  const add = () =>
+    db.tx(async (t) => {
+      const [{ n }] = await t.all<{ n: number }>("SELECT COUNT(*) AS n FROM revs WHERE scope LIKE 'read-%'")
+      await t.all('INSERT INTO revs (scope, n) VALUES ($1, $2)', [`read-${n}`, n])
+    })
+  await Promise.all(Array.from({ length: 12 }, add))
+  expect(await db.all("SELECT MAX(n) AS n FROM revs WHERE scope LIKE 'read-%'")).toEqual([{ n: 11 }])
+  // an error that somebody catches doesn't let half of it stand
+  const half = db.tx(async (t) => {
+    await t.all(raise, ['half'])
+    await t.all("INSERT INTO revs (scope, n) VALUES ('read-0', 0)")
+  })
+  await expect(half).rejects.toMatchObject({ kind: 'unique' })
+  expect(await db.all("SELECT * FROM revs WHERE scope = 'half'")).toEqual([])
+})
+
+inFolder('lets one process work on a folder, and clears away what another left half-written', async () => {
   expect(await readdir(join(data, 'objects'))).toEqual([])
   await expect(startTestCloud({ data })).rejects.toThrow('Another service works on')
 })
 
-it('brings an older database up to date', async () => {
+inFolder('brings an older database up to date', async () => {
   const old = await mkdtemp(join(tmpdir(), 'mirelo-old-'))
   const before = await startTestCloud({ data: old })
   const { db } = before.service

@@ -8,8 +8,10 @@ const CONNECTIONS = 20
 const TRIES = 30
 /** Statements that a connection remembers: lists of many lengths make many of them. */
 const MOST_NAMES = 1000
-/** What processes that start at once wait for, so that one of them makes the tables. */
-const TABLES_LOCK = 8790
+/** Locks in the database: of processes that start at once one makes the tables; and who works on it at all. */
+const LOCKS = { tables: 8790, service: 8791 }
+/** A process whose computer is gone loses its lock within seconds. */
+const KEEP_ALIVE = '-c tcp_keepalives_idle=5 -c tcp_keepalives_interval=2 -c tcp_keepalives_count=3'
 
 const { builtins } = pg.types
 const NUMBERS: number[] = [builtins.INT8, builtins.NUMERIC]
@@ -70,6 +72,8 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
     return names.get(sql)
   }
   let full = false
+  let holder: pg.Client | undefined
+  let closing: Promise<void> | undefined
   const ask = async <T>(on: pg.Pool | pg.PoolClient, sql: string, args: Value[] = []): Promise<T[]> => {
     if (full && !/^\s*(select|delete)\b/i.test(sql)) throw new DbError('full', 'The disk is full')
     const values = args.map(ofPostgres)
@@ -133,12 +137,27 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
     all: (sql, args) => again(() => ask(pool, sql, args)),
     tx: (run) => again(() => once(run)),
     clock: async () =>
-      (await ask<{ now: number }>(pool, 'SELECT floor(extract(epoch FROM clock_timestamp()) * 1000) AS now'))[0]
-        .now,
+      (
+        await ask<{ now: number }>(pool, 'SELECT floor(extract(epoch FROM clock_timestamp()) * 1000) AS now')
+      )[0].now,
+    async hold(alone) {
+      const client = new pg.Client({ connectionString: address, options: KEEP_ALIVE })
+      // the epochs of rooms still shut out whoever shouldn't write
+      client.on('error', () => {})
+      await client.connect()
+      const lock = alone ? 'pg_try_advisory_lock' : 'pg_try_advisory_lock_shared'
+      const { rows } = await client.query(`SELECT ${lock}(${LOCKS.service}) AS held`)
+      if (rows[0].held) holder = client
+      else await client.end()
+      return rows[0].held
+    },
     async pretendFull(value) {
       full = value
     },
-    close: () => pool.end(),
+    close() {
+      closing ??= Promise.all([pool.end(), holder?.end()]).then(() => {})
+      return closing
+    },
   }
   try {
     await prepareTables(pool, schema)
@@ -153,15 +172,15 @@ async function prepareTables(pool: pg.Pool, schema: string): Promise<void> {
   const client = await pool.connect()
   try {
     await client.query('BEGIN ISOLATION LEVEL READ COMMITTED')
-    await client.query(`SELECT pg_advisory_xact_lock(${TABLES_LOCK})`)
+    await client.query(`SELECT pg_advisory_xact_lock(${LOCKS.tables})`)
     await client.query('CREATE TABLE IF NOT EXISTS schema_version (n BIGINT NOT NULL)')
     const { rows } = await client.query<{ n: number }>('SELECT n FROM schema_version')
     const newest = steps.length + 1
     const version = rows[0]?.n ?? 0
     if (version > newest) throw new DbError('other', 'The database was written by a newer service.')
     if (version < newest) {
+      // compared byte by byte, whatever language the database was made for
       for (const sql of version === 0 ? [schema] : steps.slice(version - 1))
-        // compared byte by byte, whatever language the database was made for
         await client.query(sql.replace(/\bTEXT\b/g, 'TEXT COLLATE "C"'))
       await client.query('DELETE FROM schema_version')
       await client.query('INSERT INTO schema_version (n) VALUES ($1)', [newest])

@@ -40,7 +40,14 @@ async function* withoutEnd(bytes: Bytes) {
 }
 
 /** Objects in a bucket of an S3-compatible store. */
-export async function bucketObjects({ endpoint, region, id, secret, bucket, folder }: Bucket): Promise<Objects> {
+export async function bucketObjects({
+  endpoint,
+  region,
+  id,
+  secret,
+  bucket,
+  folder,
+}: Bucket): Promise<Objects> {
   // large, and most services keep their objects in a folder
   const s3 = await import('@aws-sdk/client-s3')
   const client = new s3.S3Client({
@@ -66,10 +73,12 @@ export async function bucketObjects({ endpoint, region, id, secret, bucket, fold
     body.on('error', (error) => {
       failed = error
     })
-    await client.send(new s3.PutObjectCommand({ ...where, Body: body, ContentLength: size })).catch((error) => {
-      body.destroy()
-      throw failed ?? error
-    })
+    await client
+      .send(new s3.PutObjectCommand({ ...where, Body: body, ContentLength: size }))
+      .catch((error) => {
+        body.destroy()
+        throw failed ?? error
+      })
     if (failed) throw failed
   }
 
@@ -118,4 +127,3 @@ export async function bucketObjects({ endpoint, region, id, secret, bucket, fold
     },
   }
 }
-

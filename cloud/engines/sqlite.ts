@@ -54,6 +54,7 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
     all: (sql, args) => ask('inside', sql, args),
     tx: (run) => run(inside),
     clock: async () => Date.now(),
+    hold: async () => true,
     pretendFull: async () => {},
     close: async () => {},
   }
@@ -75,6 +76,8 @@ export async function openSqlite(folder: string, schema: string): Promise<Db> {
         }
       }),
     clock: inside.clock,
+    // its file is locked as long as it is open
+    hold: async (alone) => alone,
     // never below what it holds already
     pretendFull: async (full) => {
       await db.all(`PRAGMA max_page_count = ${full ? 1 : 4294967294}`)

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
-import { truncate } from 'node:fs/promises'
 import { Agent, request } from 'node:http'
-import { join } from 'node:path'
+import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { contentRoutes } from '../../src/shared/cloud/content-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
@@ -299,9 +298,10 @@ it('takes a large blob in parts, and only whole', async () => {
 it('breaks off where an object was damaged, so that nobody waits for the rest', async () => {
   const key = await cloud.addFile()
   await putSnapshot(key, 0, 'a document that loses its end')
-  const { db, settings } = cloud.service
+  const { db, objects } = cloud.service
   const [{ object }] = await db.all<{ object: string }>('SELECT object FROM snapshots WHERE room = $1', [key])
-  await truncate(join(settings.data, 'objects', 'whole', object.slice(-2), object), 10)
+  await objects.drop(object)
+  await objects.put(object, Readable.from([Buffer.from('a document')]), 10)
   const read = () => cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
   await expect(read()).rejects.toThrow()
   // the same bytes, sent to any file, mend it

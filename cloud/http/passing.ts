@@ -1,4 +1,4 @@
-import { type IncomingMessage, request as callFar } from 'node:http'
+import { request as callFar, type IncomingMessage } from 'node:http'
 import { connect } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'

@@ -8,6 +8,7 @@ import { startTestCloud, type TestCloud } from '../testing/service.ts'
 let cloud: TestCloud
 let secret = ''
 let recoveryCodes: string[] = []
+let firstCode = ''
 const query = {
   port: '4321',
   state: 's',
@@ -36,6 +37,7 @@ beforeAll(async () => {
   expect(setup.otpauthUrl).toContain('otpauth://totp/Mirelo:owner%40example.com?')
   // sent twice at once: the recovery codes that were shown are the ones that count
   const body = { code: code() }
+  firstCode = body.code
   const enable = () => cloud.call('owner', 'POST /me/two-factor/enable', { body })
   const enabled = (await Promise.all([enable(), enable()])).sort((a, b) => a.status - b.status)
   expect(enabled.map(({ status }) => status)).toEqual([200, 409])
@@ -47,14 +49,15 @@ it('asks for the second factor after the password, and takes each code once', as
   const asked = await password()
   expect([asked.status, asked.headers.get('location')]).toEqual([200, null])
   // the code that turned it on
-  const again = await second(pendingOf(asked), code())
+  const again = await second(pendingOf(asked), firstCode)
   expect(again.status).toBe(400)
   expect((await second(pendingOf(asked), recoveryCodes[0])).text).toContain('out of date')
 
   later(30_000)
-  const done = await second(pendingOf(again), code())
+  const next = code()
+  const done = await second(pendingOf(again), next)
   expect(new URL(done.headers.get('location') ?? '').searchParams.get('code')).toBeTruthy()
-  expect((await second(pendingOf(await password()), code())).status).toBe(400)
+  expect((await second(pendingOf(await password()), next)).status).toBe(400)
 })
 
 it('takes a recovery code as people type it, once, even when sent twice at the same time', async () => {

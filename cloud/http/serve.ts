@@ -96,8 +96,9 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       const token = ownHeader
         ? String(ownHeader)
         : /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
+      const ip = service.passing.originOf(request.raw)?.ip ?? request.ip
       const byAddress = kind === 'page' || kind === 'token' || !token || route.who === 'anybody'
-      const who = byAddress ? request.ip : token
+      const who = byAddress ? ip : token
       if (faults.limits) await count(kind, who)
       atOnce(who, reply)
       if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
@@ -119,7 +120,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
           access,
           judgeAgain: async () =>
             accessFor(service, route, await callerFor(service, route, token), params.key, request),
-          ip: request.ip,
+          ip,
           near,
           client: request.headers['user-agent'] ?? '',
           languages: request.headers['accept-language'] ?? '',
@@ -135,7 +136,13 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
         ? (request: FastifyRequest, reply: FastifyReply) =>
             handle(request, reply).catch((error) => sendRefusedPage(service, request, reply, error))
         : handle
-    app.route({ method, url, exposeHeadRoute: false, handler })
+    // before its body is read: the process that has the room gets it whole
+    const onRequest = async (request: FastifyRequest, reply: FastifyReply) => {
+      const { key = '' } = request.params as { key?: string }
+      if (isRoomKey(key)) await service.passing.call(request, reply, key)
+    }
+    const atRoom = route.inRoom || route.atRoom
+    app.route({ method, url, exposeHeadRoute: false, handler, ...(atRoom && { onRequest }) })
   }
 }
 

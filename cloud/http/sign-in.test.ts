@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { deleteUser } from '../accounts/deletion.ts'
+import { setupCode } from '../accounts/operators.ts'
 import { hashPassword } from '../secrets.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -131,7 +132,7 @@ it('takes nobody who comes through a proxy for somebody at this computer', async
 it('makes one operator, with the set-up code alone; elsewhere nobody else signs up', async () => {
   const open = await startTestCloud({ host: '0.0.0.0', dev: false, origin: null })
   open.service.origin = open.service.origin.replace('0.0.0.0', '127.0.0.1')
-  const setup = open.service.setupCode ?? ''
+  const setup = (await setupCode(open.service)) ?? ''
   const signUp = (email: string, code?: string) =>
     open.call(null, 'POST /auth/sign-up', {
       query: flow,
@@ -143,17 +144,17 @@ it('makes one operator, with the set-up code alone; elsewhere nobody else signs 
   expect(both.map(({ status }) => status).sort()).toEqual([303, 403])
   const operators = () => open.service.db.all<{ id: string }>('SELECT id FROM users WHERE operator = 1')
   const [first, ...more] = await operators()
-  expect([more, open.service.setupCode]).toEqual([[], null])
+  expect([more, await setupCode(open.service)]).toEqual([[], null])
 
   // the last operator leaves: whoever reads the console takes over, with the account they have
   await deleteUser(open.service, first.id)
-  const next = open.service.setupCode ?? ''
+  const next = (await setupCode(open.service)) ?? ''
   await open.service.db.all('UPDATE users SET password = $1 WHERE email = $2', [
     await hashPassword(ada.password),
     'viewer@example.com',
   ])
   expect((await signUp('owner@example.com', next)).status).toBe(403)
   expect((await signUp('viewer@example.com', next)).status).toBe(303)
-  expect([await operators(), open.service.setupCode]).toEqual([[{ id: open.people.viewer.id }], null])
+  expect([await operators(), await setupCode(open.service)]).toEqual([[{ id: open.people.viewer.id }], null])
   await open.stop()
 })

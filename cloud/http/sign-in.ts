@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { QUOTAS, TRIES } from '../../src/shared/cloud/limits.ts'
 import { takeCode } from '../accounts/codes.ts'
-import { makeOperator } from '../accounts/operators.ts'
+import { makeOperator, putBackSetupCode, setupCode, takeSetupCode } from '../accounts/operators.ts'
 import { openSession, suspended } from '../accounts/sessions.ts'
 import { spendCode } from '../accounts/two-factor.ts'
 import { createUser, publicUser, userByEmail, userById } from '../accounts/users.ts'
@@ -22,7 +22,7 @@ export const registerSignIn: Group = (serve, service) => {
   serve('GET /auth/login', async ({ query, languages }) => {
     const cancel = wayBack(service, query, { error: 'access_denied' })
     if (query.show === 'sign-up')
-      return { html: signUpPage(languages, query, cancel, { setup: service.setupCode !== null }) }
+      return { html: signUpPage(languages, query, cancel, { setup: (await setupCode(service)) !== null }) }
     if (query.show === 'forgot') return { html: forgotPage(languages, query, cancel) }
     if (query.method === 'google' && service.provider) return goToProvider(service, query)
     return { html: signInPage(languages, query, cancel, { provider: service.provider?.name }) }
@@ -68,23 +68,21 @@ export const registerSignIn: Group = (serve, service) => {
 
   serve('POST /auth/sign-up', async ({ query, body, ip, near, languages }) => {
     const cancel = wayBack(service, query, { error: 'access_denied' })
-    const again = (wrong: string) => ({
+    const again = async (wrong: string) => ({
       status: 403,
       html: signUpPage(languages, query, cancel, {
         email: body.email,
         name: body.name,
-        setup: service.setupCode !== null,
+        setup: (await setupCode(service)) !== null,
         wrong,
       }),
     })
     const { email, name } = body
     const password = await hashPassword(body.password)
     const setup = body.setup?.trim()
-    const operator = Boolean(setup) && setup === service.setupCode
+    const operator = Boolean(setup) && (await takeSetupCode(service, setup!))
     if (setup && !operator) return again('The set-up code isn’t right.')
-    // taken at once: it makes one operator, however many ask with it
-    if (operator) service.setupCode = null
-    else {
+    if (!operator) {
       await countTry(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY)
       await countTry(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY)
       // by hand on one's own computer there is nobody to write to
@@ -110,7 +108,7 @@ export const registerSignIn: Group = (serve, service) => {
       // signed up before without the code: the account is theirs, and so is the service
       const user = operator && known ? await makeOperator(service, email, body.password) : null
       if (user) return finish(service, query, user, languages)
-      if (operator) service.setupCode = setup ?? null
+      if (operator) await putBackSetupCode(service, setup!)
       if (!known) throw error
       return again('That account couldn’t be made. If the address has one already, log in.')
     }

@@ -20,7 +20,7 @@ export function startLetters(service: Service): () => void {
   let writing = false
   let stopped = false
   const timer = setInterval(async () => {
-    if (writing) return
+    if (writing || !service.nodes.leads()) return
     writing = true
     await writeLetters(service).catch((error) => {
       if (!stopped) service.settings.say(`Writing letters failed: ${error}`)

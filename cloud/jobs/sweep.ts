@@ -12,7 +12,7 @@ export function startSweeping(service: Service): () => void {
   let sweeping = false
   let stopped = false
   const timer = setInterval(async () => {
-    if (sweeping) return
+    if (sweeping || !service.nodes.leads()) return
     sweeping = true
     await sweep(service).catch((error) => {
       // the closed database ends a sweep under way, which is as good a place as any

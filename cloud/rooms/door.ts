@@ -10,6 +10,7 @@ import {
   ROOM_TIMES,
   type ToRoom,
 } from '../../src/shared/cloud/room.ts'
+import type { Passing } from '../http/passing.ts'
 
 export type Hello = Extract<ToRoom, { t: 'hello' }>
 
@@ -31,7 +32,7 @@ export interface Visit {
  * Takes the sockets of all rooms. Browsers can't read why an upgrade was refused, so everyone gets in as far as
  * here, and refusals come as a message and a close code.
  */
-export function openDoor(server: Server, receive: (visit: Visit) => void): WebSocketServer {
+export function openDoor(server: Server, passing: Passing, receive: (visit: Visit) => void): WebSocketServer {
   const sockets = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
@@ -48,9 +49,14 @@ export function openDoor(server: Server, receive: (visit: Visit) => void): WebSo
     if (path === INBOX_PATH) return
     const key = /^\/files\/([\w-]+)\/ws$/.exec(path)?.[1]
     if (!key || !isRoomKey(key)) return socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n')
-    sockets.handleUpgrade(request, socket, head, (opened) =>
-      receive(visitOf(opened, key, asked.get('token') ?? '', asked.get('pass') ?? undefined)),
-    )
+    const open = () =>
+      sockets.handleUpgrade(request, socket, head, (opened) =>
+        receive(visitOf(opened, key, asked.get('token') ?? '', asked.get('pass') ?? undefined)),
+      )
+    passing
+      .socket(request, socket, head, key, request.socket.remoteAddress ?? '')
+      .then((isPassed) => isPassed || open())
+      .catch(() => socket.destroy())
   })
   return sockets
 }

@@ -5,6 +5,8 @@ import { SettingError } from '../settings.ts'
 /** ms that a process counts as living after its last word, and between two of them. */
 const LIFE = 10_000
 const RENEW = 3000
+/** ms that one who starts waits for another's end. */
+const PATIENCE = 5000
 /** ms between two looks at who is dead by now. */
 const LOOK = 500
 
@@ -14,6 +16,8 @@ export interface Nodes {
   readonly id: string
   /** Nobody else works on the database. */
   readonly isAlone: boolean
+  /** Does what only one process is to do, as long as it lives. */
+  leads(): boolean
   /** The service's time now, in ms. Not moved by `/dev`: leases hold whatever a test does with the time. */
   clock(): number
   /** Where another living process is that has this room; null where this one may take it. */
@@ -31,6 +35,7 @@ export interface Nodes {
 export const oneNode = (): Nodes => ({
   id: random(12),
   isAlone: true,
+  leads: () => true,
   clock: Date.now,
   ownerOf: async () => null,
   lives: () => true,
@@ -52,6 +57,7 @@ export async function joinNodes(db: Db, address: string | null, say: (line: stri
   const looks: (() => void)[] = []
   let distance = (await db.clock()) - Date.now()
   let living = new Map<string, number>()
+  let leading = false
   const clock = () => Date.now() + distance
 
   const others = () =>
@@ -66,14 +72,16 @@ export async function joinNodes(db: Db, address: string | null, say: (line: stri
       clock() + LIFE,
     ])
 
-  // one that was killed counts as living for a while
-  const alone = async () => (await others()).every((node) => address && node.address)
-  for (const end = clock() + LIFE + RENEW; !(await alone()); await new Promise((done) => setTimeout(done, LOOK)))
-    if (clock() > end)
+  const end = Date.now() + PATIENCE
+  while (!(await db.hold(address === null))) {
+    if (Date.now() > end)
       throw new SettingError(
         'Another service works on this database already. Where several are to, each needs MIRELO_CLOUD_PEER.',
       )
-  await db.all('DELETE FROM nodes WHERE alive_until <= $1', [clock() - 60_000])
+    await new Promise((done) => setTimeout(done, LOOK))
+  }
+  // whoever has it alone knows that all others are dead
+  await db.all('DELETE FROM nodes WHERE alive_until <= $1', [address === null ? clock() + LIFE : clock()])
   await enter()
 
   async function renew() {
@@ -91,7 +99,9 @@ export async function joinNodes(db: Db, address: string | null, say: (line: stri
       await enter()
       for (const hear of woken) hear()
     }
-    living = new Map((await others()).map((node) => [node.address, node.alive_until]))
+    const rows = await others()
+    living = new Map(rows.map((node) => [node.address, node.alive_until]))
+    leading = rows.every((node) => id < node.id)
   }
 
   let renewing = false
@@ -109,6 +119,7 @@ export async function joinNodes(db: Db, address: string | null, say: (line: stri
   return {
     id,
     isAlone: false,
+    leads: () => leading,
     clock,
     async ownerOf(key) {
       const owner = await one(

@@ -43,6 +43,8 @@ export class Room {
   joining = 0
   /** Another room object, or another process, owns the file now. */
   closed = false
+  /** When somebody was last there, by a clock that only runs on. */
+  usedAt = performance.now()
   /** When the file was last marked as changed. */
   touchedAt = Number.NEGATIVE_INFINITY
   #read = 0

@@ -4,10 +4,9 @@ import { CLOSE, decodeChangeUp, ROOM_TIMES, type ToRoom } from '../../src/shared
 import { peopleKeyOf } from '../access/access.ts'
 import { onRoomNotice } from '../access/notices.ts'
 import { callerOf } from '../accounts/sessions.ts'
-import { DbError } from '../engines/db.ts'
+import { DbError, one } from '../engines/db.ts'
 import { minuteLimits } from '../http/rates.ts'
 import { Refusal } from '../refusal.ts'
-import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { Committer } from './commit.ts'
 import { BAD, badFrame, openDoor, type Visit } from './door.ts'
@@ -27,6 +26,8 @@ const LOOK_EVERY = 5000
 const JUDGE_EVERY = 60_000
 /** ms that somebody may go on listening once a link or a sign-in has expired. */
 const EXPIRE_EVERY = 1000
+/** ms that a room stays open when nobody is there: calls about its file may be under way. */
+const LINGER = 60_000
 /** Whoever has so many bytes unsent for so many ms comes back later and reads them from the disk. */
 const SLOW = { bytes: 8 * MB, time: 30_000 }
 /** ms that sockets get to say goodbye when the service stops. */
@@ -34,20 +35,24 @@ const FAREWELL = 1000
 
 /** The live files of this process: takes their sockets, and stores and passes on what people change. */
 export function openRooms(service: Service, server: Server): { stop(): Promise<void> } {
-  const { db } = service
-  const node = random(12)
+  const { db, nodes } = service
   const open = new Map<string, Room>()
-  const opening = new Map<string, Promise<Room>>()
+  const opening = new Map<string, Promise<Room | null>>()
   const sockets = new Map<string, number>()
   const perMinute = minuteLimits()
   const replay = new Replay(db)
   let closing = false
 
   const committer = new Committer(service, { judgeAnew, lost: forsake })
-  const door = openDoor(server, (visit) => {
+  const door = openDoor(server, service.passing, (visit) => {
     receive(visit).catch((error) => refuse(visit.socket, error))
   })
-  service.line.storeFirst(async (key) => open.get(key)?.settled())
+  service.line.storeFirst(async (key) => {
+    // with others about, a call owns its file's room as an editor does
+    const room = open.get(key) ?? (nodes.isAlone ? null : await own(key))
+    if (room) room.usedAt = performance.now()
+    return room?.settled()
+  })
   service.jobs.sessionsOf = (key) => open.get(key)?.sessions ?? []
 
   async function receive(visit: Visit) {
@@ -124,26 +129,40 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     }
   }
 
-  const openRoom = async (key: string): Promise<Room> => open.get(key) ?? opening.get(key) ?? own(key)
+  async function openRoom(key: string): Promise<Room> {
+    const room = open.get(key) ?? (await own(key))
+    if (!room) throw new Refusal('not_found', 'There is nothing here, or not for you')
+    return room
+  }
 
-  /** With one process there is nobody else who could own it; the epoch shuts out what an earlier one began. */
-  function own(key: string): Promise<Room> {
-    const owned = db
-      .all<{ epoch: number; head: number; next_session: number }>(
-        `INSERT INTO rooms (key, owner, epoch, next_session) VALUES ($1, $2, 1, $3)
-         ON CONFLICT (key) DO UPDATE SET owner = $2, epoch = rooms.epoch + 1,
-           next_session = rooms.next_session + $4
-         RETURNING epoch, head, next_session`,
-        [key, node, 1 + IDS, IDS],
-      )
-      .then(([{ epoch, head, next_session: end }]) => {
-        const room = new Room(key, epoch, head, { next: end - IDS, end })
-        open.set(key, room)
-        return room
-      })
-      .finally(() => opening.delete(key))
+  function own(key: string): Promise<Room | null> {
+    const owned = opening.get(key) ?? takeRoom(key).finally(() => opening.delete(key))
     opening.set(key, owned)
     return owned
+  }
+
+  /** Null where there is no such file. The epoch shuts out what an earlier owner began, even one that only slept. */
+  async function takeRoom(key: string): Promise<Room | null> {
+    const mine = await one(
+      db.all<{ epoch: number; head: number; next_session: number }>(
+        `INSERT INTO rooms (key, owner, epoch, next_session) SELECT key, $2, 1, $3 FROM files WHERE key = $1
+         ON CONFLICT (key) DO UPDATE SET owner = $2, epoch = rooms.epoch + 1,
+           next_session = rooms.next_session + $4
+         WHERE rooms.owner IS NULL OR rooms.owner = $2
+           OR NOT EXISTS (SELECT 1 FROM nodes n WHERE n.id = rooms.owner AND n.alive_until > $5)
+         RETURNING epoch, head, next_session`,
+        [key, nodes.id, 1 + IDS, IDS, nodes.clock()],
+      ),
+    )
+    if (mine) {
+      const { epoch, head, next_session: end } = mine
+      const room = new Room(key, epoch, head, { next: end - IDS, end })
+      open.set(key, room)
+      return room
+    }
+    // another process was quicker: whoever comes again is led there
+    if (await nodes.ownerOf(key)) throw new Refusal('busy', 'The server is busy. Try again in a moment.')
+    return null
   }
 
   async function nextId({ key, ids }: Room): Promise<number> {
@@ -162,6 +181,25 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     room.closed = true
     if (open.get(room.key) === room) open.delete(room.key)
   }
+
+  /** So that another process may have it, and all get their share. */
+  async function leave(room: Room) {
+    close(room)
+    if (nodes.isAlone) return
+    const sql = 'UPDATE rooms SET owner = NULL WHERE key = $1 AND owner = $2 AND epoch = $3'
+    await db.all(sql, [room.key, nodes.id, room.epoch]).catch(() => {})
+  }
+
+  /** After a sleep: what others took meanwhile is theirs, and people find them by coming again. */
+  async function forsakeTaken() {
+    for (const room of [...open.values()]) {
+      const now = await one(
+        db.all<{ epoch: number }>('SELECT epoch FROM rooms WHERE key = $1', [room.key]).catch(() => []),
+      )
+      if (now?.epoch !== room.epoch) forsake(room)
+    }
+  }
+  nodes.onWoken(() => void forsakeTaken())
 
   function forsake(room: Room) {
     close(room)
@@ -198,6 +236,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   function farewell(socket: WebSocket, error: unknown): number {
     const say = (message: object) => socket.send(JSON.stringify(message), () => {})
     if (error instanceof Refusal) {
+      if (error.code === 'busy') return CLOSE.moving
       if (error.code === 'not_found') say({ t: 'mp-signal', name: 'invalid-permissions' })
       else say({ t: 'error', code: error.code, message: error.message })
       if (error.code === 'rate_limited') return CLOSE.full
@@ -244,7 +283,10 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       else if (now - (session.slowSince ?? now) > SLOW.time) session.room.end(session, CLOSE.moving)
       else if (silent > ROOM_TIMES.heartbeat) session.socket.ping()
     }
-    for (const room of open.values()) if (room.isIdle) close(room)
+    for (const room of open.values()) {
+      if (!room.isIdle) room.usedAt = now
+      else if (now - room.usedAt > LINGER) void leave(room)
+    }
     void judgeAnew(everybody().filter(({ judged }) => now - judged.at > JUDGE_EVERY))
   }, LOOK_EVERY)
 
@@ -259,9 +301,11 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       for (const timer of [looking, expiring]) clearInterval(timer)
       for (const remove of quit) remove()
       await Promise.all([...open.values()].map((room) => room.settled()))
+      // first the rooms are free, then people leave: they find another process at once
+      await db.all('UPDATE rooms SET owner = NULL WHERE owner = $1', [nodes.id]).catch(() => {})
+      await nodes.stop()
       for (const session of everybody()) session.room.end(session, CLOSE.moving)
       for (const socket of door.clients) socket.close(CLOSE.moving)
-      await db.all('UPDATE rooms SET owner = NULL WHERE owner = $1', [node]).catch(() => {})
       const left = [...door.clients].map((socket) => new Promise((done) => socket.once('close', done)))
       const late = setTimeout(() => {
         for (const socket of door.clients) socket.terminate()

@@ -5,6 +5,7 @@ import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { random } from '../secrets.ts'
+import { enginesFor } from './service.ts'
 
 const CLOUD = fileURLToPath(new URL('../', import.meta.url))
 
@@ -43,6 +44,7 @@ export class ServiceProcess {
   }
 
   async start(): Promise<void> {
+    const engines = await enginesFor(this.data)
     const service = spawn(process.execPath, [join(this.bundle, 'main.js')], {
       stdio: ['ignore', 'pipe', 'inherit'],
       env: {
@@ -51,6 +53,7 @@ export class ServiceProcess {
         MIRELO_CLOUD_PORT: String(this.port),
         MIRELO_CLOUD_HOST: '127.0.0.1',
         MIRELO_CLOUD_DEV: '1',
+        ...(engines && { MIRELO_CLOUD_DATABASE: engines.database, MIRELO_CLOUD_OBJECTS: engines.objects }),
       },
     })
     this.#process = service

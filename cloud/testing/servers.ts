@@ -5,6 +5,8 @@ import { connect } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { CreateBucketCommand, S3Client } from '@aws-sdk/client-s3'
+import { bucketOf } from '../engines/s3.ts'
 import { freePort } from './process.ts'
 
 const run = promisify(execFile)
@@ -22,7 +24,7 @@ export const hasServers = (): boolean =>
   postgresPrograms() !== null && existsSync('/usr/bin/swift-proxy-server') && existsSync('/usr/bin/memcached')
 
 export interface Servers {
-  /** What MIRELO_CLOUD_DATABASE and MIRELO_CLOUD_OBJECTS take, without the database's or the bucket's name. */
+  /** What MIRELO_CLOUD_DATABASE and MIRELO_CLOUD_OBJECTS take, without a name behind; there is a bucket "files". */
   database: string
   objects: string
   stop(): Promise<void>
@@ -69,6 +71,14 @@ export async function startServers(): Promise<Servers> {
       startPostgres(join(folder, 'postgres'), start),
       startSwift(join(folder, 'swift'), start),
     ])
+    const { id, secret, endpoint, region } = bucketOf(`${objects}/files`)!
+    const client = new S3Client({
+      endpoint,
+      region,
+      credentials: { accessKeyId: id, secretAccessKey: secret },
+      forcePathStyle: true,
+    })
+    await client.send(new CreateBucketCommand({ Bucket: 'files' }))
     return { database, objects, stop }
   } catch (error) {
     await stop()

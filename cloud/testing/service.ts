@@ -1,16 +1,34 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import pg from 'pg'
 import type { Answer, Body, Params, Query, RouteName } from '../../src/shared/cloud/routes.ts'
 import { openSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
 import { places } from '../engines/db.ts'
-import { random } from '../secrets.ts'
+import { bucketOf } from '../engines/s3.ts'
+import { fingerprint, random } from '../secrets.ts'
 import type { Settings } from '../settings.ts'
 import { type Running, startService } from '../start.ts'
 
 export const PEOPLE = ['owner', 'editor', 'viewer', 'stranger', 'guest', 'suspended'] as const
 export type Person = (typeof PEOPLE)[number]
+
+/**
+ * The servers of this run of the tests, where it has any: a database and a bucket's folder of its own for each data
+ * folder.
+ */
+export async function enginesFor(data: string): Promise<{ database: string; objects: string } | null> {
+  const { MIRELO_TEST_DATABASE: database, MIRELO_TEST_OBJECTS: objects } = process.env
+  if (!database || !objects) return null
+  const name = `mirelo_${fingerprint(data).slice(0, 16)}`
+  const admin = new pg.Client({ connectionString: `${database}/postgres` })
+  await admin.connect()
+  const { rowCount } = await admin.query('SELECT 1 FROM pg_database WHERE datname = $1', [name])
+  if (rowCount === 0) await admin.query(`CREATE DATABASE ${name}`)
+  await admin.end()
+  return { database: `${database}/${name}`, objects: `${objects}/files/${name}` }
+}
 
 export interface Sent<R extends RouteName> {
   params?: Params<R>
@@ -52,12 +70,16 @@ export interface TestCloud {
 /** A real service in a folder of its own, on a free port, with a few people. */
 export async function startTestCloud(settings: Partial<Settings> = {}): Promise<TestCloud> {
   const data = settings.data ?? (await mkdtemp(join(tmpdir(), 'mirelo-cloud-')))
+  const engines = await enginesFor(data)
   const service = await startService({
     host: '127.0.0.1',
     port: 0,
     origin: null,
     returns: [],
     data,
+    database: engines?.database ?? null,
+    objects: engines ? bucketOf(engines.objects) : null,
+    peer: null,
     proxies: [],
     key: null,
     smtp: null,

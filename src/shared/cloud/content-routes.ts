@@ -28,6 +28,7 @@ export const contentRoutes = {
   /** Only storing it runs in the room's line: nobody's changes wait for a gigabyte on its way. */
   'PUT /files/:key/snapshot': {
     who: 'editor',
+    atRoom: true,
     query: Type.Object({ seq: Whole }),
     body: { bytes: SIZES.snapshot },
     answer: Nothing,

@@ -20,18 +20,21 @@ const Read = {
 export const restRoutes = {
   'GET /v1/files/:key': {
     who: 'viewer',
+    atRoom: true,
     scope: 'files:read',
     query: Type.Object({ ...Read, ids: Type.Optional(Ids) }),
     answer: 'bytes',
   },
   'GET /v1/files/:key/nodes': {
     who: 'viewer',
+    atRoom: true,
     scope: 'files:read',
     query: Type.Object({ ...Read, ids: Ids }),
     answer: 'bytes',
   },
   'GET /v1/files/:key/texts': {
     who: 'viewer',
+    atRoom: true,
     scope: 'files:read',
     query: Type.Object({ version: Version }),
     answer: 'bytes',
@@ -39,6 +42,7 @@ export const restRoutes = {
   /** Addresses of the pictures; null for a layer that can't be drawn. */
   'GET /v1/images/:key': {
     who: 'viewer',
+    atRoom: true,
     scope: 'files:read',
     query: Type.Object({
       ids: Ids,
@@ -61,12 +65,14 @@ export const restRoutes = {
   'GET /v1/renders/:id': { who: 'anybody', answer: 'bytes' },
   'GET /v1/files/:key/variables/local': {
     who: 'viewer',
+    atRoom: true,
     scope: 'variables:read',
     query: Type.Object({ version: Version }),
     answer: 'bytes',
   },
   'POST /v1/files/:key/variables': {
     who: 'editor',
+    atRoom: true,
     scope: 'variables:write',
     body: Type.Record(Type.String(), Type.Unknown()),
     answer: 'bytes',
@@ -75,6 +81,7 @@ export const restRoutes = {
   /** A part of an answer, from the session that has the job. */
   'PUT /files/:key/rest-jobs/:id/parts/:name': {
     who: 'viewer',
+    atRoom: true,
     rate: 'blobs',
     body: { bytes: SIZES.restPart },
     answer: Nothing,

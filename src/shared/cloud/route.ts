@@ -24,6 +24,8 @@ export interface Route {
   ofMain?: true
   /** Runs in the line of the file's room: frames read before it commit first. */
   inRoom?: true
+  /** Answered where the file's room is open: by the process that has it, if there are several. */
+  atRoom?: true
   /** Counted by another limit than the API's. */
   rate?: RateKind
 }
