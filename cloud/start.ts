@@ -66,7 +66,7 @@ export async function startService(settings: Settings): Promise<Running> {
       now: () => clock() + faults.ahead,
       origin: '',
     }
-    if (!nodes.isAlone) service.passing = openPassing(service)
+    if (!nodes.isAlone) service.passing = openPassing(nodes, service.vault)
     app = makeApp(service)
     const rooms = openRooms(service, app.server)
     const inbox = openInbox(service, app.server)

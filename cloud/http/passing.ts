@@ -3,7 +3,8 @@ import { connect } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { Refusal } from '../refusal.ts'
-import type { Service } from '../service.ts'
+import type { Nodes } from '../rooms/nodes.ts'
+import type { Vault } from '../secrets.ts'
 
 /** How one process of the service tells another whose call it passes on. */
 const HEADER = 'x-mirelo-peer'
@@ -35,8 +36,7 @@ export const noPassing: Passing = {
   socket: async () => false,
 }
 
-export function openPassing(service: Service): Passing {
-  const { nodes, vault } = service
+export function openPassing(nodes: Nodes, vault: Vault): Passing {
   /** What goes through here, each with the place where it goes. */
   const open = new Map<{ destroy(): unknown }, string>()
   // a process that stands still keeps its connections: they end with its right to the rooms
