@@ -3,7 +3,7 @@ import { raiseRights, tellRights } from '../access/revs.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
-import { tellPlaced } from '../orgs/files.ts'
+import { tellListed, tellPlaced } from '../orgs/files.ts'
 import { Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
@@ -78,10 +78,11 @@ export const registerFiles: Group = (serve, service) => {
       if (renamed) await addEvent(service, t, key, 'renamed', caller.user.id, row.name)
       return row
     })
+    await tellListed(service, file)
     return fileInfo(service, { ...access, file })
   })
 
-  serve('DELETE /files/:key', async ({ params: { key }, query }) => {
+  serve('DELETE /files/:key', async ({ params: { key }, query, access }) => {
     await db.tx(async (t) => {
       if (query.empty) {
         const content = await t.all(
@@ -94,6 +95,7 @@ export const registerFiles: Group = (serve, service) => {
       await raiseRights(t, `file:${key}`)
     })
     tellRights(service, `file:${key}`)
+    await tellListed(service, access.file)
     return {}
   })
 
@@ -112,6 +114,7 @@ export const registerFiles: Group = (serve, service) => {
         ])
         await addEvent(service, t, file.key, action, caller.user.id)
       })
+      await tellListed(service, file)
       return {}
     })
 }

@@ -1,6 +1,6 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
-import { type JudgedRow, judge } from '../access/access.ts'
+import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
@@ -55,6 +55,14 @@ export async function tellPlaced(
   tellRights(service, `file:${key}`)
   for (const projectId of new Set(folders))
     await tellOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
+}
+
+/** A list shows something else of the file now. */
+export async function tellListed(
+  service: Service,
+  { org_id: orgId, folder_id: projectId }: Pick<FileRow, 'org_id' | 'folder_id'>,
+) {
+  if (orgId) await tellOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
 }
 
 type Row = JudgedRow & { owner_name: string | null; team_id: string | null; pictured_at: number | null }

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { Suspense, useEffect, useLayoutEffect, useMemo, useState } from 'react'
 import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
@@ -17,7 +17,7 @@ import { type HomeFilter, listItems } from './items.ts'
 import { handleKey, onMenuCommand } from './keys.ts'
 import { tell } from './messages.ts'
 import { PlaceBar } from './PlaceBar.tsx'
-import { locationKey, newFileFolder, sortOf, viewOf } from './places.ts'
+import { locationKey, newFileFolder, sortOf } from './places.ts'
 import { Sidebar } from './Sidebar.tsx'
 import { inOrder } from './selection.ts'
 import { slots } from './slots.ts'
@@ -48,6 +48,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
   const browser = useBrowser()
   const location = useBrowserState((now) => now.location)
   const filter = useBrowserState((now) => now.state.filter)
+  const space = useBrowserState((now) => now.state.space)
   const { workspace, onReconnect } = browser.backend
   const live = useWorkspaceData(workspace, location, onReconnect, first)
   const { data } = live
@@ -97,13 +98,28 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
       browser.set({ selection: { ids: kept, anchor: kept[0] ?? null } })
   }, [browser, ids, arrived, data.loadedAt])
 
+  // the window opens with the space that was shown last
+  const lastSpace = data.prefs?.browse.space
+  useEffect(() => {
+    const isUntouched = browser.state.space === 'local' && browser.state.history.length === 1
+    if (lastSpace && lastSpace !== 'local' && isUntouched) browser.enterSpace(lastSpace)
+  }, [browser, lastSpace === undefined])
+
   // what was asked for before comes now: a file to reveal, a link to open
   useEffect(() => {
     if (data.ready) onReady()
   }, [data.ready, onReady])
 
-  const Area = viewOf(place) === null ? slots.OrganizationArea : undefined
+  const Space = space === 'local' ? undefined : slots.OrganizationSpace
   if (!data.ready) return <Waiting />
+  if (Space)
+    return (
+      <div className="home">
+        <Suspense fallback={<Waiting />}>
+          <Space orgId={space} teamName={data.workspace?.teamName ?? ''} prefs={data.prefs} />
+        </Suspense>
+      </div>
+    )
   return (
     <div className="home">
       <Sidebar index={index} starredFiles={data.starredFiles} teamName={data.workspace?.teamName ?? ''} />
@@ -127,9 +143,7 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
         <DropTarget dest={newFileFolder(place)} filesOnly className="home-content">
           {(over) => (
             <>
-              {Area ? (
-                <Area location={place} />
-              ) : items.length > 0 ? (
+              {items.length > 0 ? (
                 <Collection
                   location={place}
                   items={items}

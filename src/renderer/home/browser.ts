@@ -33,6 +33,7 @@ export type HomeDialog =
   | { kind: 'open-link' }
   | { kind: 'file-settings'; file: ListedFile }
   | { kind: 'rename-local-team' }
+  | { kind: 'create-org' }
 
 export interface HomeMenu {
   at: { x: number; y: number }
@@ -54,6 +55,8 @@ export interface BrowserState {
   /** Folders that show what is inside, in the sidebar's tree. */
   expanded: ReadonlySet<string>
   filter: HomeFilter
+  /** "local", or the organisation whose places are shown. */
+  space: string
 }
 
 /** What the screen shows at this moment; the screen keeps it up to date. */
@@ -72,6 +75,7 @@ export interface Shown {
 }
 
 export const START: HomeLocation = { kind: 'recents' }
+const startOf = (space: string): HomeLocation => (space === 'local' ? START : { kind: 'all-projects' })
 /** More tabs at once are a slip, not a wish. */
 const MOST_OPENED = 20
 
@@ -98,6 +102,7 @@ export class Browser {
     menu: null,
     expanded: new Set(),
     filter: 'all',
+    space: 'local',
   }
   #listeners = new Set<() => void>()
   #selected: { of: HomeSelection; ids: ReadonlySet<string> } = { of: EMPTY_SELECTION, ids: new Set() }
@@ -147,6 +152,9 @@ export class Browser {
     const { ids: shown } = this.shown
     return [anchor, ids[0]].find((id) => id != null && shown.includes(id)) ?? shown[0]
   }
+
+  /** What an organisation's page does for a new file. */
+  newFileInSpace: (() => void) | null = null
 
   /** When something was last selected by more than a click, in ms. */
   selectedAt = 0
@@ -208,6 +216,17 @@ export class Browser {
     this.set({ at, ...this.#fresh(place.kind === 'search' ? place.text : '') })
   }
 
+  /** Shows another space: the person's own files, or an organisation's. */
+  enterSpace(space: string, place: HomeLocation = startOf(space)): void {
+    this.set({ space, history: [place], at: 0, ...this.#fresh('') })
+  }
+
+  async switchSpace(space: string, place?: HomeLocation): Promise<void> {
+    if (space === this.#state.space) return
+    this.enterSpace(space, place ?? (space === 'local' ? { kind: 'drafts' } : undefined))
+    await this.#browse({ space })
+  }
+
   #fresh(text: string): Partial<BrowserState> {
     this.wanted = null
     return { text, selection: EMPTY_SELECTION, renaming: null, filter: 'all' }
@@ -233,8 +252,8 @@ export class Browser {
 
   leaveSearch(): void {
     if (this.location.kind !== 'search') return
-    const { history, at } = this.#state
-    const before = at > 0 ? history.slice(0, at) : [START]
+    const { history, at, space } = this.#state
+    const before = at > 0 ? history.slice(0, at) : [startOf(space)]
     this.set({ history: before, at: before.length - 1, ...this.#fresh('') })
   }
 
@@ -272,6 +291,7 @@ export class Browser {
 
   async newFile(): Promise<void> {
     const { workspace } = this
+    if (this.#state.space !== 'local') return this.newFileInSpace?.()
     await guarded(() => newDesignFile(this.#liveFolder(), workspace, { workspace }))
   }
 
@@ -290,6 +310,13 @@ export class Browser {
       let file = await this.workspace.getFile(fileKey)
       // a branch is listed nowhere; people look for it with its main file
       if (file.branch) file = await this.workspace.getFile(file.branch.mainFileKey)
+      if (file.space) {
+        const { orgId, projectId } = file.space
+        const folder: HomeLocation = projectId ? { kind: 'project', projectId } : { kind: 'org-drafts' }
+        if (orgId === this.#state.space) return this.go(folder)
+        return await this.switchSpace(orgId, folder)
+      }
+      if (this.#state.space !== 'local') await this.switchSpace('local')
       const place: HomeLocation = file.trashedAt
         ? { kind: 'trash' }
         : file.folderId === null

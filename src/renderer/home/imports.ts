@@ -5,7 +5,7 @@ import type { FilesBackend } from '../files/backend.ts'
 import { desktopAs } from '../files/desktop.ts'
 import { errorText, showError, tell } from './messages.ts'
 
-type ImportBytes = FilesBackend['importFigBytes']
+type ImportBytes = (file: File, folderId: string | null) => ReturnType<FilesBackend['importFigBytes']>
 
 function tellImported(names: readonly string[]): void {
   if (names.length === 0) return
@@ -18,6 +18,7 @@ export async function importFiles(
   importFigBytes: ImportBytes | undefined,
   files: readonly File[],
   folderId: string | null,
+  textOf = errorText,
 ): Promise<void> {
   if (files.length === 0) return
   if (!importFigBytes) return showError(t('Importing .fig files needs the desktop app'))
@@ -28,7 +29,7 @@ export async function importFiles(
     try {
       imported.push((await importFigBytes(file, folderId)).name)
     } catch (error) {
-      showError(t('Couldn’t import “{name}”: {error}', { name: file.name, error: errorText(error) }))
+      showError(t('Couldn’t import “{name}”: {error}', { name: file.name, error: textOf(error) }))
     }
   }
   tellImported(imported)

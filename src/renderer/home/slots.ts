@@ -1,7 +1,13 @@
 import type { ComponentType } from 'react'
-import type { ListedFile } from '../../shared/store/index.ts'
+import type { ListedFile, WorkspacePrefs } from '../../shared/store/index.ts'
 import type { FileCardProps } from '../design/files/cards.tsx'
-import type { HomeLocation } from './places.ts'
+
+export interface SpaceProps {
+  orgId: string
+  /** What the person's own files stand under. */
+  teamName: string
+  prefs: WorkspacePrefs | null
+}
 
 /**
  * Room for features that bring screens of their own into the file browser. What isn't there is neither shown
@@ -14,8 +20,8 @@ interface HomeSlots {
   useBranches?: (file: ListedFile | null) => FileCardProps['branches']
   /** A hook: of a branch, the name of the file that it came from. */
   useMainName?: (file: ListedFile | null) => string | undefined
-  /** The pages of an organisation, in place of the list of files. */
-  OrganizationArea?: ComponentType<{ location: HomeLocation }>
+  /** An organisation, in place of the person's own files. */
+  OrganizationSpace?: ComponentType<SpaceProps>
   /** The editor can turn a design file into a Social file. */
   convertToSocial?: true
   useAccount?: () => { userId?: string; isOperator: boolean }

@@ -1,0 +1,148 @@
+/** What an organisation's rules put between a person and its files, and the way past it. */
+import { useState } from 'react'
+import { GUEST_EXPIRY_WARNING_MS } from '../../shared/cloud/governance.ts'
+import { t, tp } from '../../shared/i18n/index.ts'
+import { Banner, Button, Dialog, EmptyState, useT } from '../design/index.ts'
+import './gates.css'
+
+export interface GatePolicy {
+  id: string
+  title: string
+  text: string
+}
+
+/** What the service says stands in the way. */
+export type AccessGate =
+  { kind: 'two_factor' } | { kind: 'ip'; ip?: string } | { kind: 'policy'; policies: GatePolicy[] }
+
+/** A gate as it came from elsewhere; null for one that this build doesn't know. */
+export function readGate(value: unknown): AccessGate | null {
+  const gate = value as Partial<Record<'kind' | 'ip' | 'policies', unknown>> | null | undefined
+  if (gate?.kind === 'two_factor') return { kind: 'two_factor' }
+  if (gate?.kind === 'ip') return { kind: 'ip', ...(typeof gate.ip === 'string' && { ip: gate.ip }) }
+  if (gate?.kind === 'policy' && Array.isArray(gate.policies))
+    return { kind: 'policy', policies: gate.policies as GatePolicy[] }
+  return null
+}
+
+export function TwoFactorRequired({ orgName, onSetUp }: { orgName: string; onSetUp: () => void }) {
+  const t = useT()
+  return (
+    <div data-gate="two_factor" className="gate">
+      <EmptyState
+        size="page"
+        icon="24.lock.small"
+        title={t('{org} requires two-factor authentication for guests.', { org: orgName })}
+        body={t('Turn it on in Settings › Security, then come back here.')}
+        action={{ label: t('Set up two-factor authentication'), onClick: onSetUp }}
+      />
+    </div>
+  )
+}
+
+export function IpBlocked({ orgName, ip }: { orgName: string; ip?: string }) {
+  const t = useT()
+  const body = t('Switch to an approved network, or log in with another account.')
+  return (
+    <div data-gate="ip" className="gate">
+      <EmptyState
+        size="page"
+        icon="24.globe"
+        title={t('{org} only allows access from approved networks.', { org: orgName })}
+        body={ip ? `${body} ${t('Your IP address: {ip}', { ip })}` : body}
+      />
+    </div>
+  )
+}
+
+export function NetworkRestricted({ onLogOut }: { onLogOut: () => void }) {
+  const t = useT()
+  return (
+    <div
+      role="alertdialog"
+      aria-modal
+      aria-labelledby="gate-network"
+      data-gate="network"
+      className="gate-window"
+    >
+      <h1 id="gate-network">{t('Switch to your work account')}</h1>
+      <p>{t('Your organization doesn’t allow logging in from this network.')}</p>
+      <Button size="large" variant="primary" onClick={onLogOut}>
+        {t('Log out')}
+      </Button>
+    </div>
+  )
+}
+
+interface PolicyModalProps {
+  policy: GatePolicy
+  onAgree: () => Promise<unknown>
+  onCancel: () => void
+}
+
+export function PolicyModal({ policy, onAgree, onCancel }: PolicyModalProps) {
+  const t = useT()
+  const [isBusy, setBusy] = useState(false)
+  const agree = async () => {
+    if (isBusy) return
+    setBusy(true)
+    // whoever asked tells what went wrong
+    await onAgree().catch(() => {})
+    setBusy(false)
+  }
+  return (
+    <Dialog
+      open
+      size="medium"
+      title={policy.title}
+      closeOnScrim={false}
+      onClose={onCancel}
+      footer={
+        <>
+          <Button onClick={onCancel}>{t('Cancel')}</Button>
+          <Button variant="primary" loading={isBusy} onClick={() => void agree()}>
+            {t('Agree')}
+          </Button>
+        </>
+      }
+    >
+      <div data-policy={policy.id} className="gate-policy">
+        {policy.text}
+      </div>
+    </Dialog>
+  )
+}
+
+const DAY = 86_400_000
+
+/** Whole days until a guest's access ends, a begun one counted; null while that is far off, or nothing ends. */
+export function guestDaysLeft(expiresAt: number | null, now: number): number | null {
+  if (expiresAt === null || expiresAt - now > GUEST_EXPIRY_WARNING_MS) return null
+  return Math.max(0, Math.ceil((expiresAt - now) / DAY))
+}
+
+interface GuestExpiryProps {
+  orgName: string
+  expiresAt: number | null
+  now: number
+}
+
+export function GuestExpiryBanner({ orgName, expiresAt, now }: GuestExpiryProps) {
+  const days = guestDaysLeft(expiresAt, now)
+  if (days === null) return null
+  const values = { org: orgName }
+  const text =
+    days === 0
+      ? t('Your guest access to {org} ends today.', values)
+      : tp(
+          days,
+          'Your guest access to {org} ends in 1 day.',
+          'Your guest access to {org} ends in {n} days.',
+          values,
+        )
+  return (
+    <Banner tone="warning" data-days={days}>
+      {text}
+    </Banner>
+  )
+}

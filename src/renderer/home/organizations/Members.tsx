@@ -1,0 +1,290 @@
+/** Who is in a team or a folder, and what people who may change that find there. */
+import { type ReactNode, useState } from 'react'
+import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
+import { t, tp, tx } from '../../../shared/i18n/index.ts'
+import type { MemberRole, OrgMember, OrgProject, TeamRequest } from '../../../shared/store/index.ts'
+import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
+import { teamAccessOf, teamAccessOptions, teamAccessPatch } from './access.ts'
+import { useOrg, write } from './context.ts'
+
+const roles = () => [
+  { value: 'editor' as const, label: t('can edit') },
+  { value: 'viewer' as const, label: t('can view') },
+]
+
+export const isAddress = (text: string): boolean => /^[^@]+@[^@]+$/.test(text.trim())
+
+export function InviteRow({ onInvite }: { onInvite: (email: string, role: MemberRole) => Promise<boolean> }) {
+  const t = useT()
+  const [email, setEmail] = useState('')
+  const [role, setRole] = useState<MemberRole>('editor')
+  const [isBusy, setBusy] = useState(false)
+  const send = async () => {
+    if (!isAddress(email) || isBusy) return
+    setBusy(true)
+    // an address that was refused stays to be mended
+    if (await onInvite(email.trim(), role)) setEmail('')
+    setBusy(false)
+  }
+  return (
+    <div className="org-invite">
+      <TextInput
+        size="large"
+        label={t('Email')}
+        placeholder={t('Add people by email')}
+        value={email}
+        maxLength={254}
+        onChange={setEmail}
+        onExit={(reason) => reason === 'enter' && void send()}
+      />
+      <Select
+        label={t('Permission')}
+        size="large"
+        width={120}
+        value={role}
+        options={roles()}
+        onChange={setRole}
+      />
+      <Button
+        size="large"
+        variant="primary"
+        disabled={!isAddress(email)}
+        loading={isBusy}
+        onClick={() => void send()}
+      >
+        {t('Invite')}
+      </Button>
+    </div>
+  )
+}
+
+type Cell = Pick<OrgMember, 'group' | 'email' | 'pending'> & {
+  person: Pick<NonNullable<OrgMember['person']>, 'name' | 'email' | 'picture'> | null
+}
+
+const nameOf = ({ person, group, email }: Cell): string =>
+  person?.name || group?.name || person?.email || email || ''
+
+export function PersonCell(member: Cell) {
+  const { person, group, email, pending } = member
+  const name = nameOf(member)
+  const address = person?.email ?? email ?? ''
+  const second = group
+    ? tp(group.memberCount, '1 member', '{n} members')
+    : pending
+      ? t('Invited')
+      : address === name
+        ? ''
+        : address
+  return (
+    <span className="org-person">
+      <Avatar name={name || '?'} src={person?.picture} size={32} />
+      <span>
+        <strong>{name}</strong>
+        {second && <small>{second}</small>}
+      </span>
+    </span>
+  )
+}
+
+const roleText = ({ owner, admin, role }: Pick<OrgMember, 'owner' | 'admin' | 'role'>): string =>
+  owner ? t('owner') : admin ? t('admin') : role === 'editor' ? t('can edit') : t('can view')
+
+const Line = ({ children }: { children: ReactNode }) => <li className="org-member">{children}</li>
+
+interface TeamMembersProps {
+  team: OrgTeam
+  members: readonly OrgMember[]
+  requests: readonly TeamRequest[]
+  canEdit: boolean
+  canAdmin: boolean
+}
+
+export function TeamMembers({ team, members, requests, canEdit, canAdmin }: TeamMembersProps) {
+  const t = useT()
+  const { browser, name: orgName } = useOrg()
+  const { teams } = browser.backend.org
+  const permissions = [
+    { value: 'admin' as const, label: t('admin') },
+    ...roles(),
+    '-' as const,
+    { value: 'remove' as const, label: tx('member', 'Remove') },
+  ]
+  const change = ({ principal }: OrgMember, to: 'admin' | MemberRole | 'remove') =>
+    void write(() =>
+      to === 'remove'
+        ? teams.removeMember(team.id, principal)
+        : teams.setMember(team.id, principal, {
+            role: to === 'admin' ? 'editor' : to,
+            admin: to === 'admin',
+          }),
+    )
+  return (
+    <div className="org-members">
+      {canAdmin && (
+        <div className="org-setting">
+          <span>{t('Who has access')}</span>
+          <Select
+            label={t('Who has access')}
+            size="large"
+            value={teamAccessOf(team)}
+            options={teamAccessOptions(orgName)}
+            onChange={(choice) => void write(() => teams.update(team.id, teamAccessPatch(choice)))}
+          />
+        </div>
+      )}
+      {canEdit && (
+        <InviteRow
+          onInvite={async (email, role) =>
+            (await write(() => teams.invite(team.id, { email, role }), t('Invited {email}', { email }))) !==
+            null
+          }
+        />
+      )}
+      {requests.length > 0 && (
+        <section>
+          <h2>{t('Requests to join')}</h2>
+          <ul>
+            {requests.map(({ userId, person }) => (
+              <Line key={userId}>
+                <PersonCell person={person} group={null} email={person.email} pending={false} />
+                <Button onClick={() => void write(() => teams.answerRequest(team.id, userId, false))}>
+                  {t('Decline')}
+                </Button>
+                <Button
+                  variant="primary"
+                  onClick={() => void write(() => teams.answerRequest(team.id, userId, true))}
+                >
+                  {t('Approve')}
+                </Button>
+              </Line>
+            ))}
+          </ul>
+        </section>
+      )}
+      <ul aria-label={t('Members')}>
+        {members.map((member) => (
+          <Line key={member.principal}>
+            <PersonCell {...member} />
+            {canAdmin && !member.owner ? (
+              <Select
+                variant="ghost"
+                width="hug"
+                label={t('{name}’s permission', { name: nameOf(member) || t('Member') })}
+                value={member.admin ? 'admin' : member.role}
+                options={permissions}
+                onChange={(to) => change(member, to)}
+              />
+            ) : (
+              <span className="org-role">{roleText(member)}</span>
+            )}
+          </Line>
+        ))}
+      </ul>
+    </div>
+  )
+}
+
+interface FolderMembersProps {
+  project: OrgProject
+  /** The team, or the folder around it. */
+  parentName: string
+  members: readonly OrgMember[]
+  canEdit: boolean
+}
+
+export function FolderMembers({ project, parentName, members, canEdit }: FolderMembersProps) {
+  const t = useT()
+  const { browser } = useOrg()
+  const { projects } = browser.backend.org
+  const sentence = {
+    inherited: t('Everyone in {parent} has access to {folder}.', {
+      parent: parentName,
+      folder: project.name,
+    }),
+    limited: t('Only invited people have access to {folder}.', { folder: project.name }),
+  }
+  const change = ({ principal }: OrgMember, to: MemberRole | 'remove') =>
+    void write(() =>
+      to === 'remove'
+        ? projects.removeMember(project.id, principal)
+        : projects.setMember(project.id, principal, to),
+    )
+  return (
+    <div className="org-members">
+      <div className="org-setting">
+        <span>{sentence[project.access]}</span>
+        {canEdit && (
+          <Select
+            label={tx('rights', 'Access')}
+            size="large"
+            value={project.access}
+            options={[
+              { value: 'inherited' as const, label: t('Same as {parent}', { parent: parentName }) },
+              { value: 'limited' as const, label: t('Only invited people') },
+            ]}
+            onChange={(access) => void write(() => projects.update(project.id, { access }))}
+          />
+        )}
+      </div>
+      {canEdit && (
+        <InviteRow
+          onInvite={async (email, role) =>
+            (await write(
+              () => projects.invite(project.id, { email, role }),
+              t('Invited {email}', { email }),
+            )) !== null
+          }
+        />
+      )}
+      <ul aria-label={t('Members')}>
+        {members.map((member) => (
+          <Line key={member.principal}>
+            <PersonCell {...member} />
+            {canEdit && !member.inherited && !member.owner ? (
+              <Select
+                variant="ghost"
+                width="hug"
+                label={t('{name}’s permission', { name: nameOf(member) || t('Member') })}
+                value={member.role}
+                options={[
+                  ...roles(),
+                  '-' as const,
+                  { value: 'remove' as const, label: tx('member', 'Remove') },
+                ]}
+                onChange={(to) => change(member, to)}
+              />
+            ) : (
+              <span className="org-role">
+                {roleText(member)}
+                {member.inherited && ` · ${t('from team')}`}
+              </span>
+            )}
+          </Line>
+        ))}
+      </ul>
+    </div>
+  )
+}
+
+export function JoinButton({ team }: { team: OrgTeam }) {
+  const t = useT()
+  const { browser } = useOrg()
+  const join = async () => {
+    const joined = await write(() => browser.backend.org.teams.join(team.id))
+    if (joined?.value.status === 'requested')
+      await write(async () => {}, t('Asked to join {name}', { name: team.name }))
+  }
+  if (team.me?.requested)
+    return (
+      <Button size="large" disabled>
+        {t('Requested')}
+      </Button>
+    )
+  const isOpen = team.orgAccess !== 'none'
+  return (
+    <Button size="large" variant={isOpen ? 'primary' : 'secondary'} onClick={() => void join()}>
+      {isOpen ? t('Join team') : t('Ask to join')}
+    </Button>
+  )
+}

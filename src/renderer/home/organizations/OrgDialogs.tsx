@@ -1,0 +1,270 @@
+import { useEffect, useState } from 'react'
+import { useT } from '../../design/index.ts'
+import { ConfirmDialog } from '../dialogs.tsx'
+import { type OrgDialog, useOrg, worked, write } from './context.ts'
+import { AskToUpgradeDialog, TransferDialog } from './dialogs/choices.tsx'
+import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
+import { IconDialog } from './dialogs/IconDialog.tsx'
+import { CreateTeamDialog, DeleteOrgDialog, DescriptionDialog, NameDialog } from './dialogs/names.tsx'
+import type { DestinationSection } from './pages.ts'
+
+const quoted = (name: string) => `“${name}”`
+
+/** The one dialog that is open. */
+export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: () => void }) {
+  const t = useT()
+  const view = useOrg()
+  const { browser, orgId, info, name: orgName } = view
+  const { orgs, teams, projects, openShared } = browser.backend.org
+  const confirm = (change: () => Promise<unknown>, done?: string) => () => {
+    onClose()
+    void write(change, done)
+  }
+  const common = { onClose }
+
+  switch (dialog.kind) {
+    case 'ask-upgrade':
+      return (
+        <AskToUpgradeDialog
+          {...common}
+          orgName={orgName}
+          current={info?.seat ?? 'view'}
+          onSend={(seat, note) => worked(() => orgs.requestSeat(orgId, seat, note), t('Request sent'))}
+        />
+      )
+    case 'move':
+      return <Move {...dialog} {...common} />
+    case 'rename-file': {
+      const { file } = dialog
+      const rename = async (name: string) => {
+        const fileKey = file.fileKey ?? ((await openShared(file.key)) as { fileKey: string }).fileKey
+        await browser.workspace.renameFile(fileKey, name)
+      }
+      return (
+        <NameDialog
+          {...common}
+          title={t('Rename file')}
+          label={t('File name')}
+          confirm={t('Rename')}
+          initial={file.name}
+          onDone={(name) => worked(() => rename(name))}
+        />
+      )
+    }
+    case 'rename-folder': {
+      const { folder } = dialog
+      return (
+        <NameDialog
+          {...common}
+          title={t('Rename folder')}
+          label={t('Folder name')}
+          confirm={t('Rename')}
+          initial={folder.name}
+          onDone={(name) => worked(() => projects.update(folder.id, { name }))}
+        />
+      )
+    }
+    case 'new-folder': {
+      const { teamId, parentId } = dialog
+      return (
+        <NameDialog
+          {...common}
+          title={t('New folder')}
+          label={t('Folder name')}
+          confirm={t('Create folder')}
+          onDone={(name) => worked(() => projects.create(teamId, { name, parentId }))}
+        />
+      )
+    }
+    case 'create-team':
+      return (
+        <CreateTeamDialog
+          {...common}
+          orgName={orgName}
+          onCreate={async (input) => {
+            const made = await write(() => teams.create(orgId, input))
+            if (made) browser.go({ kind: 'team', teamId: made.value.id })
+            return made !== null
+          }}
+        />
+      )
+    case 'rename-team': {
+      const { team } = dialog
+      return (
+        <NameDialog
+          {...common}
+          title={t('Rename team')}
+          label={t('Team name')}
+          confirm={t('Rename')}
+          initial={team.name}
+          onDone={(name) => worked(() => teams.update(team.id, { name }))}
+        />
+      )
+    }
+    case 'team-about': {
+      const { team } = dialog
+      return (
+        <DescriptionDialog
+          {...common}
+          team={team}
+          onSave={(description) => worked(() => teams.update(team.id, { description }))}
+        />
+      )
+    }
+    case 'team-icon': {
+      const { team } = dialog
+      return (
+        <IconDialog
+          {...common}
+          name={team.name}
+          iconUrl={team.icon}
+          onSave={(bytes) => worked(() => teams.setIcon(team.id, bytes), t('Icon changed'))}
+          onRemove={() => worked(() => teams.removeIcon(team.id), t('Icon removed'))}
+        />
+      )
+    }
+    case 'transfer': {
+      const { team, members } = dialog
+      return (
+        <TransferDialog
+          {...common}
+          team={team.name}
+          members={members}
+          onTransfer={(userId) => worked(() => teams.transfer(team.id, userId), t('Ownership transferred'))}
+        />
+      )
+    }
+    case 'leave-team': {
+      const { team } = dialog
+      return (
+        <ConfirmDialog
+          {...common}
+          title={t('Leave {name}?', { name: team.name })}
+          body={t('You lose access to its folders unless everyone in {org} has it.', { org: orgName })}
+          action={t('Leave team')}
+          onConfirm={() => {
+            browser.go({ kind: 'teams' })
+            confirm(() => teams.leave(team.id), t('You left {name}', { name: team.name }))()
+          }}
+        />
+      )
+    }
+    case 'delete-team': {
+      const { team } = dialog
+      return (
+        <ConfirmDialog
+          {...common}
+          title={t('Delete {name}?', { name: team.name })}
+          body={t('Its folders and files are out of reach for everyone until an admin restores the team.')}
+          action={t('Delete team')}
+          onConfirm={() => {
+            browser.go({ kind: 'teams' })
+            confirm(() => teams.remove(team.id), t('Deleted {name}', { name: team.name }))()
+          }}
+        />
+      )
+    }
+    case 'delete-files': {
+      const { files } = dialog
+      return (
+        <ConfirmDialog
+          {...common}
+          title={t('Delete {name} forever?', { name: quoted(files[0]?.name ?? '') })}
+          body={t('This can’t be undone.')}
+          action={t('Delete forever')}
+          onConfirm={confirm(() => projects.deleteFilesForever(files.map(({ key }) => key)))}
+        />
+      )
+    }
+    case 'delete-folder': {
+      const { folder } = dialog
+      return (
+        <ConfirmDialog
+          {...common}
+          title={t('Delete {name} forever?', { name: quoted(folder.name) })}
+          body={t('This can’t be undone. Folders take everything inside with them.')}
+          action={t('Delete forever')}
+          onConfirm={confirm(() => projects.deleteForever(folder.id))}
+        />
+      )
+    }
+    case 'rename-org':
+      return (
+        <NameDialog
+          {...common}
+          title={t('Rename organization')}
+          label={t('Organization name')}
+          confirm={t('Rename')}
+          initial={orgName}
+          onDone={(name) => worked(() => orgs.update(orgId, { name }))}
+        />
+      )
+    case 'org-icon':
+      return (
+        <IconDialog
+          {...common}
+          name={orgName}
+          iconUrl={info?.iconUrl ?? null}
+          onSave={(bytes) => worked(() => orgs.setIcon(orgId, bytes), t('Icon changed'))}
+          onRemove={() => worked(() => orgs.removeIcon(orgId), t('Icon removed'))}
+        />
+      )
+    case 'delete-org':
+      return (
+        <DeleteOrgDialog
+          {...common}
+          name={orgName}
+          onDelete={async () => {
+            const done = await worked(
+              () => orgs.remove(orgId, orgName),
+              t('Deleted {name}', { name: orgName }),
+            )
+            if (done) void browser.switchSpace('local')
+            return done
+          }}
+        />
+      )
+    case 'leave-org':
+      return (
+        <ConfirmDialog
+          {...common}
+          title={t('Leave {name}?', { name: orgName })}
+          body={t('You lose access to its teams and files. An admin can invite you again.')}
+          action={t('Leave organization')}
+          onConfirm={() => {
+            onClose()
+            void worked(() => orgs.leave(orgId), t('You left {name}', { name: orgName })).then((done) => {
+              if (done) void browser.switchSpace('local')
+            })
+          }}
+        />
+      )
+  }
+}
+
+type MoveProps = Extract<OrgDialog, { kind: 'move' }> & { onClose: () => void }
+
+function Move({ title, sections, onMove, onClose }: MoveProps) {
+  const [read, setRead] = useState<DestinationSection[]>()
+  useEffect(() => {
+    let isWanted = true
+    sections.then(
+      (all) => isWanted && setRead(all),
+      () => isWanted && setRead([]),
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [sections])
+  return (
+    <DestinationDialog
+      title={title}
+      sections={read}
+      onClose={onClose}
+      onMove={(row) => {
+        onClose()
+        onMove(row)
+      }}
+    />
+  )
+}

@@ -1,0 +1,292 @@
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { useLocale } from '../../boot/locale.ts'
+import {
+  collectionTarget,
+  FileCard,
+  FileKindIcon,
+  FolderCard,
+  FolderGlyph,
+  type ListColumn,
+  ListHeader,
+  ListRow,
+  timeAgo,
+  useNow,
+  useT,
+  VirtualList,
+} from '../../design/index.ts'
+import { cardGrid, LIST_ROW } from '../grid.ts'
+import { createPrefetcher } from '../prefetch.ts'
+import { dropOnFolder, ORG_DRAG, openItem, runItemChoice, trashItem } from './actions.ts'
+import { useOrg } from './context.ts'
+import { useIconSrc } from './icons.ts'
+import { fileMenu, folderMenu, mayChange, mayChangeFolder, type OrgItem } from './items.ts'
+
+interface OrgItemsProps {
+  items: readonly OrgItem[]
+  layout: 'grid' | 'list'
+}
+
+/** A page's folders and files, as cards or rows; only those in view are drawn. */
+export function OrgItems({ items, layout }: OrgItemsProps) {
+  const t = useT()
+  const locale = useLocale()
+  const view = useOrg()
+  const { browser } = view
+  const frame = useRef<HTMLDivElement>(null)
+  const [width, setWidth] = useState(0)
+  const [selected, setSelected] = useState<string | null>(null)
+  useLayoutEffect(() => {
+    const element = frame.current
+    if (!element) return
+    const read = () => setWidth(element.clientWidth)
+    read()
+    const sizes = new ResizeObserver(read)
+    sizes.observe(element)
+    return () => sizes.disconnect()
+  }, [])
+  const [prefetcher] = useState(() => createPrefetcher(browser.backend.org))
+  useEffect(() => () => prefetcher.dispose(), [prefetcher])
+
+  const grid = useMemo(() => cardGrid(width), [width])
+  const columns = layout === 'grid' ? grid.columns : 1
+  const showsPlace = items.some(({ place }) => place !== undefined)
+  const fields = useMemo<ListColumn[]>(
+    () => [
+      { id: 'name', label: t('Name') },
+      ...(showsPlace ? [{ id: 'place', label: t('Place'), width: 'minmax(0, 0.8fr)' }] : []),
+      { id: 'date', label: t('Last modified'), width: 'minmax(120px, 0.6fr)' },
+    ],
+    // `t` is the same function in every language
+    [t, locale, showsPlace],
+  )
+
+  const openMenu = (event: MouseEvent, item: OrgItem) => {
+    event.preventDefault()
+    event.stopPropagation()
+    setSelected(item.id)
+    browser.set({
+      menu: {
+        at: { x: event.clientX, y: event.clientY },
+        entries:
+          item.kind === 'file'
+            ? fileMenu(item.file, { hasLink: view.server !== null })
+            : folderMenu(item.folder, view.isAdmin),
+        onSelect: (id) => runItemChoice(view, item, id),
+      },
+    })
+  }
+  const common = (item: OrgItem) => ({
+    id: item.id,
+    selected: item.id === selected,
+    onSelect: () => setSelected(item.id),
+    onOpen: () => openItem(view, item),
+    onContextMenu: (event: MouseEvent) => openMenu(event, item),
+  })
+
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const target = event.target as HTMLElement
+    if (event.defaultPrevented || !target.closest('[data-collection-item]')) return
+    const item = items.find(({ id }) => id === selected)
+    if ((event.key === 'Backspace' || event.key === 'Delete') && item) {
+      event.preventDefault()
+      return void trashItem(view, item)
+    }
+    if (event.key === 'F2' && item) {
+      event.preventDefault()
+      return runItemChoice(view, item, 'rename')
+    }
+    const shown = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-collection-item]')]
+    const drawn = shown.map((element) => ({
+      element,
+      id: element.dataset.id ?? '',
+      rect: element.getBoundingClientRect(),
+    }))
+    const from = drawn.findIndex(({ element }) => element.contains(target))
+    const next = collectionTarget(event.key, drawn, from, layout)
+    const to = next === null ? undefined : drawn[next]
+    if (!to) return
+    event.preventDefault()
+    to.element.focus()
+    to.element.scrollIntoView({ block: 'nearest' })
+    setSelected(to.id)
+  }
+
+  const renderRow = (row: number) => {
+    if (layout === 'list') {
+      const item = items[row]
+      return item && <Row {...common(item)} item={item} fields={fields} />
+    }
+    return (
+      <div className="home-cards" style={{ gridTemplateColumns: `repeat(${columns}, ${grid.cardWidth}px)` }}>
+        {items
+          .slice(row * columns, (row + 1) * columns)
+          .map((item) =>
+            item.kind === 'file' ? (
+              <OrgFileCard key={item.id} {...common(item)} item={item} />
+            ) : (
+              <OrgFolderCard
+                key={item.id}
+                {...common(item)}
+                {...(item.folder.trashedAt === null &&
+                  prefetcher.handlers({ kind: 'project', projectId: item.folder.id }))}
+                item={item}
+              />
+            ),
+          )}
+      </div>
+    )
+  }
+
+  return (
+    <div
+      ref={frame}
+      className="home-collection"
+      role={layout === 'list' ? 'grid' : undefined}
+      aria-label={layout === 'list' ? t('Files and folders') : undefined}
+      data-layout={layout}
+      style={{ '--home-picture': `${grid.pictureHeight}px` } as React.CSSProperties}
+      onKeyDown={onKeyDown}
+      onClick={(event) => {
+        if (!(event.target as Element).closest('[data-collection-item], button')) setSelected(null)
+      }}
+    >
+      {layout === 'list' && <ListHeader columns={fields} />}
+      {width > 0 && (
+        <VirtualList
+          role={layout === 'grid' ? 'listbox' : 'rowgroup'}
+          label={t('Files and folders')}
+          count={Math.ceil(items.length / columns)}
+          rowHeight={layout === 'grid' ? grid.rowHeight : LIST_ROW}
+          overscan={layout === 'grid' ? 2 : 12}
+          renderRow={renderRow}
+        />
+      )}
+    </div>
+  )
+}
+
+type Common = Pick<
+  React.ComponentProps<typeof FileCard>,
+  'id' | 'selected' | 'onSelect' | 'onOpen' | 'onContextMenu'
+>
+
+function Edited({ at, place }: { at: number; place?: string }) {
+  const t = useT()
+  const text = t('Edited {time}', { time: timeAgo(at, Math.max(useNow(at), at)) })
+  return place ? `${text} · ${place}` : text
+}
+
+/** The copy's own picture where there is one: it is newer than the cloud's. */
+function usePicture(item: OrgItem): string | null {
+  const { browser } = useOrg()
+  const file = item.kind === 'file' ? item.file : null
+  const fileKey = file?.fileKey ?? null
+  const [own, setOwn] = useState<{ fileKey: string; src: string | null } | null>(null)
+  useEffect(() => {
+    if (fileKey === null) return
+    let isWanted = true
+    void browser.backend.shared.thumbnail(fileKey).then((src) => isWanted && setOwn({ fileKey, src }))
+    return () => {
+      isWanted = false
+    }
+  }, [browser, fileKey, file?.updatedAt])
+  const cloud = useIconSrc(file?.thumbnailUrl)
+  return (own?.fileKey === fileKey ? own?.src : null) ?? cloud
+}
+
+function startDrag(event: DragEvent, data: object) {
+  event.dataTransfer.setData(ORG_DRAG, JSON.stringify(data))
+  event.dataTransfer.effectAllowed = 'move'
+}
+
+function OrgFileCard({ item, ...common }: Common & { item: OrgItem & { kind: 'file' } }) {
+  const { file, place } = item
+  const picture = usePicture(item)
+  return (
+    <FileCard
+      {...common}
+      title={file.name}
+      subtitle={<Edited at={file.updatedAt} place={place} />}
+      thumbnail={picture}
+      draggable={file.trashedAt === null && mayChange(file)}
+      onDragStart={(event) => startDrag(event, { files: [file.key] })}
+    />
+  )
+}
+
+function OrgFolderCard({ item, ...rest }: Common & { item: OrgItem & { kind: 'folder' } }) {
+  const t = useT()
+  const view = useOrg()
+  const { folder, place } = item
+  const [isOver, setOver] = useState(false)
+  const mayFill = folder.trashedAt === null && mayChangeFolder(folder, view.isAdmin)
+  const hover = (event: DragEvent) => {
+    const { types } = event.dataTransfer
+    if (!mayFill || !(types.includes(ORG_DRAG) || types.includes('Files'))) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = types.includes(ORG_DRAG) ? 'move' : 'copy'
+    setOver(true)
+  }
+  const inside = folder.folderCount > 0 ? t('{n} folders', { n: folder.folderCount }) : t('Folder')
+  return (
+    <FolderCard
+      {...rest}
+      title={folder.name}
+      subtitle={place ?? inside}
+      dropTarget={isOver}
+      draggable={mayFill}
+      onDragStart={(event) => startDrag(event, { folder: folder.id })}
+      onDragEnter={hover}
+      onDragOver={hover}
+      onDragLeave={(event) => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false)
+      }}
+      onDrop={(event) => {
+        setOver(false)
+        if (!mayFill) return
+        event.preventDefault()
+        event.stopPropagation()
+        void dropOnFolder(view, event.dataTransfer, folder)
+      }}
+    />
+  )
+}
+
+function Row({ item, fields, ...common }: Common & { item: OrgItem; fields: readonly ListColumn[] }) {
+  const picture = usePicture(item)
+  const name = item.kind === 'file' ? item.file.name : item.folder.name
+  return (
+    <ListRow
+      {...common}
+      aria-label={name}
+      columns={fields}
+      cells={{
+        name: (
+          <>
+            <span className="home-row-picture">
+              {item.kind === 'folder' ? (
+                <FolderGlyph size={20} />
+              ) : picture ? (
+                <img src={picture} alt="" draggable={false} />
+              ) : (
+                <FileKindIcon kind={item.file.editorType} />
+              )}
+            </span>
+            <span className="home-row-name">{name}</span>
+          </>
+        ),
+        place: item.place,
+        date: item.kind === 'file' ? <Edited at={item.file.updatedAt} /> : '–',
+      }}
+    />
+  )
+}

@@ -1,0 +1,183 @@
+import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
+import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
+import { isStoreError } from '../../../shared/store/index.ts'
+import { readGate } from '../../account/gates.tsx'
+import { useAccount } from '../../account/use-account.ts'
+import {
+  IconButton,
+  type MenuEntry,
+  ScrollArea,
+  SidebarHeader,
+  SidebarItem,
+  useT,
+} from '../../design/index.ts'
+import { useBrowser, useBrowserState } from '../browser.ts'
+import type { SpaceProps } from '../slots.ts'
+import { TopBar } from '../TopBar.tsx'
+import { walk } from '../walk.ts'
+import { newOrgFile } from './actions.ts'
+import { OrgContext, type OrgDialog, type OrgView, useOrg } from './context.ts'
+import { useOrgData } from './live.ts'
+import { OrgDialogs } from './OrgDialogs.tsx'
+import { OrgGate } from './OrgGate.tsx'
+import { OrgMain } from './OrgMain.tsx'
+import { SpaceButton } from './SpaceButton.tsx'
+import { TeamIcon } from './TeamIcon.tsx'
+
+const Console = lazy(() => import('./Console.tsx'))
+
+/** An organisation in place of the person's own files: its places on the left, the current one on the right. */
+export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
+  const browser = useBrowser()
+  const place = useBrowserState(({ location }) => location)
+  const { state } = useAccount()
+  const [dialog, setDialog] = useState<OrgDialog | null>(null)
+  const { orgs } = browser.backend.org
+  const live = useOrgData(
+    browser.backend,
+    `info:${orgId}`,
+    () => orgs.get(orgId),
+    ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',
+  )
+  const info = live.key === `info:${orgId}` ? live.data : undefined
+  const server = state?.user ? state.server : null
+  const userId = state?.user?.id ?? null
+  const view = useMemo<OrgView>(
+    () => ({
+      browser,
+      orgId,
+      info,
+      name: info?.name ?? '',
+      isAdmin: info?.role === 'admin',
+      userId,
+      server,
+      prefs,
+      ask: setDialog,
+    }),
+    [browser, orgId, info, userId, server, prefs],
+  )
+  useEffect(() => {
+    browser.newFileInSpace = () => {
+      const { location } = browser
+      void newOrgFile(view, location.kind === 'project' ? location.projectId : null)
+    }
+    return () => {
+      browser.newFileInSpace = null
+    }
+  }, [browser, view])
+
+  const gate = isStoreError(live.error)
+    ? readGate((live.error.detail as { gate?: unknown } | undefined)?.gate)
+    : null
+  if (place.kind === 'admin' && info)
+    return (
+      <Suspense>
+        <Console
+          info={info}
+          onBack={() => (browser.state.at > 0 ? browser.step(-1) : browser.go({ kind: 'all-projects' }))}
+        />
+      </Suspense>
+    )
+  return (
+    <OrgContext value={view}>
+      <OrgSidebar teamName={teamName} />
+      <main className="home-main">
+        <TopBar />
+        {gate ? <OrgGate gate={gate} onMet={live.reload} /> : <OrgMain key={orgId} />}
+      </main>
+      {dialog && <OrgDialogs dialog={dialog} onClose={() => setDialog(null)} />}
+    </OrgContext>
+  )
+}
+
+const enterItems = () => document.querySelector<HTMLElement>('.home-content [data-collection-item]')?.focus()
+
+/** Whether somebody has anything to settle in the console. */
+const administers = ({ role, workspaceAdminOf, billingGroupAdminOf }: OrgInfo): boolean =>
+  role === 'admin' || workspaceAdminOf.length + billingGroupAdminOf.length > 0
+
+const PLACES = [
+  ['all-projects', '24.recent', 'All files'],
+  ['org-drafts', '24.file', 'Drafts'],
+  ['teams', '24.people', 'All teams'],
+  ['org-trash', '24.trash.outline', 'Trash'],
+] as const
+
+function OrgSidebar({ teamName }: { teamName: string }) {
+  const t = useT()
+  const { browser, orgId, info, isAdmin, ask } = useOrg()
+  const place = useBrowserState(({ location }) => location)
+  const { teams } = browser.backend.org
+  const { data: mine } = useOrgData(
+    browser.backend,
+    `mine:${orgId}`,
+    () => teams.list(orgId, 'mine'),
+    ({ type }) => type !== 'teams.changed' && type !== 'orgs.changed',
+  )
+  const isGuest = info?.role === 'guest'
+  const entries: MenuEntry[] = [
+    ...(isAdmin
+      ? [
+          { id: 'rename-org', label: t('Rename organization…') },
+          { id: 'org-icon', label: t('Change icon…') },
+        ]
+      : []),
+    { id: 'leave-org', label: t('Leave organization…') },
+    ...(isAdmin ? [{ id: 'delete-org', label: t('Delete organization…') }] : []),
+  ]
+  return (
+    <nav className="home-sidebar" aria-label={t('Places')} onKeyDown={(event) => walk(event, enterItems)}>
+      <SpaceButton teamName={teamName} more={{ entries, onSelect: (kind) => ask({ kind } as OrgDialog) }} />
+      <ScrollArea className="home-places">
+        <div className="home-places-list">
+          {PLACES.filter(([kind]) => !isGuest || kind !== 'org-drafts').map(([kind, icon, label]) => (
+            <SidebarItem
+              key={kind}
+              icon={icon}
+              label={t(label)}
+              selected={place.kind === kind}
+              onClick={() => browser.go({ kind })}
+            />
+          ))}
+          {info && administers(info) && (
+            <SidebarItem
+              icon="24.settings"
+              label={t('Admin')}
+              onClick={() => browser.go({ kind: 'admin' })}
+            />
+          )}
+          <section>
+            <SidebarHeader
+              title={t('Your teams')}
+              action={
+                isGuest ? undefined : (
+                  <IconButton
+                    icon="24.plus.small"
+                    label={t('New team')}
+                    tone="secondary"
+                    onClick={() => ask({ kind: 'create-team' })}
+                  />
+                )
+              }
+            />
+            {mine
+              ?.filter(({ me }) => !me?.requested)
+              .map(({ id, name, icon }) => (
+                <SidebarItem
+                  key={id}
+                  icon={
+                    <span className="home-icon">
+                      <TeamIcon name={name} iconUrl={icon} />
+                    </span>
+                  }
+                  label={name}
+                  selected={place.kind === 'team' && place.teamId === id}
+                  onClick={() => browser.go({ kind: 'team', teamId: id })}
+                />
+              ))}
+          </section>
+        </div>
+      </ScrollArea>
+    </nav>
+  )
+}

@@ -1,0 +1,73 @@
+import { type MouseEvent, useEffect } from 'react'
+import { useAccount } from '../../account/use-account.ts'
+import { Icon, type MenuEntry, useT } from '../../design/index.ts'
+import { useBrowser, useBrowserState } from '../browser.ts'
+import { tell } from '../messages.ts'
+import { write } from './context.ts'
+import { CreateOrgDialog } from './dialogs/names.tsx'
+import { spaceMenu, useOrganizations } from './spaces.ts'
+import { TeamIcon } from './TeamIcon.tsx'
+
+interface SpaceButtonProps {
+  /** What the person's own files stand under. */
+  teamName: string
+  /** More of the space that is shown, behind the list of all. */
+  more: { entries: MenuEntry[]; onSelect: (id: string) => void }
+}
+
+/** Whose files are shown, and the way to others. */
+export function SpaceButton({ teamName, more }: SpaceButtonProps) {
+  const t = useT()
+  const browser = useBrowser()
+  const current = useBrowserState(({ state }) => state.space)
+  const dialog = useBrowserState(({ state }) => state.dialog)
+  const orgs = useOrganizations()
+  const signedIn = Boolean(useAccount().state?.user)
+  const org = orgs?.find(({ id }) => id === current)
+  const name = current === 'local' ? teamName : (org?.name ?? '')
+
+  // nobody stays in an organisation that isn't theirs any more, or of another account
+  useEffect(() => {
+    if (orgs && current !== 'local' && !orgs.some(({ id }) => id === current))
+      void browser.switchSpace('local')
+  }, [browser, orgs, current])
+
+  const open = (event: MouseEvent) => {
+    event.preventDefault()
+    const box = event.currentTarget.getBoundingClientRect()
+    const isContext = event.type === 'contextmenu'
+    const spaces = spaceMenu({ local: teamName, orgs: orgs ?? [], current, signedIn })
+    browser.set({
+      menu: {
+        at: isContext ? { x: event.clientX, y: event.clientY } : { x: box.left, y: box.bottom + 4 },
+        entries: isContext ? more.entries : [...spaces, '-', ...more.entries],
+        onSelect: (id) => {
+          if (id === 'create-org') browser.set({ dialog: { kind: 'create-org' } })
+          else if (id.startsWith('space:')) void browser.switchSpace(id.slice('space:'.length))
+          else more.onSelect(id)
+        },
+      },
+    })
+  }
+  return (
+    <>
+      <button type="button" className="home-space" aria-label={name} onClick={open} onContextMenu={open}>
+        <TeamIcon name={name || '?'} iconUrl={org?.iconUrl} size={20} />
+        <span>{name}</span>
+        <Icon name="16.chevron.down" />
+      </button>
+      {dialog?.kind === 'create-org' && (
+        <CreateOrgDialog
+          onClose={() => browser.set({ dialog: null })}
+          onCreate={async (input) => {
+            const made = await write(() => browser.backend.org.orgs.create(input))
+            if (!made) return false
+            tell({ message: t('Created {name}', { name: made.value.name }) })
+            void browser.switchSpace(made.value.id, { kind: 'teams' })
+            return true
+          }}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,98 @@
+import { type KeyboardEvent, useMemo, useState } from 'react'
+import type { OrgTeam } from '../../../shared/cloud/orgs/records.ts'
+import { tp } from '../../../shared/i18n/index.ts'
+import { searchKey } from '../../../shared/store/index.ts'
+import { Button, EmptyState, SearchField, useT, VirtualList } from '../../design/index.ts'
+import { byName } from '../folders.ts'
+import { useOrg } from './context.ts'
+import { JoinButton } from './Members.tsx'
+import { Bar } from './OrgMain.tsx'
+import { TeamIcon } from './TeamIcon.tsx'
+
+const ROW = 64
+/** More teams than fit a glance can be searched. */
+const MANY = 8
+
+/** All teams of an organisation that the person may see. */
+export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
+  const t = useT()
+  const { browser, ask, info } = useOrg()
+  const [text, setText] = useState('')
+  const shown = useMemo(() => {
+    const needle = searchKey(text.trim())
+    return teams.filter(({ name }) => searchKey(name).includes(needle)).sort(byName)
+  }, [teams, text])
+  const create = () => ask({ kind: 'create-team' })
+  const mayCreate = info !== undefined && info.role !== 'guest'
+  return (
+    <>
+      <Bar title={t('All teams')}>
+        {teams.length > MANY && (
+          <SearchField
+            size="large"
+            className="org-team-search"
+            aria-label={t('Search teams')}
+            placeholder={t('Search teams')}
+            value={text}
+            onChange={setText}
+          />
+        )}
+        {mayCreate && (
+          <Button size="large" variant="primary" icon="24.plus.small" onClick={create}>
+            {t('New team')}
+          </Button>
+        )}
+      </Bar>
+      <div className="home-content">
+        {shown.length === 0 ? (
+          <EmptyState
+            size="page"
+            icon="24.people"
+            title={text ? t('No results') : t('No teams yet')}
+            body={text ? undefined : t('A team shares folders and files with its people.')}
+            action={mayCreate && !text ? { label: t('New team'), onClick: create } : undefined}
+          />
+        ) : (
+          <VirtualList
+            role="list"
+            label={t('All teams')}
+            count={shown.length}
+            rowHeight={ROW}
+            rowId={(index) => shown[index]?.id ?? index}
+            renderRow={(index) => {
+              const team = shown[index]
+              return (
+                team && <TeamRow team={team} onOpen={() => browser.go({ kind: 'team', teamId: team.id })} />
+              )
+            }}
+          />
+        )}
+      </div>
+    </>
+  )
+}
+
+function TeamRow({ team, onOpen }: { team: OrgTeam; onOpen: () => void }) {
+  const isMember = team.me !== null && !team.me.requested
+  const facts = [
+    tp(team.memberCount, '1 member', '{n} members'),
+    tp(team.projectCount, '1 folder', '{n} folders'),
+  ].join(' · ')
+  return (
+    <div role="listitem" className="org-team">
+      <button
+        type="button"
+        className="org-team-open"
+        onClick={onOpen}
+        onKeyDown={(event: KeyboardEvent) => event.key === 'Enter' && event.stopPropagation()}
+      >
+        <TeamIcon name={team.name} iconUrl={team.icon} size={24} />
+        <span>
+          <strong>{team.name}</strong>
+          <small>{team.description ? `${facts} · ${team.description}` : facts}</small>
+        </span>
+      </button>
+      {!isMember && <JoinButton team={team} />}
+    </div>
+  )
+}

@@ -1,0 +1,42 @@
+import type { OrgTeam, Seat } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+
+export type TeamAccess = 'org-editor' | 'org-viewer' | 'invited' | 'invited-hidden'
+
+export function teamAccessPatch(choice: string): Pick<OrgTeam, 'orgAccess' | 'visibility'> {
+  switch (choice) {
+    case 'org-editor':
+      return { orgAccess: 'editor', visibility: 'visible' }
+    case 'org-viewer':
+      return { orgAccess: 'viewer', visibility: 'visible' }
+    case 'invited-hidden':
+      return { orgAccess: 'none', visibility: 'hidden' }
+    default:
+      return { orgAccess: 'none', visibility: 'visible' }
+  }
+}
+
+export function teamAccessOf({
+  orgAccess,
+  visibility,
+}: Pick<OrgTeam, 'orgAccess' | 'visibility'>): TeamAccess {
+  if (visibility === 'hidden') return 'invited-hidden'
+  return orgAccess === 'none' ? 'invited' : `org-${orgAccess}`
+}
+
+export const teamAccessOptions = (org: string): { value: TeamAccess; label: string }[] => [
+  { value: 'org-editor', label: t('Everyone at {org} can edit', { org }) },
+  { value: 'org-viewer', label: t('Everyone at {org} can view', { org }) },
+  { value: 'invited', label: t('Only invited people') },
+  { value: 'invited-hidden', label: t('Only invited people, hidden from others') },
+]
+
+/** Whose seat may make and change design files. */
+export const canDesign = (seat: Seat | undefined): boolean => seat === undefined || seat === 'full'
+
+export const SEAT_HINT: Record<Seat, string> = {
+  full: 'Design, prototype and everything else',
+  dev: 'Inspect designs and get code',
+  collab: 'Comment and work in Social files',
+  view: 'View and comment',
+}

@@ -1,0 +1,231 @@
+/** What people do with an organisation's files and folders. */
+import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
+import { t, tp } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
+import { openFile } from '../../files/open.ts'
+import { importFiles } from '../imports.ts'
+import { tell } from '../messages.ts'
+import { canDesign } from './access.ts'
+import { type OrgView, showOrgError, write } from './context.ts'
+import { orgErrorText } from './errors.ts'
+import { mayChange, mayChangeFolder, type OrgItem } from './items.ts'
+import { type DestinationRow, type DestinationSection, orgDestinations } from './pages.ts'
+
+const orgOf = ({ browser }: OrgView) => browser.backend.org
+
+/** The file's copy on this computer. `early` answers while its document still comes: for a tab that shows that. */
+async function copyOf(view: OrgView, { fileKey, key }: OrgFile, early = false): Promise<string> {
+  if (fileKey) return fileKey
+  const opened = (await orgOf(view).openShared(key, { early })) as { fileKey: string }
+  return opened.fileKey
+}
+
+export async function openOrgFile(view: OrgView, file: OrgFile, newTab = false): Promise<void> {
+  try {
+    const fileKey = await copyOf(view, file, true)
+    await openFile(fileKey, { title: file.name, newTab }, { workspace: view.browser.workspace })
+  } catch (error) {
+    const message = t('Couldn’t open “{name}”: {error}', { name: file.name, error: orgErrorText(error) })
+    tell({ kind: 'error', message })
+  }
+}
+
+export function openItem(view: OrgView, item: OrgItem, newTab = false): void {
+  const { trashedAt } = item.kind === 'file' ? item.file : item.folder
+  if (trashedAt !== null) {
+    const isFile = item.kind === 'file'
+    tell({ message: isFile ? t('Restore this file to open it') : t('Restore this folder to open it') })
+  } else if (item.kind === 'folder') view.browser.go({ kind: 'project', projectId: item.folder.id })
+  else void openOrgFile(view, item.file, newTab)
+}
+
+/** Into the trash, from where one press brings it back. */
+export async function trashItem(view: OrgView, item: OrgItem): Promise<void> {
+  const { projects } = orgOf(view)
+  if (item.kind === 'file') {
+    const keys = [item.file.key]
+    if (item.file.trashedAt !== null || !mayChange(item.file)) return
+    const undo = () => void write(() => projects.restoreFiles(keys))
+    await write(() => projects.trashFiles(keys), {
+      message: t('File moved to trash'),
+      action: { label: t('Undo'), onAction: undo },
+    })
+  } else {
+    const { id, trashedAt } = item.folder
+    if (trashedAt !== null || !mayChangeFolder(item.folder, view.isAdmin)) return
+    await write(() => projects.trash(id), {
+      message: t('Folder moved to trash'),
+      action: { label: t('Undo'), onAction: () => void write(() => projects.restore(id)) },
+    })
+  }
+}
+
+const quoted = (name: string) => `“${name}”`
+
+export async function moveFilesTo(
+  view: OrgView,
+  files: readonly Pick<OrgFile, 'key'>[],
+  projectId: string | null,
+  place: string,
+): Promise<void> {
+  const { projects } = orgOf(view)
+  const message = tp(files.length, 'Moved to {place}', 'Moved {n} files to {place}', { place })
+  await write(
+    () =>
+      projects.moveFiles(
+        files.map(({ key }) => key),
+        { projectId },
+      ),
+    message,
+  )
+}
+
+export async function moveFolderTo(
+  view: OrgView,
+  folderId: string,
+  to: { teamId: string; parentId: string | null },
+  place: string,
+): Promise<void> {
+  await write(() => orgOf(view).projects.move(folderId, to), t('Moved to {place}', { place }))
+}
+
+async function sectionsFor(
+  view: OrgView,
+  input: { forFolder?: boolean; exclude?: string },
+  current: string | null,
+): Promise<DestinationSection[]> {
+  const rows = await orgDestinations(orgOf(view), view.orgId, { ...input, isAdmin: view.isAdmin })
+  return [
+    { title: view.name, rows: rows.map((row) => (row.id === current ? { ...row, disabled: true } : row)) },
+  ]
+}
+
+export function askWhereToMove(view: OrgView, item: OrgItem): void {
+  const isFile = item.kind === 'file'
+  const { name } = isFile ? item.file : item.folder
+  const sections = isFile
+    ? sectionsFor(view, {}, item.file.projectId ?? 'drafts')
+    : sectionsFor(
+        view,
+        { forFolder: true, exclude: item.folder.id },
+        item.folder.parentId ?? `team:${item.folder.teamId}`,
+      )
+  const onMove = (row: DestinationRow) => {
+    const { id, label, kind, teamId = '' } = row
+    if (isFile) void moveFilesTo(view, [item.file], kind === 'drafts' ? null : id, label)
+    else void moveFolderTo(view, item.folder.id, { teamId, parentId: kind === 'team' ? null : id }, label)
+  }
+  view.ask({ kind: 'move', title: t('Move {name}', { name: quoted(name) }), sections, onMove })
+}
+
+/** A copy in the same folder; of a draft, among the person's own files. */
+export async function duplicateFile(view: OrgView, file: OrgFile): Promise<void> {
+  const { workspace, org } = view.browser.backend
+  try {
+    const { fileKey } = await workspace.duplicateFile(await copyOf(view, file))
+    if (!file.projectId) return tell({ message: t('Duplicated to Drafts') })
+    try {
+      const content = await org.snapshotOf(fileKey)
+      await org.projects.moveLocalFile(fileKey, file.projectId, { ...content, duplicateOf: file.key })
+      tell({ message: t('File duplicated') })
+    } catch (error) {
+      const detail = isStoreError(error) && isObject(error.detail) ? error.detail.code : null
+      if (detail !== 'export_restricted')
+        return tell({ message: t('Duplicated to Drafts: {error}', { error: orgErrorText(error) }) })
+      // what may not leave the organisation doesn't stay here either
+      await workspace
+        .trash({ files: [fileKey] })
+        .then(() => workspace.deleteForever({ files: [fileKey] }))
+        .catch(() => {})
+      throw error
+    }
+  } catch (error) {
+    showOrgError(error)
+  }
+}
+
+export async function newOrgFile(
+  view: OrgView,
+  projectId: string | null,
+  editorType: 'design' | 'buzz' = 'design',
+): Promise<void> {
+  if (editorType === 'design' && !canDesign(view.info?.seat)) return view.ask({ kind: 'ask-upgrade' })
+  const { orgs, projects } = orgOf(view)
+  const input = editorType === 'buzz' ? { editorType } : {}
+  const made = await write(() =>
+    projectId === null ? orgs.createDraft(view.orgId, input) : projects.createFile(projectId, input),
+  )
+  if (!made) return
+  const { fileKey, file } = made.value
+  await openFile(fileKey, { title: file.name }, { workspace: view.browser.workspace })
+}
+
+export const importInto = (view: OrgView, files: readonly File[], projectId: string | null) =>
+  importFiles(
+    (file) => view.browser.backend.importFigBytes(file, null, { orgId: view.orgId, projectId }),
+    files,
+    null,
+    orgErrorText,
+  )
+
+async function copyLink({ server }: OrgView, { key }: OrgFile): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(new URL(`/f/${key}`, server ?? undefined).href)
+    tell({ message: t('Link copied to clipboard') })
+  } catch {
+    tell({ kind: 'error', message: t('Couldn’t copy the link') })
+  }
+}
+
+async function showSettings(view: OrgView, file: OrgFile): Promise<void> {
+  const { browser } = view
+  const opened = await write(async () => browser.workspace.getFile(await copyOf(view, file)))
+  if (opened) browser.set({ dialog: { kind: 'file-settings', file: { ...opened.value, starred: false } } })
+}
+
+/** A choice of an item's menu. */
+export function runItemChoice(view: OrgView, item: OrgItem, id: string): void {
+  const { projects } = orgOf(view)
+  if (id === 'open' || id === 'open-new-tab') return openItem(view, item, id === 'open-new-tab')
+  if (id === 'move') return askWhereToMove(view, item)
+  if (id === 'trash') return void trashItem(view, item)
+  if (item.kind === 'folder') {
+    const { folder } = item
+    if (id === 'new-folder') view.ask({ kind: 'new-folder', teamId: folder.teamId, parentId: folder.id })
+    else if (id === 'rename') view.ask({ kind: 'rename-folder', folder })
+    else if (id === 'restore') void write(() => projects.restore(folder.id), t('Folder restored'))
+    else if (id === 'delete-forever') view.ask({ kind: 'delete-folder', folder })
+    return
+  }
+  const { file } = item
+  if (id === 'copy-link') void copyLink(view, file)
+  else if (id === 'duplicate') void duplicateFile(view, file)
+  else if (id === 'rename') view.ask({ kind: 'rename-file', file })
+  else if (id === 'file-settings') void showSettings(view, file)
+  else if (id === 'restore') void write(() => projects.restoreFiles([file.key]), t('File restored'))
+  else if (id === 'delete-forever') view.ask({ kind: 'delete-files', files: [file] })
+}
+
+export const ORG_DRAG = 'application/x-mirelo-org-items'
+
+/** What a drag from one of these pages brings to a folder. */
+export async function dropOnFolder(view: OrgView, data: DataTransfer, folder: OrgProject): Promise<void> {
+  if (!data.types.includes(ORG_DRAG)) return importInto(view, [...data.files], folder.id)
+  let dragged: unknown
+  try {
+    dragged = JSON.parse(data.getData(ORG_DRAG))
+  } catch {
+    return
+  }
+  const { files, folder: folderId } = isObject(dragged) ? dragged : {}
+  if (Array.isArray(files) && files.length > 0)
+    await moveFilesTo(
+      view,
+      files.map((key) => ({ key: String(key) })),
+      folder.id,
+      folder.name,
+    )
+  else if (typeof folderId === 'string' && folderId !== folder.id)
+    await moveFolderTo(view, folderId, { teamId: folder.teamId, parentId: folder.id }, folder.name)
+}

@@ -1,0 +1,71 @@
+import { createContext, useContext } from 'react'
+import type { OrgFile, OrgInfo, OrgTeam } from '../../../shared/cloud/orgs/records.ts'
+import type { OrgMember, OrgProject, WorkspacePrefs } from '../../../shared/store/index.ts'
+import type { ToastOptions } from '../../design/index.ts'
+import type { Browser } from '../browser.ts'
+import { tell } from '../messages.ts'
+import { orgErrorText } from './errors.ts'
+import type { DestinationRow, DestinationSection } from './pages.ts'
+
+export type OrgDialog =
+  | { kind: 'ask-upgrade' }
+  | {
+      kind: 'move'
+      title: string
+      sections: Promise<DestinationSection[]>
+      onMove: (row: DestinationRow) => void
+    }
+  | { kind: 'rename-file'; file: OrgFile }
+  | { kind: 'rename-folder'; folder: OrgProject }
+  | { kind: 'new-folder'; teamId: string; parentId: string | null }
+  | { kind: 'create-team' }
+  | { kind: 'rename-team' | 'team-icon' | 'team-about' | 'leave-team' | 'delete-team'; team: OrgTeam }
+  | { kind: 'transfer'; team: OrgTeam; members: readonly OrgMember[] }
+  | { kind: 'delete-files'; files: readonly OrgFile[] }
+  | { kind: 'delete-folder'; folder: OrgProject }
+  | { kind: 'rename-org' | 'org-icon' | 'delete-org' | 'leave-org' }
+
+/** What the pages of an organisation share. */
+export interface OrgView {
+  browser: Browser
+  orgId: string
+  /** Missing until it is read. */
+  info: OrgInfo | undefined
+  name: string
+  isAdmin: boolean
+  userId: string | null
+  /** Where links lead; null while nobody is signed in. */
+  server: string | null
+  /** How the person likes lists. */
+  prefs: WorkspacePrefs | null
+  ask(dialog: OrgDialog): void
+}
+
+export const OrgContext = createContext<OrgView | null>(null)
+
+export function useOrg(): OrgView {
+  const view = useContext(OrgContext)
+  if (!view) throw new Error('outside of an organisation')
+  return view
+}
+
+export const showOrgError = (error: unknown): void => tell({ kind: 'error', message: orgErrorText(error) })
+
+/** Changes something and says so; null when it failed, which the person has read by then. */
+export async function write<T>(
+  change: () => Promise<T>,
+  done?: string | Pick<ToastOptions, 'message' | 'action'>,
+): Promise<{ value: T } | null> {
+  try {
+    const value = await change()
+    if (done) tell(typeof done === 'string' ? { message: done } : done)
+    return { value }
+  } catch (error) {
+    showOrgError(error)
+    return null
+  }
+}
+
+/** For dialogs, which close once something worked. */
+export const worked = async (...change: Parameters<typeof write>): Promise<boolean> =>
+  (await write(...change)) !== null

@@ -1,0 +1,122 @@
+import { type KeyboardEvent, useState } from 'react'
+import { searchKey } from '../../../../shared/store/index.ts'
+import { Button, Dialog, FolderGlyph, Icon, ScrollArea, SearchField, useT } from '../../../design/index.ts'
+import type { DestinationRow, DestinationSection } from '../pages.ts'
+import { TeamIcon } from '../TeamIcon.tsx'
+
+interface DestinationDialogProps {
+  title: string
+  /** Undefined while the places are read. */
+  sections: readonly DestinationSection[] | undefined
+  confirm?: string
+  onMove: (row: DestinationRow) => void
+  onClose: () => void
+}
+
+/** The rows that a search leaves: places only, and all at the top. */
+export function foundSections(sections: readonly DestinationSection[], text: string): DestinationSection[] {
+  const needle = searchKey(text.trim())
+  if (!needle) return [...sections]
+  return sections
+    .map(({ title, rows }) => ({
+      title,
+      rows: rows
+        .filter(({ kind, label }) => kind !== 'header' && searchKey(label).includes(needle))
+        .map((row) => ({ ...row, depth: 1 })),
+    }))
+    .filter(({ rows }) => rows.length > 0)
+}
+
+const canTake = (row: DestinationRow | undefined): row is DestinationRow =>
+  row !== undefined && !row.disabled && row.kind !== 'header'
+
+export function DestinationDialog({ title, sections, confirm, onMove, onClose }: DestinationDialogProps) {
+  const t = useT()
+  const [text, setText] = useState('')
+  const [picked, setPicked] = useState<{ section: string; id: string } | null>(null)
+  const shown = foundSections(sections ?? [], text)
+  const rows = shown.flatMap(({ title: section, rows }) => rows.map((row) => ({ section, row })))
+  const isPicked = (section: string, row: DestinationRow) =>
+    picked?.section === section && picked.id === row.id
+  const chosen = rows.find(({ section, row }) => isPicked(section, row))?.row
+  const move = () => canTake(chosen) && onMove(chosen)
+
+  /** The keys of the list work from the search field too. */
+  const walk = (event: KeyboardEvent) => {
+    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+    event.preventDefault()
+    event.stopPropagation()
+    const choices = rows.filter(({ row }) => row.kind !== 'header')
+    const at = choices.findIndex(({ section, row }) => isPicked(section, row))
+    const next = at < 0 ? 0 : at + (event.key === 'ArrowDown' ? 1 : -1)
+    const choice = choices[Math.max(0, Math.min(choices.length - 1, next))]
+    if (choice) setPicked({ section: choice.section, id: choice.row.id })
+  }
+  return (
+    <Dialog
+      open
+      size="medium"
+      title={title}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="large" onClick={onClose}>
+            {t('Cancel')}
+          </Button>
+          <Button size="large" variant="primary" disabled={!canTake(chosen)} onClick={move}>
+            {confirm ?? t('Move')}
+          </Button>
+        </>
+      }
+    >
+      <div className="home-move" onKeyDownCapture={walk}>
+        <SearchField
+          size="large"
+          autoFocus
+          aria-label={t('Search folders')}
+          placeholder={t('Search folders')}
+          value={text}
+          onChange={setText}
+          onExit={(reason) => reason === 'escape' && (text ? setText('') : onClose())}
+          onSubmit={move}
+        />
+        <ScrollArea role="listbox" aria-label={t('Destinations')} className="home-destinations">
+          {sections && rows.length === 0 && <p className="home-quiet">{t('No results')}</p>}
+          {shown.map((section) => (
+            <div key={section.title} role="presentation">
+              {shown.length > 1 && <h3 className="org-section">{section.title}</h3>}
+              {section.rows.map((row) => (
+                <div
+                  key={row.id}
+                  role="option"
+                  tabIndex={-1}
+                  aria-selected={isPicked(section.title, row)}
+                  aria-disabled={!canTake(row) || undefined}
+                  data-header={row.kind === 'header' ? '' : undefined}
+                  className="home-destination"
+                  style={{ paddingLeft: 8 + (row.depth - 1) * 16 }}
+                  ref={(element) => {
+                    if (isPicked(section.title, row)) element?.scrollIntoView({ block: 'nearest' })
+                  }}
+                  onClick={() => row.kind !== 'header' && setPicked({ section: section.title, id: row.id })}
+                  onDoubleClick={() => canTake(row) && onMove(row)}
+                >
+                  <span className="home-icon">
+                    {row.kind === 'drafts' ? (
+                      <Icon name="24.file" />
+                    ) : row.kind === 'team' || row.kind === 'header' ? (
+                      <TeamIcon name={row.label} />
+                    ) : (
+                      <FolderGlyph color={row.color} />
+                    )}
+                  </span>
+                  <span className="home-destination-name">{row.label}</span>
+                </div>
+              ))}
+            </div>
+          ))}
+        </ScrollArea>
+      </div>
+    </Dialog>
+  )
+}

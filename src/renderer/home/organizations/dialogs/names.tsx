@@ -1,0 +1,184 @@
+/** Dialogs that begin or end something of an organisation's. */
+import { useState } from 'react'
+import type { OrgTeam } from '../../../../shared/cloud/orgs/records.ts'
+import { Checkbox, Select, TextArea, TextInput, useT } from '../../../design/index.ts'
+import { teamAccessOptions, teamAccessPatch } from '../access.ts'
+import { Ask } from './ask.tsx'
+
+type Done = Promise<boolean> | boolean
+const LONGEST_NAME = 100
+
+interface CreateOrgProps {
+  onCreate: (input: { name: string; importSharedFiles: boolean }) => Done
+  onClose: () => void
+}
+
+export function CreateOrgDialog({ onCreate, onClose }: CreateOrgProps) {
+  const t = useT()
+  const [name, setName] = useState('')
+  const [importSharedFiles, setImport] = useState(false)
+  const title = t('Create organization')
+  return (
+    <Ask
+      title={title}
+      confirm={title}
+      ok={name.trim() !== ''}
+      onConfirm={() => onCreate({ name: name.trim(), importSharedFiles })}
+      onClose={onClose}
+    >
+      <NameField label={t('Organization name')} value={name} onChange={setName} onClose={onClose} />
+      <Checkbox label={t('Import shared files')} checked={importSharedFiles} onChange={setImport} />
+      <p className="org-note">
+        {t(
+          'Files you’ve shared move into a team of the new organization, and the people you shared them with join it as members.',
+        )}
+      </p>
+    </Ask>
+  )
+}
+
+interface NameFieldProps {
+  label: string
+  value: string
+  placeholder?: string
+  onChange: (text: string) => void
+  onClose: () => void
+}
+
+const NameField = ({ label, value, placeholder = label, onChange, onClose }: NameFieldProps) => (
+  <TextInput
+    size="large"
+    autoFocus
+    label={label}
+    placeholder={placeholder}
+    value={value}
+    maxLength={LONGEST_NAME}
+    onChange={onChange}
+    onExit={(reason) => reason === 'escape' && onClose()}
+  />
+)
+
+interface NameDialogProps {
+  title: string
+  label: string
+  confirm: string
+  initial?: string
+  onDone: (name: string) => Done
+  onClose: () => void
+}
+
+export function NameDialog({ title, label, confirm, initial = '', onDone, onClose }: NameDialogProps) {
+  const [text, setText] = useState(initial)
+  const name = text.trim()
+  return (
+    <Ask
+      title={title}
+      confirm={confirm}
+      ok={name !== '' && name !== initial}
+      onConfirm={() => onDone(name)}
+      onClose={onClose}
+    >
+      <NameField label={label} value={text} onChange={setText} onClose={onClose} />
+    </Ask>
+  )
+}
+
+interface CreateTeamProps {
+  orgName: string
+  onCreate: (input: Pick<OrgTeam, 'name' | 'orgAccess' | 'visibility'>) => Done
+  onClose: () => void
+}
+
+export function CreateTeamDialog({ orgName, onCreate, onClose }: CreateTeamProps) {
+  const t = useT()
+  const [name, setName] = useState('')
+  const [access, setAccess] = useState('org-editor')
+  const title = t('Create team')
+  return (
+    <Ask
+      title={title}
+      confirm={title}
+      ok={name.trim() !== ''}
+      onConfirm={() => onCreate({ name: name.trim(), ...teamAccessPatch(access) })}
+      onClose={onClose}
+    >
+      <NameField label={t('Team name')} value={name} onChange={setName} onClose={onClose} />
+      <div className="org-field">
+        <span>{t('Who has access')}</span>
+        <Select
+          label={t('Who has access')}
+          size="large"
+          value={access}
+          options={teamAccessOptions(orgName)}
+          onChange={setAccess}
+        />
+      </div>
+    </Ask>
+  )
+}
+
+interface DeleteOrgProps {
+  name: string
+  onDelete: () => Done
+  onClose: () => void
+}
+
+export function DeleteOrgDialog({ name, onDelete, onClose }: DeleteOrgProps) {
+  const t = useT()
+  const [text, setText] = useState('')
+  return (
+    <Ask
+      title={t('Delete {name}?', { name })}
+      confirm={t('Delete organization')}
+      destructive
+      ok={text.trim() === name.trim()}
+      onConfirm={onDelete}
+      onClose={onClose}
+    >
+      <p>
+        {t(
+          'Everyone in {name} loses access right away, and its teams, folders, files, libraries, drafts, fonts and activity log are deleted for good. You can’t undo this.',
+          { name },
+        )}
+      </p>
+      <NameField
+        label={t('Type “{name}” to confirm', { name })}
+        placeholder={name}
+        value={text}
+        onChange={setText}
+        onClose={onClose}
+      />
+    </Ask>
+  )
+}
+
+interface DescriptionProps {
+  team: OrgTeam
+  onSave: (description: string) => Done
+  onClose: () => void
+}
+
+export function DescriptionDialog({ team, onSave, onClose }: DescriptionProps) {
+  const t = useT()
+  const [text, setText] = useState(team.description)
+  return (
+    <Ask
+      title={t('About {name}', { name: team.name })}
+      size="medium"
+      confirm={t('Save')}
+      ok={text.trim() !== team.description}
+      onConfirm={() => onSave(text.trim())}
+      onClose={onClose}
+    >
+      <TextArea
+        label={t('Description')}
+        placeholder={t('Description')}
+        value={text}
+        onChange={setText}
+        minRows={4}
+        maxRows={6}
+        autoFocus
+      />
+    </Ask>
+  )
+}

@@ -1,0 +1,27 @@
+import { t } from '../../../shared/i18n/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import { isStoreError } from '../../../shared/store/index.ts'
+
+const BY_DETAIL: Record<string, string> = {
+  seat_required: 'Your seat can’t edit design files. Ask to upgrade.',
+  admins_only: 'Only admins can do this in this organization.',
+  guest_blocked: 'Guests can’t be invited to this organization.',
+  not_admin: 'Only admins can do this.',
+  limited: 'You don’t have access to this folder.',
+}
+const OWN_WORDS = new Set(['quota_exceeded', 'account_suspended', 'capacity_reached'])
+
+/** What people read when something about an organisation didn't work. */
+export function orgErrorText(error: unknown): string {
+  const message = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
+  if (isStoreError(error)) {
+    const detail = isObject(error.detail) ? String(error.detail.code ?? '') : ''
+    if (Object.hasOwn(BY_DETAIL, detail)) return t(BY_DETAIL[detail]!)
+    if (OWN_WORDS.has(detail) && message) return message
+    if (error.code === 'offline') return t('You’re offline. Try again when you’re back online.')
+    if (error.code === 'conflict')
+      return message ? message.charAt(0).toLocaleUpperCase() + message.slice(1) : t('That name is taken.')
+    if (error.code === 'forbidden') return t('You don’t have permission to do this.')
+  }
+  return message || t('Something went wrong')
+}

@@ -1,0 +1,101 @@
+/** The files and folders of a page: how they are arranged, and what their menus offer. */
+import type { OrgFile } from '../../../shared/cloud/orgs/records.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import type { BrowseSortKey, OrgProject } from '../../../shared/store/index.ts'
+import { keys, type MenuEntry, type MenuItem } from '../../design/index.ts'
+import { byName } from '../folders.ts'
+
+export type OrgItem =
+  | { kind: 'folder'; id: string; folder: OrgProject; place?: string }
+  | { kind: 'file'; id: string; file: OrgFile; place?: string }
+
+export const folderItem = (folder: OrgProject, place?: string): OrgItem => ({
+  kind: 'folder',
+  id: `folder:${folder.id}`,
+  folder,
+  place,
+})
+export const fileItem = (file: OrgFile, place?: string): OrgItem => ({
+  kind: 'file',
+  id: `file:${file.key}`,
+  file,
+  place,
+})
+
+export interface Arrangement {
+  sort: BrowseSortKey
+  type: 'all' | 'design' | 'buzz'
+  /** Whose files are shown, where it isn't everybody's. */
+  ownerId: string | null
+  /** When the copies on this computer were looked at last. */
+  viewedAt: Record<string, number>
+}
+
+export function arrange(
+  files: readonly OrgFile[],
+  { sort, type, ownerId, viewedAt }: Arrangement,
+): OrgFile[] {
+  const viewed = ({ createdAt, fileKey }: OrgFile) => Math.max(createdAt, viewedAt[fileKey ?? ''] ?? 0)
+  const compare: Record<BrowseSortKey, (a: OrgFile, b: OrgFile) => number> = {
+    alphabetical: byName,
+    'date-created': (a, b) => b.createdAt - a.createdAt,
+    'last-modified': (a, b) => b.updatedAt - a.updatedAt,
+    'last-viewed': (a, b) => viewed(b) - viewed(a),
+  }
+  return files
+    .filter(
+      (file) =>
+        (ownerId === null || file.ownerId === ownerId) && (type === 'all' || file.editorType === type),
+    )
+    .sort(compare[sort])
+}
+
+export const mayChange = ({ access }: OrgFile): boolean => access.canManage || access.canEdit
+export const mayChangeFolder = ({ me }: Pick<OrgProject, 'me'>, isAdmin: boolean): boolean =>
+  isAdmin || me !== 'viewer'
+
+const item = (id: string, label: string, options: Partial<MenuItem> = {}): MenuItem => ({
+  id,
+  label: t(label),
+  ...options,
+})
+
+export function fileMenu(file: OrgFile, { hasLink }: { hasLink: boolean }): MenuEntry[] {
+  const { access, trashedAt } = file
+  const disabled = !mayChange(file)
+  if (trashedAt !== null)
+    return [
+      item('restore', 'Restore', { disabled }),
+      '-',
+      item('delete-forever', 'Delete forever', { disabled: !access.canManage }),
+    ]
+  return [
+    item('open', 'Open'),
+    item('open-new-tab', 'Open in new tab'),
+    '-',
+    ...(hasLink ? [item('copy-link', 'Copy link')] : []),
+    '-',
+    item('duplicate', 'Duplicate', { disabled: !access.canExport || access.prototypeOnly }),
+    item('rename', 'Rename', { disabled }),
+    item('move', 'Move to…', { disabled }),
+    '-',
+    item('file-settings', 'File settings…'),
+    '-',
+    item('trash', 'Move to trash', { disabled, shortcut: keys(['backspace']) }),
+  ]
+}
+
+export function folderMenu(folder: OrgProject, isAdmin: boolean): MenuEntry[] {
+  if (folder.trashedAt !== null)
+    return [item('restore', 'Restore'), '-', item('delete-forever', 'Delete forever')]
+  const disabled = !mayChangeFolder(folder, isAdmin)
+  return [
+    item('open', 'Open'),
+    '-',
+    item('new-folder', 'New folder', { disabled }),
+    item('rename', 'Rename', { disabled }),
+    item('move', 'Move to…', { disabled }),
+    '-',
+    item('trash', 'Move to trash', { disabled, shortcut: keys(['backspace']) }),
+  ]
+}

@@ -1,0 +1,58 @@
+/** The person's own files and their organisations: the switch between them. */
+import { useEffect } from 'react'
+import { t } from '../../../shared/i18n/index.ts'
+import type { OrgSummary } from '../../../shared/store/index.ts'
+import type { MenuEntry } from '../../design/index.ts'
+import { useBrowser } from '../browser.ts'
+import { iconSrc, loadIcon, setIconLoader } from './icons.ts'
+import { useOrgData } from './live.ts'
+
+/** All organisations of whoever is signed in; undefined until they are read. */
+export function useOrganizations(): readonly OrgSummary[] | undefined {
+  const browser = useBrowser()
+  const { orgs } = browser.backend.org
+  useEffect(() => setIconLoader((path) => orgs.iconData(path)), [orgs])
+  const { data } = useOrgData(
+    browser.backend,
+    'orgs',
+    async () => {
+      const list = await orgs.list()
+      // the menu shows what is there when it opens
+      await Promise.race([
+        Promise.all(list.map(({ iconUrl }) => loadIcon(iconUrl))),
+        new Promise((done) => setTimeout(done, ICON_PATIENCE)),
+      ])
+      return list
+    },
+    (event) => event.type !== 'orgs.changed',
+  )
+  return data
+}
+const ICON_PATIENCE = 300
+
+interface SpaceList {
+  local: string
+  orgs: readonly Pick<OrgSummary, 'id' | 'name' | 'iconUrl'>[]
+  /** "local" or an organisation's id. */
+  current: string
+  signedIn: boolean
+}
+
+export const spaceMenu = ({ local, orgs, current, signedIn }: SpaceList): MenuEntry[] => [
+  {
+    id: 'space:local',
+    label: local,
+    checked: current === 'local',
+    radio: true,
+    spaceAvatar: { name: local },
+  },
+  ...orgs.map(({ id, name, iconUrl }) => ({
+    id: `space:${id}`,
+    label: name,
+    checked: current === id,
+    radio: true,
+    spaceAvatar: { name, src: iconSrc(iconUrl) ?? undefined },
+  })),
+  '-',
+  { id: 'create-org', label: t('Create organization…'), disabled: !signedIn },
+]

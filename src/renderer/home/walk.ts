@@ -1,0 +1,29 @@
+import type { KeyboardEvent } from 'react'
+
+/** Up and down through the entries; right and left open and close a folder of the tree, then lead to the list. */
+export function walk(event: KeyboardEvent<HTMLElement>, enterList: () => void): void {
+  const focused = event.target as HTMLElement
+  const entries = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-ds="SidebarItem"]')]
+  const at = entries.indexOf(focused)
+  if (event.key === 'ArrowDown' || event.key === 'ArrowUp') {
+    const down = event.key === 'ArrowDown'
+    const isBelow = (entry: Element) =>
+      (focused.compareDocumentPosition(entry) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
+    // from a heading or a button to the nearest entry
+    const below = entries.findIndex(isBelow)
+    const next = at >= 0 ? at + (down ? 1 : -1) : (below < 0 ? entries.length : below) - (down ? 0 : 1)
+    entries[Math.max(0, Math.min(next, entries.length - 1))]?.focus()
+  } else if (event.key === 'ArrowRight' || event.key === 'ArrowLeft') {
+    const branch = focused.closest('[role="treeitem"]')
+    const disclosure = branch?.querySelector<HTMLElement>(':scope > .home-branch > .home-disclosure')
+    const isOpen = disclosure?.getAttribute('aria-expanded') === 'true'
+    if (disclosure && isOpen !== (event.key === 'ArrowRight')) disclosure.click()
+    else if (event.key === 'ArrowRight') enterList()
+    else
+      branch?.parentElement
+        ?.closest('[role="treeitem"]')
+        ?.querySelector<HTMLElement>('[data-ds="SidebarItem"]')
+        ?.focus()
+  } else return
+  event.preventDefault()
+}
