@@ -52,6 +52,15 @@ export function BrowserDialogs() {
       )
     case 'move': {
       const { targets } = dialog
+      if (slots.MoveAnywhere && targets.folders.length === 0)
+        return (
+          <slots.MoveAnywhere
+            files={targets.files}
+            title={t('Move {name}', { name: targetsName(browser, targets) })}
+            current={commonParent(browser, targets)}
+            onClose={onClose}
+          />
+        )
       return (
         <MoveDialog
           title={t('Move {name}', { name: targetsName(browser, targets) })}

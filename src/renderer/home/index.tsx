@@ -17,10 +17,12 @@ import { START } from './browser.ts'
 import { loadWorkspaceData } from './data.ts'
 import { FileBrowser, Waiting } from './FileBrowser.tsx'
 import { errorText } from './messages.ts'
+import { MoveAnywhere } from './organizations/MoveAnywhere.tsx'
 import { slots } from './slots.ts'
 
 slots.openSettings = openSettings
 slots.OrganizationSpace = lazy(() => import('./organizations/OrgSpace.tsx'))
+slots.MoveAnywhere = MoveAnywhere
 
 const WebGate = lazy(() => import('../welcome/WebGate.tsx'))
 

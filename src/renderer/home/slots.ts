@@ -9,6 +9,14 @@ export interface SpaceProps {
   prefs: WorkspacePrefs | null
 }
 
+export interface MoveProps {
+  files: readonly string[]
+  title: string
+  /** The folder that all of them are in, null for Drafts; undefined when they come from several. */
+  current: string | null | undefined
+  onClose: () => void
+}
+
 /**
  * Room for features that bring screens of their own into the file browser. What isn't there is neither shown
  * nor offered: no menu has its entry and no card its button.
@@ -20,6 +28,8 @@ interface HomeSlots {
   useBranches?: (file: ListedFile | null) => FileCardProps['branches']
   /** A hook: of a branch, the name of the file that it came from. */
   useMainName?: (file: ListedFile | null) => string | undefined
+  /** Moves files of this computer into folders here, and into organisations. */
+  MoveAnywhere?: ComponentType<MoveProps>
   /** An organisation, in place of the person's own files. */
   OrganizationSpace?: ComponentType<SpaceProps>
   /** The editor can turn a design file into a Social file. */

@@ -29,7 +29,6 @@ import { arrange, fileItem, folderItem, mayChangeFolder, type OrgItem } from './
 import { useOrgData } from './live.ts'
 import { FolderMembers, JoinButton, TeamMembers } from './Members.tsx'
 import { OrgItems } from './OrgItems.tsx'
-import './organizations.css'
 import { loadOrgPage, type OrgPage, worksIn } from './pages.ts'
 import { TeamIcon } from './TeamIcon.tsx'
 import { Teams } from './Teams.tsx'
@@ -356,7 +355,7 @@ function frameOf(view: OrgView, page: OrgPage, location: HomeLocation, arranged:
     case 'all-projects': {
       const placeOf = ({ teamId }: OrgFile) => (teamId ? page.teamNames[teamId] : t('Drafts')) ?? ''
       return {
-        title: t('All files'),
+        title: t('All projects'),
         items: arranged(page.files).map((file) => fileItem(file, placeOf(file))),
         empty: empty('24.file', 'No files yet', 'Files of your teams show up here.'),
         actions: view.info?.role === 'guest' ? undefined : <FileButtons projectId={null} />,

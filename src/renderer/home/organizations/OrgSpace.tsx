@@ -97,7 +97,7 @@ const administers = ({ role, workspaceAdminOf, billingGroupAdminOf }: OrgInfo): 
   role === 'admin' || workspaceAdminOf.length + billingGroupAdminOf.length > 0
 
 const PLACES = [
-  ['all-projects', '24.recent', 'All files'],
+  ['all-projects', '24.recent', 'All projects'],
   ['org-drafts', '24.file', 'Drafts'],
   ['teams', '24.people', 'All teams'],
   ['org-trash', '24.trash.outline', 'Trash'],

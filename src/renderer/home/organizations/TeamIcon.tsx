@@ -1,5 +1,6 @@
 import { Avatar } from '../../design/index.ts'
 import { useIconSrc } from './icons.ts'
+import './organizations.css'
 
 interface TeamIconProps {
   name: string

@@ -97,7 +97,12 @@ async function sectionsFor(
 ): Promise<DestinationSection[]> {
   const rows = await orgDestinations(orgOf(view), view.orgId, { ...input, isAdmin: view.isAdmin })
   return [
-    { title: view.name, rows: rows.map((row) => (row.id === current ? { ...row, disabled: true } : row)) },
+    {
+      title: view.name,
+      rows: rows.map((row) =>
+        row.id === current ? { ...row, disabled: true, note: t('Current place') } : row,
+      ),
+    },
   ]
 }
 

@@ -90,6 +90,8 @@ export interface DestinationRow {
   disabled?: boolean
   color?: string
   teamId?: string
+  /** Said beside the name. */
+  note?: string
 }
 export interface DestinationSection {
   title: string

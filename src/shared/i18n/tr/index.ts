@@ -21,6 +21,7 @@ import { libraries } from './libraries.ts'
 import { looks } from './looks.ts'
 import { motion } from './motion.ts'
 import { notifications } from './notifications.ts'
+import { organizations } from './organizations.ts'
 import { panels } from './panels.ts'
 import { plugins } from './plugins.ts'
 import { presence } from './presence.ts'
@@ -57,6 +58,7 @@ export const TR: Catalogue = {
   ...prototype,
   ...looks,
   ...components,
+  ...organizations,
   ...panels,
   ...layers,
   ...commands,

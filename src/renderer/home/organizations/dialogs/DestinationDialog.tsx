@@ -111,6 +111,7 @@ export function DestinationDialog({ title, sections, confirm, onMove, onClose }:
                     )}
                   </span>
                   <span className="home-destination-name">{row.label}</span>
+                  {row.note && <span className="home-quiet">{row.note}</span>}
                 </div>
               ))}
             </div>

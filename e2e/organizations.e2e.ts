@@ -1,0 +1,104 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+
+const cloud = new CloudProcess()
+const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+let ada: Application
+let ben: Application
+beforeAll(() => cloud.start())
+afterAll(async () => {
+  await Promise.all([ada?.stop(), ben?.stop()])
+  await cloud.stop()
+})
+
+type Browser = ReturnType<typeof ownBrowser>
+async function start(browser: Browser, name: string) {
+  const app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
+  const welcome = await app.frame('welcome')
+  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp(name)
+  await leftWelcome(app)
+  return app
+}
+
+const homeOf = (app: Application) => app.frame('files')
+const space = async (app: Application, name: string) => {
+  const home = await homeOf(app)
+  await home.locator('.home-space').click()
+  await home.getByRole('menuitemradio', { name }).click()
+}
+const shown = async (app: Application, name: string) =>
+  (await homeOf(app)).getByRole('option', { name }).waitFor({ timeout: 10_000 })
+
+test('people of an organisation share its folders and files, also while the service is gone', {
+  timeout: 240_000,
+}, async () => {
+  ;[ada, ben] = await Promise.all([start(adasBrowser, 'Ada'), start(bensBrowser, 'Ben')])
+  let home = await homeOf(ada)
+  await ada.command('file.new')
+  await until('her file', async () => (await ada.state()).windows[0].state.tabs[0])
+  await ada.window.keyboard.press('Control+w')
+  await until('Home', async () => (await ada.state()).windows[0].state.tabs.length === 0)
+
+  // Ada makes an organisation with a team, a folder and Ben
+  home = await homeOf(ada)
+  await home.locator('.home-space').click()
+  await home.getByRole('menuitem', { name: 'Create organization…' }).click()
+  await home.getByRole('textbox', { name: 'Organization name' }).fill('Studio')
+  await home.getByRole('dialog').getByRole('button', { name: 'Create organization' }).click()
+  await home.getByRole('button', { name: 'New team' }).first().click()
+  await home.getByRole('textbox', { name: 'Team name' }).fill('Brand')
+  await home.getByRole('dialog').getByRole('button', { name: 'Create team' }).click()
+  await home.getByRole('heading', { name: 'Brand' }).waitFor()
+  for (const name of ['Spring', 'Archive']) {
+    await home.getByRole('button', { name: 'New folder' }).first().click()
+    await home.getByRole('textbox', { name: 'Folder name' }).fill(name)
+    await home.getByRole('button', { name: 'Create folder' }).click()
+    await shown(ada, name)
+  }
+  await home.getByRole('tab', { name: 'Members' }).click()
+  await home.getByRole('textbox', { name: 'Email' }).fill('ben@example.com')
+  await home.getByRole('button', { name: 'Invite' }).click()
+  await home.getByText('ben@example.com', { exact: true }).waitFor()
+
+  // Ben is there already when her own file comes in
+  const his = await homeOf(ben)
+  await expect.poll(async () => {
+    await his.locator('.home-space').click()
+    const count = await his.getByRole('menuitemradio', { name: 'Studio' }).count()
+    if (count === 0) await his.locator('body').press('Escape')
+    return count
+  }).toBe(1)
+  await his.getByRole('menuitemradio', { name: 'Studio' }).click()
+  await his.getByRole('button', { name: 'Brand' }).click()
+  await his.getByRole('option', { name: 'Spring' }).dblclick()
+  await his.getByText('This folder is empty').waitFor()
+  await space(ada, 'My team')
+  await home.getByRole('option', { name: 'Untitled' }).click({ button: 'right' })
+  await home.getByRole('menuitem', { name: 'Move to folder…' }).click()
+  await home.getByRole('dialog').getByRole('option', { name: 'Spring' }).dblclick()
+  await shown(ben, 'Untitled')
+  await his.getByRole('option', { name: 'Untitled' }).dblclick()
+  await until('the file at Ben’s', async () => (await ben.state()).windows[0].state.tabs[0]?.status === 'ready')
+  await ben.window.keyboard.press('Control+w')
+  await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
+
+  // without the service his Home still shows it, after a restart too
+  await cloud.kill()
+  await ben.end('quit')
+  ben = await ben.restart()
+  await (await homeOf(ben)).getByRole('button', { name: 'Brand' }).click()
+  await shown(ben, 'Spring')
+  await shown(ben, 'Untitled')
+
+  // what moves elsewhere moves here
+  await cloud.start()
+  await space(ada, 'Studio')
+  await home.getByRole('option', { name: 'Untitled' }).click({ button: 'right' })
+  await home.getByRole('menuitem', { name: 'Move to…' }).click()
+  await home.getByRole('dialog').getByRole('option', { name: 'Archive' }).dblclick()
+  await home.getByText('Moved to Archive').waitFor()
+  await (await homeOf(ben)).getByRole('option', { name: 'Archive' }).dblclick()
+  await shown(ben, 'Untitled')
+})

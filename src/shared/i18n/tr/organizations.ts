@@ -1,0 +1,168 @@
+import type { Catalogue } from '../runtime.ts'
+
+/** Turkish for organisations, their teams and folders. */
+export const organizations: Catalogue = {
+  // spaces
+  'Create organization…': 'Kuruluş oluştur…',
+  'Create organization': 'Kuruluş oluştur',
+  'Organization name': 'Kuruluş adı',
+  'Import shared files': 'Paylaşılan dosyaları içe aktar',
+  'Files you’ve shared move into a team of the new organization, and the people you shared them with join it as members.':
+    'Paylaştığın dosyalar yeni kuruluşun bir ekibine taşınır, paylaştığın kişiler de üye olarak katılır.',
+  'Rename organization…': 'Kuruluşu yeniden adlandır…',
+  'Rename organization': 'Kuruluşu yeniden adlandır',
+  'Leave organization…': 'Kuruluştan ayrıl…',
+  'Leave organization': 'Kuruluştan ayrıl',
+  'Delete organization…': 'Kuruluşu sil…',
+  'Delete organization': 'Kuruluşu sil',
+  'Leave {name}?': '{name} içinden ayrılmak istiyor musun?',
+  'You left {name}': '{name} içinden ayrıldın',
+  'You lose access to its teams and files. An admin can invite you again.':
+    'Ekiplerine ve dosyalarına erişimini kaybedersin. Bir yönetici seni yeniden davet edebilir.',
+  'Everyone in {name} loses access right away, and its teams, folders, files, libraries, drafts, fonts and activity log are deleted for good. You can’t undo this.':
+    '{name} içindeki herkes erişimini hemen kaybeder; ekipleri, klasörleri, dosyaları, kitaplıkları, taslakları, yazı tipleri ve etkinlik günlüğü kalıcı olarak silinir. Bunu geri alamazsın.',
+  'Type “{name}” to confirm': 'Onaylamak için “{name}” yaz',
+
+  // teams
+  'Your teams': 'Ekiplerin',
+  'New team': 'Yeni ekip',
+  'Create team': 'Ekip oluştur',
+  'A team shares folders and files with its people.':
+    'Bir ekip klasörleri ve dosyaları kendi üyeleriyle paylaşır.',
+  'Team menu': 'Ekip menüsü',
+  'Everyone at {org} can edit': '{org} içindeki herkes düzenleyebilir',
+  'Everyone at {org} can view': '{org} içindeki herkes görüntüleyebilir',
+  'Only invited people': 'Yalnızca davet edilenler',
+  'Only invited people, hidden from others': 'Yalnızca davet edilenler, başkalarından gizli',
+  'Rename…': 'Yeniden adlandır…',
+  'Change icon…': 'Simgeyi değiştir…',
+  'Change icon': 'Simgeyi değiştir',
+  'Change description…': 'Açıklamayı değiştir…',
+  'About {name}': '{name} hakkında',
+  'Transfer ownership…': 'Sahipliği devret…',
+  'Ownership transferred': 'Sahiplik devredildi',
+  'Leave team…': 'Ekipten ayrıl…',
+  'Leave team': 'Ekipten ayrıl',
+  'Delete team…': 'Ekibi sil…',
+  'Delete team': 'Ekibi sil',
+  'You lose access to its folders unless everyone in {org} has it.':
+    '{org} içindeki herkese açık değilse klasörlerine erişimini kaybedersin.',
+  'Its folders and files are out of reach for everyone until an admin restores the team.':
+    'Bir yönetici ekibi geri yükleyene kadar klasörlerine ve dosyalarına kimse erişemez.',
+  'Join team': 'Ekibe katıl',
+  'Ask to join': 'Katılma isteği gönder',
+  'Asked to join {name}': '{name} ekibine katılma isteği gönderildi',
+  'Make someone else the owner of {team}. You’ll stay on the team as a team admin. You can’t undo this.':
+    '{team} ekibinin sahipliğini başkasına ver. Ekipte yönetici olarak kalırsın. Bunu geri alamazsın.',
+  'Invite someone to the team first.': 'Önce ekibe birini davet et.',
+  'New owner': 'Yeni sahip',
+
+  // people
+  Permission: 'İzin',
+  '1 member': '1 üye',
+  admin: 'yönetici',
+  'member|Remove': 'Çıkar',
+  '{name}’s permission': '{name}: izin',
+  'Requests to join': 'Katılma istekleri',
+  'Everyone in {parent} has access to {folder}.': '{parent} içindeki herkes {folder} klasörüne erişebilir.',
+  'Only invited people have access to {folder}.': '{folder} klasörüne yalnızca davet edilenler erişebilir.',
+  'Same as {parent}': '{parent} ile aynı',
+  'rights|Access': 'Erişim',
+  'from team': 'ekipten',
+
+  // files and folders
+  'Move to…': 'Taşı…',
+  'Moved {n} files to {place}': '{n} dosya {place} yerine taşındı',
+  'Couldn’t move “{name}”: {error}': '“{name}” taşınamadı: {error}',
+  'File moved to trash': 'Dosya çöp kutusuna taşındı',
+  'Folder moved to trash': 'Klasör çöp kutusuna taşındı',
+  'File restored': 'Dosya geri yüklendi',
+  'Folder restored': 'Klasör geri yüklendi',
+  'File duplicated': 'Dosya çoğaltıldı',
+  'Duplicated to Drafts: {error}': 'Taslaklara çoğaltıldı: {error}',
+  'Rename file': 'Dosyayı yeniden adlandır',
+  'Rename folder': 'Klasörü yeniden adlandır',
+  'Only my files': 'Yalnızca dosyalarım',
+  'No files yet': 'Henüz dosya yok',
+  'Files of your teams show up here.': 'Ekiplerinin dosyaları burada görünür.',
+  'Only you see your drafts, until you move them into a folder.':
+    'Taslaklarını bir klasöre taşıyana kadar yalnızca sen görürsün.',
+  'Couldn’t load this page': 'Bu sayfa yüklenemedi',
+
+  // icons
+  'Icon changed': 'Simge değiştirildi',
+  'Icon removed': 'Simge kaldırıldı',
+  'Remove icon': 'Simgeyi kaldır',
+  'Upload image…': 'Görsel yükle…',
+  'A PNG, JPEG, WebP or GIF image, cropped to a square. One at least 500 × 500 pixels looks sharpest.':
+    'Kare olarak kırpılan bir PNG, JPEG, WebP veya GIF görseli. En az 500 × 500 piksel en net görünür.',
+  'Couldn’t read that image. Use a PNG, JPEG, WebP or GIF file.':
+    'Bu görsel okunamadı. PNG, JPEG, WebP veya GIF dosyası kullan.',
+  'The image is larger than 1 MB': 'Görsel 1 MB’tan büyük',
+  'Only PNG, JPEG, WebP and GIF images can be used as an icon':
+    'Simge olarak yalnızca PNG, JPEG, WebP ve GIF görselleri kullanılabilir',
+
+  // seats
+  'Ask to upgrade': 'Yükseltme iste',
+  'You have a {seat} seat in {org}: you can look at files and comment.':
+    '{org} içinde {seat} lisansın var: dosyalara bakabilir ve yorum yapabilirsin.',
+  'You have a {seat} seat in {org}. Ask an admin for a seat that can edit.':
+    '{org} içinde {seat} lisansın var. Bir yöneticiden düzenleyebilen bir lisans iste.',
+  'Design, prototype and everything else': 'Tasarım, prototip ve diğer her şey',
+  'Inspect designs and get code': 'Tasarımları incele ve kod al',
+  'Comment and work in Social files': 'Yorum yap ve sosyal dosyalarda çalış',
+  'View and comment': 'Görüntüle ve yorum yap',
+  Note: 'Not',
+  'Add a note (optional)': 'Not ekle (isteğe bağlı)',
+  'Send request': 'İsteği gönder',
+  'Request sent': 'İstek gönderildi',
+  'Your seat can’t edit design files. Ask to upgrade.':
+    'Lisansın tasarım dosyalarını düzenleyemez. Yükseltme iste.',
+
+  // refusals
+  'Only admins can do this in this organization.': 'Bu kuruluşta bunu yalnızca yöneticiler yapabilir.',
+  'Guests can’t be invited to this organization.': 'Bu kuruluşa konuk davet edilemez.',
+  'Only admins can do this.': 'Bunu yalnızca yöneticiler yapabilir.',
+  'You don’t have access to this folder.': 'Bu klasöre erişimin yok.',
+  'You’re offline. Try again when you’re back online.':
+    'Çevrimdışısın. Yeniden çevrimiçi olduğunda tekrar dene.',
+  'That name is taken.': 'Bu ad kullanılıyor.',
+  'You don’t have permission to do this.': 'Bunu yapma iznin yok.',
+  'This file is in an organization already': 'Bu dosya zaten bir kuruluşta',
+  "The moved file isn't in the folder": 'Taşınan dosya klasörde değil',
+  'The server gave an answer that this version doesn’t understand':
+    'Sunucu, bu sürümün anlamadığı bir yanıt verdi',
+  'Log in to see your organizations': 'Kuruluşlarını görmek için oturum aç',
+  'Log in to manage your organization': 'Kuruluşunu yönetmek için oturum aç',
+  'Log in to leave a team': 'Bir ekipten ayrılmak için oturum aç',
+  'Log in to import into an organization': 'Bir kuruluşa aktarmak için oturum aç',
+  'No such team': 'Böyle bir ekip yok',
+  'That is too long': 'Bu çok uzun',
+  'Enter an IP range like 203.0.113.0/24': '203.0.113.0/24 gibi bir IP aralığı gir',
+  'Enter a domain like example.com': 'example.com gibi bir alan adı gir',
+  'Choose the guests': 'Konukları seç',
+  'Choose a date': 'Bir tarih seç',
+  'Choose an identity provider': 'Bir kimlik sağlayıcısı seç',
+  'Enter a title': 'Bir başlık gir',
+  "Enter the policy's text": 'Politikanın metnini gir',
+  'Choose who must agree': 'Kimlerin kabul etmesi gerektiğini seç',
+  'Choose how often': 'Ne sıklıkta olacağını seç',
+
+  // gates
+  'This organization': 'Bu kuruluş',
+  'Agree to {org}’s policies to go on.': 'Devam etmek için {org} politikalarını kabul et.',
+  'Review policies': 'Politikaları incele',
+  Agree: 'Kabul et',
+  '{org} requires two-factor authentication for guests.': '{org}, konuklardan iki adımlı doğrulama istiyor.',
+  'Turn it on in Settings › Security, then come back here.':
+    'Ayarlar › Güvenlik bölümünde aç, sonra buraya dön.',
+  'Set up two-factor authentication': 'İki adımlı doğrulamayı kur',
+  '{org} only allows access from approved networks.': '{org} yalnızca onaylı ağlardan erişime izin veriyor.',
+  'Switch to an approved network, or log in with another account.':
+    'Onaylı bir ağa geç veya başka bir hesapla oturum aç.',
+  'Your IP address: {ip}': 'IP adresin: {ip}',
+  'Switch to your work account': 'İş hesabına geç',
+  'Your guest access to {org} ends today.': '{org} konuk erişimin bugün bitiyor.',
+  'Your guest access to {org} ends in 1 day.': '{org} konuk erişimin 1 gün içinde bitiyor.',
+  'Your guest access to {org} ends in {n} days.': '{org} konuk erişimin {n} gün içinde bitiyor.',
+}
