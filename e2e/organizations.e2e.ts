@@ -64,12 +64,14 @@ test('people of an organisation share its folders and files, also while the serv
 
   // Ben is there already when her own file comes in
   const his = await homeOf(ben)
-  await expect.poll(async () => {
-    await his.locator('.home-space').click()
-    const count = await his.getByRole('menuitemradio', { name: 'Studio' }).count()
-    if (count === 0) await his.locator('body').press('Escape')
-    return count
-  }).toBe(1)
+  await expect
+    .poll(async () => {
+      await his.locator('.home-space').click()
+      const count = await his.getByRole('menuitemradio', { name: 'Studio' }).count()
+      if (count === 0) await his.locator('body').press('Escape')
+      return count
+    })
+    .toBe(1)
   await his.getByRole('menuitemradio', { name: 'Studio' }).click()
   await his.getByRole('button', { name: 'Brand' }).click()
   await his.getByRole('option', { name: 'Spring' }).dblclick()
@@ -80,7 +82,10 @@ test('people of an organisation share its folders and files, also while the serv
   await home.getByRole('dialog').getByRole('option', { name: 'Spring' }).dblclick()
   await shown(ben, 'Untitled')
   await his.getByRole('option', { name: 'Untitled' }).dblclick()
-  await until('the file at Ben’s', async () => (await ben.state()).windows[0].state.tabs[0]?.status === 'ready')
+  await until(
+    'the file at Ben’s',
+    async () => (await ben.state()).windows[0].state.tabs[0]?.status === 'ready',
+  )
   await ben.window.keyboard.press('Control+w')
   await until('Home', async () => (await ben.state()).windows[0].state.tabs.length === 0)
 
