@@ -41,6 +41,10 @@ if (only.length === 0) {
 }
 vitest('unit')
 vitest('cloud')
+// the same on a database server and an object store, as Debian's packages bring them
+if (['/usr/lib/postgresql', '/usr/bin/swift-proxy-server', '/usr/bin/memcached'].every(existsSync))
+  vitest('cloud-servers')
+else console.log('\n== cloud-servers tests: left out, without PostgreSQL, Swift and memcached')
 step('build', join(root, 'scripts/build.mjs'), [])
 if (existsSync(join(root, 'e2e'))) vitest('e2e')
 

@@ -108,23 +108,32 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
       broken = error
     }
     client.on('error', lost)
+    /** A connection takes one statement at a time. */
+    let last: Promise<unknown> = Promise.resolve()
     const inside: Db = {
       ...db,
-      all: (sql, args) =>
-        ask<never>(client, sql, args).catch((error: DbError) => {
+      all<T>(sql: string, args?: Value[]) {
+        const rows = last.then(() => {
+          if (failed) throw failed
+          return ask<T>(client, sql, args)
+        })
+        last = rows.catch((error: DbError) => {
           failed ??= error
-          throw error
-        }),
+        })
+        return rows
+      },
       tx: (nested) => nested(inside),
     }
     try {
       await ask(client, 'BEGIN')
       const result = await run(inside)
+      await last
       // after an error that somebody caught, nothing of it can stand
       if (failed) throw failed
       await ask(client, 'COMMIT')
       return result
     } catch (error) {
+      await last
       await client.query('ROLLBACK').catch(lost)
       throw error
     } finally {

@@ -48,6 +48,8 @@ export async function bucketObjects({
   bucket,
   folder,
 }: Bucket): Promise<Objects> {
+  // it would tell everybody who starts the service which Node.js its next versions need
+  process.env.AWS_SDK_JS_NODE_VERSION_SUPPORT_WARNING_DISABLED ??= 'true'
   // large, and most services keep their objects in a folder
   const s3 = await import('@aws-sdk/client-s3')
   const client = new s3.S3Client({

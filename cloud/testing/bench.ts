@@ -1,7 +1,8 @@
 // Run by `npm run bench cloud`: prints one line a figure.
 import { killRepeatedly } from './kills.ts'
 import { drawThroughOutages } from './outages.ts'
-import { measureSpeed } from './speed.ts'
+import { troubleProcesses } from './several.ts'
+import { measureProcesses, measureSpeed } from './speed.ts'
 
 const print = (name: string, value: number, unit: string) => console.log(`${name} ${value} ${unit}`)
 
@@ -20,4 +21,16 @@ const { echo, relayed, changes } = await measureSpeed()
 print('cloud.echo', Number(echo.toFixed(1)), 'ms')
 print('cloud.echo.relayed', Number(relayed.toFixed(1)), 'ms')
 print('cloud.changes', Math.round(changes), 'changes/s')
+const shared = await measureProcesses()
+if (shared) {
+  print('cloud.shared.one', Math.round(shared.one), 'changes/s')
+  print('cloud.shared.three', Math.round(shared.three), 'changes/s')
+  print('cloud.shared.ratio', Number((shared.three / shared.one).toFixed(2)), 'times')
+  print('cloud.shared.database', Math.round(shared.database), 'changes/s')
+  const { back, restarted, problems } = await troubleProcesses(2, 30_000)
+  for (const problem of problems.slice(0, 20)) console.error(problem)
+  print('cloud.shared.frozen', Math.round(back), 'ms')
+  print('cloud.shared.restarted', Math.round(restarted), 'ms')
+  print('cloud.shared.lost', problems.length, 'changes')
+}
 process.exit(lost === 0 && outages.problems.length === 0 ? 0 : 1)

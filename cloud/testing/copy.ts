@@ -80,7 +80,7 @@ export class CopyLink {
       const silent = performance.now() - this.#heardAt > PATIENCE
       if (silent && this.#socket?.readyState === WebSocket.OPEN) this.cut()
       else if (this.ready) this.#socket?.send(HEARTBEAT_TEXT)
-    }, PATIENCE / 3)
+    }, 1000)
   }
 
   #connect() {

@@ -137,7 +137,7 @@ export async function killRepeatedly(kills: number): Promise<KillReport> {
 }
 
 /** A folder for the service in which people share a file. */
-async function sharedFile(document: Message) {
+export async function sharedFile(document: Message) {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-kills-'))
   const cloud = await startTestCloud({ data })
   const key = await cloud.addFile()

@@ -37,6 +37,8 @@ export class ServiceProcess {
     readonly bundle: string,
     readonly data: string,
     readonly port: number,
+    /** One of several on the same database. */
+    readonly isOneOfSeveral = false,
   ) {}
 
   get origin(): string {
@@ -54,6 +56,10 @@ export class ServiceProcess {
         MIRELO_CLOUD_HOST: '127.0.0.1',
         MIRELO_CLOUD_DEV: '1',
         ...(engines && { MIRELO_CLOUD_DATABASE: engines.database, MIRELO_CLOUD_OBJECTS: engines.objects }),
+        ...(this.isOneOfSeveral && {
+          MIRELO_CLOUD_PEER: `127.0.0.1:${this.port}`,
+          MIRELO_CLOUD_KEY: (await readFile(join(this.data, 'key'), 'utf8')).trim(),
+        }),
       },
     })
     this.#process = service
@@ -66,6 +72,14 @@ export class ServiceProcess {
       })
       service.once('exit', (code) => failed(new Error(`The service ended with ${code}: ${said}`)))
     })
+  }
+
+  /** Stands still, as a process whose computer is overloaded or asleep. */
+  freeze(): void {
+    this.#process?.kill('SIGSTOP')
+  }
+  wake(): void {
+    this.#process?.kill('SIGCONT')
   }
 
   get hasEnded(): boolean {

@@ -44,8 +44,8 @@ async function untilOpen(port: number, process: ChildProcess, name: string): Pro
   throw new Error(`${name} doesn’t open its port`)
 }
 
-/** A database server of its own, and an object store as Debian has them, in a folder that goes with them. */
-export async function startServers(): Promise<Servers> {
+/** A database server of its own (which waits for the disk only if it is to be safe), and an object store as Debian has them, in a folder that goes with them. */
+export async function startServers({ isSafe = false } = {}): Promise<Servers> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-servers-'))
   const started: ChildProcess[] = []
   const start = (program: string, args: string[], who = {}) => {
@@ -68,7 +68,7 @@ export async function startServers(): Promise<Servers> {
   }
   try {
     const [database, objects] = await Promise.all([
-      startPostgres(join(folder, 'postgres'), start),
+      startPostgres(join(folder, 'postgres'), start, isSafe),
       startSwift(join(folder, 'swift'), start),
     ])
     const { id, secret, endpoint, region } = bucketOf(`${objects}/files`)!
@@ -88,7 +88,7 @@ export async function startServers(): Promise<Servers> {
 
 type Start = (program: string, args: string[], who?: object) => ChildProcess
 
-async function startPostgres(data: string, start: Start): Promise<string> {
+async function startPostgres(data: string, start: Start, isSafe: boolean): Promise<string> {
   const programs = postgresPrograms()!
   await mkdir(data, { recursive: true })
   // it refuses to run as root
@@ -110,7 +110,7 @@ async function startPostgres(data: string, start: Start): Promise<string> {
     listen_addresses: '127.0.0.1',
     unix_socket_directories: '',
     max_connections: 400,
-    fsync: 'off',
+    fsync: isSafe ? 'on' : 'off',
     log_min_messages: 'fatal',
     log_min_error_statement: 'panic',
   }

@@ -1,17 +1,27 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { execFile, spawn } from 'node:child_process'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
+import pg from 'pg'
 import { WebSocket, WebSocketServer } from 'ws'
 import { encodeChangeUp } from '../../src/shared/cloud/room.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { sleep } from './kills.ts'
 import { bundleService, freePort, ServiceProcess } from './process.ts'
-import { startTestCloud } from './service.ts'
+import { hasServers, startServers } from './servers.ts'
+import { enginesFor, startTestCloud } from './service.ts'
 
 const ROOMS = 500
 /** Changes that each room has under way while all are busy. */
 const AT_ONCE = 4
 const TIME = 5000
+/** Processes that send changes to several of the service. */
+const DRIVERS = 3
+/** Changes that the database's own tool puts into one commit. */
+const IN_COMMIT = 10
 
 const message = encodeMessage({
   type: 'NODE_CHANGES',
@@ -89,14 +99,120 @@ async function relay(): Promise<{ address: string; close(): void }> {
   return { address: `ws://127.0.0.1:${port}`, close: () => server.close() }
 }
 
-export async function measureSpeed(): Promise<{ echo: number; relayed: number; changes: number }> {
+/** Changes a second that so many processes of the service carry together on one PostgreSQL. */
+async function carry(
+  count: number,
+  data: string,
+  bundle: string,
+  keys: string[],
+  token: string,
+): Promise<number> {
+  const processes: ServiceProcess[] = []
+  for (let i = 0; i < count; i++) processes.push(new ServiceProcess(bundle, data, await freePort(), true))
+  try {
+    await Promise.all(processes.map((each) => each.start()))
+    // as a balancer does that goes by the file's key
+    const addresses = keys.map(
+      (key, i) => `ws://127.0.0.1:${processes[i % count]!.port}/files/${key}/ws?token=${token}`,
+    )
+    const drivers = Array.from({ length: DRIVERS }, (_, i) =>
+      drive(addresses.filter((_, at) => Math.floor(at / count) % DRIVERS === i)),
+    )
+    return (await Promise.all(drivers)).reduce((sum, speed) => sum + speed, 0)
+  } finally {
+    await Promise.all(processes.map((each) => each.end('SIGTERM')))
+  }
+}
+
+/** `throughput` in a process of its own: one that measures is as busy as one that serves. */
+async function drive(addresses: string[]): Promise<number> {
+  const driver = spawn(process.execPath, ['--import', 'tsx', fileURLToPath(import.meta.url), 'drive'], {
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  driver.stdin.end(JSON.stringify(addresses))
+  return Number(await text(driver.stdout))
+}
+if (process.argv[2] === 'drive') {
+  console.log(await throughput(JSON.parse(await text(process.stdin))))
+  process.exit(0)
+}
+
+/** The same commits by the database's own tool: what is below it is the price of everything else. */
+async function pgbench(database: string): Promise<number> {
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-pgbench-'))
+  const script = join(folder, 'commit.sql')
+  const bytes = `decode('${'00'.repeat(message.length)}', 'hex')`
+  const frame = `INSERT INTO bench_frames (room, seq, bytes) VALUES (:room, nextval('bench_seq'), ${bytes});`
+  const frames = Array.from({ length: IN_COMMIT }, () => frame)
+  await writeFile(
+    script,
+    [
+      '\\set room random(1, 500)',
+      'BEGIN;',
+      'UPDATE bench_rooms SET head = head + 1 WHERE key = :room;',
+      ...frames,
+      'COMMIT;',
+    ].join('\n'),
+  )
+  const client = new pg.Client({ connectionString: database })
+  await client.connect()
+  await client.query(`CREATE SEQUENCE bench_seq; CREATE TABLE bench_rooms (key BIGINT PRIMARY KEY, head BIGINT);
+    CREATE TABLE bench_frames (room BIGINT, seq BIGINT, bytes BYTEA, PRIMARY KEY (room, seq));
+    INSERT INTO bench_rooms SELECT n, 0 FROM generate_series(1, 500) n`)
+  await client.end()
+  const { stdout } = await promisify(execFile)('pgbench', [
+    '-n',
+    '-c',
+    '3',
+    '-j',
+    '3',
+    '-T',
+    '5',
+    '-f',
+    script,
+    database,
+  ])
+  await rm(folder, { recursive: true })
+  return Number(/tps = ([\d.]+)/.exec(stdout)?.[1]) * IN_COMMIT
+}
+
+export interface SharedSpeed {
+  one: number
+  three: number
+  /** Changes a second that the database takes without the service. */
+  database: number
+}
+
+/** Null where there is no PostgreSQL to measure with. */
+export async function measureProcesses(): Promise<SharedSpeed | null> {
+  if (!hasServers()) return null
+  const servers = await startServers({ isSafe: true })
+  process.env.MIRELO_TEST_DATABASE = servers.database
+  process.env.MIRELO_TEST_OBJECTS = servers.objects
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
+  const bundle = await bundleService()
+  try {
+    const { keys, token } = await addRooms(data)
+    const one = await carry(1, data, bundle, keys, token)
+    const three = await carry(3, data, bundle, keys, token)
+    return { one, three, database: await pgbench((await enginesFor(data))!.database) }
+  } finally {
+    for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
+    await servers.stop()
+  }
+}
+
+async function addRooms(data: string): Promise<{ keys: string[]; token: string }> {
   const cloud = await startTestCloud({ data })
   const keys: string[] = []
   for (let i = 0; i < ROOMS; i++) keys.push(await cloud.addFile())
-  const { token } = cloud.people.owner
   await cloud.stop()
+  return { keys, token: cloud.people.owner.token }
+}
 
+export async function measureSpeed(): Promise<{ echo: number; relayed: number; changes: number }> {
+  const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
+  const { keys, token } = await addRooms(data)
   const bundle = await bundleService()
   const service = new ServiceProcess(bundle, data, await freePort())
   const bare = await relay()

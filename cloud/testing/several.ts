@@ -1,0 +1,101 @@
+import { rm } from 'node:fs/promises'
+import { newDocumentMessage } from '../../src/shared/document/index.ts'
+import { decodeMessage, encodeMessage, sessionIdFor } from '../../src/shared/schema/index.ts'
+import { CopyLink, newDisk } from './copy.ts'
+import { Hand } from './edits.ts'
+import { compare, settled, sharedFile, sleep } from './kills.ts'
+import { bundleService, freePort, ServiceProcess } from './process.ts'
+
+const PEOPLE = 4
+
+export interface SeveralReport {
+  /** The longest that anybody waited for an acknowledgement, in ms, while a process stood still. */
+  back: number
+  /** The same while each process was started anew. */
+  restarted: number
+  acknowledged: number
+  /** What is missing, stands twice, or differs between the copies. */
+  problems: string[]
+}
+
+/**
+ * People edit one file through several processes. The one that has its room stands still for a while and wakes up
+ * believing that it has it still; then each process ends in order and is started again.
+ */
+export async function troubleProcesses(count: number, frozen: number): Promise<SeveralReport> {
+  const start = decodeMessage(encodeMessage(newDocumentMessage()))
+  const { data, key, tokens } = await sharedFile(start)
+  const bundle = await bundleService()
+  const processes: ServiceProcess[] = []
+  for (let i = 0; i < count; i++) processes.push(new ServiceProcess(bundle, data, await freePort(), true))
+  /** Those that a balancer would lead people to. */
+  const sound = new Set(processes)
+  const people: { disk: ReturnType<typeof newDisk>; link: CopyLink; hand: Hand }[] = []
+  try {
+    await Promise.all(processes.map((each) => each.start()))
+    for (let i = 0; i < PEOPLE; i++) {
+      const disk = newDisk(start)
+      const who = i % 2 === 0 ? 'owner' : 'editor'
+      let turn = i
+      const address = () => {
+        const choice = [...sound]
+        return `ws://127.0.0.1:${choice[turn++ % choice.length]!.port}/files/${key}/ws?token=${tokens[who]}`
+      }
+      people.push({
+        disk,
+        link: new CopyLink(disk, address),
+        hand: new Hand(sessionIdFor(2 + i, 1), disk.table),
+      })
+    }
+    const edit = async (ms: number) => {
+      for (const end = Date.now() + ms; Date.now() < end; await sleep(10))
+        for (const { link, hand } of people)
+          if (Math.random() < 0.3 && link.disk.waiting.length < 50) link.edit(...hand.next())
+    }
+    const longest = () => Math.max(0, ...people.map(({ link }) => Math.max(0, ...link.echoes.splice(0))))
+    let acknowledged = 0
+    const counted = () => {
+      for (const { link } of people) acknowledged += link.echoes.length
+      return longest()
+    }
+
+    await settled(people)
+    await edit(1000)
+    await settled(people)
+    counted()
+    // the first hello went to the first process, so it has the room
+    const [owner] = processes as [ServiceProcess]
+    sound.delete(owner)
+    owner.freeze()
+    await edit(frozen)
+    owner.wake()
+    await edit(2000)
+    await settled(people)
+    const back = counted()
+    sound.add(owner)
+
+    for (const each of processes) {
+      sound.delete(each)
+      const ended = each.end('SIGTERM')
+      await edit(500)
+      await ended
+      await each.start()
+      sound.add(each)
+      await edit(500)
+    }
+    await settled(people)
+    const restarted = counted()
+    const ask = (path: string) =>
+      fetch(`${processes.at(-1)!.origin}${path}`, { headers: { authorization: `Bearer ${tokens.editor}` } })
+    const problems = people.flatMap(({ link, disk }) => [
+      ...link.problems,
+      ...(disk.waiting.length > 0 ? [`${disk.waiting.length} changes never came back`] : []),
+    ])
+    problems.push(...(await compare(ask, key, start, people)))
+    return { back, restarted, acknowledged, problems }
+  } finally {
+    for (const { link } of people) link.stop()
+    await Promise.all(processes.map((each) => each.end('SIGKILL')))
+    for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
+  }
+}
