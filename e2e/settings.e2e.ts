@@ -258,6 +258,25 @@ test('the editor’s menu opens the same settings', async () => {
   await app.command('prefs.settings')
   await page.getByRole('dialog', { name: 'Settings' }).getByText('Ada Lovelace').waitFor()
   await shot('editor')
+  await page.getByRole('dialog', { name: 'Settings' }).press('Escape')
+})
+
+test('a library chosen for drafts is there in those that exist', async () => {
+  const { page } = await openEditor(app, 'Kit')
+  await page.evaluate(() => {
+    const { engine, ui } = window.__quorixEditor!
+    engine.runCommand('CREATE_STYLE', { type: 'TEXT', name: 'Heading' })
+    ui.set({ publishOpen: true })
+  })
+  // a file in Drafts gets a folder on the way
+  await page.getByRole('button', { name: 'Create folder and move' }).click()
+  await page.getByRole('button', { name: /^Publish \d+ changes?$/ }).click()
+  await page.getByText('Library published').first().waitFor()
+  await app.command('prefs.settings')
+  await page.getByRole('button', { name: 'Choose libraries…' }).click()
+  await page.getByRole('switch', { name: 'Enable Kit' }).click()
+  await shot('libraries')
+  await page.getByRole('button', { name: 'Done' }).click()
 })
 
 test('a file tells its place, size, people and history', async () => {
@@ -271,7 +290,7 @@ test('a file tells its place, size, people and history', async () => {
     ['Storage', 'Your account’s quota'],
     ['People', 'ada@example.com'],
     ['Activity', 'Created the file'],
-    ['Settings', 'No libraries are published yet.'],
+    ['Settings', 'Kit'],
   ] as const) {
     await dialog.getByRole('tab', { name: tab }).click()
     await dialog.getByText(text).first().waitFor()
@@ -285,4 +304,5 @@ test('a file tells its place, size, people and history', async () => {
     }
     await shot(`file-${tab.toLowerCase()}`)
   }
+  await dialog.getByRole('switch', { name: 'Kit', checked: true }).waitFor()
 })

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { FileInfo } from '../../shared/cloud/records.ts'
+import { tx } from '../../shared/i18n/index.ts'
 import type { ListedFile } from '../../shared/store/index.ts'
 import { Spinner, showToast, useT } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
@@ -72,7 +73,7 @@ export function Options({ known, backend, onChanged }: OptionsProps) {
     <>
       <Section title={t('General')}>
         <Toggle
-          label={t('Starred')}
+          label={tx('file', 'Starred')}
           checked={starred}
           onChange={(on) =>
             void change(async () => {

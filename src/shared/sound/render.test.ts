@@ -46,6 +46,13 @@ it('gives the same samples for the same seed alone', () => {
   expect(between).toEqual(two)
 })
 
+it('makes hundreds of long notes in seconds, and leaves out those that have no frequency', () => {
+  const notes = [1e9, -1e9, ...Array.from({ length: 254 }, (_, index) => 40 + index / 7)]
+  const { pcm } = renderSound({ type: 'notification', notes, interval: 1e-9, duration: 120 })
+  expect(pcm.channels.every((channel) => channel.every(Number.isFinite))).toBe(true)
+  expect(seconds(pcm)).toBeGreaterThan(1)
+})
+
 it("knows a sound's own moment", () => {
   expect(renderSound({ preset: 'logo-hit' }).sync).toBe(0.001)
   expect(renderSound({ type: 'riser', duration: 0.5 }).sync).toBe(0.5)

@@ -255,4 +255,5 @@ export const settings: Catalogue = {
   Connected: 'Bağlı',
   'Up to date · checked {time}': 'Güncel · {time} denetlendi',
   'Drafts in the cloud': 'Buluttaki taslaklar',
+  'file|Starred': 'Yıldızlı',
 }

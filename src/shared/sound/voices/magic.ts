@@ -46,7 +46,7 @@ const MOST_NOTES = 256
 /** Beyond these nothing is heard, and far beyond them there is no frequency. */
 const isNote = (midi: number) => midi >= 0 && midi <= 136
 /** Seconds that all notes ring in sum: hundreds of long ones at once would take minutes to make. */
-const MOST_RINGING = 720
+const MOST_RINGING = 480
 
 export function chime(context: VoiceContext, motif: Motif): VoiceOutput {
   const { r, d, b, key } = context
