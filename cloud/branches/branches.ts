@@ -52,7 +52,7 @@ export async function branchOf(db: Db, key: string): Promise<BranchRow> {
   return row
 }
 
-/** The newest first. */
+/** The newest first. One whose making was cut short isn't among them. */
 export async function branchesOf(
   db: Db,
   mainKey: string,
@@ -60,7 +60,8 @@ export async function branchesOf(
   userId: string,
 ): Promise<Branch[]> {
   const rows = await db.all<BranchRow>(
-    `${ROWS} WHERE f.main_key = $1 AND f.deleted_at IS NULL ORDER BY b.created_at DESC, b.key`,
+    `${ROWS} WHERE f.main_key = $1 AND f.deleted_at IS NULL
+       AND EXISTS (SELECT 1 FROM branch_bases base WHERE base.branch = b.key) ORDER BY b.created_at DESC, b.key`,
     [mainKey],
   )
   const isShown = ({ status, created_by }: BranchRow) =>

@@ -5,7 +5,7 @@ import { raiseRights, tellRights } from '../access/revs.ts'
 import { requireRoom } from '../accounts/quotas.ts'
 import { type Db, one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
-import { addVersion, headOf } from '../files/versions.ts'
+import { addVersion } from '../files/versions.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { type BranchRow, branchOf, branchRecord, reviewOf } from './branches.ts'
@@ -33,9 +33,8 @@ async function between<T>(
     line.run(second, async () => {
       await judge()
       return db.tx(async (t) => {
-        const heads = [await headOf(t, main_key), await headOf(t, key)]
-        if (heads[0] !== words.mainSeq || heads[1] !== words.branchSeq)
-          throw new Refusal('head_moved', 'The files changed meanwhile')
+        for (const room of [first, second])
+          await holdAt(t, room, room === key ? words.branchSeq : words.mainSeq)
         const branch = await branchOf(t, key)
         requireActive(branch)
         return step(t, branch)
@@ -44,21 +43,41 @@ async function between<T>(
   )
 }
 
+/** Until the transaction ends nobody adds anything to the room, whichever process owns it. */
+async function holdAt(t: Db, room: string, head: number) {
+  await t.all('INSERT INTO rooms (key) VALUES ($1) ON CONFLICT (key) DO NOTHING', [room])
+  const held = await t.all('UPDATE rooms SET head = head WHERE key = $1 AND head = $2 RETURNING key', [
+    room,
+    head,
+  ])
+  if (held.length === 0) throw new Refusal('head_moved', 'The files changed meanwhile')
+}
+
 export function requireActive({ status }: BranchRow) {
   if (status === 'merged') throw new Refusal('invalid', 'This branch was merged')
   if (status !== 'active') throw new Refusal('invalid', 'This branch is archived. Restore it first.')
 }
 
-/** Adds a change to a room as its next frame; an empty one adds none. Answers the room's head. */
-async function addFrame({ service, user, words, batch }: Carried, t: Db, room: string, head: number) {
+/**
+ * Adds a change to a room as its next frame, with the pictures of the file it came from; an empty one adds none. Answers
+ * the room's head.
+ */
+async function addFrame(
+  { service, user, words, batch }: Carried,
+  t: Db,
+  room: string,
+  head: number,
+  from: string,
+): Promise<number> {
   if (batch.length === 0) return head
+  await t.all(
+    `INSERT INTO file_blobs (file_key, sha1, object, size)
+     SELECT $1, sha1, object, size FROM file_blobs WHERE file_key = $2 ON CONFLICT (file_key, sha1) DO NOTHING`,
+    [room, from],
+  )
   const seq = head + 1
   const now = service.now()
-  await t.all(
-    `INSERT INTO rooms (key, head, bytes) VALUES ($1, $2, $3)
-     ON CONFLICT (key) DO UPDATE SET head = $2, bytes = rooms.bytes + $3`,
-    [room, seq, batch.length],
-  )
+  await t.all('UPDATE rooms SET head = $2, bytes = bytes + $3 WHERE key = $1', [room, seq, batch.length])
   // no session ever has the number 0: to every copy it is somebody else's change
   await t.all(
     `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes)
@@ -87,7 +106,7 @@ export async function update(
     )
     if (!base) throw new Refusal('invalid', 'The branch’s new base is missing', { field: 'mainSeq' })
     await addVersion(service, t, key, words.branchSeq, user, { kind: 'autosave' })
-    const seq = await addFrame(carried, t, key, words.branchSeq)
+    const seq = await addFrame(carried, t, key, words.branchSeq, branch.main_key)
     const version = await addVersion(service, t, key, seq, user, { kind: 'update' })
     await t.all('UPDATE branches SET base_seq = $2 WHERE key = $1', [key, words.mainSeq])
     return { branch: branchRecord(await branchOf(t, key)), seq, versionId: version.id }
@@ -109,7 +128,7 @@ export async function merge(carried: Carried, branch: BranchRow, judge: () => Pr
     const texts = { title: words.title?.trim() || now.name, description: words.description?.trim() || null }
     const before = await addVersion(service, t, mainKey, words.mainSeq, user, { kind: 'autosave' })
     await addVersion(service, t, key, words.branchSeq, user, { kind: 'autosave' })
-    const mainSeq = await addFrame(carried, t, mainKey, words.mainSeq)
+    const mainSeq = await addFrame(carried, t, mainKey, words.mainSeq, key)
     const version = await addVersion(service, t, mainKey, mainSeq, user, { kind: 'merge', ...texts })
     const own = await addVersion(service, t, key, words.branchSeq, user, { kind: 'merge', ...texts })
     const review = reviewOf(now)

@@ -62,6 +62,10 @@ export const registerBranches: Group = (serve, service) => {
     registerBranch(service, caller, access.file, body),
   )
 
+  serve('GET /branches/:key', async ({ params: { key } }) => ({
+    branch: branchRecord(await branchOf(db, key)),
+  }))
+
   serve('PATCH /branches/:key', async ({ params: { key }, access, body, caller }) => {
     requireEditor(access)
     const branch = await db.tx(async (t) => {
@@ -89,15 +93,17 @@ export const registerBranches: Group = (serve, service) => {
   })
 
   serve('GET /branches/:key/base', async ({ params: { key }, query }) => {
-    const seq = query.seq === undefined ? (await branchOf(db, key)).base_seq : Number(query.seq)
+    const wanted = query.seq === undefined ? (await branchOf(db, key)).base_seq : Number(query.seq)
     const base = await one(
-      db.all<{ object: string; size: number }>(
-        'SELECT object, size FROM branch_bases WHERE branch = $1 AND seq = $2',
-        [key, seq],
+      db.all<{ object: string; size: number; seq: number }>(
+        `SELECT object, size, seq FROM branch_bases WHERE branch = $1 AND ${wanted > 0 ? 'seq = $2' : 'seq >= $2'}
+         ORDER BY seq LIMIT 1`,
+        [key, wanted],
       ),
     )
     if (!base) throw notFound()
-    return { bytes: await objects.get(base.object), size: base.size, headers: { 'x-seq': String(seq) } }
+    const { object, size, seq } = base
+    return { bytes: await objects.get(object), size, headers: { 'x-seq': String(seq) } }
   })
 
   serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {

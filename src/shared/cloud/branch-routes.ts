@@ -27,6 +27,7 @@ export const branchRoutes = {
     body: Type.Object({ branchKey: Key, name: FileName, baseSeq: Count }),
     answer: Type.Object({ branch: Branch, mainVersionId: Type.String() }),
   },
+  'GET /branches/:key': { who: 'viewer', account: true, answer: Changed },
   'PATCH /branches/:key': {
     who: 'viewer',
     account: true,
@@ -34,7 +35,7 @@ export const branchRoutes = {
     answer: Changed,
   },
 
-  /** The main file as the branch got it: the last one, or that of an earlier update. With x-seq. */
+  /** The main file as the branch got it last, by an earlier update or, with 0, at its start. With x-seq. */
   'GET /branches/:key/base': {
     who: 'viewer',
     query: Type.Object({ seq: Type.Optional(Whole) }),

@@ -80,6 +80,7 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
     headTable: (fileKey) => snapshots.headTable(fileKey),
     headSeq: (fileKey) => store.headSeqOf(fileKey),
     addVersion: (fileKey, version) => versions.add(fileKey, version),
+    dropVersion: (fileKey, id) => versions.drop(fileKey, id),
     appendSystem: (fileKey, message, options) => journal.appendSystem(fileKey, message, options),
     async batchKindAt(fileKey, seq) {
       const { changes } = await store.changesAfter(fileKey, seq - 1)

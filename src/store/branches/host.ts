@@ -36,8 +36,8 @@ export interface LastMerge {
 export interface StoredBranch extends BranchRecord {
   merging?: MergeUnderWay
   updating?: UpdateUnderWay
-  /** Every base that a state of the branch may belong to, where the files parted first. */
-  bases?: BranchBase[]
+  /** Where the files parted, once an update moved the base on: older versions of the branch belong there. */
+  point?: BranchBase
   merge?: LastMerge
 }
 
@@ -65,6 +65,7 @@ export interface BranchHost extends Timers {
   headTable(fileKey: string): Promise<{ table: NodeTable; seq: number }>
   headSeq(fileKey: string): Promise<number>
   addVersion(fileKey: string, version: NewVersion): Promise<VersionRecord>
+  dropVersion(fileKey: string, id: string): Promise<void>
   appendSystem(
     fileKey: string,
     message: Uint8Array,

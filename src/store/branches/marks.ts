@@ -16,13 +16,21 @@ import type { BranchRecord, FileChange } from '../../shared/store/index.ts'
 const OWNER = 'mirelo.branches'
 const ROOT = '0:0'
 
-/** By name: `BASE`, and `mergeOf` each branch that the document holds. */
 export type Marks = ReadonlyMap<string, string>
 
-/** The last update from the main file that the branch holds; none before the first. */
-export const BASE = 'base'
-export const baseMark = ({ branchKey, branchFileKey }: BranchRecord, mainSeq: number) =>
-  `${branchKey ?? branchFileKey} ${mainSeq}`
+/** Of a branch: the last update from the main file that the document holds. */
+const UPDATE = 'update'
+const ownId = ({ branchKey, branchFileKey }: BranchRecord) => branchKey ?? branchFileKey
+
+/** An update goes by the main file's number that it brings the branch up to. */
+export const updateMarks = (record: BranchRecord, mainSeq: number): Marks =>
+  new Map([[UPDATE, `${ownId(record)} ${mainSeq}`]])
+
+/** Null before the first one; what a copy of another branch says counts for nothing. */
+export function updateIn(record: BranchRecord, marks: Marks): number | null {
+  const [id, mainSeq] = marks.get(UPDATE)?.split(' ') ?? []
+  return id === ownId(record) && Number.isInteger(Number(mainSeq)) ? Number(mainSeq) : null
+}
 
 /** Its value is the number of the merge in the main file's journal. */
 export const mergeOf = ({ branchFileKey }: BranchRecord) => `merge ${branchFileKey}`

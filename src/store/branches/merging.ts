@@ -9,10 +9,11 @@ import {
 } from '../../shared/store/index.ts'
 import { checkResolutions } from './checks.ts'
 import type { BranchHost, MergeUnderWay, StoredBranch, UpdateUnderWay } from './host.ts'
-import { BASE, baseMark, marksOf, mergeOf, withMarks } from './marks.ts'
+import { marksOf, mergeOf, updateMarks, withMarks } from './marks.ts'
 import { snapshotOf } from './preview.ts'
 import type { Previews } from './previews.ts'
-import { merged, requireActive, unmerged, updated, versionTexts, wentWith, withBase } from './records.ts'
+import { merged, requireActive, unmerged, updated, versionTexts, wentWith } from './records.ts'
+import type { SharedBranches } from './shared.ts'
 import type { BranchShelf } from './shelf.ts'
 
 export interface MergeRequest {
@@ -27,6 +28,9 @@ export interface MergeRequest {
  * when the record is next read.
  */
 export class Merging {
+  /** Of a branch that the service keeps. */
+  sharedOf: (record: BranchRecord) => SharedBranches | null = () => null
+
   constructor(
     private readonly host: BranchHost,
     private readonly shelf: BranchShelf,
@@ -42,7 +46,14 @@ export class Merging {
     return shelf.onBranch(branchFileKey, async (record) => {
       requireActive(record)
       const { mainFileKey } = record
-      const { cached, result, merged } = await this.previews.final(record, previewId, 'update', picks)
+      const final = () => this.previews.final(record, previewId, 'update', picks)
+      const shared = this.sharedOf(record)
+      if (shared) {
+        const branch = await shared.caughtUp(record, async () => shared.update(record, await final()))
+        this.previews.drop(previewId)
+        return branch
+      }
+      const { cached, result, merged } = await final()
       const { mainHeadSeq: mainSeq, branchHeadSeq: expectSeq, tables } = cached
       await host.addVersion(branchFileKey, { kind: 'autosave' })
       const version = await host.addVersion(mainFileKey, { kind: 'autosave' })
@@ -52,9 +63,9 @@ export class Merging {
       else await host.writeBase(branchFileKey, snapshotOf(tables.main), mainSeq)
       const base = { mainSeq, mainVersionId: null, at: host.now() }
       const updating: UpdateUnderWay = { expectSeq, base }
-      const batch = withMarks(result.batch, merged, new Map([[BASE, baseMark(record, mainSeq)]]))
+      const batch = withMarks(result.batch, merged, updateMarks(record, mainSeq))
       const options = { kind: 'update', label: 'Updated from main', expectSeq } as const
-      const begun = { ...withBase(record, base), updating }
+      const begun = { ...record, updating }
       await this.#append(branchFileKey, begun, batch, options)
       const branch = await this.#finishUpdate(begun, updating)
       this.previews.drop(previewId)
@@ -98,7 +109,14 @@ export class Merging {
       requireActive(record)
       if (host.isTrashed(mainFileKey))
         throw new StoreError('trashed', t('The main file is in Trash. Restore it first.'))
-      const final = await this.previews.final(record, input.previewId, 'merge', picks)
+      const looked = () => this.previews.final(record, input.previewId, 'merge', picks)
+      const shared = this.sharedOf(record)
+      if (shared) {
+        const done = await shared.caughtUp(record, async () => shared.merge(record, await looked(), input))
+        this.previews.drop(input.previewId)
+        return done
+      }
+      const final = await looked()
       const { mainHeadSeq: expectSeq, mainMarks } = final.cached
       const before = await host.addVersion(mainFileKey, { kind: 'autosave', isKept: true })
       await host.addVersion(branchFileKey, { kind: 'autosave' })

@@ -43,6 +43,8 @@ export class Previews {
     record: StoredBranch,
     direction: MergeDirection,
     resolutions: MergeResolutions,
+    /** Brings the base of an update that another computer made. */
+    fetchBase?: (mainSeq: number) => Promise<void>,
   ): Promise<MergePreview> {
     const { host } = this
     const { branchFileKey, mainFileKey } = record
@@ -50,7 +52,11 @@ export class Previews {
     const [main, own] = await Promise.all([host.headTable(mainFileKey), host.headTable(branchFileKey)])
     const mainMarks = takeMarks(main.table)
     const { base: point, key } = baseOf(record, takeMarks(own.table))
-    const base = await host.readBase(branchFileKey, key)
+    const base = await host.readBase(branchFileKey, key).catch(async (error) => {
+      if (key === undefined || !fetchBase) throw error
+      await fetchBase(key)
+      return host.readBase(branchFileKey, key)
+    })
     takeMarks(base)
     this.forget(branchFileKey, direction)
     const cached: CachedPreview = {

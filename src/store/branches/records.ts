@@ -4,7 +4,7 @@ import { type BranchRecord, type BranchTab, StoreError } from '../../shared/stor
 import { invalid } from '../workspace/rules.ts'
 import { cleanText } from './checks.ts'
 import type { BranchBase, StoredBranch } from './host.ts'
-import { BASE, baseMark, type Marks, mergeOf } from './marks.ts'
+import { type Marks, mergeOf, updateIn } from './marks.ts'
 
 interface BranchPoint {
   branchFileKey: string
@@ -56,23 +56,21 @@ export function restored(record: StoredBranch): StoredBranch {
   return { ...record, status: 'active', archivedAt: null }
 }
 
-const basesOf = ({ bases, base }: StoredBranch): BranchBase[] => bases ?? [base]
-
-export function withBase(record: StoredBranch, base: BranchBase): StoredBranch {
-  const [first, ...later] = basesOf(record)
-  return { ...record, bases: [first!, ...later.filter(({ mainSeq }) => mainSeq !== base.mainSeq), base] }
-}
-
-/** The base that a state of the branch belongs to: its document says so. */
+/**
+ * The base that a state of the branch belongs to: its document says so. The one from where the files parted is kept
+ * without a number.
+ */
 export function baseOf(record: StoredBranch, marks: Marks): { base: BranchBase; key: number | undefined } {
-  const [first, ...later] = basesOf(record)
-  const base = later.find(({ mainSeq }) => baseMark(record, mainSeq) === marks.get(BASE))
-  return base ? { base, key: base.mainSeq } : { base: first!, key: undefined }
+  const mainSeq = updateIn(record, marks)
+  if (mainSeq === null) return { base: record.point ?? record.base, key: undefined }
+  const isLast = record.base.mainSeq === mainSeq
+  return { base: isLast ? record.base : { mainSeq, mainVersionId: null, at: record.createdAt }, key: mainSeq }
 }
 
 /** The branch holds all that the main file held at this point. */
 export const updated = (record: StoredBranch, base: BranchBase): StoredBranch => ({
   ...record,
+  point: record.point ?? record.base,
   base,
   mainSeenSeq: base.mainSeq,
 })

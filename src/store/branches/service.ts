@@ -6,6 +6,7 @@ import {
   type BranchReview,
   type FileChange,
   type FileMeta,
+  isStoreError,
   type MergePreview,
   type OpenedFile,
   StoreError,
@@ -19,6 +20,8 @@ import { type MergeRequest, Merging } from './merging.ts'
 import { MainNotices } from './notices.ts'
 import { Previews } from './previews.ts'
 import { archived, asHeld, baseOf, listed, newBranch, requireActive, restored } from './records.ts'
+import type { RemoteBranches } from './remote.ts'
+import { SharedBranches } from './shared.ts'
 import { BranchShelf, plain } from './shelf.ts'
 
 /** Few at a time: a file has no more than a million, and each branch begins with a block. */
@@ -30,6 +33,7 @@ export class BranchService {
   readonly #notices: MainNotices
   readonly #previews: Previews
   readonly #merging: Merging
+  #shared: SharedBranches | null = null
   #following: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly host: BranchHost) {
@@ -40,6 +44,14 @@ export class BranchService {
       this.#shelf.events.emit({ type: 'branch.main-changed', branchFileKey, mainHeadSeq }),
     )
   }
+
+  /** From now on branches of shared files are the service's. */
+  connect(remote: RemoteBranches) {
+    this.#shared = new SharedBranches(remote, this.host, this.#shelf, this.#previews)
+    this.#merging.sharedOf = (record) => this.#sharedOf(record)
+  }
+
+  #sharedOf = ({ branchKey }: BranchRecord) => (branchKey === null ? null : this.#shared)
 
   onEvent(listener: (event: BranchEvent) => void): () => void {
     return this.#shelf.events.on(listener)
@@ -54,7 +66,12 @@ export class BranchService {
   }
 
   async get(branchFileKey: string): Promise<BranchRecord> {
-    return plain(await this.#shelf.get(branchFileKey))
+    const record = await this.#shelf.get(branchFileKey)
+    // nobody waits for the network: news come as an event
+    void this.#sharedOf(record)
+      ?.refresh(record)
+      .catch(() => {})
+    return plain(record)
   }
 
   // ---------------------------------------------------------------- branches
@@ -66,9 +83,11 @@ export class BranchService {
     const main = this.#mainMeta(mainFileKey)
     if (main.branch) throw invalid(t("A branch can't have branches of its own"))
     if (host.isTrashed(mainFileKey)) throw new StoreError('trashed', t('This file is in Trash'))
+    const shared = this.#shared?.remote.isShared(mainFileKey) ? this.#shared : null
     return this.#shelf.inLine(mainFileKey, async () => {
       await host.flush(mainFileKey)
-      const version = await host.addVersion(mainFileKey, { kind: 'branch', title: name })
+      const made = await shared?.versionInRoom(mainFileKey, name)
+      const version = made?.version ?? (await host.addVersion(mainFileKey, { kind: 'branch', title: name }))
       const start = await host.reserveSessionBlock(mainFileKey, SESSION_BLOCK)
       const { fileKey: branchFileKey } = await host.createBranchFile({
         fromFileKey: mainFileKey,
@@ -82,8 +101,13 @@ export class BranchService {
       try {
         await host.writeBaseFromVersion(branchFileKey, mainFileKey, version.id)
         const point = { branchFileKey, mainFileKey, name, user: host.user(), now: host.now(), version }
-        const branch = await this.#shelf.save(newBranch(point))
+        const branch =
+          shared && made
+            ? await shared.create(main, branchFileKey, name, made.seq)
+            : await this.#shelf.save(newBranch(point))
         await host.addVersion(branchFileKey, { kind: 'branch' })
+        // the room has one of its own
+        if (shared) await host.dropVersion(mainFileKey, version.id)
         this.#shelf.events.emit({ type: 'branch.updated', branch })
         return branch
       } catch (error) {
@@ -105,25 +129,47 @@ export class BranchService {
   async list(mainFileKey: string, tab: unknown): Promise<BranchRecord[]> {
     await this.load()
     this.#mainMeta(mainFileKey)
-    return listed(this.#shelf.all(), mainFileKey, checkTab(tab), this.host.user()).map(plain)
+    const wanted = checkTab(tab)
+    const own = listed(this.#shelf.all(), mainFileKey, wanted, this.host.user()).map(plain)
+    if (!this.#shared?.remote.isShared(mainFileKey)) return own
+    const others = await this.#shared.list(mainFileKey, wanted).catch((error) => {
+      // what this computer knows of them is better than nothing
+      if (!isStoreError(error) || error.code !== 'offline') throw error
+      return own.filter(({ branchKey }) => branchKey !== null)
+    })
+    // some may be from before the file was shared
+    return [...others, ...own.filter(({ branchKey }) => branchKey === null)]
+  }
+
+  /** The service hears of it first: a branch must not be one thing here and another there. */
+  #patch(
+    branchFileKey: string,
+    patch: { name?: string; status?: 'active' | 'archived' },
+    change: (record: StoredBranch) => StoredBranch,
+  ): Promise<BranchRecord> {
+    return this.#shelf.change(branchFileKey, async (record) => {
+      const next = change(record)
+      return next === record ? record : ((await this.#sharedOf(record)?.patch(record, patch)) ?? next)
+    })
   }
 
   async rename(branchFileKey: string, given: unknown): Promise<BranchRecord> {
     const name = checkName(given, 'branch')
-    return this.#shelf.change(branchFileKey, (record) => ({ ...record, name }))
+    return this.#patch(branchFileKey, { name }, (record) => ({ ...record, name }))
   }
 
   archive(branchFileKey: string): Promise<BranchRecord> {
-    return this.#shelf.change(branchFileKey, (record) => archived(record, this.host.now()))
+    return this.#patch(branchFileKey, { status: 'archived' }, (record) => archived(record, this.host.now()))
   }
 
   restore(branchFileKey: string): Promise<BranchRecord> {
-    return this.#shelf.change(branchFileKey, restored)
+    return this.#patch(branchFileKey, { status: 'active' }, restored)
   }
 
   async mainStatus(branchFileKey: string) {
-    const { mainFileKey, base } = await this.#shelf.get(branchFileKey)
-    const mainHeadSeq = await this.host.headSeq(mainFileKey)
+    const record = await this.#shelf.get(branchFileKey)
+    const { mainFileKey, base } = record
+    const mainHeadSeq = this.#sharedOf(record)?.mainHeadSeq(record) ?? (await this.host.headSeq(mainFileKey))
     return { changed: mainHeadSeq !== base.mainSeq, mainHeadSeq, baseSeq: base.mainSeq }
   }
 
@@ -137,29 +183,48 @@ export class BranchService {
 
   // ---------------------------------------------------------------- reviews
 
-  async #review(branchFileKey: string, step: (record: StoredBranch) => BranchReview): Promise<BranchReview> {
-    const branch = await this.#shelf.change(branchFileKey, (record) => ({ ...record, review: step(record) }))
+  async #review(
+    branchFileKey: string,
+    step: (record: StoredBranch) => BranchReview,
+    remotely: (remote: RemoteBranches, record: StoredBranch) => Promise<BranchReview>,
+  ): Promise<BranchReview> {
+    const branch = await this.#shelf.change(branchFileKey, async (record) => {
+      const shared = this.#sharedOf(record)
+      return { ...record, review: shared ? await remotely(shared.remote, record) : step(record) }
+    })
     return branch.review!
   }
 
   requestReview(branchFileKey: string, input?: Parameters<typeof requested>[1]): Promise<BranchReview> {
-    return this.#review(branchFileKey, (record) => {
+    const person = { user: this.host.user(), now: this.host.now(), newId }
+    const asked = (record: StoredBranch) => {
       requireActive(record)
-      return requested(record.review, input, { user: this.host.user(), now: this.host.now(), newId })
+      return requested(record.review, input, person)
+    }
+    return this.#review(branchFileKey, asked, (remote, record) => {
+      const { reviewers, description } = asked(record)
+      const ids = reviewers.map(({ userId }) => userId)
+      return remote.requestReview(record.branchKey!, ids, description)
     })
   }
 
   answerReview(branchFileKey: string, input?: Parameters<typeof answered>[1]): Promise<BranchReview> {
-    const [user, now] = [this.host.user(), this.host.now()]
-    return this.#review(branchFileKey, ({ review }) => answered(review, input, { user, now }))
+    const person = { user: this.host.user(), now: this.host.now() }
+    const own = (record: StoredBranch) => answered(record.review, input, person)
+    return this.#review(branchFileKey, own, (remote, record) => {
+      own(record)
+      return remote.answerReview(record, String(input?.verdict), String(input?.comment ?? '').trim())
+    })
   }
 
   withdrawReview(branchFileKey: string): Promise<BranchReview> {
-    return this.#review(branchFileKey, ({ review }) => withdrawn(review, this.host.user()))
+    const own = ({ review }: StoredBranch) => withdrawn(review, this.host.user())
+    return this.#review(branchFileKey, own, (remote, record) => remote.withdrawReview(record))
   }
 
   closeReview(branchFileKey: string): Promise<BranchReview> {
-    return this.#review(branchFileKey, ({ review }) => closed(review))
+    const own = ({ review }: StoredBranch) => closed(review)
+    return this.#review(branchFileKey, own, (remote, record) => remote.closeReview(record))
   }
 
   // ---------------------------------------------------------------- merging
@@ -167,9 +232,12 @@ export class BranchService {
   async preview(branchFileKey: string, given: unknown, picks?: unknown): Promise<MergePreview> {
     const direction = checkDirection(given)
     const resolutions = checkResolutions(picks)
-    return this.#shelf.onBranch(branchFileKey, (record) => {
+    return this.#shelf.onBranch(branchFileKey, async (record) => {
       requireActive(record)
-      return this.#previews.make(record, direction, resolutions)
+      const shared = this.#sharedOf(record)
+      await shared?.catchUpForPreview(record)
+      const fetchBase = shared ? (mainSeq: number) => shared.fetchBase(record, mainSeq) : undefined
+      return this.#previews.make(record, direction, resolutions, fetchBase)
     })
   }
 
@@ -198,7 +266,7 @@ export class BranchService {
     const branches = this.#shelf.of(fileKey)
     for (const { branchFileKey, status } of branches)
       if (status === 'active') this.#notices.changed(branchFileKey, seq)
-    const isTurnable = own?.bases !== undefined || branches.some(({ merge }) => merge?.undone)
+    const isTurnable = own?.point !== undefined || branches.some(({ merge }) => merge?.undone)
     if (!isTurnable || !mayTurnMarks(change)) return
     const following = this.#follow(change).catch((error) =>
       this.host.log('warn', `${fileKey}: what it holds of its branches wasn't noted`, error),

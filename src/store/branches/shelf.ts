@@ -99,6 +99,6 @@ export class BranchShelf {
 
 /** A record as pages get it. */
 export function plain(stored: StoredBranch): BranchRecord {
-  const { merging: _, updating: _1, bases: _2, merge: _3, ...record } = stored
+  const { merging: _, updating: _1, point: _2, merge: _3, ...record } = stored
   return structuredClone(record)
 }

@@ -81,6 +81,7 @@ export class MemoryHost implements BranchHost {
       versions.push({ ...record, table: table.clone() })
       return record
     })
+  dropVersion = async () => {}
   appendSystem: BranchHost['appendSystem'] = (fileKey, message, { kind, expectSeq }) =>
     this.write(() => {
       const file = this.file(fileKey)

@@ -109,7 +109,7 @@ export class CloudClient {
     const address = new URL(pathOf(pattern, params), session.server)
     for (const [name, value] of Object.entries(query ?? {}))
       if (value !== undefined) address.searchParams.set(name, value)
-    const roomKey = pattern.startsWith('/files/:key') ? params.key : undefined
+    const roomKey = /^\/(files|branches)\/:key/.test(pattern) ? params.key : undefined
     const pass = roomKey && this.passes.get(roomKey)
     const type = bytes ? 'application/octet-stream' : body !== undefined && 'application/json'
     const { fetch: send = fetch, streams = false, readDelays = READ_RETRY_DELAYS, sleep } = this.parts

@@ -7,6 +7,7 @@ import { StoreError } from '../../shared/store/index.ts'
 import { highestCounter } from '../counters.ts'
 import { SerialQueue } from '../queue.ts'
 import { newFileKey } from '../workspace/rules.ts'
+import { remoteBranches } from './branches.ts'
 import { FileCalls } from './calls/file-calls.ts'
 import { RoomVersions } from './calls/room-versions.ts'
 import { talkThroughCloud } from './calls/talk.ts'
@@ -226,6 +227,17 @@ export function cloudFor(place: Workplace, outside: Outside) {
   })
   const visits = new Visits(links, time, (fileKey) => personal.isOpen(fileKey))
 
+  const branches = remoteBranches({
+    links,
+    visits,
+    uploads,
+    content,
+    pack: (message) => place.pack(message),
+    unpack: (bytes) => place.unpack(bytes),
+    numbered: (fileKey) => numbers.ensure(fileKey),
+    time,
+  })
+
   const talk = talkThroughCloud(place, links, calls, outside)
   const { notifications } = talk
   const orgs = orgsFor({ place, links, uploads, notifications, time })
@@ -265,6 +277,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     copies,
     drafts,
     versions,
+    branches,
     thumbnails,
     notifications,
     orgs,

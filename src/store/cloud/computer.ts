@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { encodeMessage, type NodeChange } from '../../shared/schema/index.ts'
+import { encodeMessage, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
 import { draftsRepository, multiplayerRepository } from './calls/repository.ts'
 import { connectCloud } from './connect.ts'
@@ -51,7 +51,13 @@ export async function computer(
     file: (name: string) => [...store.ws.files.values()].find((file) => file.name === name),
     async draw(fileKey: string, name: string, image?: string) {
       const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
-      const node: NodeChange = { guid: { sessionID, localID: 1 }, phase: 'CREATED', type: 'FRAME', name }
+      const node: NodeChange = {
+        guid: { sessionID, localID: 1 },
+        phase: 'CREATED',
+        type: 'FRAME',
+        name,
+        parentIndex: { guid: parseGuid('0:1'), position: name },
+      }
       if (image) node.fillPaints = [{ type: 'IMAGE', image: { hash: Buffer.from(image, 'hex') } }]
       const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges: [node] })
       await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })

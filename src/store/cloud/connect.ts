@@ -38,6 +38,7 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
   const cloud = cloudFor(workplaceOnDisk(store), { time, connect: openSocket, ...outside })
   // journals are folded from the start: what a room lacks has to be known before
   await cloud.links.records()
+  store.branches.connect(cloud.branches)
   store.extension = {
     serve: (api) => servedWithCloud(api, cloud, store.ws),
     close: () => cloud.close(),

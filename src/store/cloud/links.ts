@@ -388,6 +388,11 @@ export class CloudLinks {
     this.join(fileKey)
   }
 
+  /** What changes of this build are written under, by its name at the service. */
+  schema(): Promise<string> {
+    return this.#schemas.own()
+  }
+
   /** What reads changes that were written under another schema. */
   reader(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
     return this.#schemas.reader(sha1)

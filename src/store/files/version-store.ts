@@ -130,6 +130,14 @@ export class VersionStore {
     })
   }
 
+  async drop(fileKey: string, id: string): Promise<void> {
+    await this.#queued(fileKey, async (actor, index) => {
+      const left = index.filter((record) => record.id !== id)
+      await this.#write(actor, left)
+      await rm(this.#path(actor, id), { force: true })
+    })
+  }
+
   /** Thins each file's autosaves by age, one file after another. */
   async thinAll(fileKeys: string[]): Promise<void> {
     for (const fileKey of fileKeys) {

@@ -1,0 +1,119 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+type Computer = Awaited<ReturnType<typeof newComputer>>
+const SOON = { timeout: 20_000 }
+
+let cloud: TestCloud
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  for (const end of ends) await end()
+  await cloud.stop()
+})
+
+async function computer() {
+  const made = await newComputer(cloud.service.origin, { live: true })
+  ends.push(made.end)
+  return made
+}
+
+/** Changes a layer that others drew. */
+async function change({ api, store }: Computer, fileKey: string, name: string, fields: NodeChange) {
+  const { table } = await store.documents.snapshots.headTable(fileKey)
+  const { guid } = [...table.nodes.values()].find((node) => node.name === name)!
+  const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
+  const message = encodeMessage({
+    type: 'NODE_CHANGES',
+    sessionID,
+    ackID: 0,
+    nodeChanges: [{ guid, ...fields }],
+  })
+  await api.files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
+  await api.files.close(fileKey, sessionID)
+}
+
+it('a branch made on one computer is edited on both, brought up to date, and merged from the other', async () => {
+  const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
+  const { fileKey: main } = await here.api.workspace.createFile({ name: 'Plan' })
+  await here.draw(main, 'Card')
+  await here.draw(main, 'Old')
+  await here.signIn(await ada.login())
+  await there.signIn(await ada.login())
+  await there.api.files.open(there.file('Plan')!.fileKey)
+  const otherMain = there.file('Plan')!.fileKey
+
+  const made = await here.api.branches.create(main, 'Try')
+  expect(made).toMatchObject({ status: 'active', branchKey: expect.any(String) })
+  await here.draw(made.branchFileKey, 'Here')
+
+  // opened by its key, as the list of branches does
+  const [listed] = await there.api.branches.list(otherMain, 'active')
+  expect(listed).toMatchObject({ name: 'Try', branchFileKey: '' })
+  const branch = await there.copies.open(made.branchKey!)
+  await there.api.branches.list(otherMain, 'active')
+  expect(await there.api.branches.get(branch)).toMatchObject({ mainFileKey: otherMain, name: 'Try' })
+  await there.draw(branch, 'There')
+  await expect.poll(() => here.layers(made.branchFileKey), SOON).toEqual(['Card', 'Old', 'Here', 'There'])
+
+  // the main file goes on, and the branch takes it over on the first computer
+  await there.draw(otherMain, 'New')
+  await change(there, otherMain, 'Old', { phase: 'REMOVED' })
+  await expect.poll(() => here.layers(main), SOON).toEqual(['Card', 'New'])
+  const update = await here.api.branches.preview(made.branchFileKey, 'update')
+  await here.api.branches.applyUpdate(made.branchFileKey, { previewId: update.previewId })
+  await expect
+    .poll(async () => (await there.layers(branch)).sort(), SOON)
+    .toEqual(['Card', 'Here', 'New', 'There'])
+
+  // refused once, for somebody draws in the main file; merged when looked at again
+  const early = await there.api.branches.preview(branch, 'merge')
+  expect(early.chunks.map(({ displayName, phase }) => [displayName, phase]).sort()).toEqual([
+    ['Here', 'created'],
+    ['There', 'created'],
+  ])
+  await here.draw(main, 'Late')
+  await expect(there.api.branches.merge(branch, { previewId: early.previewId })).rejects.toMatchObject({
+    code: 'stale',
+  })
+  const { previewId } = await there.api.branches.preview(branch, 'merge')
+  const { version } = await there.api.branches.merge(branch, { previewId, title: 'Spring' })
+  expect(version).toMatchObject({ kind: 'merge', title: 'Spring' })
+  const all = ['Card', 'Here', 'Late', 'New', 'There']
+  for (const [each, fileKey] of [
+    [here, main],
+    [there, otherMain],
+  ] as const)
+    await expect.poll(async () => (await each.layers(fileKey)).sort(), SOON).toEqual(all)
+  await here.api.branches.list(main, 'archived')
+  expect((await here.api.branches.get(made.branchFileKey)).status).toBe('merged')
+  const { table } = await here.store.documents.snapshots.headTable(main)
+  expect(new Set([...table.nodes.keys()]).size).toBe(table.size)
+}, 120_000)
+
+it('a shared branch that goes back to before an update takes nothing from its main file', async () => {
+  const [here, ada] = [await computer(), await newcomer(cloud)]
+  const { fileKey: main } = await here.api.workspace.createFile({ name: 'Shop' })
+  await here.draw(main, 'Card')
+  await here.signIn(await ada.login())
+  const { branchFileKey: branch } = await here.api.branches.create(main, 'Old')
+  await here.draw(main, 'New')
+  const update = await here.api.branches.preview(branch, 'update')
+  await here.api.branches.applyUpdate(branch, { previewId: update.previewId })
+  await expect.poll(() => here.layers(branch), SOON).toEqual(['Card', 'New'])
+  const old = (await here.api.files.listVersions(branch)).find(({ kind }) => kind === 'autosave')!
+  const { sessionID } = await here.api.files.open(branch, { mode: 'edit' })
+  const message = await here.api.files.restoreDiff(branch, old.id)
+  await here.api.files.append(branch, { sessionID, batchSeq: 1, kind: 'restore', message })
+  await here.api.files.close(branch, sessionID)
+  expect(await here.layers(branch)).toEqual(['Card'])
+  const { previewId, chunks } = await here.api.branches.preview(branch, 'merge')
+  expect(chunks).toEqual([])
+  await here.api.branches.merge(branch, { previewId })
+  expect(await here.layers(main)).toEqual(['Card', 'New'])
+}, 120_000)

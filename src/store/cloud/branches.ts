@@ -1,0 +1,150 @@
+import { packEnvelope } from '../../shared/cloud/envelope.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { type BranchRecord, type ReviewVerdict, StoreError } from '../../shared/store/index.ts'
+import type { RemoteBranches, RoomSeqs } from '../branches/remote.ts'
+import { versionRecordOf } from './calls/room-versions.ts'
+import { messageOf } from './copies/room-snapshot.ts'
+import type { Visits } from './copies/visits.ts'
+import type { Time } from './link-host.ts'
+import type { CloudLinks } from './links.ts'
+import { refusalCode } from './refusals.ts'
+import type { Content, Uploads } from './transfers/uploads.ts'
+
+interface BranchParts {
+  links: CloudLinks
+  visits: Visits
+  uploads: Uploads
+  content(fileKey: string): Promise<Content>
+  /** Before anybody draws in a new branch: its layers must not get the ids of others. */
+  numbered(fileKey: string): Promise<void>
+  /** Between a message and the form in which it is kept for other builds. */
+  pack(message: Uint8Array): Uint8Array
+  unpack(bytes: Uint8Array): Promise<Uint8Array>
+  time: Time
+}
+
+const LOOK_AGAIN = 50
+
+/** A moved head means that somebody has to look again, as on one computer. */
+const orStale = (error: unknown): never => {
+  if (refusalCode(error) !== 'head_moved') throw error
+  throw new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
+}
+
+export function remoteBranches(parts: BranchParts): RemoteBranches {
+  const { links, visits, uploads, time } = parts
+  const { client } = links
+
+  const link = (fileKey: string) => {
+    const record = links.record(fileKey)
+    if (!record) throw new StoreError('invalid', t("This file isn't shared"))
+    if (!links.signedIn) throw new StoreError('offline', t("Log in to work with this file's branches"))
+    return record
+  }
+  const isCaughtUp = async (fileKey: string) => {
+    const room = links.live(fileKey)
+    return room?.connection === 'live' && room.pendingCount === 0 && !(await links.hasUnsent(fileKey))
+  }
+  const envelope = async (seqs: RoomSeqs, texts: object, batch: Uint8Array) => {
+    const schema = await links.schema()
+    return packEnvelope({ ...seqs, ...texts, schema }, batch)
+  }
+  const reviewed = ({ branchKey, review }: BranchRecord) => {
+    if (!review) throw new StoreError('invalid', t('No review was requested'))
+    return { params: { key: branchKey!, review: review.id } }
+  }
+
+  return {
+    isShared: (fileKey) => links.record(fileKey) !== null,
+    roomSeq: (fileKey) => link(fileKey).since,
+    isCaughtUp,
+    async catchUp(fileKey, timeoutMs) {
+      link(fileKey)
+      const leave = visits.begin(fileKey)
+      const end = time.now() + timeoutMs
+      while (!(await isCaughtUp(fileKey))) {
+        if (time.now() < end) {
+          await new Promise<void>((done) => time.after(LOOK_AGAIN, done))
+          continue
+        }
+        leave()
+        const room = links.live(fileKey)
+        const [connection, pending] = [room?.connection ?? 'offline', room?.pendingCount ?? 0]
+        const message =
+          connection === 'live'
+            ? t('Changes to this file are still being saved. Try again in a moment.')
+            : t('Couldn’t reach this file’s room. Check your connection and try again.')
+        throw new StoreError('offline', message, { fileKey, connection, pending })
+      }
+      return leave
+    },
+
+    async create({ mainFileKey, branchFileKey, name, baseSeq }) {
+      const { key } = link(mainFileKey)
+      const content = await parts.content(branchFileKey)
+      let made: Awaited<ReturnType<RemoteBranches['create']>> | undefined
+      const register = async (branchKey: string) => {
+        const body = { branchKey, name, baseSeq }
+        made = await client.call('POST /files/:key/branches', { params: { key }, body })
+        const query = { seq: String(baseSeq) }
+        await client.call('PUT /branches/:key/base', {
+          params: { key: branchKey },
+          query,
+          bytes: content.bytes,
+        })
+      }
+      await uploads
+        .share(branchFileKey, async () => content, register)
+        .catch((error) => {
+          // it goes on by itself
+          if (refusalCode(error) !== 'upload_incomplete') throw error
+        })
+      if (!made) throw new StoreError('invalid', t("The server didn't make the branch"))
+      await parts.numbered(branchFileKey)
+      return made
+    },
+    async list(mainFileKey, tab) {
+      const params = { key: link(mainFileKey).key }
+      const { branches } = await client.call('GET /files/:key/branches', { params, query: { tab } })
+      return branches.map((branch) => ({ branch, branchFileKey: links.copyOf(branch.branchKey) ?? '' }))
+    },
+    get: async (key) => (await client.call('GET /branches/:key', { params: { key } })).branch,
+    patch: async (key, body) => (await client.call('PATCH /branches/:key', { params: { key }, body })).branch,
+    async base(key, seq) {
+      const query = { seq: String(seq) }
+      const { bytes, headers } = await client.bytes('GET /branches/:key/base', { params: { key }, query })
+      return { seq: Number(headers.get('x-seq')) || 0, snapshot: await messageOf(bytes, parts.unpack) }
+    },
+
+    async update({ branchKey }, seqs, base, batch) {
+      const params = { key: branchKey! }
+      const query = { seq: String(seqs.mainSeq) }
+      await client.call('PUT /branches/:key/base', { params, query, bytes: parts.pack(base) })
+      const bytes = await envelope(seqs, {}, batch)
+      const { branch } = await client.call('POST /branches/:key/update', { params, bytes }).catch(orStale)
+      return branch
+    },
+    async merge({ branchKey }, seqs, { title, description }, batch) {
+      const bytes = await envelope(seqs, { title, ...(description && { description }) }, batch)
+      return client.call('POST /branches/:key/merge', { params: { key: branchKey! }, bytes }).catch(orStale)
+    },
+    async version(fileKey, id) {
+      const params = { key: link(fileKey).key, id }
+      return versionRecordOf((await client.call('GET /files/:key/versions/:id', { params })).version)
+    },
+
+    async requestReview(key, reviewerIds, description) {
+      const body = { reviewerIds, description }
+      return (await client.call('POST /branches/:key/reviews', { params: { key }, body })).review
+    },
+    async answerReview(record, verdict, comment) {
+      const body = { verdict: verdict as ReviewVerdict, ...(comment && { comment }) }
+      const route = 'POST /branches/:key/reviews/:review/verdict'
+      return (await client.call(route, { ...reviewed(record), body })).review
+    },
+    withdrawReview: async (record) =>
+      (await client.call('DELETE /branches/:key/reviews/:review/verdict', reviewed(record))).review,
+    closeReview: async (record) =>
+      (await client.call('POST /branches/:key/reviews/:review/close', reviewed(record))).review,
+  }
+}
