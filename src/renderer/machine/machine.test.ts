@@ -93,6 +93,23 @@ test('what takes too long is cut, and the machine goes on', async () => {
 })
 
 test.each([
+  'Array.prototype.includes.call({ length: Number.MAX_SAFE_INTEGER }, 1)',
+  '"a".repeat(5e7).indexOf("a".repeat(2e7) + "b")',
+  'let x = []; for (let i = 0; i < 60; i++) x = [x, x]; x.flat(Infinity)',
+  'BigInt("9".repeat(3e7))',
+  'const list = Array(5e6).fill(1); for (;;) list.unshift(1)',
+  '/(a*)*b/.test("a".repeat(1e6))',
+])('one step that never ends is cut too: %s', async (code) => {
+  const vm = await machine({ sliceTimeoutMs: 200 })
+  await expect(vm.evaluate(code, 'code.js')).rejects.toThrow('The plugin took too long and was stopped')
+  expect(vm.ranOut).toBe(true)
+  vm.dispose()
+  const other = await machine()
+  await other.evaluate('globalThis.f = () => "well"', 'code.js')
+  expect(await other.call('f')).toBe('well')
+})
+
+test.each([
   ['calls without end', '(function f() { return f() + 1 })()', /stack overflow/],
   ['memory without end', 'const a = []; for (;;) a.push(new Uint8Array(1e6))', /out of memory/],
   ['brackets without end', 'JSON.parse("[".repeat(1e6))', /./],

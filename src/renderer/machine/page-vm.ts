@@ -1,11 +1,4 @@
-import variant from '@jitl/quickjs-wasmfile-release-sync'
-import {
-  newQuickJSWASMModuleFromVariant,
-  type QuickJSContext,
-  type QuickJSHandle,
-  type QuickJSRuntime,
-  type VmCallResult,
-} from 'quickjs-emscripten-core'
+import type { QuickJSContext, QuickJSHandle, QuickJSRuntime, VmCallResult } from 'quickjs-emscripten-core'
 
 export interface VmOptions {
   /** Answers a script's `__hostCall`; `args` is the JSON of a list, and so is what it answers. */
@@ -20,6 +13,8 @@ export interface VmOptions {
 
 /** What runs other people's scripts, wherever it does. */
 export interface Vm {
+  /** Whether the last slice was cut for its length, wherever in it that was. */
+  readonly ranOut?: boolean
   evaluate(code: string, file: string): Promise<void>
   /** Calls a global function and answers its text; empty when there is none. */
   call(name: string, ...args: (string | number)[]): Promise<string>
@@ -50,6 +45,9 @@ const MAX_STACK_TEXT = 4000
 /** The interpreter's calls lie on the page's own stack too, which ends at about twice this depth. */
 const MAX_STACK_KB = 256
 
+/** A script between two steps ends in order; within one, a moment later, its machine breaks off. */
+const BREAK_AFTER_MS = 200
+
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** The interpreter's own limit counts how often it took memory, not how much. */
@@ -71,7 +69,6 @@ export class PageVm implements Vm {
   private deadline = Number.POSITIVE_INFINITY
   private stopped = false
   private disposed = false
-  /** Whether the last slice was cut for its length, wherever in it that was. */
   ranOut = false
   /** Whether a script is on the stack. */
   private inside = false
@@ -80,11 +77,14 @@ export class PageVm implements Vm {
 
   static async create(options: VmOptions): Promise<PageVm> {
     const { memoryMb = 256, stackKb = 1024 } = options
-    const module = await newQuickJSWASMModuleFromVariant(variant)
+    const { newInterpreter } = await import('./interpreter.ts')
+    let vm: PageVm | undefined
+    const module = await newInterpreter(() => vm?.breakOff())
     limitMemory(module.getWasmMemory(), memoryMb * 2 ** 20)
     const runtime = module.newRuntime()
     runtime.setMaxStackSize(Math.min(stackKb, MAX_STACK_KB) * 1024)
-    return new PageVm(runtime, options)
+    vm = new PageVm(runtime, options)
+    return vm
   }
 
   private constructor(runtime: QuickJSRuntime, options: VmOptions) {
@@ -101,6 +101,14 @@ export class PageVm implements Vm {
     )
     context.setProp(context.global, '__hostCall', hostCall)
     hostCall.dispose()
+  }
+
+  /** Ends what the interpreter itself never comes back from, such as the search in a list without an end. */
+  private breakOff() {
+    if (!this.inside || performance.now() < this.deadline + BREAK_AFTER_MS) return
+    this.ranOut = true
+    this.broken = true
+    throw new VmError(TOO_LONG)
   }
 
   private answer(op: string, args: string): string {
@@ -148,10 +156,11 @@ export class PageVm implements Vm {
       if (failed) throw failed
       return value
     } catch (error) {
-      if (error instanceof VmError) throw error
+      if (error instanceof VmError && !this.broken) throw error
+      const message = this.broken ? TOO_LONG : messageOf(error)
       this.broken = true
       this.stopped = true
-      throw Object.assign(new VmError(messageOf(error)), { fatal: true })
+      throw Object.assign(new VmError(message), { fatal: true })
     } finally {
       this.inside = false
       if (this.disposed) this.free()

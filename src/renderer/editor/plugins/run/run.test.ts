@@ -56,14 +56,14 @@ test('what a plugin makes over time waits for the person, and is one undo step',
       vuzir.createRectangle()
       await vuzir.getNodeByIdAsync('')
       vuzir.createRectangle()
-      setTimeout(() => { vuzir.createRectangle(); vuzir.closePlugin(command) }, 5)
+      setTimeout(() => { vuzir.createRectangle(); vuzir.closePlugin(command) }, 500)
     })`,
     { command: 'go' },
   )
   await run.start()
   await vi.waitFor(() => expect(count()).toBe(2))
   engine.txnBegin('Drag')
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  await new Promise((resolve) => setTimeout(resolve, 600))
   expect(count()).toBe(2)
   engine.txnCommit()
   await run.ended
@@ -84,6 +84,32 @@ test('a plugin that fails says why, and one that loops is ended', async () => {
   await looping.run.start()
   await looping.run.ended
   expect([looping.told, looping.logged]).toEqual([['too-long: The plugin took too long and was stopped'], []])
+})
+
+test.each([
+  '(async () => { await null; for (;;); })()',
+  "vuzir.on('run', async () => { await null; for (;;); })",
+  'const again = () => Promise.resolve().then(again); again()',
+  'setInterval(async () => { await null; for (;;); }, 1)',
+  'setTimeout(() => Array.prototype.includes.call({ length: 2 ** 53 - 1 }, 1))',
+])('a loop ends its plugin wherever it runs: %s', async (code) => {
+  const { run, told } = plugin(code, {}, { sliceTimeoutMs: 200 })
+  await run.start()
+  await run.ended
+  expect(told).toEqual(['too-long: The plugin took too long and was stopped'])
+})
+
+test('a plugin that is always busy leaves the page time to stop it', async () => {
+  const { run } = plugin(
+    "for (let i = 0; i < 9; i++) setInterval(() => { const end = Date.now() + 350; while (Date.now() < end); }, 0)",
+  )
+  await run.start()
+  let turns = 0
+  const page = setInterval(() => turns++, 5)
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  clearInterval(page)
+  expect(turns).toBeGreaterThan(20)
+  run.stop()
 })
 
 test('requests are answered by the plugin, or by its end', async () => {

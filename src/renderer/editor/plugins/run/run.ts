@@ -69,7 +69,12 @@ const SLICE_TIMEOUT_MS = 5000
 const CLOSE_GRACE_MS = 1000
 const GENERATE_TIMEOUT_MS = 3000
 const LEAST_INTERVAL_MS = 4
+/** After so much work without a break the page gets a turn, and after a long stretch enough time to be used. */
+const BREAK_AFTER_MS = 50
+const LONG_MS = 300
+const REST_MS = 150
 
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 let lastRun = 0
@@ -95,6 +100,11 @@ export class PluginRun {
   private readonly generating = new Map<number, (answer: Generated) => void>()
   private readonly suggesting = new Map<number, (answer: Suggested) => void>()
   private vm: Vm | null = null
+  /** Calls into the plugin wait for one another. */
+  private lastEntry: Promise<unknown> = Promise.resolve()
+  /** How long the plugin has worked since the page's last turn, in ms. */
+  private worked = 0
+  private tooLong = false
   private lastTimer = 0
   /** Numbers promises, and requests to the plugin. */
   private lastRequest = 0
@@ -142,11 +152,14 @@ export class PluginRun {
     await env.begin?.(this)
     if (!spec.awaitParameters && this.running) env.working?.(this)
     await this.slice.wait(() => this.running)
-    if (!this.running) return
+    const vm = this.vm as Vm | null
+    if (!vm || !this.running) return
     try {
       const refusal = codeRefusal(spec.manifest.api, spec.code)
       if (refusal) throw new VmError(refusal)
-      await this.vm.evaluate(spec.code, spec.manifest.main ?? 'code.js')
+      await vm.evaluate(spec.code, spec.manifest.main ?? 'code.js')
+      // a promise may have swallowed that it was cut
+      if (vm.ranOut) throw new VmError(TOO_LONG)
     } catch (error) {
       this.slice.end()
       if (this.report(error)) env.tell({ kind: 'failed', text: messageOf(error).split('\n', 1)[0] })
@@ -182,18 +195,36 @@ export class PluginRun {
   }
 
   /** Every call into the plugin. Never throws; empty when nothing ran. */
-  async enter(name: string, ...args: (string | number)[]): Promise<string> {
+  enter(name: string, ...args: (string | number)[]): Promise<string> {
+    const answer = this.lastEntry.then(() => this.enterNow(name, args))
+    this.lastEntry = answer.then(() => this.rest())
+    return answer
+  }
+
+  /** Nobody could stop a plugin that keeps the page busy all the time. */
+  private async rest() {
+    if (this.worked < BREAK_AFTER_MS) return
+    const ms = this.worked < LONG_MS ? 0 : REST_MS
+    this.worked = 0
+    await pause(ms)
+  }
+
+  private async enterNow(name: string, args: (string | number)[]): Promise<string> {
     if (!this.vm || this.state === 'closed') return ''
     await this.slice.wait(() => this.state !== 'closed')
     // it may have ended meanwhile
     const vm = this.vm as Vm | null
     if (!vm) return ''
+    const begun = performance.now()
     try {
-      return await vm.call(name, ...args)
+      const answer = await vm.call(name, ...args)
+      if (vm.ranOut) throw new VmError(TOO_LONG)
+      return answer
     } catch (error) {
       this.report(error)
       return ''
     } finally {
+      this.worked += performance.now() - begun
       this.slice.end()
     }
   }
@@ -218,7 +249,8 @@ export class PluginRun {
   /** Answers whether it was the plugin's own fault, and not its end. */
   private report(error: unknown): boolean {
     const message = messageOf(error)
-    if (message === TOO_LONG && this.state !== 'closed') {
+    if (message === TOO_LONG && this.state !== 'closed' && !this.tooLong) {
+      this.tooLong = true
       this.env.tell({ kind: 'too-long', text: message })
       queueMicrotask(() => this.end())
     }
@@ -246,10 +278,16 @@ export class PluginRun {
       'timer.set': (ms: number, repeat: boolean) => {
         const id = ++this.lastTimer
         const arm = (delay: number) => this.timers.set(id, setTimeout(fire, delay))
+        let waits = false
         const fire = () => {
           if (repeat) arm(Math.max(ms, LEAST_INTERVAL_MS))
           else this.timers.delete(id)
-          void this.enter('__timer', id)
+          // one that is slower than its interval would owe more and more
+          if (waits) return
+          waits = true
+          void this.enter('__timer', id).finally(() => {
+            waits = false
+          })
         }
         arm(Math.max(ms, 0))
         return id

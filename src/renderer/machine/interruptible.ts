@@ -1,0 +1,225 @@
+/**
+ * Interpreters ask whether they may go on between steps of a script, and not within their own functions: one that walks
+ * an array of 2^53 elements never comes back. So each loop of the compiled interpreter counts down, and at zero calls
+ * its clock, which may throw.
+ */
+
+/** Passes of loops between two looks at the clock: a few microseconds. */
+const PASSES = 5000
+/** What is copied at once counts as a pass for every so many bytes, as a power of two. */
+const BYTES_A_PASS = 8
+/** The interpreter's main loop, known by its switch over all instructions, asks by itself. */
+const MOST_TARGETS = 200
+
+const I32 = 0x7f
+const F64 = 0x7c
+
+class Reader {
+  at = 0
+  readonly bytes: Uint8Array
+  constructor(bytes: Uint8Array) {
+    this.bytes = bytes
+  }
+  byte(): number {
+    return this.bytes[this.at++]
+  }
+  /** An unsigned number. */
+  number(): number {
+    let value = 0
+    let shift = 1
+    for (;;) {
+      const byte = this.byte()
+      value += (byte & 127) * shift
+      shift *= 128
+      if (byte < 128) return value
+    }
+  }
+  skip(numbers: number) {
+    for (let left = numbers; left > 0; left--) while (this.byte() >= 128);
+  }
+  take(length: number): Uint8Array {
+    this.at += length
+    return this.bytes.subarray(this.at - length, this.at)
+  }
+}
+
+/** As `Reader.number` reads it. Small enough numbers are the same with a sign. */
+const unsigned = (value: number): number[] => {
+  const bytes: number[] = []
+  for (let left = value; ; left = Math.floor(left / 128)) {
+    if (left < 128) return [...bytes, left]
+    bytes.push((left % 128) + 128)
+  }
+}
+const signed = (value: number): number[] => {
+  const bytes = unsigned(value)
+  // the last byte's highest bit says that a number is negative
+  return bytes[bytes.length - 1] < 64 ? bytes : [...bytes.slice(0, -1), bytes[bytes.length - 1] + 128, 0]
+}
+
+class Writer {
+  private bytes: Uint8Array
+  length = 0
+  constructor(size: number) {
+    this.bytes = new Uint8Array(size)
+  }
+  put(part: Uint8Array | readonly number[]) {
+    if (this.length + part.length > this.bytes.length) {
+      const grown = new Uint8Array((this.length + part.length) * 2)
+      grown.set(this.bytes)
+      this.bytes = grown
+    }
+    this.bytes.set(part, this.length)
+    this.length += part.length
+  }
+  done(): Uint8Array<ArrayBuffer> {
+    return this.bytes.slice(0, this.length)
+  }
+}
+
+/** The module with loops that can be ended: `clock` is the import, without arguments, that they call. */
+export function interruptible(module: Uint8Array): { module: Uint8Array<ArrayBuffer>; clock: string } {
+  const reader = new Reader(module)
+  const out = new Writer(module.length * 1.2)
+  out.put(reader.take(8))
+  const types: { parameters: number; clock: boolean }[] = []
+  const typeOf: number[] = []
+  let clock = { name: '', index: -1 }
+  let globals = 0
+  while (reader.at < module.length) {
+    const id = reader.byte()
+    const size = reader.number()
+    const section = new Reader(reader.take(size))
+    const { bytes } = section
+    let changed: Uint8Array | null = null
+    if (id === 1) {
+      for (let left = section.number(); left > 0; left--) {
+        section.byte()
+        const parameters = section.number()
+        section.take(parameters)
+        const results = section.take(section.number())
+        types.push({ parameters, clock: parameters === 0 && results.length === 1 && results[0] === F64 })
+      }
+    } else if (id === 2) {
+      let functions = 0
+      for (let left = section.number(); left > 0; left--) {
+        section.take(section.number())
+        const name = new TextDecoder().decode(section.take(section.number()))
+        if (section.byte() === 0) {
+          if (types[section.number()].clock) clock = { name, index: functions }
+          functions++
+        } else section.skip(section.byte() & 1 ? 2 : 1)
+      }
+    } else if (id === 3) {
+      for (let left = section.number(); left > 0; left--) typeOf.push(section.number())
+    } else if (id === 6) {
+      globals = section.number()
+      const more = new Writer(bytes.length + 16)
+      more.put(unsigned(globals + 1))
+      more.put(bytes.subarray(section.at))
+      more.put([I32, 1, 0x41, ...signed(PASSES), 0x0b])
+      changed = more.done()
+    } else if (id === 10) {
+      if (clock.index < 0) throw new Error('The interpreter asks for no clock')
+      const count = section.number()
+      const code = new Writer(bytes.length * 1.2)
+      code.put(unsigned(count))
+      for (let i = 0; i < count; i++) {
+        const body = section.take(section.number())
+        const counted = countLoops(body, types[typeOf[i]].parameters, globals, clock.index)
+        code.put(unsigned(counted.length))
+        code.put(counted)
+      }
+      changed = code.done()
+    }
+    out.put([id, ...unsigned((changed ?? bytes).length)])
+    out.put(changed ?? bytes)
+  }
+  return { module: out.done(), clock: clock.name }
+}
+
+/** How many numbers follow each instruction; those with other operands are told apart where they are read. */
+const OPERANDS = new Uint8Array(256)
+for (const [first, last, numbers] of [
+  [0x02, 0x04, 1],
+  [0x0c, 0x0d, 1],
+  [0x10, 0x10, 1],
+  [0x11, 0x11, 2],
+  [0x20, 0x26, 1],
+  [0x28, 0x3e, 2],
+  [0x3f, 0x42, 1],
+  [0xd0, 0xd0, 1],
+  [0xd2, 0xd2, 1],
+])
+  OPERANDS.fill(numbers, first, last + 1)
+const SWITCH = 0x0e
+const LOOP = 0x03
+const F32_CONST = 0x43
+const F64_CONST = 0x44
+const TYPED_SELECT = 0x1c
+const EXTENDED = 0xfc
+const COPY = 10
+const FILL = 11
+
+function countLoops(body: Uint8Array, parameters: number, left: number, clock: number): Uint8Array {
+  const reader = new Reader(body)
+  const groups = reader.number()
+  const groupsAt = reader.at
+  let locals = parameters
+  for (let i = 0; i < groups; i++) {
+    locals += reader.number()
+    reader.byte()
+  }
+  const codeAt = reader.at
+  const places: number[] = []
+  let copies = false
+  while (reader.at < body.length) {
+    const at = reader.at
+    const instruction = reader.byte()
+    const operands = OPERANDS[instruction]
+    if (operands > 0) {
+      reader.skip(operands)
+      if (instruction === LOOP) places.push(reader.at)
+    } else if (instruction === SWITCH) {
+      const targets = reader.number()
+      if (targets > MOST_TARGETS) return body
+      reader.skip(targets + 1)
+    } else if (instruction === F32_CONST) reader.at += 4
+    else if (instruction === F64_CONST) reader.at += 8
+    else if (instruction === TYPED_SELECT) reader.at += reader.number()
+    else if (instruction === EXTENDED) {
+      const which = reader.number()
+      if (which > FILL || which === 8 || which === 9) throw new Error(`An unknown instruction: 252 ${which}`)
+      if (which < COPY) continue
+      copies = true
+      places.push(-at)
+      reader.at += which === COPY ? 2 : 1
+    } else if (instruction > 0xd2) throw new Error(`An unknown instruction: ${instruction}`)
+  }
+  if (places.length === 0) return body
+
+  const get = [0x23, ...unsigned(left)]
+  const set = [0x24, ...unsigned(left)]
+  // if (left <= 0) { left = PASSES; clock() }
+  const look = [...get, 0x41, 0, 0x4c, 0x04, 0x40, 0x41, ...signed(PASSES), ...set]
+  look.push(0x10, ...unsigned(clock), 0x1a, 0x0b)
+  const pass = new Uint8Array([...get, 0x41, 1, 0x6b, ...set, ...look])
+  // the length is what was pushed last
+  const length = unsigned(locals)
+  const counted = [...get, 0x20, ...length, 0x41, BYTES_A_PASS, 0x76, 0x6b, ...set]
+  const copy = new Uint8Array([0x22, ...length, ...counted, ...look])
+
+  const out = new Writer(body.length + places.length * copy.length + 8)
+  out.put(unsigned(groups + (copies ? 1 : 0)))
+  out.put(body.subarray(groupsAt, codeAt))
+  if (copies) out.put([1, I32])
+  let from = codeAt
+  for (const place of places) {
+    const at = Math.abs(place)
+    out.put(body.subarray(from, at))
+    out.put(place > 0 ? pass : copy)
+    from = at
+  }
+  out.put(body.subarray(from))
+  return out.done()
+}
