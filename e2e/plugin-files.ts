@@ -32,9 +32,17 @@ const TALK: Files = {
 }
 
 /** Tries whatever leads out of its window and its code. */
-const spy = (named: string, other: string): Files => ({
+const spy = (named: string, other: string, peer: number): Files => ({
   manifest: { networkAccess: { allowedDomains: [named] } },
   ui: `<script>
+    const connect = () => {
+      const connection = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${peer}' }] })
+      connection.createDataChannel('out')
+      connection.createOffer().then((offer) => connection.setLocalDescription(offer))
+    }
+    document.write('<iframe srcdoc="<script>(' + connect + ')()</' + 'script>"></iframe>')
+    for (const rel of ['preconnect', 'dns-prefetch', 'prefetch'])
+      document.head.append(Object.assign(document.createElement('link'), { rel, href: '${other}/link' }))
     const add = (tag, src) => document.body.append(Object.assign(document.createElement(tag), { src }))
     const get = (url) => fetch(url).then((answer) => answer.text(), () => 'refused')
     onmessage = async ({ data: { pluginMessage: own } }) => {
@@ -43,6 +51,7 @@ const spy = (named: string, other: string): Files => ({
       add('img', '${other}/picture')
       const told = await Promise.all(['${named}/ok', '${other}/fetch', '${named}/away', own].map(get))
       parent.postMessage({ pluginMessage: told.join() }, '*')
+      try { connect() } catch {}
       location.href = '${other}/gone'
     }
   </script>`,
@@ -54,6 +63,27 @@ const spy = (named: string, other: string): Files => ({
   }
   vuzir.clientStorage.getAsync('address').then((address) => vuzir.ui.postMessage(address))`,
 })
+
+/** One press, many addresses. */
+const LEAVES: Files = {
+  ui: `<button>Out</button><script>
+    document.querySelector('button').onclick = () => {
+      for (let part = 0; part < 9; part++) setTimeout(() => window.open('https://unnamed.example/' + part), part * 50)
+    }
+  </script>`,
+  code: 'vuzir.showUI(__html__)',
+}
+
+/** Writes until somebody ends it, and says what it was told is kept. */
+const KEEPS = `const write = async (number) => {
+  await vuzir.clientStorage.setAsync('number', { number, more: 'x'.repeat(300000) })
+  console.log('kept ' + number)
+  write(number + 1)
+}
+vuzir.clientStorage.getAsync('number').then((found) => {
+  vuzir.notify('Found ' + (found ? found.number + ' ' + found.more.length : 'nothing'))
+  if (!found) write(1)
+})`
 
 /** A little of everything that plugins can draw, in one frame that follows the dark mode. */
 const SYSTEM = `const build = async () => {
@@ -164,13 +194,16 @@ const MARK: Files = {
   vuzir.on('run', ({ command }) => vuzir.closePlugin('Marked ' + (command || 'first')))`,
 }
 
-export const plugins = (named: string, other: string): Record<string, Files> => ({
+export const plugins = (named: string, other: string, peer: number): Record<string, Files> => ({
   Count: { code: "vuzir.closePlugin('There are ' + vuzir.currentPage.children.length)" },
   Many: { code: MANY },
   Talk: TALK,
-  Loop: { code: 'for (;;) {}' },
+  // neither the limit of a step nor that of a script would end it
+  Loop: { code: '(async () => { await null; [].includes.call({ length: 2 ** 53 - 1 }, 1) })()' },
+  Leaves: LEAVES,
+  Keeps: { code: KEEPS },
   Stays: { code: "vuzir.on('close', () => new Promise(() => {})); vuzir.notify('Version 1')" },
-  Spy: spy(named, other),
+  Spy: spy(named, other, peer),
   System: { code: SYSTEM, manifest: { id: 'test-system' } },
   Picture: { code: PICTURE, manifest: { id: 'test-system' } },
   Mark: MARK,

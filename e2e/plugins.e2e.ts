@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createSocket } from 'node:dgram'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -19,14 +20,21 @@ let editor: Frame
 let named: string
 let other: string
 const asked: string[] = []
+/** Nobody's manifest names it either. */
+const peer = createSocket('udp4')
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-plugins-'))
+const left = join(userData, 'left')
 const servers: Server[] = []
 
 beforeAll(async () => {
   other = await listen(() => null)
   named = await listen((path) => (path.startsWith('/away') ? `${other}/redirected` : null))
+  peer.on('message', () => asked.push('a connection between browsers'))
+  await new Promise<void>((done) => peer.bind(0, '127.0.0.1', done))
   writePlugins()
-  app = await startApplication({ userData })
+  // what the application opens outside is written down
+  writeFileSync(join(userData, 'xdg-open'), `#!/bin/sh\necho "$1" >> "${left}"\n`, { mode: 0o755 })
+  app = await startApplication({ userData, env: { PATH: `${userData}:${process.env.PATH}` } })
   hands = await openEditor(app, 'Untitled')
   await listenToToasts()
 })
@@ -34,6 +42,7 @@ afterAll(async () => {
   await app?.stop()
   rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
   for (const server of servers) server.close()
+  peer.close()
 })
 
 async function listen(sentTo: (path: string) => string | null) {
@@ -43,6 +52,7 @@ async function listen(sentTo: (path: string) => string | null) {
     const cors = { 'Access-Control-Allow-Origin': '*', 'Content-Type': 'text/html' }
     response.writeHead(to ? 302 : 200, { ...cors, ...(to && { Location: to }) }).end('hello')
   })
+  server.on('connection', ({ localPort }) => asked.push(`127.0.0.1:${localPort}`))
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   servers.push(server)
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -52,17 +62,19 @@ const folderOf = (name: string) => join(userData, 'made', name)
 
 /** In folders of their own, as if somebody had imported them. */
 function writePlugins() {
-  const list = Object.entries(plugins(named, other)).map(([name, { code, ui, manifest }], i) => {
-    const folder = folderOf(name)
-    mkdirSync(folder, { recursive: true })
-    const file = { name, id: `test-${name}`, api: '1.0.0', main: 'code.js', documentAccess: 'dynamic-page' }
-    const whole = { ...file, ...(ui && { ui: 'ui.html' }), ...manifest }
-    writeFileSync(join(folder, 'manifest.json'), JSON.stringify(whole))
-    writeFileSync(join(folder, 'code.js'), code)
-    if (ui) writeFileSync(join(folder, 'ui.html'), ui)
-    const path = join(folder, 'manifest.json')
-    return { path, id: developmentId(path), name, addedAt: i }
-  })
+  const list = Object.entries(plugins(named, other, peer.address().port)).map(
+    ([name, { code, ui, manifest }], i) => {
+      const folder = folderOf(name)
+      mkdirSync(folder, { recursive: true })
+      const file = { name, id: `test-${name}`, api: '1.0.0', main: 'code.js', documentAccess: 'dynamic-page' }
+      const whole = { ...file, ...(ui && { ui: 'ui.html' }), ...manifest }
+      writeFileSync(join(folder, 'manifest.json'), JSON.stringify(whole))
+      writeFileSync(join(folder, 'code.js'), code)
+      if (ui) writeFileSync(join(folder, 'ui.html'), ui)
+      const path = join(folder, 'manifest.json')
+      return { path, id: developmentId(path), name, addedAt: i }
+    },
+  )
   mkdirSync(join(userData, 'plugins'))
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(list))
 }
@@ -97,17 +109,18 @@ async function development(name: string) {
   await editor.getByRole('menuitem', { name }).or(editor.getByRole('menuitemcheckbox', { name })).click()
 }
 
-/** A toast may come and go while a busy machine does something else. */
-async function said(text: string) {
-  await until(`“${text}”`, () =>
+/** A toast may come and go while a busy machine does something else. Answers the whole of it. */
+async function said(text: string): Promise<string> {
+  const whole = await until(`“${text}”`, () =>
     editor.evaluate(
-      (wanted) => (window as unknown as { told: string[] }).told.some((each) => each.includes(wanted)),
+      (wanted) => (window as unknown as { told: string[] }).told.find((each) => each.includes(wanted)),
       text,
     ),
   )
   await editor.evaluate(() => {
     ;(window as unknown as { told: string[] }).told = []
   })
+  return whole
 }
 
 test('plugins draw while somebody works, talk to their windows, and can be stopped', async () => {
@@ -184,8 +197,21 @@ test('a plugin reaches what its manifest names, and nothing else', async () => {
   await until('the refusal of frames', () => framed(other) >= 2 && framed(origin) === 1)
   for (const part of ['/script', '/picture', '/fetch', '/redirected'])
     await until(`the refusal of ${part}`, () => refused.some((text) => text.includes(part)))
-  expect(asked.filter((address) => address.startsWith(new URL(other).host))).toEqual([])
+  expect(asked.filter((address) => !address.startsWith(new URL(named).host))).toEqual([])
+  // calls between colleagues need what is taken from plugins
+  expect(await editor.evaluate(() => typeof RTCPeerConnection)).toBe('function')
   await editor.getByRole('dialog', { name: 'Spy' }).getByRole('button', { name: 'Close' }).click()
+
+  await run('Leaves')
+  const page = () => app.window.frames().findLast((frame) => frame.url() === 'about:srcdoc')
+  await until('its button', async () => (await page()?.getByRole('button', { name: 'Out' }).count()) === 1)
+  const box = await editor.getByRole('dialog', { name: 'Leaves' }).locator('iframe').boundingBox()
+  await app.window.mouse.click(box!.x + 25, box!.y + 18)
+  await said('Leaves wants to open https://unnamed.example/8')
+  expect(readFileSync(left, 'utf8')).toBe('https://unnamed.example/0\n')
+  await editor.getByRole('button', { name: 'Open', exact: true }).click()
+  await until('the other address', () => readFileSync(left, 'utf8').endsWith('/8\n'))
+  await editor.getByRole('dialog', { name: 'Leaves' }).getByRole('button', { name: 'Close' }).click()
 })
 
 test('a design system out of nothing goes and comes with one key, and looks the same when it’s opened again', async () => {
@@ -217,6 +243,23 @@ test('a design system out of nothing goes and comes with one key, and looks the 
   await run('Picture')
   await said('The picture is the same')
   await development('Use developer VM')
+})
+
+test('what a plugin was told is kept outlives the application’s sudden end', async () => {
+  let kept = 0
+  app.window.on('console', (message) => {
+    kept = Math.max(kept, Number(/kept (\d+)/.exec(message.text())?.[1] ?? 0))
+  })
+  await run('Keeps')
+  await until('some writes', () => kept > 20)
+  await app.end('kill')
+  app = await startApplication({ userData })
+  hands = await openEditor(app, 'Untitled')
+  await listenToToasts()
+  await run('Keeps')
+  const [, number] = /Found (\d+) 300000/.exec(await said('Found ')) ?? []
+  // what it says takes a moment to arrive here
+  expect(Number(number)).toBeGreaterThanOrEqual(kept)
 })
 
 test('each kind of new plugin works as it stands, those of Dev Mode in its panel', async () => {

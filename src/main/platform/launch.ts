@@ -55,6 +55,8 @@ export async function launchPlatform(options: LaunchOptions): Promise<Launch | n
       debuggingPort: test,
       hardwareAcceleration,
       preferences: {
+        // it would look up and connect to hosts that a page's policy refuses
+        net: { network_prediction_options: 2 },
         // a save dialog for each download: it tells main the path
         download: { prompt_for_download: true },
         savefile: { default_directory: downloads },

@@ -8,8 +8,8 @@ import { extname, normalize, sep } from 'node:path'
 import { pipeline } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import types from '../../shared/media-types.json' with { type: 'json' }
+import { frameDocument } from '../../shared/plugins/frame-document.ts'
 import type { Isolation } from '../../shared/wire.ts'
-import { frameDocument } from './frame-document.ts'
 import { DOMAIN, type LoopbackPort } from './port.ts'
 import type { FramePage } from './types.ts'
 

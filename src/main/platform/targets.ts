@@ -31,6 +31,31 @@ export interface TargetEvents {
   closeAsked(target: Target): void
 }
 
+/**
+ * Pages that others wrote have no origin of their own. Their policy decides what they reach, but for connections
+ * between browsers, which no policy covers: they would lead any document out to anybody.
+ */
+const SHUT_IN = `if (self.origin === 'null')
+  for (const name of Object.getOwnPropertyNames(self)) if (/^(webkit)?RTC/.test(name)) delete self[name]`
+
+/** Before its first script, and so for the frames within, however deep. */
+function shutIn(browser: Browser, session: string) {
+  const within = {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'iframe' }],
+  }
+  const steps: [method: string, params?: object][] = [
+    ['Page.enable'],
+    ['Page.addScriptToEvaluateOnNewDocument', { source: SHUT_IN, runImmediately: true }],
+    ['Target.setAutoAttach', within],
+    ['Runtime.runIfWaitingForDebugger'],
+  ]
+  // a frame may go at any time
+  for (const [method, params] of steps) browser.send(method, params, session).catch(() => {})
+}
+
 export async function followTargets(browser: Browser, events: TargetEvents): Promise<Targets> {
   const bySession = new Map<string, Target>()
   const byId = new Map<string, Target>()
@@ -41,6 +66,7 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
     browser.send('Target.attachToTarget', { targetId: info.targetId, flatten: true }).catch(() => {})
   })
   browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: info }: Answer) => {
+    if (info.type === 'iframe') shutIn(browser, sessionId)
     if (byId.has(info.targetId)) return
     const target: Target = { id: info.targetId, type: info.type, url: info.url, session: sessionId }
     // a frame's address comes later, with targetInfoChanged
@@ -52,6 +78,8 @@ export async function followTargets(browser: Browser, events: TargetEvents): Pro
       await Promise.all([
         browser.send('Target.setAutoAttach', attach, sessionId),
         browser.send('Page.enable', {}, sessionId),
+        // an older browser shows all frames in their window's process
+        browser.send('Page.addScriptToEvaluateOnNewDocument', { source: SHUT_IN }, sessionId),
       ])
       events.page(target)
     } catch {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, rename, rm } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import type { StorageCall } from '../../shared/plugins/calls.ts'
 import { writeWhole } from '../fonts/disk.ts'
 import { readOwn } from './files.ts'
@@ -113,6 +113,7 @@ export class ClientStorage {
     const known = this.#data.get(pluginId)
     if (known) return known
     const path = this.#path(pluginId)
+    await this.#clear(path)
     const found = await readOwn(path)
     const value = found && 'value' in found ? found.value : undefined
     const sound = typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -124,6 +125,13 @@ export class ClientStorage {
     )
     this.#data.set(pluginId, data)
     return data
+  }
+
+  /** Writes that an end of the application broke off have left their beginnings. */
+  async #clear(path: string) {
+    const files = await readdir(this.#folder).catch(() => [])
+    const begun = files.filter((file) => file.startsWith(basename(path)) && file.endsWith('.tmp'))
+    for (const file of begun) await rm(join(this.#folder, file), { force: true })
   }
 
   async #persist(pluginId: string, data: Data): Promise<void> {

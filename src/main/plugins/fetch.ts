@@ -113,19 +113,28 @@ export async function pluginFetch(
   }
 }
 
-/** The address to connect to. "Any host" means those of the internet; the person's own machines have to be named. */
+/**
+ * The address to connect to. "Any host" means those of the internet, and so does a name that leads into the person's
+ * own network, whoever owns it: what lies there has to be named by its local name or by its address.
+ */
 async function placeOf(
   url: URL,
   domains: readonly string[],
   { ownPort, resolver = systemResolver }: FetchOptions,
 ): Promise<Address | 'refused'> {
   const { hostname, port } = url
-  const named = domainsName(domains, url.href)
   const found = await checkedAddress(hostname, resolver, true)
   if (!found) throw new Error(`${hostname} wasn't found`)
-  const address = named ? found : await checkedAddress(hostname, resolver, false)
   const ours = Number(port) === ownPort && isLocalHost(found.address)
-  return address && !ours ? address : 'refused'
+  if (ours) return 'refused'
+  const named = isLocalHost(hostname) ? domainsName(domains, url.href) : namesAddress(domains, url, found)
+  return named ? found : ((await checkedAddress(hostname, resolver, false)) ?? 'refused')
+}
+
+function namesAddress(domains: readonly string[], url: URL, { address, family }: Address): boolean {
+  const direct = new URL(url)
+  direct.hostname = family === 6 ? `[${address}]` : address
+  return domainsName(domains, url.href) && domainsName(domains, direct.href)
 }
 
 async function readCapped(response: Response, max: number): Promise<Uint8Array> {

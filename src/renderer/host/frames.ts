@@ -37,6 +37,21 @@ export function placeFrame(frame: FrameState) {
   own.element.title = frame.title
 }
 
+/** Nobody writes to the window but pages of plugins. One that floods it would hold up all views. */
+const MOST_STRAY = 1000
+let strays = 0
+let second = 0
+addEventListener('message', ({ source, timeStamp }) => {
+  if (timeStamp - second > 1000) [second, strays] = [timeStamp, 0]
+  if (++strays !== MOST_STRAY) return
+  let frame = source as Window | null
+  let view = frame?.parent
+  while (frame && view && view.parent !== window) [frame, view] = [view, view.parent]
+  // the view knows whose frame that is
+  for (let flooding = 0; view && flooding < view.length; flooding++)
+    if (view[flooding] === frame) view.postMessage({ flooding }, '*')
+})
+
 /** Before it has loaded it would lose a call to go elsewhere. */
 let blank: { element: HTMLIFrameElement; url: string; loaded: boolean } | null = null
 

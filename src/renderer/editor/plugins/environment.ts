@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { PluginCalls, RunAccess } from '../../../shared/plugins/calls.ts'
 import { domainsAllow, effectiveDomains, pluginUiCsp, refusedText } from '../../../shared/plugins/domains.ts'
-import { currentTheme, showToast } from '../../design/index.ts'
+import { currentTheme, dismissToast, showToast } from '../../design/index.ts'
 import { WorkerVm } from '../../machine/worker-vm.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type PluginContext, refuse } from './host/context.ts'
@@ -22,6 +22,9 @@ function theme() {
     if (name.startsWith('--vuzir-color-')) colors[name] = String(value).trim() || root.getPropertyValue(name)
   return { dark: currentTheme().resolved === 'dark', colors }
 }
+
+/** As much of a plugin's words as fits on the screen. */
+const short = (text: string) => text.slice(0, 1000)
 
 function storageOps(desktop: PluginCalls | null, pluginId: string): Ops {
   if (!desktop) return memoryStorage(pluginId)
@@ -70,6 +73,7 @@ export function pluginEnvironment(
     flags: run.flags,
     write: () => run.write(),
   })
+  let complaint = 0
   let notices: ReturnType<typeof runNotices>
   let window: ReturnType<typeof runWindow>
 
@@ -80,10 +84,13 @@ export function pluginEnvironment(
       const write = level === 'error' ? console.error : level === 'warn' ? console.warn : console.log
       write(`[${name}]`, ...values)
       const [first] = values
-      if (level === 'error' && spec.development && typeof first === 'string')
-        showToast({ kind: 'error', message: `${name}: ${first.split('\n', 1)[0]}` })
+      if (level !== 'error' || !spec.development || typeof first !== 'string') return
+      // the last of many
+      dismissToast(complaint)
+      complaint = showToast({ kind: 'error', message: `${name}: ${short(first.split('\n', 1)[0])}` })
     },
-    tell({ kind, text }) {
+    tell({ kind, text: whole }) {
+      const text = short(whole)
       if (kind === 'message') showToast({ message: text })
       else if (kind === 'too-long')
         showToast({ kind: 'error', message: t('{name} took too long and was stopped', { name }) })

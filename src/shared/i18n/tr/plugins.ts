@@ -17,6 +17,8 @@ export const plugins: Catalogue = {
   'Running {name}': '{name} çalışıyor',
   'Loading {n} pages': '{n} sayfa yükleniyor',
   '{name} took too long and was stopped': '{name} çok uzun sürdü ve durduruldu',
+  '{name} sent too many messages and was stopped': '{name} çok fazla mesaj gönderdi ve durduruldu',
+  '{name} wants to open {address}': '{name} şu adresi açmak istiyor: {address}',
   '{name} failed: {error}': '{name} başarısız oldu: {error}',
   'Couldn’t load {name}: {error}': '{name} yüklenemedi: {error}',
   'This plugin is made for another editor': 'Bu eklenti başka bir düzenleyici için yapılmış',

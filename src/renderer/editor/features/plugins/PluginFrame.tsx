@@ -1,46 +1,92 @@
 import { useEffect, useRef } from 'react'
-import type { FromFrame } from '../../../../shared/plugins/frame.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import type { FromFrame, ToFrame } from '../../../../shared/plugins/frame.ts'
+import { dismissToast, showToast } from '../../../design/index.ts'
 import { PLUGIN_IFRAME_SANDBOX } from '../../plugins/windows/document.ts'
 import type { PluginUiStore, PluginWindow } from '../../plugins/windows/ui-store.ts'
 
+/** Messages past the plugin's frame, which no page needs, in a second: each costs the editor time. */
+const MOST_STRAY = 1000
+
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+
+function leave(url: string) {
+  const bridge = window.quorix
+  if (bridge && 'openExternal' in bridge) bridge.openExternal(url)
+  else if (/^(https?|mailto|tel):/i.test(url)) window.open(url, '_blank', 'noopener')
+}
+
+let question = 0
+
+/** A press opens one address; the person decides on each further one, having seen it. */
+function follow(name: string, { url, again }: Extract<FromFrame, { t: 'open' }>) {
+  if (!again) return leave(url)
+  const address = url.length > 80 ? `${url.slice(0, 80)}…` : url
+  // one question at a time, however many addresses the plugin has
+  dismissToast(question)
+  question = showToast({
+    message: t('{name} wants to open {address}', { name, address }),
+    action: { label: t('Open'), onAction: () => leave(url) },
+  })
+}
+
+const within = (source: MessageEventSource | null, frame: Window) => {
+  for (let at = source as Window | null; at && at.parent !== at; at = at.parent) if (at === frame) return true
+  return false
+}
 
 /** The page of a plugin's window. It reaches the editor by messages alone. */
 export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: PluginUiStore }) {
   const frame = useRef<HTMLIFrameElement>(null)
-  const { runId, src, title } = shown
-  const served = src !== null && 'url' in src
+  const { runId, src, title, name } = shown
 
   useEffect(() => {
-    const hear = (event: MessageEvent) => {
+    let strays = 0
+    let second = 0
+    const hear = async (event: MessageEvent) => {
       const handlers = ui.handlers.get(runId)
-      if (!handlers || event.source !== frame.current?.contentWindow) return
-      // a page with an address of its own lies in a frame that says where each message came from
-      const told: FromFrame = served ? event.data : { t: 'message', origin: event.origin, data: event.data }
-      if (told.t === 'open') {
-        const bridge = window.quorix
-        if (bridge && 'openExternal' in bridge) bridge.openExternal(told.url)
-        return
+      const source = frame.current?.contentWindow
+      if (!handlers || !source) return
+      if (event.source !== source) {
+        if (event.timeStamp - second > 1000) [second, strays] = [event.timeStamp, 0]
+        // the window's own page tells when it was flooded
+        const flooded =
+          event.source === window.parent
+            ? window[Number(event.data?.flooding)] === source
+            : within(event.source, source) && ++strays === MOST_STRAY
+        if (!flooded) return
+        showToast({ kind: 'error', message: t('{name} sent too many messages and was stopped', { name }) })
+        return handlers.stop()
       }
-      const { data } = told
+      const told = event.data as FromFrame
+      if (told.t === 'open') return follow(name, told)
+      try {
+        await take(told.data, told.origin)
+      } finally {
+        source.postMessage({ t: 'taken' } satisfies ToFrame, '*')
+      }
+    }
+    async function take(data: unknown, origin: string) {
+      const handlers = ui.handlers.get(runId)
       if (typeof data !== 'object' || data === null) return
       const { pluginMessage, pluginDrop } = data as Record<string, unknown>
-      if ('pluginMessage' in data) handlers.message(pluginMessage, told.origin)
-      else if (typeof pluginDrop === 'object' && pluginDrop !== null) {
-        const drop = pluginDrop as Record<string, unknown>
-        const box = frame.current.getBoundingClientRect()
-        handlers.drop(drop, { x: box.x + number(drop.clientX), y: box.y + number(drop.clientY) })
-      }
+      if ('pluginMessage' in data) return handlers?.message(pluginMessage, origin)
+      if (typeof pluginDrop !== 'object' || pluginDrop === null || !frame.current) return
+      const drop = pluginDrop as Record<string, unknown>
+      const box = frame.current.getBoundingClientRect()
+      handlers?.drop(drop, { x: box.x + number(drop.clientX), y: box.y + number(drop.clientY) })
     }
     window.addEventListener('message', hear)
     return () => window.removeEventListener('message', hear)
-  }, [ui, runId, served])
+  }, [ui, runId, name])
 
   if (src === null) return null
   const onLoad = () => {
     const target = frame.current?.contentWindow
     if (!target) return
-    ui.frames.set(runId, { post: (message) => target.postMessage(message, '*') })
+    ui.frames.set(runId, {
+      post: (data) => target.postMessage({ t: 'message', data } satisfies ToFrame, '*'),
+    })
     ui.handlers.get(runId)?.loaded()
   }
   return (

@@ -11,6 +11,9 @@ interface Asked {
 
 const TIMEOUT_MS = 3000
 const LEAST_TIMEOUT_MS = 100
+/** More than a person would read. The oldest go first. */
+const MOST_NOTICES = 10
+const MOST_CHARACTERS = 1000
 
 function timeOf({ timeout, error }: Asked): number {
   if (timeout === 'Infinity') return Number.POSITIVE_INFINITY
@@ -52,18 +55,23 @@ export function runNotices(run: Pick<PluginRun, 'enter'>): { ops: Ops; end(): vo
   const ops: Ops = {
     'notice.show': (message: string, asked: Asked) => {
       const id = ++lastId
+      if (notices.size >= MOST_NOTICES) {
+        // the one in sight stays
+        const [oldest] = [...notices].find(([, { toast }]) => toast !== currentToast()?.id) ?? notices.keys()
+        dequeue(oldest as number, 'dismiss')
+      }
       const duration = timeOf(asked)
       const press = async () => {
         if ((await run.enter('__noticeAction', id)) !== 'keep') dequeue(id, 'action_button_click')
       }
       const toast = showToast({
-        message,
+        message: String(message).slice(0, MOST_CHARACTERS),
         kind: asked.error ? 'error' : 'default',
         duration,
         timeoutType: 'exact',
         ...(duration > TIMEOUT_MS && { onDismiss: () => dequeue(id, 'dismiss') }),
         ...(typeof asked.button === 'string' && {
-          action: { label: asked.button, onAction: () => void press() },
+          action: { label: asked.button.slice(0, MOST_CHARACTERS), onAction: () => void press() },
           keepOnAction: true,
         }),
       })

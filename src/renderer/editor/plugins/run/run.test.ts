@@ -101,7 +101,7 @@ test.each([
 
 test('a plugin that is always busy leaves the page time to stop it', async () => {
   const { run } = plugin(
-    "for (let i = 0; i < 9; i++) setInterval(() => { const end = Date.now() + 350; while (Date.now() < end); }, 0)",
+    'for (let i = 0; i < 9; i++) setInterval(() => { const end = Date.now() + 350; while (Date.now() < end); }, 0)',
   )
   await run.start()
   let turns = 0

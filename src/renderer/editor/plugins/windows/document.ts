@@ -1,5 +1,5 @@
-/** Neither the editor's own origin nor a way to replace the editor. */
-export const PLUGIN_IFRAME_SANDBOX = 'allow-scripts allow-forms allow-popups allow-modals allow-downloads'
+/** Neither the editor's own origin nor a way to replace the editor, nor windows and dialogs of its own. */
+export const PLUGIN_IFRAME_SANDBOX = 'allow-scripts allow-forms allow-downloads'
 
 /** At the very start only: in front of it anything could stand. */
 const doctypeOf = (html: string) => /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''

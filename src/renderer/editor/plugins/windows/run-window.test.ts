@@ -50,7 +50,9 @@ test('a window opens in the middle, then where it was left', async () => {
   second.call('ui.open', '<p>', { width: 5000 })
   expect(second.window()).toMatchObject({ width: 984, position: { x: 8, y: 60 } })
   await vi.waitFor(() =>
-    expect(second.window()?.src).toEqual({ srcdoc: expect.stringMatching(/^<meta http-equiv/) }),
+    expect(second.window()?.src).toEqual({
+      srcdoc: expect.stringMatching(/^<!doctype html><meta http-equiv/),
+    }),
   )
 })
 

@@ -1,3 +1,4 @@
+import { frameDocument } from '../../../../shared/plugins/frame-document.ts'
 import { encodeValue, type NodeHandle } from '../../../machine/codec.ts'
 import type { WindowOptions } from '../interface/vuzir.d.ts'
 import type { Ops, PluginRun } from '../run/run.ts'
@@ -32,6 +33,8 @@ const HEIGHT = 200
 export const TITLE_BAR = 40
 /** Between a window and the edge of the editor. */
 const MARGIN = 8
+/** For a page that doesn't load. */
+const MOST_WAITING = 10_000
 const FORGOTTEN = 'Did you forget to create a UI by calling showUI?'
 
 const isPoint = (value: unknown): value is Point => {
@@ -96,8 +99,9 @@ export function runWindow(
     const title = typeof options.title === 'string' ? options.title : owner.name
     ui.putWindow({ ...owner, ...size, position, title, src: null, visible: options.visible !== false })
     ui.handlers.set(runId, {
-      message: (message, origin) =>
-        void run.enter('__uiMessage', encodeValue({ message, props: { origin } })),
+      message: async (message, origin) => {
+        await run.enter('__uiMessage', encodeValue({ message, props: { origin } }))
+      },
       drop(data, at) {
         const { x, y } = around.toCanvas(at)
         const { items = [], files = [], dropMetadata } = data
@@ -117,14 +121,19 @@ export function runWindow(
   async function fill(page: string) {
     const served = await around.serve?.(page).catch(() => null)
     // it may have been closed meanwhile, which changes nothing then
-    ui.patchWindow(runId, { src: served ? { url: served.url } : { srcdoc: withCsp(page, around.policy) } })
+    ui.patchWindow(runId, {
+      src: served ? { url: served.url } : { srcdoc: withCsp(frameDocument(page), around.policy) },
+    })
   }
 
   const ops: Ops = {
     'ui.open': (html: string, options?: WindowOptions) => open(String(html), options ?? {}),
     'ui.postMessage': (message: unknown) => {
       if (loaded) ui.frames.get(runId)?.post({ pluginMessage: message })
-      else if (ui.window(runId)) queue.push({ pluginMessage: message })
+      else if (ui.window(runId)) {
+        if (queue.length >= MOST_WAITING) throw new Error('in postMessage: The UI has not loaded yet')
+        queue.push({ pluginMessage: message })
+      }
     },
     'ui.show': () => ui.patchWindow(runId, { visible: true }),
     'ui.hide': () => ui.patchWindow(runId, { visible: false }),

@@ -29,7 +29,8 @@ export interface PluginUi {
   running: readonly RunningToast[]
 }
 export interface WindowHandlers {
-  message(data: unknown, origin: string): void
+  /** Resolves when the plugin has taken it. */
+  message(data: unknown, origin: string): Promise<void>
   drop(data: Record<string, unknown>, at: Point): void
   close(): void
   stop(): void
