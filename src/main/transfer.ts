@@ -35,7 +35,10 @@ async function importPaths(shell: Shell, window: AppWindow, folderId: string | n
       continue
     }
     try {
-      const file = await shell.store.client.files.importLocalCopy(path, folderId)
+      const { files, workspace } = shell.store.client
+      const file = await files.importLocalCopy(path, folderId)
+      // people look for it where they were, which is Recents
+      await workspace.recordViewed(file.fileKey).catch(() => {})
       answer.files.push({ fileKey: file.fileKey, name: file.name })
     } catch (error) {
       answer.failed.push({ path, error: messageOf(error) })

@@ -53,7 +53,10 @@ function assemble(store: StoreClient) {
     thumbnailUrl,
     async importFigBytes(file: File, folderId: string | null, org: unknown = null) {
       const bytes = new Uint8Array(await file.arrayBuffer())
-      return files.importFigBytes(bytes, file.name, folderId, org as never)
+      const meta = await files.importFigBytes(bytes, file.name, folderId, org as never)
+      // people look for it where they were, which is Recents
+      if (org === null) await workspace.recordViewed(meta.fileKey).catch(() => {})
+      return meta
     },
     org: {
       orgs,

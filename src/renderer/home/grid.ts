@@ -14,7 +14,7 @@ export function cardGrid(width: number) {
   const fewer = Math.max(1, Math.floor((room + GAP) / (CARD + GAP)))
   const columns = CARD - widthOf(fewer + 1) < widthOf(fewer) - CARD ? fewer + 1 : fewer
   const cardWidth = widthOf(columns)
-  const pictureHeight = Math.round((cardWidth - 4) * 0.625)
+  const pictureHeight = Math.round((cardWidth - 4) * 0.75)
   return { columns, cardWidth, pictureHeight, rowHeight: 2 + pictureHeight + FOOTER + GAP }
 }
 

@@ -6,7 +6,7 @@ test.each([
   [['logo.png', 'logo.svg'], ['logo.png'], ['logo1.png', 'logo.svg']],
   [['a/b/c.svg', 'a/b'], [], ['a/b/c.svg', 'a/b1']],
   [['../../etc/passwd', '/root', 'C:\\x\\..\\y', '..'], [], ['etc/passwd', 'root', 'C-/x/y', 'Untitled']],
-  [['con.png', 'name. ', 'a\u0000b'], [], ['_con.png', 'name', 'a-b']],
+  [['con.png', 'name. ', 'a\u0000b', '.x.png'], [], ['_con.png', 'name', 'a-b', '_.x.png']],
   // no system takes a name of more than 255 bytes
   [
     [`${'ş'.repeat(300)}.png`, `${'ş'.repeat(301)}.png`],

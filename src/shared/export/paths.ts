@@ -34,7 +34,8 @@ export function safeParts(name: string): string[] {
         .trim(),
     )
     .filter((part) => part !== '' && part !== '.' && part !== '..')
-    .map((part) => shortened(RESERVED.test(part.split('.')[0]!) ? `_${part}` : part))
+    // nor may a file hide itself by a dot at its front
+    .map((part) => shortened(/^\./.test(part) || RESERVED.test(part.split('.')[0]!) ? `_${part}` : part))
   return parts.length > 0 ? parts : ['Untitled']
 }
 
