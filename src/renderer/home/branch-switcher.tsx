@@ -3,6 +3,7 @@ import { t } from '../../shared/i18n/index.ts'
 import type { BranchRecord, ListedFile, StoreClient } from '../../shared/store/index.ts'
 import { ContextMenu, type MenuEntry, showToast } from '../design/index.ts'
 import { BranchesDialog } from '../files/branches/BranchesDialog.tsx'
+import { fileOfBranch } from '../files/branches/branch-file.ts'
 import { openFile } from '../files/open.ts'
 import { branchSwitchMenu } from './branches.ts'
 import { NameDialog } from './dialogs.tsx'
@@ -69,7 +70,7 @@ export class BranchCounts {
 
 interface Asked {
   main: { fileKey: string; name: string }
-  show: { at: { x: number; y: number }; entries: MenuEntry[] } | 'create' | 'all'
+  show: { at: { x: number; y: number }; entries: MenuEntry[]; rows: BranchRecord[] } | 'create' | 'all'
 }
 
 /** Names of main files, by their keys: cards of branches tell where they belong. */
@@ -124,7 +125,7 @@ export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branc
         rows.map((row) => ({ ...row, branchKey: row.branchKey ?? '' })),
         { canCreate: true },
       )
-      ask({ main: { fileKey, name }, show: { at: { x: left, y: bottom + 4 }, entries } })
+      ask({ main: { fileKey, name }, show: { at: { x: left, y: bottom + 4 }, entries, rows } })
     } catch (error) {
       failed('Couldn’t list the branches: {error}', error)
     }
@@ -158,9 +159,10 @@ export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branc
     if (!asked) return null
     const { main, show } = asked
     const close = () => setAsked(null)
-    const go = (fileKey: string, title: string) => {
+    const go = (title: string, find: () => Promise<string | null>) => {
       close()
-      openFile(fileKey, { title }).catch((error) =>
+      const opening = find().then((fileKey) => (fileKey ? openFile(fileKey, { title }) : undefined))
+      opening.catch((error) =>
         showToast({
           kind: 'error',
           message: t('Couldn’t open “{name}”: {error}', { name: title, error: errorText(error) }),
@@ -168,7 +170,7 @@ export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branc
       )
     }
     const goTo = (branch: BranchRecord | null) =>
-      branch ? go(branch.branchFileKey, branch.name) : go(main.fileKey, main.name)
+      branch ? go(branch.name, () => fileOfBranch(branches, branch)) : go(main.name, async () => main.fileKey)
     if (show === 'create')
       return (
         <NameDialog
@@ -198,8 +200,8 @@ export function branchSwitcher({ branches, workspace }: Pick<StoreClient, 'branc
       if (id === 'create') return setAsked({ main, show: 'create' })
       if (id === 'see-all') return setAsked({ main, show: 'all' })
       if (id === 'main') return goTo(null)
-      const entry = show.entries.find((each) => typeof each === 'object' && 'id' in each && each.id === id)
-      go(id.slice('branch:'.length), String((entry as { label?: string } | undefined)?.label ?? ''))
+      const key = id.slice('branch:'.length)
+      goTo(show.rows.find((row) => key === (row.branchFileKey || row.branchKey)) ?? null)
     }
     // what was chosen may have put a dialog in the menu's place by now
     const closeMenu = () => setAsked((now) => (now === asked ? null : now))

@@ -22,6 +22,7 @@ import {
 } from '../../design/index.ts'
 import { ago } from './ago.ts'
 import { BranchBadge } from './BranchBadge.tsx'
+import { fileOfBranch } from './branch-file.ts'
 import './branches.css'
 
 const TABS: readonly { value: BranchTab; label: string }[] = [
@@ -29,6 +30,9 @@ const TABS: readonly { value: BranchTab; label: string }[] = [
   { value: 'archived', label: 'Archived' },
   { value: 'yours', label: 'Yours' },
 ]
+
+/** One that another computer made has no file here yet. */
+const keyOf = ({ branchFileKey, branchKey }: BranchRecord) => branchFileKey || (branchKey ?? '')
 
 interface BranchesDialogProps {
   branches: StoreClient['branches']
@@ -71,12 +75,15 @@ export function BranchesDialog(props: BranchesDialogProps) {
         message: say('Couldn’t change the branch: {error}', { error: failureText(error) ?? '' }),
       }),
     )
+  const withFile = async (branch: BranchRecord, run: (branchFileKey: string) => unknown) => {
+    const fileKey = await fileOfBranch(branches, branch)
+    if (fileKey) await run(fileKey)
+  }
   const act = (branch: BranchRecord, id: string) => {
-    const { branchFileKey } = branch
-    if (id === 'review') onReview?.(branchFileKey)
-    else if (id === 'rename') setRenaming(branchFileKey)
-    else if (id === 'archive') change(branches.archive(branchFileKey))
-    else change(branches.restore(branchFileKey))
+    if (id === 'rename') setRenaming(keyOf(branch))
+    else if (id === 'review') change(withFile(branch, (key) => onReview?.(key)))
+    else if (id === 'archive') change(withFile(branch, (key) => branches.archive(key)))
+    else change(withFile(branch, (key) => branches.restore(key)))
   }
   const entries = ({ status }: BranchRecord): MenuEntry[] => [
     ...(onReview && status === 'active' ? [{ id: 'review', label: t('Review and merge changes…') }] : []),
@@ -117,14 +124,14 @@ export function BranchesDialog(props: BranchesDialogProps) {
       ) : (
         <ScrollArea>
           {list.map((branch) => (
-            <div key={branch.branchFileKey} className="branch-row">
-              {renaming === branch.branchFileKey ? (
+            <div key={keyOf(branch)} className="branch-row">
+              {renaming === keyOf(branch) ? (
                 <RenameField
                   label={t('Branch name')}
                   value={branch.name}
                   onDone={(name) => {
                     setRenaming(null)
-                    if (name) change(branches.rename(branch.branchFileKey, name))
+                    if (name) change(withFile(branch, (key) => branches.rename(key, name)))
                   }}
                 />
               ) : (

@@ -17,6 +17,14 @@ export const branches: Catalogue = {
     'Dosyalar önizlemeden bu yana değişti. Değişiklikleri yeniden inceleyin.',
   'Resolve every conflict first': 'Önce her çakışmayı çözün',
 
+  'This branch isn’t on this computer': 'Bu dal bu bilgisayarda değil',
+  "Log in to work with this file's branches": 'Bu dosyanın dallarıyla çalışmak için oturum açın',
+  "The server didn't make the branch": 'Sunucu dalı oluşturmadı',
+  'Changes to this file are still being saved. Try again in a moment.':
+    'Bu dosyadaki değişiklikler hâlâ kaydediliyor. Birazdan yeniden deneyin.',
+  'Couldn’t reach this file’s room. Check your connection and try again.':
+    'Bu dosyanın odasına ulaşılamadı. Bağlantınızı denetleyip yeniden deneyin.',
+
   // screens of branches and versions
   Branch: 'Dal',
   Archived: 'Arşivlendi',

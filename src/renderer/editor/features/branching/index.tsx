@@ -1,4 +1,8 @@
+import { t } from '../../../../shared/i18n/index.ts'
+import { type BranchRecord, failureText } from '../../../../shared/store/index.ts'
+import { showToast } from '../../../design/index.ts'
 import { BranchesDialog } from '../../../files/branches/BranchesDialog.tsx'
+import { fileOfBranch } from '../../../files/branches/branch-file.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { openFile } from '../../links/open-file.ts'
@@ -31,15 +35,21 @@ function Branching() {
 
 function AllBranches({ branching }: { branching: BranchingService }) {
   const { branches, mainFileKey, fileKey } = branching
-  const show = (key: string, title?: string) => {
+  const show = async (branch: BranchRecord | null) => {
     branching.open(null)
-    if (key !== fileKey) void openFile(key, { title })
+    try {
+      const key = branch ? await fileOfBranch(branches, branch) : mainFileKey
+      if (key && key !== fileKey) await openFile(key, { title: branch?.name })
+    } catch (error) {
+      const said = { name: branch?.name ?? '', error: failureText(error) ?? '' }
+      showToast({ kind: 'error', message: t('Couldn’t open “{name}”: {error}', said) })
+    }
   }
   return (
     <BranchesDialog
       branches={branches}
       mainFileKey={mainFileKey}
-      onOpen={(branch) => show(branch?.branchFileKey ?? mainFileKey, branch?.name)}
+      onOpen={(branch) => void show(branch)}
       {...(mainFileKey === fileKey && { onCreate: () => branching.open({ kind: 'create' }) })}
       onReview={(branchFileKey) => branching.open({ kind: 'review', branchFileKey })}
       onClose={() => branching.open(null)}

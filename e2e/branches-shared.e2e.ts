@@ -1,0 +1,95 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, editorOf, openEditor, switchTo } from './editor.ts'
+import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
+
+const cloud = new CloudProcess()
+let ada: Application
+let ben: Application
+let first: EditorHands
+let second: EditorHands
+beforeAll(async () => {
+  await cloud.start()
+  const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+  const screen = { MIRELO_HEADLESS: '1280x800' }
+  ada = await startApplication({ env: { ...adasBrowser.env, ...screen } })
+  first = await openEditor(ada, 'Plan')
+  await draw(ada, first, 300)
+  const link = await shareByLink(ada, first, adasBrowser, cloud.origin, 'can edit')
+  const settings = { theme: 'dark', locale: process.env.MIRELO_LOCALE ?? 'en' }
+  ben = await startApplication({
+    env: { ...bensBrowser.env, ...screen, MIRELO_SERVER: cloud.origin },
+    settings,
+  })
+  second = await openLink(ben, bensBrowser, 'Ben', link)
+})
+afterAll(async () => {
+  await Promise.all([ada?.stop(), ben?.stop()])
+  await cloud.stop()
+})
+
+/** With `MIRELO_SHOTS` naming a folder, a screen is kept there to be looked at. */
+async function shot(app: Application, name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await app.window.screenshot({ path: join(folder, `${name}.png`) })
+}
+/** A frame of its own, as far from the left as said. */
+async function draw(app: Application, hands: EditorHands, x: number) {
+  await app.window.keyboard.press('f')
+  await hands.drag([x, 200], [x + 80, 300])
+  await hands.saved()
+}
+const frames = ({ page }: EditorHands) =>
+  page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return engine.readNodes([store.page], { subtree: true }).filter(({ type }) => type === 'FRAME').length
+  })
+const button = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true })
+async function fileMenu(hands: EditorHands, item: string) {
+  await button(hands, 'Edit file menu').click()
+  await hands.page.getByRole('menuitem', { name: item }).click()
+}
+/** The editor of a branch that opens next. */
+async function openedBranch(app: Application, main: EditorHands): Promise<EditorHands> {
+  const key = await until('the branch', async () => {
+    const { tabs } = (await app.state()).windows[0].state
+    return tabs.find(({ fileKey }: { fileKey?: string }) => fileKey && fileKey !== main.fileKey)?.fileKey
+  })
+  return editorOf(app, key)
+}
+
+test('a branch that one person makes is worked on by another, who brings it up to date and merges it', async () => {
+  await fileMenu(first, 'Create branch…')
+  await ada.window.keyboard.type('Try')
+  await ada.window.keyboard.press('Enter')
+  const adasBranch = await openedBranch(ada, first)
+  await draw(ada, adasBranch, 420)
+
+  await fileMenu(second, 'See all branches')
+  await shot(ben, 'shared-branches')
+  await second.page.getByRole('dialog').getByText('Try').click()
+  const branch = await openedBranch(ben, second)
+  await expect.poll(() => frames(branch), { timeout: 20_000 }).toBe(2)
+  await draw(ben, branch, 540)
+  await expect.poll(() => frames(adasBranch), { timeout: 20_000 }).toBe(3)
+
+  await switchTo(ada, 'Plan', first)
+  await draw(ada, first, 660)
+  await button(branch, 'Update').click({ timeout: 20_000 })
+  await branch.page.getByRole('dialog').getByRole('button', { name: 'Apply changes' }).click()
+  await expect.poll(() => frames(branch), { timeout: 20_000 }).toBe(4)
+  await shot(ben, 'shared-updated')
+
+  await fileMenu(branch, 'Review and merge changes…')
+  await shot(ben, 'shared-review')
+  await button(branch, 'Merge branch').click()
+  await button(branch, 'Merge').click()
+  await expect.poll(() => frames(first), { timeout: 20_000 }).toBe(4)
+  await shot(ada, 'shared-merged')
+  await expect.poll(() => frames(second), { timeout: 20_000 }).toBe(4)
+  await shot(ben, 'shared-main')
+}, 120_000)
