@@ -115,7 +115,8 @@ CREATE TABLE files (
   trashed_at BIGINT,
   deleted_at BIGINT,
   org_id TEXT,                       -- whose file it is, if an organisation's
-  folder_id TEXT                     -- null among its owner's drafts
+  folder_id TEXT,                    -- null among its owner's drafts
+  left_by TEXT                       -- JSON: who had it among their drafts when they left the organisation
 );
 CREATE INDEX files_owner ON files (owner_id);
 CREATE INDEX files_org ON files (org_id);
@@ -392,7 +393,10 @@ CREATE TABLE orgs (
   settings TEXT NOT NULL,           -- JSON
   created_by TEXT NOT NULL,
   created_at BIGINT NOT NULL,
-  deleted_at BIGINT
+  deleted_at BIGINT,
+  icon TEXT,                        -- the image's SHA-1
+  idle_ms BIGINT,                   -- its members are logged out after so long without anybody there
+  gates TEXT                        -- JSON: what people have to meet before they reach its files; null: nothing
 );
 CREATE INDEX orgs_maker ON orgs (created_by);
 
@@ -403,10 +407,36 @@ CREATE TABLE org_people (
   role TEXT NOT NULL,               -- admin, member, guest
   seat TEXT NOT NULL,
   joined_at BIGINT NOT NULL,
+  workspace_id TEXT,
+  billing_group_id TEXT,
+  expires_at BIGINT,                -- when a guest's access ends
+  idp TEXT,                         -- JSON: what the identity provider says of them
   PRIMARY KEY (org_id, email)
 );
 CREATE INDEX org_people_user ON org_people (user_id);
 CREATE INDEX org_people_email ON org_people (email);
+
+-- What nobody has to search by the row: workspaces, requests, user groups, policies, sign-in and the like.
+CREATE TABLE org_parts (
+  org_id TEXT NOT NULL,
+  part TEXT NOT NULL,               -- a field of the rules' `OrgState`
+  value TEXT NOT NULL,              -- JSON
+  PRIMARY KEY (org_id, part)
+);
+
+CREATE TABLE policy_acks (
+  policy_id TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  PRIMARY KEY (policy_id, user_id)
+);
+
+CREATE TABLE icons (
+  owner TEXT NOT NULL,              -- an organisation or a team
+  sha1 TEXT NOT NULL,
+  bytes BYTEA NOT NULL,
+  PRIMARY KEY (owner, sha1)
+);
 
 CREATE TABLE org_log (
   org_id TEXT NOT NULL,
@@ -424,7 +454,10 @@ CREATE TABLE teams (
   org_access TEXT NOT NULL,         -- what every member of the organisation may: none, viewer, editor
   owner_id TEXT NOT NULL,           -- also among its members
   created_at BIGINT NOT NULL,
-  deleted_at BIGINT
+  deleted_at BIGINT,
+  icon TEXT,
+  workspace_id TEXT,
+  workspace_access TEXT NOT NULL DEFAULT 'none' -- what people of its workspace may: none, viewer
 );
 CREATE INDEX teams_org ON teams (org_id);
 

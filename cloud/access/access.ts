@@ -2,8 +2,10 @@ import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileAccess } from '../../src/shared/cloud/records.ts'
 import { type Db, one } from '../engines/db.ts'
 import { type PlaceRole, placeFor } from '../orgs/folders.ts'
+import { passGates } from '../orgs/gates.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { boundsOf, linkWithin, within } from './bounds.ts'
 import { accessRecord, type Facts, rightsFrom } from './rights.ts'
 
 export interface FileRow {
@@ -34,6 +36,8 @@ export interface FileRow {
 export interface Person {
   id: string
   guest: boolean
+  /** Where they call from: some organisations let people in from their own networks only. */
+  ip?: string
 }
 
 /** What one person may do with one file now. Nobody keeps it longer than the rights stand: see revs.ts. */
@@ -70,7 +74,12 @@ export async function accessOf(
   if (row.main_key !== null)
     return accessOfBranch(service, person, { ...row, main_key: row.main_key }, pass, db)
   const place = row.folder_id && !person.guest ? await placeFor(db, person.id, row.folder_id) : null
-  return judge(service, person, { ...row, place }, pass)
+  const bounds = await boundsOf(db, row, person.id)
+  if (!bounds) return judge(service, person, { ...row, place }, pass)
+  const access = judge(service, person, { ...linkWithin(row, bounds), place }, pass)
+  if (bounds.role !== null) await passGates(service, db, row.org_id ?? '', person)
+  const { link_access, proto_link_access } = row
+  return within({ ...access, file: { ...access.file, link_access, proto_link_access } }, bounds)
 }
 
 /** A branch has the people and the link of its main file. Merged or archived, it is only looked at. */

@@ -14,7 +14,7 @@ export async function deleteUser(service: Service, userId: string): Promise<void
       userId,
       service.now(),
     ])
-    await leaveOrgs(t, userId)
+    await leaveOrgs(service, t, userId)
     const own = ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes', ...BELL]
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // the computer keeps its number: it may belong to other accounts too

@@ -1,3 +1,4 @@
+import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { User } from '../../src/shared/cloud/records.ts'
 import { raiseRights } from '../access/revs.ts'
@@ -12,7 +13,15 @@ export interface Caller {
   /** Has no account: reads files with an open link. */
   guest: boolean
   operator: boolean
-  session: { id: string; hash: string; installation: string | null; activeAt: number; expiresAt: number }
+  session: {
+    id: string
+    hash: string
+    installation: string | null
+    activeAt: number
+    expiresAt: number
+    /** ms that it lasts while nobody is there, by the strictest of the person's organisations; null for ever. */
+    idleLimitMs: number | null
+  }
 }
 
 interface Row {
@@ -28,6 +37,7 @@ interface Row {
   picture: string | null
   operator: number | null
   suspended_at: number | null
+  idle_ms: number | null
 }
 
 /** The caller a token belongs to. Dead tokens and suspended accounts are refused. */
@@ -35,15 +45,17 @@ export async function callerOf(service: Service, token: string): Promise<Caller>
   const row = await one(
     service.db.all<Row>(
       `SELECT s.hash, s.id, s.user_id, s.guest, s.installation, s.active_at, s.expires_at,
-         u.email, u.name, u.picture, u.operator, u.suspended_at
+         u.email, u.name, u.picture, u.operator, u.suspended_at,
+         (SELECT MIN(COALESCE(o.idle_ms, $2)) FROM org_people p JOIN orgs o ON o.id = p.org_id
+          WHERE p.user_id = s.user_id AND p.role <> 'guest' AND o.deleted_at IS NULL) AS idle_ms
        FROM auth_sessions s LEFT JOIN users u ON u.id = s.user_id WHERE s.hash = $1`,
-      [fingerprint(token)],
+      [fingerprint(token), IDLE_DEFAULT_HOURS * 3_600_000],
     ),
   )
   if (!row || row.expires_at <= service.now() || (!row.guest && row.email === null))
     throw new Refusal('session_ended', 'Your session expired. Log in again.')
   if (row.suspended_at !== null) throw suspended()
-  const idleLimit = idleLimitOf(service, row.user_id)
+  const idleLimit = service.faults.idle.get(row.user_id) ?? row.idle_ms
   if (idleLimit !== null && row.active_at + idleLimit <= service.now())
     throw new Refusal('idle_timeout', 'You were logged out because you were inactive.')
   return {
@@ -56,13 +68,10 @@ export async function callerOf(service: Service, token: string): Promise<Caller>
       installation: row.installation,
       activeAt: row.active_at,
       expiresAt: row.expires_at,
+      idleLimitMs: idleLimit,
     },
   }
 }
-
-/** ms that an account's sessions last while nobody is there; null for ever. */
-export const idleLimitOf = ({ faults }: Service, userId: string): number | null =>
-  faults.idle.get(userId) ?? null
 
 export const suspended = () => new Refusal('account_suspended', 'This account is suspended')
 

@@ -82,6 +82,7 @@ inFolder('brings an older database up to date', async () => {
     )
   await db.all('ALTER TABLE rooms DROP COLUMN bytes')
   await db.all('ALTER TABLE users DROP COLUMN language')
+  await db.all('ALTER TABLE files DROP COLUMN left_by')
   for (const [index, column] of [
     ['files_org', 'org_id'],
     ['files_folder', 'folder_id'],
@@ -98,6 +99,9 @@ inFolder('brings an older database up to date', async () => {
     'orgs',
     'org_people',
     'org_log',
+    'org_parts',
+    'policy_acks',
+    'icons',
     'teams',
     'team_members',
     'team_requests',

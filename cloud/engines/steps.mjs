@@ -151,4 +151,33 @@ export const steps = [
      PRIMARY KEY (branch, seq)
    );
    CREATE INDEX branch_bases_object ON branch_bases (object);`,
+  `ALTER TABLE orgs ADD COLUMN icon TEXT;
+   ALTER TABLE orgs ADD COLUMN idle_ms BIGINT;
+   ALTER TABLE orgs ADD COLUMN gates TEXT;
+   ALTER TABLE org_people ADD COLUMN workspace_id TEXT;
+   ALTER TABLE org_people ADD COLUMN billing_group_id TEXT;
+   ALTER TABLE org_people ADD COLUMN expires_at BIGINT;
+   ALTER TABLE org_people ADD COLUMN idp TEXT;
+   ALTER TABLE teams ADD COLUMN icon TEXT;
+   ALTER TABLE teams ADD COLUMN workspace_id TEXT;
+   ALTER TABLE teams ADD COLUMN workspace_access TEXT NOT NULL DEFAULT 'none';
+   ALTER TABLE files ADD COLUMN left_by TEXT;
+   CREATE TABLE org_parts (
+     org_id TEXT NOT NULL,
+     part TEXT NOT NULL,
+     value TEXT NOT NULL,
+     PRIMARY KEY (org_id, part)
+   );
+   CREATE TABLE policy_acks (
+     policy_id TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     PRIMARY KEY (policy_id, user_id)
+   );
+   CREATE TABLE icons (
+     owner TEXT NOT NULL,
+     sha1 TEXT NOT NULL,
+     bytes BYTEA NOT NULL,
+     PRIMARY KEY (owner, sha1)
+   );`,
 ]

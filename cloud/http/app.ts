@@ -2,6 +2,7 @@ import Fastify, { type FastifyError, type FastifyInstance } from 'fastify'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { registerAdministration } from './administration.ts'
 import { registerBlobs } from './blobs.ts'
 import { registerBranches } from './branches.ts'
 import { registerComments } from './comments.ts'
@@ -16,6 +17,7 @@ import { registerMe } from './me.ts'
 import { registerNotifications } from './notifications.ts'
 import { registerOperator } from './operator.ts'
 import { registerOrgFiles } from './org-files.ts'
+import { registerOrgPeople } from './org-people.ts'
 import { registerOrgs } from './orgs.ts'
 import { notice } from './page.ts'
 import { registerPages } from './pages.ts'
@@ -53,6 +55,8 @@ const GROUPS: Group[] = [
   registerTeams,
   registerFolders,
   registerOrgFiles,
+  registerOrgPeople,
+  registerAdministration,
   registerRest,
   registerPages,
 ]

@@ -155,8 +155,10 @@ export const registerFolders: Group = (serve, service) => {
     const { place, org, isNew } = await db.tx(async (t) => {
       const place = await folderOf(t, caller, params.project, 'edit')
       const org = await orgOf(t, caller, place.team.org_id)
-      const isNew = await letIn(service, t, org, call, email)
-      await setFolderMember(t, place.folder.id, email, body.role)
+      const { id, name } = place.folder
+      const resource = { type: 'project' as const, id, name }
+      const isNew = await letIn(service, t, org, call, email, { role: body.role, resource })
+      if (isNew !== null) await setFolderMember(t, id, email, body.role)
       return { place, org, isNew }
     })
     if (isNew) {
@@ -164,7 +166,7 @@ export const registerFolders: Group = (serve, service) => {
       await tellOrg(service, org.id, { what: 'orgs' })
     }
     await tell(place.team, place.folder.id)
-    return { members: await members(place) }
+    return { members: await members(place), ...(isNew === null && { asked: true }) }
   })
 
   serve('PATCH /projects/:project/members/:principal', async (call) => {

@@ -2,7 +2,7 @@ import { ORDINALS, type QuotaKind, SIZES } from '../../src/shared/cloud/limits.t
 import type { Profile } from '../../src/shared/cloud/records.ts'
 import { deleteUser } from '../accounts/deletion.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
-import { endSessions, idleLimitOf, tellEnded } from '../accounts/sessions.ts'
+import { endSessions, tellEnded } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
@@ -13,7 +13,7 @@ export const registerMe: Group = (serve, service) => {
 
   serve('GET /me', async ({ caller }) => ({
     ...caller.user,
-    session: { activeAt: caller.session.activeAt, idleLimitMs: idleLimitOf(service, caller.user.id) },
+    session: { activeAt: caller.session.activeAt, idleLimitMs: caller.session.idleLimitMs },
   }))
 
   serve('DELETE /me', async ({ body, caller }) => {
@@ -94,7 +94,7 @@ export const registerMe: Group = (serve, service) => {
   serve('POST /me/sessions/active', async ({ caller }) => {
     const activeAt = service.now()
     await db.all('UPDATE auth_sessions SET active_at = $2 WHERE hash = $1', [caller.session.hash, activeAt])
-    return { activeAt, idleLimitMs: idleLimitOf(service, caller.user.id) }
+    return { activeAt, idleLimitMs: caller.session.idleLimitMs }
   })
 
   serve('DELETE /me/sessions/current', async ({ caller }) => {

@@ -70,7 +70,7 @@ export const registerOrgFiles: Group = (serve, service) => {
 
   serve('GET /orgs/:org/drafts', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org, 'member')
-    const where = `f.org_id = $2 AND f.folder_id IS NULL AND f.owner_id = $1
+    const where = `f.org_id = $2 AND f.folder_id IS NULL AND f.owner_id = $1 AND f.left_by IS NULL
       AND f.trashed_at IS ${query.trashed ? 'NOT NULL' : 'NULL'}`
     return { files: await filesWhere(service, caller, where, [org.id]) }
   })

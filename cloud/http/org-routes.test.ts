@@ -48,19 +48,6 @@ const rows: { [R in keyof typeof orgRoutes]: Row<R> } = {
   // 400: the last admin
   'DELETE /orgs/:org/me': [({ org }) => ({ params: { org } }), '400 200 200 200 404 401'],
   'GET /orgs/:org/people': [({ org }) => ({ params: { org } }), '200 200 200 403 404 401'],
-  'GET /orgs/:org/admin/people': [({ org }) => ({ params: { org } }), '200 403 403 403 404 401'],
-  'POST /orgs/:org/admin/people': [
-    ({ org }) => ({ params: { org }, body: { emails: ['new@example.com'], role: 'member' } }),
-    '200 403 403 403 404 401',
-  ],
-  'PATCH /orgs/:org/admin/people': [
-    ({ org }) => ({ params: { org }, body: { userIds: [cloud.people.viewer.id], role: 'admin' } }),
-    '200 403 403 403 404 401',
-  ],
-  'POST /orgs/:org/admin/people/remove': [
-    ({ org }) => ({ params: { org }, body: { userIds: [cloud.people.viewer.id] } }),
-    '200 403 403 403 404 401',
-  ],
   'GET /orgs/:org/teams': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
   'POST /orgs/:org/teams': [
     ({ org }) => ({ params: { org }, body: { name: 'Brand' } }),

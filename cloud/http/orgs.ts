@@ -1,9 +1,11 @@
+import { NEW_SETTINGS } from '../../src/shared/cloud/orgs/settings.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
 import { raiseOrg, tellRights } from '../access/revs.ts'
-import { countToday, exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
+import { exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
 import { one } from '../engines/db.ts'
-import { type By, type Org, orgInfo, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
-import { dropPerson, NEW_SETTINGS, note, peopleOf, withRules } from '../orgs/rules.ts'
+import { importShared } from '../orgs/import-shared.ts'
+import { iconUrl, type Org, orgInfo, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { dropPerson, note, peopleOf } from '../orgs/rules.ts'
 import { Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -15,12 +17,12 @@ export const registerOrgs: Group = (serve, service) => {
   const { db } = service
 
   serve('GET /orgs', async ({ caller }) => {
-    const orgs = await db.all<Pick<Org, 'id' | 'name' | 'role'>>(
-      `SELECT o.id, o.name, p.role FROM orgs o JOIN org_people p ON p.org_id = o.id
+    const orgs = await db.all<Pick<Org, 'id' | 'name' | 'role' | 'icon'>>(
+      `SELECT o.id, o.name, o.icon, p.role FROM orgs o JOIN org_people p ON p.org_id = o.id
        WHERE p.user_id = $1 AND o.deleted_at IS NULL ORDER BY lower(o.name), o.id`,
       [caller.user.id],
     )
-    return { orgs: orgs.map((org) => ({ ...org, iconUrl: null })) }
+    return { orgs: orgs.map(({ icon, ...org }) => ({ ...org, iconUrl: iconUrl(org.id, icon) })) }
   })
 
   serve('POST /orgs', async (call) => {
@@ -41,14 +43,15 @@ export const registerOrgs: Group = (serve, service) => {
       )
       const org = await orgOf(t, call.caller, id)
       await note(service, t, org, call, 'org_create')
+      if (call.body.importSharedFiles) await importShared(service, t, org, user)
       return org
     })
     tellPeople(service, [user.id], { what: 'orgs' })
-    return { org: await orgInfo(db, org) }
+    return { org: await orgInfo(db, org, user.id) }
   })
 
   serve('GET /orgs/:org', async ({ caller, params }) => ({
-    org: await orgInfo(db, await orgOf(db, caller, params.org)),
+    org: await orgInfo(db, await orgOf(db, caller, params.org), caller.user.id),
   }))
 
   serve('PATCH /orgs/:org', async (call) => {
@@ -59,7 +62,7 @@ export const registerOrgs: Group = (serve, service) => {
       await note(service, t, { ...org, name }, call, 'org_rename', undefined, { from: org.name, to: name })
     })
     await tellOrg(service, org.id, { what: 'orgs' })
-    return { org: await orgInfo(db, { ...org, name }) }
+    return { org: await orgInfo(db, { ...org, name }, call.caller.user.id) }
   })
 
   serve('DELETE /orgs/:org', async ({ caller, params, body }) => {
@@ -92,7 +95,7 @@ export const registerOrgs: Group = (serve, service) => {
       if (!heir) throw new Refusal('invalid', 'An organization needs at least one admin')
       const type = org.role === 'guest' ? 'org_user_delete_external' : 'org_user_delete'
       await note(service, t, org, call, type, { type: 'user', id, name: call.caller.user.name || org.email })
-      await dropPerson(t, org.id, { email: org.email, id }, heir.user_id)
+      await dropPerson(service, t, org.id, { email: org.email, id }, heir.user_id)
     })
     tellPeople(service, [id], { what: 'orgs' })
     await tellOrg(service, org.id, { what: 'org' })
@@ -108,50 +111,6 @@ export const registerOrgs: Group = (serve, service) => {
       .filter(({ email, name }) => email.includes(wanted) || name.toLowerCase().includes(wanted))
     return { people: people.slice(0, Number(query.limit ?? people.length)), groups: [] }
   })
-
-  serve('GET /orgs/:org/admin/people', async (call) => {
-    const org = await orgOf(db, call.caller, call.params.org, 'admin')
-    return withRules(service, db, org, call, ({ admin }) => admin.people(org.id, call.query))
-  })
-
-  serve('POST /orgs/:org/admin/people', async (call) => {
-    const { body, caller, languages } = call
-    for (const _ of body.emails) await countToday(service, caller.user.id, 'invitations_per_day')
-    const emails = await ruled(call, ({ admin }) =>
-      admin.addPeople(call.params.org, body).map(({ email }) => email),
-    )
-    const org = await told(call)
-    const people = (await peopleOf(db, org.id)).filter(({ email }) => emails.includes(email))
-    for (const { email } of people) inviteByLetter(service, org, caller.user, email, languages)
-    return { people }
-  })
-
-  serve('PATCH /orgs/:org/admin/people', async (call) => {
-    const people = await ruled(call, ({ admin }) => admin.updatePeople(call.params.org, call.body))
-    // they may have taken their own rights
-    await tellOrg(service, call.params.org, { what: 'orgs' })
-    await tellOrg(service, call.params.org, { what: 'org' })
-    return { people }
-  })
-
-  serve('POST /orgs/:org/admin/people/remove', async (call) => {
-    await ruled(call, ({ admin }) => admin.removePeople(call.params.org, call.body.userIds))
-    tellPeople(service, call.body.userIds, { what: 'orgs' })
-    await told(call)
-    return {}
-  })
-
-  type AdminCall = By & { params: { org: string } }
-  const ruled = <T>(call: AdminCall, run: Parameters<typeof withRules<T>>[4]): Promise<T> =>
-    db.tx(async (t) =>
-      withRules(service, t, await orgOf(t, call.caller, call.params.org, 'admin'), call, run),
-    )
-
-  async function told({ caller, params }: AdminCall): Promise<Org> {
-    await tellOrg(service, params.org, { what: 'orgs' })
-    await tellOrg(service, params.org, { what: 'org' })
-    return orgOf(db, caller, params.org)
-  }
 }
 
 /** The letter opens nothing by itself: the address has to be confirmed first. */

@@ -253,7 +253,8 @@ async function accessFor(
   request: FastifyRequest,
 ): Promise<Access> {
   const pass = request.headers['x-file-pass']
-  const person = { id: caller.user.id, guest: caller.guest }
+  const ip = service.passing.originOf(request.raw)?.ip ?? request.ip
+  const person = { id: caller.user.id, guest: caller.guest, ip }
   const access = await accessOf(service, person, key, typeof pass === 'string' ? pass : undefined)
   if (access.locked && !withoutPass) throw new Refusal('forbidden', 'This file is password protected')
   if (who === 'editor' && !access.rights.canEdit) throw forbidden()

@@ -48,11 +48,11 @@ export const registerTeams: Group = (serve, service) => {
       throw new Refusal('admins_only', 'Only admins of the organization can create teams')
     const id = random(20)
     await db.tx(async (t) => {
-      const { name, orgAccess = 'none', visibility = 'visible' } = body
+      const { name, workspaceId = null, orgAccess = 'none', visibility = 'visible' } = body
       await t.all(
-        `INSERT INTO teams (id, org_id, name, visibility, org_access, owner_id, created_at)
-         VALUES ($1, $2, $3, $4, $5, $6, $7)`,
-        [id, org.id, name.trim(), visibility, orgAccess, caller.user.id, service.now()],
+        `INSERT INTO teams (id, org_id, name, visibility, org_access, owner_id, created_at, workspace_id)
+         VALUES ($1, $2, $3, $4, $5, $6, $7, $8)`,
+        [id, org.id, name.trim(), visibility, orgAccess, caller.user.id, service.now(), workspaceId],
       )
       await setTeamMember(t, id, org.email, { role: 'editor', admin: true })
       await noteTeam(t, call, await teamOf(t, caller, id, 'see'), 'team_create')
@@ -171,7 +171,9 @@ export const registerTeams: Group = (serve, service) => {
       const known = await memberOf(t, team, email)
       if (known) requireChange(team, known)
       const org = await orgOf(t, caller, team.org_id)
-      const isNew = await letIn(service, t, org, call, email)
+      const resource = { type: 'team' as const, id: team.id, name: team.name }
+      const isNew = await letIn(service, t, org, call, email, { role: body.role, resource })
+      if (isNew === null) return { team, org, isNew }
       await setTeamMember(t, team.id, email, {
         role: body.role,
         admin: body.admin ?? known?.admin === 1,
@@ -184,7 +186,8 @@ export const registerTeams: Group = (serve, service) => {
       await tellOrg(service, org.id, { what: 'orgs' })
     }
     await tell(team)
-    return { members: await teamMembers(db, team) }
+    if (isNew === null) await tellOrg(service, org.id, { what: 'org' })
+    return { members: await teamMembers(db, team), ...(isNew === null && { asked: true }) }
   })
 
   serve('PATCH /teams/:team/members/:principal', async (call) => {

@@ -39,7 +39,7 @@ export async function putInto(t: Db, key: string, place: FilePlace) {
   if (rows.length === 0) throw notFound()
   if (rows.some(({ org_id }) => org_id !== null && org_id !== place.orgId)) throw forbidden()
   const moved = await t.all<{ key: string }>(
-    'UPDATE files SET org_id = $2, folder_id = $3 WHERE key = $1 OR main_key = $1 RETURNING key',
+    'UPDATE files SET org_id = $2, folder_id = $3, left_by = NULL WHERE key = $1 OR main_key = $1 RETURNING key',
     [key, place.orgId, place.projectId],
   )
   for (const file of moved) await raiseRights(t, `file:${file.key}`)
@@ -135,7 +135,7 @@ export async function browse(
   const files = await filesWhere(
     service,
     caller,
-    'f.org_id = $2 AND f.trashed_at IS NULL AND (f.folder_id IS NOT NULL OR f.owner_id = $1)',
+    'f.org_id = $2 AND f.trashed_at IS NULL AND (f.folder_id IS NOT NULL OR (f.owner_id = $1 AND f.left_by IS NULL))',
     [orgId],
     (folderId) => places.get(folderId) ?? null,
     (folderId, name) => (folderId === null || places.has(folderId)) && isWanted(name),

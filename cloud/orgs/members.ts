@@ -116,17 +116,34 @@ export async function emailOf(db: Db, orgId: string, principal: string): Promise
   return person.email
 }
 
-/** Lets an address from outside into the organisation as a guest, where its settings allow that. Says whether it did. */
-export async function letIn(service: Service, t: Db, org: Org, by: By, email: string): Promise<boolean> {
+/**
+ * Lets an address from outside into the organisation as a guest, where its settings allow that. Says whether it did:
+ * null while the invitation waits for an admin.
+ */
+export async function letIn(
+  service: Service,
+  t: Db,
+  org: Org,
+  by: By,
+  email: string,
+  { role, resource }: { role: Role; resource: { type: 'team' | 'project'; id: string; name: string } },
+): Promise<boolean | null> {
   const known = await t.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [org.id, email])
   if (known.length > 0) return false
   const { guestMembership } = settingsOf(org)
   if (guestMembership === 'blocked')
     throw new Refusal('guest_blocked', 'This organization lets nobody in from outside')
-  if (org.role === 'guest' || (guestMembership === 'approval' && org.role !== 'admin'))
+  if (org.role === 'guest')
     throw new Refusal('admins_only', 'Only an admin of the organization can invite somebody from outside')
-  await withRules(service, t, org, by, ({ admin }) =>
-    admin.addPeople(org.id, { emails: [email], role: 'guest', seat: 'view' }),
-  )
-  return true
+  const isWaiting = guestMembership === 'approval' && org.role !== 'admin'
+  await withRules(service, t, org, by, ({ admin, orgs }) => {
+    if (isWaiting) return orgs.askForGuest(org.id, { email, role, resource })
+    // who may edit needs a seat that can
+    return admin.addPeople(org.id, {
+      emails: [email],
+      role: 'guest',
+      seat: role === 'editor' ? 'full' : 'view',
+    })
+  })
+  return isWaiting ? null : true
 }

@@ -1,10 +1,12 @@
 import type { OrgInfo, OrgRole, OrgSettings, Seat } from '../../src/shared/cloud/orgs/records.ts'
+import { NEW_SETTINGS } from '../../src/shared/cloud/orgs/settings.ts'
 import { raiseOrg, tellRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { tellInbox } from '../comments/tell.ts'
 import { type Db, one } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { partOf } from './desk.ts'
 
 /** An organisation with what one of its people is in it. */
 export interface Org {
@@ -13,6 +15,8 @@ export interface Org {
   /** JSON */
   settings: string
   created_at: number
+  icon: string | null
+  workspace_id: string | null
   /** The person's address, in lower case: members of teams and folders are kept by it. */
   email: string
   role: OrgRole
@@ -35,7 +39,7 @@ export async function orgOf(
 ): Promise<Org> {
   const org = await one(
     db.all<Org>(
-      `SELECT o.id, o.name, o.settings, o.created_at, p.email, p.role, p.seat
+      `SELECT o.id, o.name, o.settings, o.created_at, o.icon, p.email, p.role, p.seat, p.workspace_id
        FROM orgs o JOIN org_people p ON p.org_id = o.id
        WHERE o.id = $1 AND p.user_id = $2 AND o.deleted_at IS NULL`,
       [id, user.id],
@@ -47,9 +51,15 @@ export async function orgOf(
   return org
 }
 
-export const settingsOf = (org: Pick<Org, 'settings'>): OrgSettings => JSON.parse(org.settings)
+export const settingsOf = (org: Pick<Org, 'settings'>): OrgSettings => ({
+  ...NEW_SETTINGS,
+  ...JSON.parse(org.settings),
+})
 
-export async function orgInfo(db: Db, org: Org): Promise<OrgInfo> {
+export const iconUrl = (owner: string, sha1: string | null): string | null =>
+  sha1 && `/icons/${owner}/${sha1}`
+
+export async function orgInfo(db: Db, org: Org, userId: string): Promise<OrgInfo> {
   const [counts] = await db.all<{ people: number; guests: number; teams: number }>(
     `SELECT (SELECT COUNT(*) FROM org_people WHERE org_id = $1) AS people,
        (SELECT COUNT(*) FROM org_people WHERE org_id = $1 AND role = 'guest') AS guests,
@@ -57,19 +67,23 @@ export async function orgInfo(db: Db, org: Org): Promise<OrgInfo> {
     [org.id],
   )
   const { id, name, role, seat, created_at: createdAt } = org
+  const administered = async (part: 'workspaces' | 'billingGroups') =>
+    (await partOf(db, id, part)).flatMap(({ id, admins }) =>
+      admins.some((admin) => admin.id === userId) ? id : [],
+    )
   return {
     id,
     name,
-    iconUrl: null,
+    iconUrl: iconUrl(id, org.icon),
     role,
     seat,
-    workspaceId: null,
+    workspaceId: org.workspace_id,
     createdAt,
-    workspaceAdminOf: [],
-    billingGroupAdminOf: [],
+    workspaceAdminOf: await administered('workspaces'),
+    billingGroupAdminOf: await administered('billingGroups'),
     counts: { members: counts.people - counts.guests, guests: counts.guests, teams: counts.teams },
     settings: settingsOf(org),
-    governancePlus: false,
+    governancePlus: (await partOf(db, id, 'governance')).governancePlus,
   }
 }
 

@@ -1,95 +1,10 @@
-import { type Desk, log } from '../../src/shared/cloud/orgs/desk.ts'
+import { type Desk, log, type OrgState, recount } from '../../src/shared/cloud/orgs/desk.ts'
 import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import type { ActivityEntity, OrgPerson, OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
-import { userByEmail } from '../accounts/users.ts'
+import type { ActivityEntity, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
-import { type By, type Org, settingsOf } from './orgs.ts'
-
-export const NEW_SETTINGS: OrgSettings = {
-  authMethod: 'any',
-  idleSessionTimeoutHours: null,
-  domainCapture: false,
-  externalContent: 'allowed',
-  defaultSeat: 'full',
-  seatApproval: { full: 'admin', dev: 'admin', collab: 'automatic' },
-  teamCreation: 'members',
-  guestMembership: 'approval',
-  cursorChat: true,
-  audio: true,
-  passwordMode: 'free',
-  openSessions: 'on',
-  twoFactorForGuests: false,
-  guestExpiryDays: null,
-  fileExporting: 'all',
-  discovery: false,
-  pluginApproval: 'all',
-  pluginRequests: true,
-  widgetApproval: 'all',
-  widgetRequests: true,
-  aiEnabled: true,
-  aiCreditLimit: null,
-  publicLinks: true,
-  passwordRequired: false,
-  linkExpiryMaxHours: null,
-}
-
-/** What the service doesn't keep yet stands empty here, and what rules write there is lost: see `withRules`. */
-const deskOf = ({ now, origin }: Service, org: Org, by: By, people: OrgPerson[]): Desk => ({
-  me: by.caller.user.id,
-  now,
-  random: () => crypto.getRandomValues(new Uint32Array(1))[0] / 2 ** 32,
-  origin,
-  client: { name: by.client, ip: by.ip },
-  org: {
-    id: org.id,
-    name: org.name,
-    createdAt: org.created_at,
-    people,
-    settings: settingsOf(org),
-    iconUrl: null,
-    counter: 0,
-    activity: [],
-    teams: [],
-    workspaces: [],
-    billingGroups: [],
-    seatRequests: [],
-    guestRequests: [],
-    groups: [],
-    unassigned: [],
-    libraries: [],
-    librarySettings: {},
-    approvals: [],
-    pluginRequests: [],
-    privatePlugins: [],
-    planTokens: [],
-    identity: {
-      idp: null,
-      scimToken: null,
-      domains: [],
-      dns: {},
-      taken: [],
-      region: 'default',
-      regionAvailable: false,
-      objects: [],
-      outside: [],
-    },
-    governance: {
-      governancePlus: false,
-      callerIp: by.ip,
-      allowlist: { enabled: false, ranges: [] },
-      networkRanges: [],
-      policies: [],
-      agreed: {},
-      ekm: { enabled: false, state: null, checkedAt: null },
-      files: [],
-      developerLogs: [],
-      extraIdps: [],
-      domainIdp: {},
-      scimTokens: {},
-    },
-  },
-})
+import { readDesk, storeDesk } from './desk.ts'
+import type { By, Org } from './orgs.ts'
 
 /** The organisation's people, the longest there first. Who hasn't joined goes by their address. */
 export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
@@ -104,8 +19,13 @@ export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
     two_factor: number
     active_at: number | null
     teams: number
+    workspace_id: string | null
+    billing_group_id: string | null
+    expires_at: number | null
+    idp: string | null
   }>(
-    `SELECT p.email, p.user_id, p.role, p.seat, p.joined_at, u.name, u.picture,
+    `SELECT p.email, p.user_id, p.role, p.seat, p.joined_at, p.workspace_id, p.billing_group_id, p.expires_at, p.idp,
+       u.name, u.picture,
        CASE WHEN u.two_factor IS NULL THEN 0 ELSE 1 END AS two_factor,
        (SELECT MAX(active_at) FROM auth_sessions s WHERE s.user_id = p.user_id) AS active_at,
        COALESCE(c.teams, 0) AS teams
@@ -122,19 +42,21 @@ export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
     picture: row.picture || null,
     role: row.role,
     seat: row.seat,
-    workspaceId: null,
-    billingGroupId: null,
+    workspaceId: row.workspace_id,
+    billingGroupId: row.billing_group_id,
     lastActiveAt: row.active_at,
     joinedAt: row.joined_at,
     pending: row.user_id === null,
     teams: row.teams,
     twoFactor: row.two_factor === 1,
+    ...(row.role === 'guest' && { guestExpiresAt: row.expires_at }),
+    idp: row.idp === null ? null : JSON.parse(row.idp),
   }))
 }
 
 /**
- * Runs the shared rules over the stored organisation and stores what they did to its people and its log. To serve
- * operations on more than that, load it into the desk and store it here.
+ * Runs the shared rules over the stored organisation, as one of its people, and stores what they did to it and to its
+ * log. `add` adds to the state what only some rules read.
  */
 export async function withRules<T>(
   service: Service,
@@ -142,29 +64,25 @@ export async function withRules<T>(
   org: Org,
   by: By,
   run: (rules: OrganisationRules) => T,
+  add?: (desk: Desk) => void,
 ): Promise<T> {
-  const people = await peopleOf(t, org.id)
-  const before = new Map(people.map(({ email, id, role, seat }) => [email, { id, role, seat }]))
-  const desk = deskOf(service, org, by, people)
+  const desk = await readDesk(service, t, org, by, await peopleOf(t, org.id))
+  add?.(desk)
+  const before = structuredClone(desk.org)
+  const read = new Set(desk.org.activity)
+  recount(desk)
   const answer = run(organisationRules(desk))
-  for (const { email, role, seat } of desk.org.people) {
-    const old = before.get(email)
-    before.delete(email)
-    if (old?.role === role && old.seat === seat) continue
-    const account = old ? undefined : await userByEmail(t, email)
-    await t.all(
-      `INSERT INTO org_people (org_id, email, user_id, role, seat, joined_at) VALUES ($1, $2, $3, $4, $5, $6)
-       ON CONFLICT (org_id, email) DO UPDATE SET role = excluded.role, seat = excluded.seat`,
-      [org.id, email, account?.confirmed_at ? account.id : null, role, seat, service.now()],
-    )
-  }
-  for (const [email, { id }] of before) await dropPerson(t, org.id, { email, id }, by.caller.user.id)
-  await storeLog(t, desk)
+  await storeDesk(service, t, desk, before)
+  for (const { email, id } of before.people)
+    if (!desk.org.people.some((person) => person.email === email))
+      await dropPerson(service, t, org.id, { email, id }, by.caller.user.id)
+  await storeLog(t, { ...desk.org, activity: desk.org.activity.filter((event) => !read.has(event)) })
   return answer
 }
 
 /** Takes somebody out of an organisation with all it gave them. Their teams go to `heir`, who is in it. */
 export async function dropPerson(
+  service: Service,
   t: Db,
   orgId: string,
   { email, id }: { email: string; id: string },
@@ -191,14 +109,22 @@ export async function dropPerson(
       `DELETE FROM ${table} WHERE email = $2 AND file_key IN (SELECT key FROM files WHERE org_id = $1)`,
       [orgId, email],
     )
-  // the work stays with the organisation
-  if (heir)
+  // the work stays with the organisation; drafts wait until an admin says what becomes of them
+  if (heir) {
+    const [user] = await t.all<{ name: string }>('SELECT name FROM users WHERE id = $1', [id])
+    const leftBy = JSON.stringify({ id, email, name: user?.name || null, removedAt: service.now() })
+    await t.all(
+      `UPDATE files SET left_by = $3 WHERE org_id = $1 AND owner_id = $2 AND folder_id IS NULL
+         AND left_by IS NULL AND main_key IS NULL`,
+      [orgId, id, leftBy],
+    )
     await t.all('UPDATE files SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [orgId, id, heir])
+  }
   await t.all('UPDATE teams SET owner_id = $3 WHERE org_id = $1 AND owner_id = $2', [orgId, id, heir])
 }
 
 /** An account goes. Where it was the last admin, whoever is there longest follows; without anybody the organisation ends. */
-export async function leaveOrgs(t: Db, userId: string) {
+export async function leaveOrgs(service: Service, t: Db, userId: string) {
   const own = await t.all<{ org_id: string; email: string }>(
     'SELECT org_id, email FROM org_people WHERE user_id = $1',
     [userId],
@@ -209,7 +135,7 @@ export async function leaveOrgs(t: Db, userId: string) {
        ORDER BY CASE role WHEN 'admin' THEN 0 ELSE 1 END, joined_at, email LIMIT 1`,
       [orgId, userId],
     )
-    await dropPerson(t, orgId, { email, id: userId }, heir?.user_id ?? '')
+    await dropPerson(service, t, orgId, { email, id: userId }, heir?.user_id ?? '')
     if (heir)
       await t.all("UPDATE org_people SET role = 'admin' WHERE org_id = $1 AND user_id = $2", [
         orgId,
@@ -231,13 +157,14 @@ export async function note(
   teamId: string | null = null,
 ) {
   const { id, email, name } = by.caller.user
-  const actor = { id, email, name: name || null } as OrgPerson
-  const desk = deskOf(service, org, by, [actor])
-  log(desk, type, entity, details, teamId)
-  await storeLog(t, desk)
+  const people = [{ id, email, name: name || null } as OrgPerson]
+  const state = { id: org.id, people, activity: [], counter: 0 } as Partial<OrgState> as OrgState
+  const client = { name: by.client, ip: by.ip }
+  log({ org: state, me: id, now: service.now, client } as Desk, type, entity, details, teamId)
+  await storeLog(t, state)
 }
 
-async function storeLog(t: Db, { org }: Desk) {
+async function storeLog(t: Db, org: OrgState) {
   for (const event of org.activity.toReversed())
     await t.all(
       `INSERT INTO org_log (org_id, id, event)

@@ -2,6 +2,7 @@ import type { OrgRole, OrgTeam } from '../../src/shared/cloud/orgs/records.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
+import { iconUrl } from './orgs.ts'
 
 export type Role = 'editor' | 'viewer'
 
@@ -17,7 +18,11 @@ export interface Team {
   owner_name: string | null
   created_at: number
   deleted_at: number | null
+  icon: string | null
+  workspace_id: string | null
+  workspace_access: 'none' | 'viewer'
   /** The person. */
+  own_workspace: string | null
   email: string
   org_role: OrgRole
   member_role: Role | null
@@ -32,7 +37,7 @@ export interface Team {
   edited_at: number | null
 }
 
-const TEAMS = `SELECT t.*, o.name AS owner_name, p.email, p.role AS org_role,
+const TEAMS = `SELECT t.*, o.name AS owner_name, p.email, p.role AS org_role, p.workspace_id AS own_workspace,
     m.role AS member_role, m.admin AS member_admin,
     (SELECT COUNT(*) FROM team_requests WHERE team_id = t.id AND user_id = p.user_id) AS asked,
     (SELECT COUNT(*) FROM folder_members fm JOIN folders f ON f.id = fm.folder_id
@@ -58,7 +63,9 @@ export const manages = (team: Team): boolean => team.org_role === 'admin' || tea
 /** What somebody may do in all of a team that isn't limited to others. */
 export function roleIn(team: Team): Role | null {
   if (manages(team) || team.member_role === 'editor') return 'editor'
-  const open = team.org_role === 'guest' || team.org_access === 'none' ? null : team.org_access
+  const isNear = team.workspace_access === 'viewer' && team.workspace_id === team.own_workspace
+  const given = team.org_access === 'none' && team.workspace_id && isNear ? 'viewer' : team.org_access
+  const open = team.org_role === 'guest' || given === 'none' ? null : given
   return open === 'editor' ? open : (team.member_role ?? open)
 }
 
@@ -92,11 +99,11 @@ export function teamRecord(team: Team, userId: string): OrgTeam {
     id: team.id,
     orgId: team.org_id,
     name: team.name,
-    icon: null,
-    workspaceId: null,
+    icon: iconUrl(team.id, team.icon),
+    workspaceId: team.workspace_id,
     visibility: team.visibility,
     orgAccess: team.org_access,
-    workspaceAccess: 'none',
+    workspaceAccess: team.workspace_access,
     me:
       role || team.asked
         ? {

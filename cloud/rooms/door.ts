@@ -20,6 +20,7 @@ export interface Visit {
   key: string
   token: string
   pass: string | undefined
+  ip: string
   /** Null when the socket closed, or said something else first, or nothing for too long. */
   hello: Promise<Hello | null>
   /** Set once there is somebody to hear what follows the hello. */
@@ -32,7 +33,12 @@ export interface Visit {
  * Takes the sockets of all rooms. Browsers can't read why an upgrade was refused, so everyone gets in as far as
  * here, and refusals come as a message and a close code.
  */
-export function openDoor(server: Server, passing: Passing, receive: (visit: Visit) => void): WebSocketServer {
+export function openDoor(
+  server: Server,
+  passing: Passing,
+  addressOf: (request: IncomingMessage) => string,
+  receive: (visit: Visit) => void,
+): WebSocketServer {
   const sockets = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
@@ -51,7 +57,14 @@ export function openDoor(server: Server, passing: Passing, receive: (visit: Visi
     if (!key || !isRoomKey(key)) return socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n')
     const open = () =>
       sockets.handleUpgrade(request, socket, head, (opened) =>
-        receive(visitOf(opened, key, asked.get('token') ?? '', asked.get('pass') ?? undefined)),
+        receive(
+          visitOf(opened, {
+            key,
+            token: asked.get('token') ?? '',
+            pass: asked.get('pass') ?? undefined,
+            ip: addressOf(request),
+          }),
+        ),
       )
     passing
       .socket(request, socket, head, key, request.socket.remoteAddress ?? '')
@@ -61,12 +74,12 @@ export function openDoor(server: Server, passing: Passing, receive: (visit: Visi
   return sockets
 }
 
-function visitOf(socket: WebSocket, key: string, token: string, pass: string | undefined): Visit {
+function visitOf(socket: WebSocket, asked: Pick<Visit, 'key' | 'token' | 'pass' | 'ip'>): Visit {
   let greet: (hello: Hello | null) => void = () => {}
   const hello = new Promise<Hello | null>((resolve) => {
     greet = resolve
   })
-  const visit: Visit = { socket, key, token, pass, hello, hear: null, heard: () => {} }
+  const visit: Visit = { socket, ...asked, hello, hear: null, heard: () => {} }
   const late = setTimeout(() => greet(null), ROOM_TIMES.hello)
   hello.then(() => clearTimeout(late))
 

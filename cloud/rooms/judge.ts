@@ -18,6 +18,7 @@ export interface Sitter {
   /** The session of the sign-in, which can end while the socket is open. */
   signInId: string
   name: string
+  ip: string
 }
 
 export interface Judgement {
@@ -40,7 +41,12 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   // first the counters: what changes meanwhile is seen at the next commit
   const revs = await readRevs(service.db, scopesOf(sitter))
   const { user, guest, session } = await callerOf(service, sitter.token)
-  const { file, rights, locked } = await accessOf(service, { id: user.id, guest }, sitter.key, sitter.pass)
+  const { file, rights, locked } = await accessOf(
+    service,
+    { id: user.id, guest, ip: sitter.ip },
+    sitter.key,
+    sitter.pass,
+  )
   if (locked) throw new Refusal('forbidden', 'This file is password protected')
   const link = rights.via.includes('link') ? file.link_expires_at : null
   return { role: rights.role, at, until: Math.min(session.expiresAt, link ?? session.expiresAt), revs }

@@ -5,6 +5,7 @@ import { peopleKeyOf } from '../access/access.ts'
 import { onRoomNotice } from '../access/notices.ts'
 import { callerOf } from '../accounts/sessions.ts'
 import { DbError, one } from '../engines/db.ts'
+import { callerAddress } from '../http/caller-address.ts'
 import { minuteLimits } from '../http/rates.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -44,9 +45,15 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   let closing = false
 
   const committer = new Committer(service, { judgeAnew, lost: forsake })
-  const door = openDoor(server, service.passing, (visit) => {
-    receive(visit).catch((error) => refuse(visit.socket, error))
-  })
+  const { passing, settings } = service
+  const door = openDoor(
+    server,
+    passing,
+    (call) => callerAddress(call, settings.proxies, passing),
+    (visit) => {
+      receive(visit).catch((error) => refuse(visit.socket, error))
+    },
+  )
   service.line.storeFirst(async (key) => {
     // with others about, a call owns its file's room as an editor does
     const room = open.get(key) ?? (nodes.isAlone ? null : await own(key))
@@ -80,6 +87,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
       guest,
       signInId: signIn.id,
       name: user.name,
+      ip: visit.ip,
     }
     const judged = await judge(service, sitter)
     const room = await openRoom(key)
@@ -238,7 +246,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
     if (error instanceof Refusal) {
       if (error.code === 'busy') return CLOSE.moving
       if (error.code === 'not_found') say({ t: 'mp-signal', name: 'invalid-permissions' })
-      else say({ t: 'error', code: error.code, message: error.message })
+      else say({ t: 'error', code: error.code, message: error.message, gate: error.detail.gate })
       if (error.code === 'rate_limited') return CLOSE.full
       return error.code === 'not_found' ? CLOSE.unshared : CLOSE.access
     }

@@ -16,6 +16,16 @@ export const REFUSALS = {
   /** The organisation lets nobody in from outside. */
   guest_blocked: 403,
   quota_exceeded: 403,
+  /** The person's seat is too small for this. */
+  seat_required: 403,
+  /** An organisation's rules keep its content closed. `gate` says what opens it. */
+  two_factor_required: 403,
+  ip_restricted: 403,
+  policy_required: 403,
+  guest_expired: 403,
+  /** These refuse one action alone. */
+  export_restricted: 403,
+  governance_plus_required: 403,
   /** Unknown and forbidden look alike. */
   not_found: 404,
   /** The file was registered, its first content hasn't arrived. */
@@ -23,6 +33,9 @@ export const REFUSALS = {
   no_route: 404,
   multipart_unavailable: 404,
   taken: 409,
+  /** A domain: its record wasn't found, or another organisation has it. */
+  domain_unverified: 409,
+  domain_taken: 409,
   /** The change had happened before: counts as done. */
   already: 409,
   /** The authenticator's key waited too long for its first code. */
@@ -54,6 +67,10 @@ export interface RefusalBody {
   /** quota_exceeded. */
   kind?: string
   limit?: number
+  /** What stands before an organisation's content, with the organisation's id. */
+  gate?: { kind: string; orgId: string; [field: string]: unknown }
+  /** domain_unverified: the records that were found. */
+  found?: string[]
   /** rate_limited: seconds. */
   retryAfter?: number
 }

@@ -1,7 +1,6 @@
 import { type Static, Type } from 'typebox'
 import { Key } from './file-routes.ts'
-import type { OrgFile, OrgInfo, OrgPerson, OrgTeam } from './orgs/records.ts'
-import { SEATS } from './orgs/records.ts'
+import type { OrgFile, OrgInfo, OrgTeam } from './orgs/records.ts'
 import {
   Count,
   EditorType,
@@ -23,12 +22,10 @@ const record = <T>(...fields: (keyof T & string)[]) =>
 
 const Org = record<OrgInfo>('id', 'name', 'iconUrl', 'role', 'seat', 'counts', 'settings')
 const Team = record<OrgTeam>('id', 'orgId', 'name', 'visibility', 'orgAccess', 'me', 'memberCount', 'ownerId')
-const Person = record<OrgPerson>('id', 'email', 'name', 'role', 'seat', 'pending', 'joinedAt')
 const File = record<OrgFile>('key', 'name', 'editorType', 'ownerId', 'orgId', 'teamId', 'projectId', 'access')
 const Files = Type.Object({ files: Type.Array(File) })
 const NewFile = Type.Object({ key: Key, name: FileName, editorType: Type.Optional(EditorType) })
 const OrgRole = OneOf('admin', 'member', 'guest')
-const Seat = Type.Enum([...SEATS])
 
 export const OrgSummary = Type.Object({
   id: Type.String(),
@@ -77,9 +74,12 @@ const Id = Text(64, 1)
 const OneOrg = Type.Object({ org: Org })
 const OneTeam = Type.Object({ team: Team })
 const OneProject = Type.Object({ project: OrgProject })
-const Members = Type.Object({ members: Type.Array(OrgMember) })
+const Members = Type.Object({
+  members: Type.Array(OrgMember),
+  /** An invitation from outside waits for an admin. */
+  asked: Type.Optional(Type.Boolean()),
+})
 const Requests = Type.Object({ requests: Type.Array(TeamRequest) })
-const People = Type.Object({ people: Type.Array(Person) })
 const FolderAccess = OneOf('inherited', 'limited')
 
 /**
@@ -88,7 +88,12 @@ const FolderAccess = OneOf('inherited', 'limited')
  */
 export const orgRoutes = {
   'GET /orgs': { who: 'account', answer: Type.Object({ orgs: Type.Array(OrgSummary) }) },
-  'POST /orgs': { who: 'account', body: Type.Object({ name: Name }), answer: OneOrg },
+  'POST /orgs': {
+    who: 'account',
+    /** Files that the person shared move into a team of it, and whoever they shared them with comes along. */
+    body: Type.Object({ name: Name, importSharedFiles: Type.Optional(Type.Boolean()) }),
+    answer: OneOrg,
+  },
   'GET /orgs/:org': { who: 'account', answer: OneOrg },
   /** Admins. */
   'PATCH /orgs/:org': { who: 'account', body: Type.Object({ name: Name }), answer: OneOrg },
@@ -110,40 +115,6 @@ export const orgRoutes = {
     answer: Type.Object({ people: Type.Array(User), groups: Type.Array(Type.Unknown()) }),
   },
 
-  /** Admins: these four. */
-  'GET /orgs/:org/admin/people': {
-    who: 'account',
-    query: Type.Object({
-      text: Type.Optional(Text(200)),
-      role: Type.Optional(OrgRole),
-      seat: Type.Optional(Seat),
-    }),
-    answer: Type.Object({ items: Type.Array(Person) }),
-  },
-  'POST /orgs/:org/admin/people': {
-    who: 'account',
-    body: Type.Object({
-      emails: Type.Array(Email, { minItems: 1, maxItems: 200 }),
-      role: OrgRole,
-      seat: Type.Optional(Seat),
-    }),
-    answer: People,
-  },
-  'PATCH /orgs/:org/admin/people': {
-    who: 'account',
-    body: Type.Object({
-      userIds: Type.Array(Text(254), { maxItems: 5000 }),
-      role: Type.Optional(OrgRole),
-      seat: Type.Optional(Seat),
-    }),
-    answer: People,
-  },
-  'POST /orgs/:org/admin/people/remove': {
-    who: 'account',
-    body: Type.Object({ userIds: Type.Array(Text(254), { maxItems: 5000 }) }),
-    answer: Nothing,
-  },
-
   'GET /orgs/:org/teams': {
     who: 'account',
     /** Those the person is in, or all they may see. */
@@ -155,6 +126,7 @@ export const orgRoutes = {
     who: 'account',
     body: Type.Object({
       name: Name,
+      workspaceId: Type.Optional(OrNull(Id)),
       orgAccess: Type.Optional(OneOf('none', 'viewer', 'editor')),
       visibility: Type.Optional(OneOf('visible', 'hidden')),
     }),

@@ -1,4 +1,5 @@
 import { accountRoutes } from './account-routes.ts'
+import { adminRoutes, memberRoutes } from './admin-routes.ts'
 import { branchRoutes } from './branch-routes.ts'
 import { commentRoutes } from './comment-routes.ts'
 import { contentRoutes } from './content-routes.ts'
@@ -18,6 +19,8 @@ export const ROUTES = {
   ...commentRoutes,
   ...handOffRoutes,
   ...orgRoutes,
+  ...memberRoutes,
+  ...adminRoutes,
   ...restRoutes,
   ...pageRoutes,
   ...devRoutes,

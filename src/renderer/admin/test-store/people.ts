@@ -1,5 +1,6 @@
 /** The made-up organisation's people, teams and requests. */
 import { DAY } from '../../../shared/cloud/orgs/desk.ts'
+import { NEW_SETTINGS } from '../../../shared/cloud/orgs/settings.ts'
 import type {
   GuestRequest,
   OrgBillingGroup,
@@ -185,29 +186,9 @@ export function seedRequests(now: number, people: readonly OrgPerson[]) {
 }
 
 export const SEED_SETTINGS: OrgSettings = {
-  authMethod: 'any',
-  idleSessionTimeoutHours: null,
-  domainCapture: false,
-  externalContent: 'allowed',
+  ...NEW_SETTINGS,
   defaultSeat: 'view',
-  seatApproval: { full: 'admin', dev: 'admin', collab: 'automatic' },
-  teamCreation: 'members',
-  guestMembership: 'approval',
-  cursorChat: true,
-  audio: true,
-  passwordMode: 'free',
-  openSessions: 'on',
-  twoFactorForGuests: false,
-  guestExpiryDays: null,
-  fileExporting: 'all',
-  discovery: false,
   pluginApproval: 'approved',
-  pluginRequests: true,
-  widgetApproval: 'all',
   widgetRequests: false,
-  aiEnabled: true,
   aiCreditLimit: 4250,
-  publicLinks: true,
-  passwordRequired: false,
-  linkExpiryMaxHours: null,
 }

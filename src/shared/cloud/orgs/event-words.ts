@@ -53,6 +53,8 @@ export const EVENT_WORDS: Record<string, string> = {
   org_team_csv_exported: 'Exported the teams',
   org_user_account_type_change: 'Changed a seat',
   org_user_account_type_change_to_full: 'Gave a full seat',
+  org_guest_request_create: 'Asked to invite a guest',
+  org_user_account_type_upgrade_request: 'Asked for a seat',
   org_user_account_type_upgrade_approved: 'Approved a seat request',
   org_user_account_type_upgrade_denied: 'Denied a seat request',
   org_user_create: 'Added a member',

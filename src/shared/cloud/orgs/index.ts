@@ -8,7 +8,7 @@ import { governanceOperations } from './governance.ts'
 import { identityOperations } from './identity.ts'
 import { libraryOperations } from './libraries.ts'
 import { organisationOperations, teamOperations } from './organisation.ts'
-import { peopleOperations } from './people.ts'
+import { askingOperations, peopleOperations } from './people.ts'
 import { pluginOperations } from './plugins.ts'
 import { settingsOperations } from './settings.ts'
 import { tokenOperations } from './tokens.ts'
@@ -22,7 +22,7 @@ export const organisationRules = (desk: Desk) => ({
     ...settingsOperations(desk),
     ...tokenOperations(desk),
   },
-  orgs: organisationOperations(desk),
+  orgs: { ...organisationOperations(desk), ...askingOperations(desk) },
   teams: teamOperations(desk),
   identity: identityOperations(desk),
   governance: governanceOperations(desk),

@@ -2,6 +2,7 @@
 import { DAY, type Desk, log, named, nextNumber, personOf, recount, refuse, userEntity } from './desk.ts'
 import {
   type AdminDashboard,
+  type AskedSeat,
   type GuestRequest,
   type OrgFile,
   type OrgPerson,
@@ -243,3 +244,55 @@ export const peopleOperations = (desk: Desk) => {
     },
   }
 }
+
+export const askingOperations = (desk: Desk) => ({
+  /** Somebody asks for a seat; some are given at once. */
+  requestSeat(_org: string, seat: AskedSeat, note = ''): SeatRequest {
+    const person = personOf(desk, desk.me)
+    if (person.seat === seat) refuse('conflict', 'You have this seat already')
+    const isGiven = desk.org.settings.seatApproval[seat] === 'automatic'
+    const { name, email, picture } = person
+    const now = desk.now()
+    const request: SeatRequest = {
+      id: `sr${nextNumber(desk)}`,
+      userId: desk.me,
+      person: { name, email, picture },
+      seat,
+      note: note.trim(),
+      state: isGiven ? 'approved' : 'pending',
+      createdAt: now,
+      answeredAt: isGiven ? now : null,
+      answeredBy: null,
+    }
+    // the newest wish counts
+    const isOlder = (one: SeatRequest) => one.userId === desk.me && one.state === 'pending'
+    desk.org.seatRequests = [request, ...desk.org.seatRequests.filter((one) => !isOlder(one))]
+    if (isGiven) person.seat = seat
+    const type = isGiven ? 'org_user_account_type_upgrade_approved' : 'org_user_account_type_upgrade_request'
+    log(desk, type, userEntity(person), { seat })
+    return request
+  },
+
+  /** A member invites somebody from outside, where admins have the last word. */
+  askForGuest(
+    _org: string,
+    { email, role, resource }: Pick<GuestRequest, 'email' | 'role' | 'resource'>,
+  ): void {
+    const { name, email: from } = personOf(desk, desk.me)
+    const isSame = (one: GuestRequest) =>
+      one.state === 'pending' && one.email === email && one.resource.name === resource.name
+    desk.org.guestRequests = [
+      {
+        id: `gr${nextNumber(desk)}`,
+        email,
+        resource,
+        role,
+        invitedBy: { name, email: from },
+        state: 'pending',
+        createdAt: desk.now(),
+      },
+      ...desk.org.guestRequests.filter((one) => !isSame(one)),
+    ]
+    log(desk, 'org_guest_request_create', { type: 'user', id: email, name: email, email }, { resource })
+  },
+})

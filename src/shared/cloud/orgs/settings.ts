@@ -10,6 +10,35 @@ import { type Desk, log, orgEntity, refuse, same, userEntity } from './desk.ts'
 import type { OrgPerson, OrgSettings, SettingsPatch } from './records.ts'
 import { LINK_HOURS_REFUSED } from './workspaces.ts'
 
+/** How an organisation begins. */
+export const NEW_SETTINGS: OrgSettings = {
+  authMethod: 'any',
+  idleSessionTimeoutHours: null,
+  domainCapture: false,
+  externalContent: 'allowed',
+  defaultSeat: 'full',
+  seatApproval: { full: 'admin', dev: 'admin', collab: 'automatic' },
+  teamCreation: 'members',
+  guestMembership: 'approval',
+  cursorChat: true,
+  audio: true,
+  passwordMode: 'free',
+  openSessions: 'on',
+  twoFactorForGuests: false,
+  guestExpiryDays: null,
+  fileExporting: 'all',
+  discovery: false,
+  pluginApproval: 'all',
+  pluginRequests: true,
+  widgetApproval: 'all',
+  widgetRequests: true,
+  aiEnabled: true,
+  aiCreditLimit: null,
+  publicLinks: true,
+  passwordRequired: false,
+  linkExpiryMaxHours: null,
+}
+
 type Key = keyof OrgSettings
 const GOVERNED: readonly Key[] = ['twoFactorForGuests', 'guestExpiryDays', 'fileExporting', 'discovery']
 

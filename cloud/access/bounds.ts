@@ -1,0 +1,73 @@
+import type { OrgRole, OrgSettings, OrgWorkspace, Seat } from '../../src/shared/cloud/orgs/records.ts'
+import { type Db, one } from '../engines/db.ts'
+import { partOf } from '../orgs/desk.ts'
+import { settingsOf } from '../orgs/orgs.ts'
+import type { Access, FileRow } from './access.ts'
+
+/** What an organisation lets one person do with its files, whatever a file itself says. */
+export interface Bounds {
+  /** Null for people who aren't in it. */
+  role: OrgRole | null
+  seat: Seat | null
+  settings: OrgSettings
+}
+
+export async function boundsOf(
+  db: Db,
+  { org_id: orgId, folder_id: folderId }: Pick<FileRow, 'org_id' | 'folder_id'>,
+  userId: string,
+): Promise<Bounds | null> {
+  if (!orgId) return null
+  const row = await one(
+    db.all<{ settings: string; role: OrgRole | null; seat: Seat | null; workspace: string | null }>(
+      `SELECT o.settings, p.role, p.seat,
+         (SELECT t.workspace_id FROM folders f JOIN teams t ON t.id = f.team_id WHERE f.id = $3) AS workspace
+       FROM orgs o LEFT JOIN org_people p ON p.org_id = o.id AND p.user_id = $2
+       WHERE o.id = $1 AND o.deleted_at IS NULL`,
+      [orgId, userId, folderId],
+    ),
+  )
+  if (!row) return null
+  const { role, seat, workspace } = row
+  const settings = settingsOf(row)
+  if (workspace === null) return { role, seat, settings }
+  const workspaces: OrgWorkspace[] = await partOf(db, orgId, 'workspaces')
+  return { role, seat, settings: { ...settings, ...workspaces.find(({ id }) => id === workspace)?.sharing } }
+}
+
+/** A file's link as it counts for this person: people of the organisation may have one of their own. */
+export function linkWithin<File extends FileRow>(file: File, { role, settings }: Bounds): File {
+  if (role !== null && role !== 'guest') {
+    const isMore = file.org_link_access === 'editor' || file.link_access === 'none'
+    const isPlayed = file.proto_link_access === 'none'
+    return {
+      ...file,
+      link_access: isMore ? file.org_link_access : file.link_access,
+      proto_link_access: isPlayed ? file.proto_org_link_access : file.proto_link_access,
+    }
+  }
+  const { publicLinks, passwordRequired, linkExpiryMaxHours } = settings
+  const isOpen =
+    publicLinks &&
+    (!passwordRequired || file.link_password !== null) &&
+    (linkExpiryMaxHours === null || file.link_expires_at !== null)
+  return isOpen ? file : { ...file, link_access: 'none', proto_link_access: 'none' }
+}
+
+/** Which seats change which files. */
+const canWorkOn = (type: FileRow['editor_type'], seat: Seat): boolean =>
+  seat === 'full' || (type === 'buzz' && seat === 'collab')
+
+export function within(access: Access, { role, seat, settings }: Bounds): Access {
+  const { rights, file } = access
+  const isLow = seat !== null && !canWorkOn(file.editor_type, seat)
+  const lowered =
+    isLow && rights.canEdit
+      ? { ...rights, role: 'viewer' as const, canEdit: false, canShare: false, canManage: role === 'admin' }
+      : rights
+  const { fileExporting } = settings
+  const keeps =
+    (fileExporting === 'viewers_blocked' && !lowered.canEdit) ||
+    (fileExporting === 'guests_blocked' && !lowered.canEdit && (role === 'guest' || role === null))
+  return { ...access, rights: keeps ? { ...lowered, canExport: false } : lowered }
+}

@@ -1,0 +1,187 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { adminRoutes } from '../../src/shared/cloud/admin-routes.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { type Person, type Sent, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+/** "owner" is its admin, "editor" and "viewer" are members, "stranger" a guest. */
+async function organisation() {
+  const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  const { id: org } = json.org
+  const add = (emails: string[], role: 'member' | 'guest') =>
+    cloud.call('owner', 'POST /orgs/:org/admin/people', { params: { org }, body: { emails, role } })
+  await add(['editor@example.com', 'viewer@example.com'], 'member')
+  await add(['stranger@example.com'], 'guest')
+  return org
+}
+
+const BODIES: { [R in RouteName]?: Sent<R>['body'] } = {
+  'POST /orgs/:org/admin/people': { emails: ['new@example.com'], role: 'member' },
+  'PATCH /orgs/:org/admin/people': { userIds: ['x'] },
+  'POST /orgs/:org/admin/people/remove': { userIds: ['x'] },
+  'POST /orgs/:org/admin/seat-requests/:id': { approve: true },
+  'POST /orgs/:org/admin/guest-requests/:id': { approve: true },
+  'POST /orgs/:org/admin/workspaces': { name: 'Brand', adminIds: ['x'] },
+  'POST /orgs/:org/admin/billing-groups': { name: 'Brand' },
+  'POST /orgs/:org/admin/unassigned/move': { to: {} },
+  'POST /orgs/:org/admin/unassigned/delete': { fileKeys: [] },
+  'POST /orgs/:org/admin/plan-tokens': { description: 'x', expiresInDays: 1, scopes: [] },
+  'POST /orgs/:org/admin/domains': { domain: 'example.com' },
+  'PUT /orgs/:org/admin/domains/:name/idp': { tenantId: null },
+  'PUT /orgs/:org/admin/data-region': { region: 'default' },
+  'PUT /orgs/:org/admin/governance': { governancePlus: true },
+  'PUT /orgs/:org/admin/ip-allowlist': { enabled: false, ranges: [] },
+  'POST /orgs/:org/admin/network-ranges': { cidr: '203.0.113.0/24' },
+  'PATCH /orgs/:org/admin/network-ranges/:id': { state: 'testing' },
+  'POST /orgs/:org/admin/policies': { title: 'x', text: 'x', audience: 'everyone', cadence: 'once' },
+  'PATCH /orgs/:org/admin/policies/:id': { enabled: true },
+  'PUT /orgs/:org/admin/guests/expiration': { userIds: ['x'], expiresAt: null },
+  'PUT /orgs/:org/admin/key-management': { source: 'managed' },
+}
+
+it('opens administration to admins alone', async () => {
+  const org = await organisation()
+  const { login } = await newcomer(cloud)
+  const headers = { authorization: `Bearer ${await login()}` }
+  for (const route of Object.keys(adminRoutes) as (keyof typeof adminRoutes)[]) {
+    const sent = { params: { org, id: 'x', tenant: 'x', name: 'example.com' }, body: BODIES[route] } as never
+    const people: Person[] = ['editor', 'viewer', 'stranger']
+    const answers = await Promise.all([
+      ...people.map((who) => cloud.call(who, route, sent)),
+      cloud.call(null, route, { ...(sent as object), headers }),
+      cloud.call('guest', route, sent),
+    ])
+    expect(answers.map(({ status }) => status).join(' '), route).toBe('403 403 403 404 401')
+    const { status, text } = await cloud.call('owner', route, sent)
+    expect(status, `${route} ${text}`).toBeLessThan(500)
+  }
+})
+
+it('keeps what admins settle, and lets people ask for what they lack', async () => {
+  const org = await organisation()
+  const params = { org }
+  const patch = (body: Sent<'PATCH /orgs/:org/admin/settings'>['body']) =>
+    cloud.call('owner', 'PATCH /orgs/:org/admin/settings', { params, body })
+  expect((await patch({ teamCreation: 'admins' })).json.settings).toMatchObject({ teamCreation: 'admins' })
+  expect((await patch({ discovery: true })).status).toBe(403)
+  expect((await cloud.call('viewer', 'GET /orgs/:org', { params })).json.org.settings.teamCreation).toBe(
+    'admins',
+  )
+
+  const ask = (seat: 'dev' | 'collab') =>
+    cloud.call('viewer', 'POST /orgs/:org/seat-requests', { params, body: { seat } })
+  expect((await ask('collab')).json.request).toMatchObject({ state: 'approved' })
+  const { id } = (await ask('dev')).json.request
+  const list = await cloud.call('owner', 'GET /orgs/:org/admin/seat-requests', { params })
+  expect(list.json.requests).toMatchObject([{ id, seat: 'dev', person: { email: 'viewer@example.com' } }])
+  await cloud.call('owner', 'POST /orgs/:org/admin/seat-requests/:id', {
+    params: { org, id },
+    body: { approve: true },
+  })
+  expect((await cloud.call('viewer', 'GET /orgs/:org', { params })).json.org.seat).toBe('dev')
+
+  const group = await cloud.call('owner', 'POST /orgs/:org/groups', { params, body: { name: 'Writers' } })
+  await cloud.call('owner', 'POST /groups/:group/members', {
+    params: { group: group.json.group.id },
+    body: { add: [cloud.people.editor.id] },
+  })
+  expect((await cloud.call('viewer', 'GET /orgs/:org/groups', { params })).json.groups).toMatchObject([
+    { name: 'Writers', memberCount: 1, canManage: false },
+  ])
+  const dashboard = await cloud.call('owner', 'GET /orgs/:org/admin/dashboard', { params })
+  expect(dashboard.json).toMatchObject({ members: 3, guests: 1 })
+  const activity = await cloud.call('owner', 'GET /orgs/:org/admin/activity', {
+    params,
+    query: { limit: '2' },
+  })
+  expect(activity.json).toMatchObject({
+    next_page: true,
+    activity_logs: [{ action: { type: expect.any(String) } }, {}],
+  })
+  const csv = await cloud.call('owner', 'GET /orgs/:org/admin/people', { params, query: { format: 'csv' } })
+  expect(csv.text).toContain('viewer@example.com,Member')
+})
+
+it('keeps the drafts of people who left for an admin', async () => {
+  const org = await organisation()
+  const params = { org }
+  const key = `file-${'x'.repeat(22)}`
+  await cloud.call('editor', 'POST /orgs/:org/drafts', { params, body: { key, name: 'Idea' } })
+  const userIds = [cloud.people.editor.id]
+  await cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params, body: { userIds } })
+  expect((await cloud.call('owner', 'GET /orgs/:org/drafts', { params })).json.files).toEqual([])
+  const left = () => cloud.call('owner', 'GET /orgs/:org/admin/unassigned', { params })
+  expect((await left()).json.unassigned).toMatchObject([
+    { owner: { email: 'editor@example.com' }, files: [{ key, name: 'Idea' }] },
+  ])
+  const team = await cloud.call('owner', 'POST /orgs/:org/teams', { params, body: { name: 'Brand' } })
+  const { id: teamId } = team.json.team
+  const move = { fileKeys: [key], to: { teamId } }
+  expect(
+    (await cloud.call('owner', 'POST /orgs/:org/admin/unassigned/move', { params, body: move })).status,
+  ).toBe(200)
+  expect((await left()).json.unassigned).toEqual([])
+  const page = await cloud.call('owner', 'GET /teams/:team/page', { params: { team: teamId } })
+  expect(page.json.folders).toMatchObject([{ name: 'Drafts' }])
+})
+
+it('keeps content from people who haven’t met its rules, in open rooms too', async () => {
+  const org = await organisation()
+  const params = { org }
+  const team = await cloud.call('owner', 'POST /orgs/:org/teams', {
+    params,
+    body: { name: 'Brand', orgAccess: 'editor' },
+  })
+  const folder = await cloud.call('owner', 'POST /teams/:team/projects', {
+    params: { team: team.json.team.id },
+    body: { name: 'Spring' },
+  })
+  const key = `file-${'y'.repeat(22)}`
+  const project = folder.json.project.id
+  await cloud.call('owner', 'POST /projects/:project/files', {
+    params: { project },
+    body: { key, name: 'Poster' },
+  })
+  const open = (who: Person) => cloud.call(who, 'GET /files/:key', { params: { key } })
+  expect((await open('viewer')).json.role).toBe('editor')
+  const revs = () => cloud.service.db.all('SELECT n FROM revs WHERE scope = $1', [`file:${key}`])
+
+  await cloud.call('owner', 'PUT /orgs/:org/admin/governance', { params, body: { governancePlus: true } })
+  const before = await revs()
+  const policy = await cloud.call('owner', 'POST /orgs/:org/admin/policies', {
+    params,
+    body: { title: 'Care', text: 'Be careful.', audience: 'members', cadence: 'once' },
+  })
+  expect(await revs()).not.toEqual(before)
+  const { id } = policy.json.policy
+  expect((await open('viewer')).json).toMatchObject({
+    code: 'policy_required',
+    gate: { kind: 'policy', orgId: org, policies: [{ id, title: 'Care', text: 'Be careful.' }] },
+  })
+  expect((await open('stranger')).json.code).toBe('not_found')
+  const agree = { params: { org, policy: id } }
+  await cloud.call('viewer', 'POST /orgs/:org/policies/:policy/acknowledge', agree)
+  expect((await open('viewer')).json.role).toBe('editor')
+
+  // a seat that can't edit, an address from elsewhere
+  await cloud.call('owner', 'PATCH /orgs/:org/admin/people', {
+    params,
+    body: { userIds: [cloud.people.viewer.id], seat: 'collab' },
+  })
+  expect((await open('viewer')).json.access).toMatchObject({ role: 'viewer', canEdit: false })
+  await cloud.service.db.all('UPDATE orgs SET gates = $2 WHERE id = $1', [
+    org,
+    JSON.stringify({ policies: [], allowed: ['203.0.113.0/24'], guestTwoFactor: false }),
+  ])
+  expect((await open('viewer')).json).toMatchObject({
+    code: 'ip_restricted',
+    gate: { kind: 'ip', ip: '127.0.0.1' },
+  })
+  expect((await open('owner')).status).toBe(200)
+})

@@ -1,0 +1,369 @@
+import { resolveTxt } from 'node:dns/promises'
+import { emailDomain } from '../../src/shared/cloud/governance.ts'
+import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import type {
+  ActivityEvent,
+  ActivityQuery,
+  PeopleQuery,
+  TeamQuery,
+} from '../../src/shared/cloud/orgs/records.ts'
+import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { countToday } from '../accounts/quotas.ts'
+import { partOf } from '../orgs/desk.ts'
+import { domainTaken } from '../orgs/domains.ts'
+import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { joinAsked } from '../orgs/requests.ts'
+import { peopleOf, withRules } from '../orgs/rules.ts'
+import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
+import { inviteByLetter } from './orgs.ts'
+import type { Call, Group } from './serve.ts'
+
+/** What an organisation's admins see and settle: the shared rules over what is stored here. */
+export const registerAdministration: Group = (serve, service) => {
+  const { db } = service
+  type AdminCall = Pick<Call<'GET /orgs/:org/admin/dashboard'>, 'caller' | 'client' | 'ip'> & {
+    params: { org: string }
+  }
+
+  /** Runs rules as an admin; people hear of what a write changed. `add` brings what only some of them read. */
+  async function ruled<T>(
+    call: AdminCall,
+    isWrite: boolean,
+    run: (rules: OrganisationRules) => T,
+    add?: (desk: Desk) => void,
+  ): Promise<T> {
+    const answer = await db.tx(async (t) =>
+      withRules(service, t, await orgOf(t, call.caller, call.params.org, 'admin'), call, run, add),
+    )
+    if (isWrite) await tellOrg(service, call.params.org, { what: 'org' })
+    return answer
+  }
+  /** A route that a rule answers whole. */
+  const rule = <R extends RouteName>(
+    name: R,
+    run: (rules: OrganisationRules, call: Call<R>, org: string) => unknown,
+    /** Reads before the rules run what they need beside the organisation. */
+    load?: (org: string, call: Call<R>) => Promise<(desk: Desk) => void>,
+  ) =>
+    serve(name, (async (call: Call<R>) => {
+      const admin = call as unknown as AdminCall
+      await orgOf(db, admin.caller, admin.params.org, 'admin')
+      const add = await load?.(admin.params.org, call)
+      const answer = await ruled(
+        admin,
+        !name.startsWith('GET'),
+        (rules) => run(rules, call, admin.params.org),
+        add,
+      )
+      return answer ?? {}
+    }) as never)
+
+  rule('GET /orgs/:org/admin/dashboard', ({ admin }, _, org) => admin.dashboard(org))
+  rule('GET /orgs/:org/admin/people', ({ admin }, { query }, org) => {
+    const wanted = peopleQuery(query)
+    return query.format ? admin.exportCsv(org, 'people', wanted) : admin.people(org, wanted)
+  })
+  serve('POST /orgs/:org/admin/people', async (call) => {
+    const { body, caller, languages, params } = call
+    for (const _ of body.emails) await countToday(service, caller.user.id, 'invitations_per_day')
+    const emails = await ruled(call, true, ({ admin }) =>
+      admin.addPeople(params.org, body).map(({ email }) => email),
+    )
+    await tellOrg(service, params.org, { what: 'orgs' })
+    const org = await orgOf(db, caller, params.org)
+    const people = (await peopleOf(db, org.id)).filter(({ email }) => emails.includes(email))
+    for (const { email } of people) inviteByLetter(service, org, caller.user, email, languages)
+    return { people }
+  })
+  serve('PATCH /orgs/:org/admin/people', async (call) => {
+    const people = await ruled(call, true, ({ admin }) => admin.updatePeople(call.params.org, call.body))
+    // what they are there changed for them
+    await tellOrg(service, call.params.org, { what: 'orgs' })
+    return { people }
+  })
+  serve('POST /orgs/:org/admin/people/remove', async (call) => {
+    await ruled(call, true, ({ admin }) => admin.removePeople(call.params.org, call.body.userIds))
+    tellPeople(service, call.body.userIds, { what: 'orgs' })
+    await tellOrg(service, call.params.org, { what: 'orgs' })
+    return {}
+  })
+
+  rule('GET /orgs/:org/admin/seat-requests', ({ admin }, { query }, org) => ({
+    requests: admin.seatRequests(org, query.state),
+  }))
+  rule('POST /orgs/:org/admin/seat-requests/:id', ({ admin }, { params, body }, org) => ({
+    request: admin.answerSeatRequest(org, params.id, body.approve),
+  }))
+  rule('GET /orgs/:org/admin/guest-requests', ({ admin }, _, org) => ({ requests: admin.guestRequests(org) }))
+  serve('POST /orgs/:org/admin/guest-requests/:id', async (call) => {
+    const { params, body, caller, languages } = call
+    const request = await ruled(call, true, ({ admin }) =>
+      admin.answerGuestRequest(params.org, params.id, body.approve),
+    )
+    if (body.approve) {
+      await db.tx((t) => joinAsked(t, request))
+      await tellOrg(service, params.org, { what: 'teams' })
+      inviteByLetter(service, await orgOf(db, caller, params.org), caller.user, request.email, languages)
+    }
+    return { request }
+  })
+  rule('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
+    const wanted: TeamQuery = {
+      ...pick(query, 'text', 'workspaceId'),
+      includeHidden: isOn(query.includeHidden),
+      includeDeleted: isOn(query.includeDeleted),
+    }
+    return query.format ? admin.exportCsv(org, 'teams', wanted) : { teams: admin.teams(org, wanted) }
+  })
+  rule(
+    'GET /orgs/:org/admin/activity',
+    ({ admin }, { query }, org) => {
+      const wanted = activityQuery(query)
+      return query.format ? admin.exportCsv(org, 'activity', wanted) : admin.activity(org, wanted)
+    },
+    async (org) => {
+      const rows = await db.all<{ event: string }>(
+        'SELECT event FROM org_log WHERE org_id = $1 ORDER BY id DESC LIMIT $2',
+        [org, MOST_EVENTS],
+      )
+      return (desk) => {
+        desk.org.activity = rows.map(({ event }): ActivityEvent => JSON.parse(event))
+      }
+    },
+  )
+
+  rule('GET /orgs/:org/admin/workspaces', ({ admin }, _, org) => ({ workspaces: admin.workspaces(org) }))
+  rule('POST /orgs/:org/admin/workspaces', ({ admin }, { body }, org) => ({
+    workspace: admin.createWorkspace(org, body),
+  }))
+  rule('PATCH /orgs/:org/admin/workspaces/:id', ({ admin }, { params, body }) => ({
+    workspace: admin.updateWorkspace(params.id, body),
+  }))
+  rule('DELETE /orgs/:org/admin/workspaces/:id', ({ admin }, { params }) => admin.deleteWorkspace(params.id))
+  rule('GET /orgs/:org/admin/billing-groups', ({ admin }, _, org) => ({
+    billingGroups: admin.billingGroups(org),
+  }))
+  rule('POST /orgs/:org/admin/billing-groups', ({ admin }, { body }, org) => ({
+    billingGroup: admin.createBillingGroup(org, body),
+  }))
+  rule('PATCH /orgs/:org/admin/billing-groups/:id', ({ admin }, { params, body }) => ({
+    billingGroup: admin.updateBillingGroup(params.id, body),
+  }))
+  rule('DELETE /orgs/:org/admin/billing-groups/:id', ({ admin }, { params }) =>
+    admin.deleteBillingGroup(params.id),
+  )
+
+  rule('GET /orgs/:org/admin/settings', ({ admin }, _, org) => ({ settings: admin.settings(org) }))
+  rule(
+    'PATCH /orgs/:org/admin/settings',
+    ({ admin }, { body }, org) => ({ settings: admin.updateSettings(org, body) }),
+    loadOutside,
+  )
+
+  const loadUnassigned = async (org: string, { caller }: Pick<AdminCall, 'caller'>) => {
+    const unassigned = await unassignedOf(service, caller, org)
+    return (desk: Desk) => {
+      desk.org.unassigned = unassigned
+    }
+  }
+  rule(
+    'GET /orgs/:org/admin/unassigned',
+    ({ admin }, _, org) => ({ unassigned: admin.unassignedDrafts(org) }),
+    loadUnassigned,
+  )
+  /** Those that are meant, with what the rules need to write them down. */
+  async function leftDrafts(
+    call: AdminCall,
+    { ownerId, fileKeys = [] }: { ownerId?: string; fileKeys?: string[] },
+  ) {
+    await orgOf(db, call.caller, call.params.org, 'admin')
+    const unassigned = await unassignedOf(service, call.caller, call.params.org)
+    const files = unassigned.flatMap(({ owner, files }) =>
+      files.filter(({ key }) => owner.id === ownerId || fileKeys.includes(key)),
+    )
+    const add = (desk: Desk) => {
+      desk.org.unassigned = unassigned
+    }
+    return { files, add }
+  }
+  serve('POST /orgs/:org/admin/unassigned/move', async (call) => {
+    const { params, body, caller } = call
+    const { files, add } = await leftDrafts(call, body)
+    await moveUnassigned(service, caller, params.org, files, body.to)
+    await ruled(call, true, ({ admin }) => admin.moveUnassigned(params.org, body), add)
+    await tellOrg(service, params.org, { what: 'teams' })
+    return {}
+  })
+  serve('POST /orgs/:org/admin/unassigned/delete', async (call) => {
+    const { params, body } = call
+    const { files, add } = await leftDrafts(call, body)
+    await deleteUnassigned(service, files)
+    await ruled(call, true, ({ admin }) => admin.deleteUnassigned(params.org, body.fileKeys), add)
+    return {}
+  })
+
+  rule('GET /orgs/:org/admin/plan-tokens', ({ admin }, _, org) => ({ tokens: admin.planTokens(org) }))
+  rule('POST /orgs/:org/admin/plan-tokens', ({ admin }, { body }, org) => admin.createPlanToken(org, body))
+  rule('DELETE /orgs/:org/admin/plan-tokens/:id', ({ admin }, { params }, org) =>
+    admin.revokePlanToken(org, params.id),
+  )
+
+  rule('GET /orgs/:org/admin/identity', ({ identity }, _, org) => identity.overview(org))
+  rule('PUT /orgs/:org/admin/identity/saml', ({ identity }, { body }, org) => ({
+    idp: identity.saveIdp(org, body as never),
+  }))
+  rule('DELETE /orgs/:org/admin/identity/saml', ({ identity }, _, org) => identity.deleteIdp(org))
+  rule('POST /orgs/:org/admin/identity/saml/refresh', ({ identity }, _, org) => ({
+    idp: identity.refreshIdpMetadata(org),
+  }))
+  rule('POST /orgs/:org/admin/identity/scim-token', ({ identity }, _, org) => identity.generateScimToken(org))
+  rule('DELETE /orgs/:org/admin/identity/scim-token', ({ identity }, _, org) => identity.revokeScimToken(org))
+  rule('GET /orgs/:org/admin/identity/idps', ({ governance }, _, org) => ({ idps: governance.idps(org) }))
+  rule('POST /orgs/:org/admin/identity/idps', ({ governance }, { body }, org) => ({
+    idp: governance.saveIdp(org, null, body as never),
+  }))
+  rule('PUT /orgs/:org/admin/identity/idps/:tenant', ({ governance }, { params, body }, org) => ({
+    idp: governance.saveIdp(org, params.tenant, body as never),
+  }))
+  rule('DELETE /orgs/:org/admin/identity/idps/:tenant', ({ governance }, { params }, org) =>
+    governance.removeIdp(org, params.tenant),
+  )
+  rule('POST /orgs/:org/admin/identity/idps/:tenant/refresh', ({ governance }, { params }, org) => ({
+    idp: governance.refreshIdp(org, params.tenant),
+  }))
+  rule('POST /orgs/:org/admin/identity/idps/:tenant/scim-token', ({ governance }, { params }, org) =>
+    governance.generateIdpScimToken(org, params.tenant),
+  )
+  rule('DELETE /orgs/:org/admin/identity/idps/:tenant/scim-token', ({ governance }, { params }, org) =>
+    governance.revokeIdpScimToken(org, params.tenant),
+  )
+
+  rule(
+    'POST /orgs/:org/admin/domains',
+    ({ identity }, { body }, org) => ({ domain: identity.addDomain(org, body.domain) }),
+    async (org, { body }) => {
+      const taken = await domainTaken(db, org, body.domain)
+      return (desk) => {
+        desk.org.identity.taken = taken
+      }
+    },
+  )
+  rule(
+    'POST /orgs/:org/admin/domains/:name/verify',
+    ({ identity }, { params }, org) => ({ domain: identity.verifyDomain(org, params.name) }),
+    async (org, { params: { name } }) => {
+      const taken = await domainTaken(db, org, name)
+      // only names that the organisation added are looked up
+      const { domains } = await partOf(db, org, 'identity')
+      const isAdded = domains.some(({ domain }) => domain === name)
+      const records = isAdded ? await resolveTxt(name).catch(() => []) : []
+      return (desk) => {
+        Object.assign(desk.org.identity, { taken, dns: { [name]: records.map((parts) => parts.join('')) } })
+      }
+    },
+  )
+  rule('DELETE /orgs/:org/admin/domains/:name', ({ identity }, { params }, org) =>
+    identity.removeDomain(org, params.name),
+  )
+  rule(
+    'GET /orgs/:org/admin/domains/:name/accounts',
+    ({ identity }, { params }, org) => ({ people: identity.domainAccounts(org, params.name) }),
+    loadOutside,
+  )
+  rule('PUT /orgs/:org/admin/domains/:name/idp', ({ governance }, { params, body }, org) => {
+    const domain = governance.mapDomain(org, params.name, body.tenantId)
+    return { domain, tenantId: domain.tenantId ?? null }
+  })
+  rule('GET /orgs/:org/admin/data-region', ({ identity }, _, org) => identity.dataRegion(org))
+  rule('PUT /orgs/:org/admin/data-region', ({ identity }, { body }, org) =>
+    identity.setDataRegion(org, body.region),
+  )
+  rule('POST /orgs/:org/admin/data-region/move', ({ identity }, _, org) => identity.moveNext(org))
+
+  rule('GET /orgs/:org/admin/governance', ({ governance }, _, org) => governance.overview(org))
+  rule('PUT /orgs/:org/admin/governance', ({ governance }, { body }, org) =>
+    governance.setGovernancePlus(org, body.governancePlus),
+  )
+  rule('PUT /orgs/:org/admin/ip-allowlist', ({ governance }, { body }, org) =>
+    governance.setIpAllowlist(org, body),
+  )
+  rule('POST /orgs/:org/admin/network-ranges', ({ governance }, { body }, org) => ({
+    range: governance.addNetworkRange(org, body.cidr),
+  }))
+  rule('PATCH /orgs/:org/admin/network-ranges/:id', ({ governance }, { params, body }, org) => ({
+    range: governance.setNetworkRange(org, params.id, body.state),
+  }))
+  rule('DELETE /orgs/:org/admin/network-ranges/:id', ({ governance }, { params }, org) =>
+    governance.removeNetworkRange(org, params.id),
+  )
+  rule('GET /orgs/:org/admin/policies', ({ governance }, _, org) => ({ policies: governance.policies(org) }))
+  rule('POST /orgs/:org/admin/policies', ({ governance }, { body }, org) => ({
+    policy: governance.createPolicy(org, body),
+  }))
+  rule('PATCH /orgs/:org/admin/policies/:id', ({ governance }, { params, body }, org) => ({
+    policy: governance.setPolicyEnabled(org, params.id, body.enabled),
+  }))
+  rule('PUT /orgs/:org/admin/guests/expiration', ({ governance }, { body }, org) =>
+    governance.setGuestExpiration(org, body.userIds, body.expiresAt),
+  )
+  rule('GET /orgs/:org/admin/key-management', ({ governance }, _, org) => governance.ekm(org))
+  rule('PUT /orgs/:org/admin/key-management', ({ governance }, { body }, org) =>
+    governance.enableEkm(org, body),
+  )
+  rule('POST /orgs/:org/admin/key-management/encrypt-next', ({ governance }, _, org) =>
+    governance.encryptNext(org),
+  )
+  rule('GET /orgs/:org/admin/developer-logs', ({ governance }, { query }, org) => ({
+    meta: governance.developerLogs(org, { ...query, limit: query.limit ? Number(query.limit) : undefined }),
+  }))
+
+  /** Accounts at the organisation's verified domains that aren't in it. */
+  async function loadOutside(org: string) {
+    const { domains } = await partOf(db, org, 'identity')
+    const ours = new Set(domains.flatMap(({ domain, verified }) => (verified ? domain : [])))
+    const rows =
+      ours.size === 0
+        ? []
+        : await db.all<{ id: string; email: string; name: string; picture: string }>(
+            'SELECT id, lower(email) AS email, name, picture FROM users WHERE confirmed_at IS NOT NULL',
+          )
+    return (desk: Desk) => {
+      const inside = new Set(desk.org.people.map(({ email }) => email))
+      desk.org.identity.outside = rows
+        .filter(({ email }) => ours.has(emailDomain(email) ?? '') && !inside.has(email))
+        .map(({ name, picture, ...row }) => ({
+          ...row,
+          name: name || null,
+          picture: picture || null,
+          role: 'member',
+        }))
+    }
+  }
+}
+
+/** More of the log than this is for whoever reads the database. */
+const MOST_EVENTS = 20_000
+
+type Texts = Partial<Record<string, string>>
+const isOn = (text: string | undefined) => text === '1' || text === 'true'
+const pick = <Name extends string>(query: Texts, ...names: Name[]) =>
+  Object.fromEntries(names.flatMap((name) => (query[name] ? [[name, query[name]]] : []))) as {
+    [N in Name]?: string
+  }
+const numbers = <Name extends string>(query: Texts, ...names: Name[]) =>
+  Object.fromEntries(names.flatMap((name) => (query[name] ? [[name, Number(query[name])]] : []))) as {
+    [N in Name]?: number
+  }
+
+const peopleQuery = (query: Texts): PeopleQuery =>
+  ({
+    ...pick(query, 'text', 'role', 'seat', 'workspaceId', 'billingGroupId'),
+    ...numbers(query, 'activeBefore'),
+  }) as PeopleQuery
+const activityQuery = (query: Texts): ActivityQuery =>
+  ({
+    ...pick(query, 'email', 'teamId', 'order', 'cursor'),
+    ...numbers(query, 'startTime', 'endTime', 'limit'),
+    ...(query.events && { events: query.events.split(',') }),
+  }) as ActivityQuery

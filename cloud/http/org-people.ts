@@ -1,0 +1,136 @@
+import { createHash } from 'node:crypto'
+import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import type { OrgGroup, SeatRequest } from '../../src/shared/cloud/orgs/records.ts'
+import { iconMime } from '../../src/shared/store/icons.ts'
+import { one } from '../engines/db.ts'
+import { type By, orgInfo, orgOf, tellOrg } from '../orgs/orgs.ts'
+import { note, withRules } from '../orgs/rules.ts'
+import { teamOf, teamRecord } from '../orgs/teams.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import type { Group } from './serve.ts'
+
+/** What people do in an organisation beside its files: seats, policies, user groups, icons. */
+export const registerOrgPeople: Group = (serve, service) => {
+  const { db } = service
+
+  const ruled = async <T>(
+    call: By,
+    orgId: string,
+    need: 'person' | 'member' | 'admin',
+    run: (rules: OrganisationRules) => T,
+  ): Promise<T> =>
+    db.tx(async (t) => withRules(service, t, await orgOf(t, call.caller, orgId, need), call, run))
+
+  serve('POST /orgs/:org/seat-requests', async (call) => {
+    const { caller, params, body } = call
+    const request = await ruled(
+      call,
+      params.org,
+      'person',
+      ({ orgs }): SeatRequest => orgs.requestSeat(params.org, body.seat, body.note),
+    )
+    await tellOrg(service, params.org, { what: request.state === 'approved' ? 'orgs' : 'org' })
+    return { request: { ...request, userId: caller.user.id } }
+  })
+
+  serve('GET /orgs/:org/policies/pending', async (call) => ({
+    policies: await ruled(call, call.params.org, 'person', ({ governance }) =>
+      governance.pendingPolicies(call.params.org),
+    ),
+  }))
+  serve('POST /orgs/:org/policies/:policy/acknowledge', async (call) => {
+    const { org, policy } = call.params
+    await ruled(call, org, 'person', ({ governance }) => governance.acknowledgePolicy(org, policy))
+    return {}
+  })
+
+  serve('GET /orgs/:org/groups', async (call) => {
+    const org = await orgOf(db, call.caller, call.params.org, 'member')
+    const groups = await ruled(call, org.id, 'member', ({ orgs }) => orgs.groups(org.id))
+    return { groups: groups.map((group) => ({ ...group, canManage: org.role === 'admin' })) }
+  })
+  serve('POST /orgs/:org/groups', async (call) => {
+    const { org } = call.params
+    const group = await ruled(call, org, 'admin', ({ orgs }) => orgs.createGroup(org, call.body))
+    await tellOrg(service, org, { what: 'org' })
+    return { group }
+  })
+
+  /** Groups are named by their ids alone. */
+  async function orgOfGroup(id: string): Promise<string> {
+    const rows = await db.all<{ org_id: string; value: string }>(
+      "SELECT org_id, value FROM org_parts WHERE part = 'groups' AND value LIKE $1",
+      [`%"id":"${id}"%`],
+    )
+    const found = rows.find(({ value }) => (JSON.parse(value) as OrgGroup[]).some((group) => group.id === id))
+    if (!found) throw notFound()
+    return found.org_id
+  }
+  const changeGroup = async <T>(
+    call: By & { params: { group: string } },
+    run: (rules: OrganisationRules) => T,
+  ) => {
+    const org = await orgOfGroup(call.params.group)
+    const answer = await ruled(call, org, 'admin', run)
+    await tellOrg(service, org, { what: 'org' })
+    return answer
+  }
+  serve('PATCH /groups/:group', async (call) => ({
+    group: await changeGroup(call, ({ orgs }) => orgs.updateGroup(call.params.group, call.body)),
+  }))
+  serve('POST /groups/:group/members', async (call) => ({
+    group: await changeGroup(call, ({ orgs }) => orgs.setGroupMembers(call.params.group, call.body)),
+  }))
+  serve('DELETE /groups/:group', async (call) => {
+    await changeGroup(call, ({ orgs }) => orgs.deleteGroup(call.params.group))
+    return {}
+  })
+
+  /** Stores an image under its hash, in place of the last one. */
+  async function setIcon(table: 'orgs' | 'teams', owner: string, image: Buffer | null) {
+    if (image && !iconMime(image))
+      throw new Refusal('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')
+    const sha1 = image && createHash('sha1').update(image).digest('hex')
+    await db.tx(async (t) => {
+      await t.all('DELETE FROM icons WHERE owner = $1', [owner])
+      if (image)
+        await t.all('INSERT INTO icons (owner, sha1, bytes) VALUES ($1, $2, $3)', [owner, sha1, image])
+      await t.all(`UPDATE ${table} SET icon = $2 WHERE id = $1`, [owner, sha1])
+    })
+  }
+  const changeOrgIcon = async (call: By & { params: { org: string } }, image: Buffer | null) => {
+    const org = await orgOf(db, call.caller, call.params.org, 'admin')
+    await setIcon('orgs', org.id, image)
+    await db.tx((t) => note(service, t, org, call, 'org_icon_change'))
+    await tellOrg(service, org.id, { what: 'orgs' })
+    return { org: await orgInfo(db, await orgOf(db, call.caller, org.id), call.caller.user.id) }
+  }
+  serve('PUT /orgs/:org/icon', async (call) =>
+    changeOrgIcon(call, Buffer.concat(await call.bytes.stream.toArray())),
+  )
+  serve('DELETE /orgs/:org/icon', (call) => changeOrgIcon(call, null))
+
+  const changeTeamIcon = async (call: By & { params: { team: string } }, image: Buffer | null) => {
+    const team = await teamOf(db, call.caller, call.params.team, 'manage')
+    await setIcon('teams', team.id, image)
+    await tellOrg(service, team.org_id, { what: 'team', teamId: team.id })
+    return { team: teamRecord(await teamOf(db, call.caller, team.id, 'see'), call.caller.user.id) }
+  }
+  serve('PUT /teams/:team/icon', async (call) =>
+    changeTeamIcon(call, Buffer.concat(await call.bytes.stream.toArray())),
+  )
+  serve('DELETE /teams/:team/icon', (call) => changeTeamIcon(call, null))
+
+  serve('GET /icons/:id/:sha1', async ({ caller, params }) => {
+    const icon = await one(
+      db.all<{ bytes: Uint8Array }>(
+        `SELECT i.bytes FROM icons i JOIN org_people p ON p.user_id = $3
+           AND (p.org_id = i.owner OR p.org_id = (SELECT org_id FROM teams WHERE id = i.owner))
+         WHERE i.owner = $1 AND i.sha1 = $2`,
+        [params.id, params.sha1, caller.user.id],
+      ),
+    )
+    if (!icon) throw notFound()
+    return { bytes: icon.bytes, size: icon.bytes.length }
+  })
+}

@@ -1,0 +1,195 @@
+import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
+import type { Desk, OrgState } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import { raiseRights } from '../access/revs.ts'
+import { userByEmail } from '../accounts/users.ts'
+import type { Db } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+import { gatesFor } from './gates.ts'
+import { type By, type Org, settingsOf } from './orgs.ts'
+import { teamRecord, teamsWhere } from './teams.ts'
+
+/** What of the rules' state is kept whole in `org_parts`. */
+const PARTS = [
+  'counter',
+  'workspaces',
+  'billingGroups',
+  'seatRequests',
+  'guestRequests',
+  'groups',
+  'identity',
+  'governance',
+  'planTokens',
+] as const
+type Part = (typeof PARTS)[number]
+
+const HOUR = 3_600_000
+
+const firstParts = (): Pick<OrgState, Part> => ({
+  // user groups and workspaces are found by their ids alone: those of two organisations mustn't be the same
+  counter: 1000 + Math.floor((crypto.getRandomValues(new Uint32Array(1))[0] ?? 0) / 2) * 1000,
+  workspaces: [],
+  billingGroups: [],
+  seatRequests: [],
+  guestRequests: [],
+  groups: [],
+  planTokens: [],
+  identity: {
+    idp: null,
+    scimToken: null,
+    domains: [],
+    dns: {},
+    taken: [],
+    region: 'default',
+    regionAvailable: false,
+    objects: [],
+    outside: [],
+  },
+  governance: {
+    governancePlus: false,
+    callerIp: '',
+    allowlist: { enabled: false, ranges: [] },
+    networkRanges: [],
+    policies: [],
+    agreed: {},
+    ekm: { enabled: false, state: null, checkedAt: null },
+    files: [],
+    developerLogs: [],
+    extraIdps: [],
+    domainIdp: {},
+    scimTokens: {},
+  },
+})
+
+/** One part of an organisation's state, as it was stored last. */
+export async function partOf<P extends Part>(db: Db, orgId: string, part: P): Promise<OrgState[P]> {
+  const [row] = await db.all<{ value: string }>(
+    'SELECT value FROM org_parts WHERE org_id = $1 AND part = $2',
+    [orgId, part],
+  )
+  return row ? JSON.parse(row.value) : (firstParts()[part] as OrgState[P])
+}
+
+/** The organisation as its rules read it, with somebody acting on it. */
+export async function readDesk(
+  service: Service,
+  t: Db,
+  org: Org,
+  by: By,
+  people: OrgPerson[],
+): Promise<Desk> {
+  const me = by.caller.user.id
+  const rows = await t.all<{ part: Part; value: string }>(
+    'SELECT part, value FROM org_parts WHERE org_id = $1',
+    [org.id],
+  )
+  const kept = Object.fromEntries(rows.map(({ part, value }) => [part, JSON.parse(value)]))
+  const parts = { ...firstParts(), ...kept } as Pick<OrgState, Part>
+  parts.governance.callerIp = by.ip
+  const acks = await t.all<{ policy_id: string; at: number }>(
+    'SELECT policy_id, at FROM policy_acks WHERE user_id = $1',
+    [me],
+  )
+  parts.governance.agreed = Object.fromEntries(acks.map(({ policy_id, at }) => [policy_id, { [me]: at }]))
+  const teams = await teamsWhere(t, me, 't.org_id = $2', [org.id])
+  return {
+    me,
+    now: service.now,
+    random: () => (crypto.getRandomValues(new Uint32Array(1))[0] ?? 0) / 2 ** 32,
+    origin: service.origin,
+    client: { name: by.client, ip: by.ip },
+    org: {
+      id: org.id,
+      name: org.name,
+      createdAt: org.created_at,
+      iconUrl: null,
+      people,
+      teams: teams.map((team) => teamRecord(team, me)),
+      settings: settingsOf(org),
+      activity: [],
+      unassigned: [],
+      libraries: [],
+      librarySettings: {},
+      approvals: [],
+      pluginRequests: [],
+      privatePlugins: [],
+      ...parts,
+    },
+  }
+}
+
+const text = (value: unknown) => JSON.stringify(value)
+
+/** Stores what rules changed; who was taken out of the organisation is left to the caller. */
+export async function storeDesk(service: Service, t: Db, desk: Desk, before: OrgState): Promise<void> {
+  const { org, me } = desk
+  for (const part of PARTS)
+    if (text(org[part]) !== text(before[part]))
+      await t.all(
+        `INSERT INTO org_parts (org_id, part, value) VALUES ($1, $2, $3)
+         ON CONFLICT (org_id, part) DO UPDATE SET value = excluded.value`,
+        [org.id, part, text(org[part])],
+      )
+  for (const [policy, agreed] of Object.entries(org.governance.agreed))
+    if (agreed[me] && agreed[me] !== before.governance.agreed[policy]?.[me])
+      await t.all(
+        `INSERT INTO policy_acks (policy_id, user_id, at) VALUES ($1, $2, $3)
+         ON CONFLICT (policy_id, user_id) DO UPDATE SET at = excluded.at`,
+        [policy, me, agreed[me]],
+      )
+  await storePeople(service, t, desk, before)
+  const teams = new Map(before.teams.map((team) => [team.id, text(team)]))
+  for (const team of org.teams)
+    if (teams.get(team.id) !== text(team))
+      await t.all(
+        `UPDATE teams SET workspace_id = $2, workspace_access = $3, visibility = $4, org_access = $5 WHERE id = $1`,
+        [team.id, team.workspaceId, team.workspaceAccess, team.visibility, team.orgAccess],
+      )
+
+  const gates = text(gatesFor(org))
+  const timeout = org.settings.idleSessionTimeoutHours
+  await t.all('UPDATE orgs SET settings = $2, gates = $3, idle_ms = $4 WHERE id = $1', [
+    org.id,
+    text(org.settings),
+    gates === 'null' ? null : gates,
+    (timeout ?? IDLE_DEFAULT_HOURS) * HOUR,
+  ])
+  if (timeout !== before.settings.idleSessionTimeoutHours)
+    // everybody's time begins anew: nobody is thrown out by a new limit at once
+    await t.all(
+      `UPDATE auth_sessions SET active_at = $2
+       WHERE user_id IN (SELECT user_id FROM org_people WHERE org_id = $1 AND role <> 'guest')`,
+      [org.id, service.now()],
+    )
+}
+
+async function storePeople(service: Service, t: Db, { org }: Desk, before: OrgState) {
+  const known = new Map(before.people.map((person) => [person.email, text(person)]))
+  for (const person of org.people) {
+    const old = known.get(person.email)
+    if (old === text(person)) continue
+    const { email, role, seat, workspaceId, billingGroupId, guestExpiresAt = null, idp } = person
+    const account = old ? undefined : await userByEmail(t, email)
+    await t.all(
+      `INSERT INTO org_people
+         (org_id, email, user_id, role, seat, joined_at, workspace_id, billing_group_id, expires_at, idp)
+       VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10)
+       ON CONFLICT (org_id, email) DO UPDATE SET role = excluded.role, seat = excluded.seat,
+         workspace_id = excluded.workspace_id, billing_group_id = excluded.billing_group_id,
+         expires_at = excluded.expires_at, idp = excluded.idp`,
+      [
+        org.id,
+        email,
+        account?.confirmed_at ? account.id : null,
+        role,
+        seat,
+        service.now(),
+        workspaceId,
+        billingGroupId,
+        role === 'guest' ? guestExpiresAt : null,
+        idp ? text(idp) : null,
+      ],
+    )
+    if (!person.pending) await raiseRights(t, `user:${person.id}`)
+  }
+}

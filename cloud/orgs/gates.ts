@@ -1,0 +1,89 @@
+import { ipInCidr } from '../../src/shared/cloud/addresses.ts'
+import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgPolicy } from '../../src/shared/cloud/orgs/identity-records.ts'
+import { type Db, one } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+
+/** What people have to meet before they reach an organisation's content. */
+interface Gates {
+  policies: Pick<OrgPolicy, 'id' | 'title' | 'text' | 'audience' | 'cadence'>[]
+  /** Ranges that members have to come from. */
+  allowed: string[] | null
+  guestTwoFactor: boolean
+}
+
+const YEAR = 365 * 86_400_000
+
+/** Null where nothing stands in the way: most files are reached without a further look. */
+export function gatesFor({ governance, settings }: OrgState): Gates | null {
+  if (!governance.governancePlus) return null
+  const policies = governance.policies
+    .filter(({ enabledAt, disabledAt }) => enabledAt !== null && disabledAt === null)
+    .map(({ id, title, text, audience, cadence }) => ({ id, title, text, audience, cadence }))
+  const { enabled, ranges } = governance.allowlist
+  const allowed = enabled ? ranges.map(({ cidr }) => cidr) : null
+  const guestTwoFactor = settings.twoFactorForGuests
+  return policies.length > 0 || allowed || guestTwoFactor ? { policies, allowed, guestTwoFactor } : null
+}
+
+interface Standing {
+  gates: string | null
+  role: 'admin' | 'member' | 'guest' | null
+  expires_at: number | null
+  two_factor: string | null
+}
+
+/** Refuses whoever hasn't met an organisation's rules. Where `ip` isn't known, the person was let in from it before. */
+export async function passGates(
+  service: Service,
+  db: Db,
+  orgId: string,
+  { id, ip }: { id: string; ip?: string },
+): Promise<void> {
+  const standing = await one(
+    db.all<Standing>(
+      `SELECT o.gates, p.role, p.expires_at, u.two_factor FROM orgs o
+       LEFT JOIN org_people p ON p.org_id = o.id AND p.user_id = $2 LEFT JOIN users u ON u.id = $2
+       WHERE o.id = $1`,
+      [orgId, id],
+    ),
+  )
+  if (!standing) return
+  const { role, expires_at: end } = standing
+  const now = service.now()
+  if (role === 'guest' && end !== null && end <= now)
+    throw new Refusal('guest_expired', 'Your guest access has ended', { gate: { kind: 'guest', orgId } })
+  if (!standing.gates || role === null) return
+  const gates: Gates = JSON.parse(standing.gates)
+  if (role === 'guest' && gates.guestTwoFactor && standing.two_factor === null)
+    throw new Refusal(
+      'two_factor_required',
+      'This organization requires two-factor authentication of guests',
+      {
+        gate: { kind: 'two_factor', orgId },
+      },
+    )
+  if (role === 'member' && gates.allowed && ip && !gates.allowed.some((range) => ipInCidr(ip, range)))
+    throw new Refusal('ip_restricted', 'This organization only allows access from approved networks', {
+      gate: { kind: 'ip', ip, orgId },
+    })
+
+  const audience = role === 'guest' ? 'guests' : 'members'
+  const asked = gates.policies.filter((policy) => ['everyone', audience].includes(policy.audience))
+  if (asked.length === 0) return
+  const acks = await db.all<{ policy_id: string; at: number }>(
+    'SELECT policy_id, at FROM policy_acks WHERE user_id = $1',
+    [id],
+  )
+  const agreedAt = new Map(acks.map(({ policy_id, at }) => [policy_id, at]))
+  const open = asked.filter(({ id, cadence }) => {
+    const at = agreedAt.get(id)
+    return at === undefined || (cadence === 'yearly' && at <= now - YEAR)
+  })
+  if (open.length === 0) return
+  const policies = open.map(({ id, title, text }) => ({ id, title, text }))
+  throw new Refusal('policy_required', 'Agree to the organization’s policies first', {
+    gate: { kind: 'policy', policies, orgId },
+  })
+}

@@ -1,0 +1,88 @@
+import type { OrgFile, UnassignedDrafts } from '../../src/shared/cloud/orgs/records.ts'
+import { raiseRights } from '../access/revs.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { one } from '../engines/db.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import { filesWhere, placeToFill, putInto } from './files.ts'
+import { teamOf } from './teams.ts'
+
+/** Drafts of people who left the organisation, by whom they belonged to. */
+export async function unassignedOf(
+  service: Service,
+  caller: Caller,
+  orgId: string,
+): Promise<UnassignedDrafts[]> {
+  const files = await filesWhere(service, caller, 'f.org_id = $2 AND f.left_by IS NOT NULL', [orgId], () => ({
+    role: 'editor',
+    manages: true,
+  }))
+  const rows = await service.db.all<{ key: string; left_by: string }>(
+    'SELECT key, left_by FROM files WHERE org_id = $1 AND left_by IS NOT NULL',
+    [orgId],
+  )
+  const leftBy = new Map(
+    rows.map(({ key, left_by }) => [key, JSON.parse(left_by) as UnassignedDrafts['owner']]),
+  )
+  const byOwner = new Map<string, UnassignedDrafts>()
+  for (const file of files) {
+    const owner = leftBy.get(file.key)
+    if (!owner) continue
+    const entry = byOwner.get(owner.id) ?? { owner, files: [] }
+    byOwner.set(owner.id, entry)
+    entry.files.push({ ...file, ownerId: owner.id, ownerName: owner.name })
+  }
+  return [...byOwner.values()].sort((a, b) => b.owner.removedAt - a.owner.removedAt)
+}
+
+/** The folder of a team that such drafts go to. */
+const FOLDER = 'Drafts'
+
+export async function moveUnassigned(
+  service: Service,
+  caller: Caller,
+  orgId: string,
+  files: readonly OrgFile[],
+  to: { teamId?: string | null; projectId?: string | null; userId?: string },
+): Promise<void> {
+  const { db } = service
+  if (to.userId) {
+    const person = await one(
+      db.all('SELECT email FROM org_people WHERE org_id = $1 AND user_id = $2', [orgId, to.userId]),
+    )
+    if (!person) throw notFound()
+    for (const { key } of files)
+      await db.all('UPDATE files SET owner_id = $2, left_by = NULL WHERE key = $1 OR main_key = $1', [
+        key,
+        to.userId,
+      ])
+    return
+  }
+  let projectId = to.projectId ?? null
+  if (!projectId) {
+    if (!to.teamId) throw new Refusal('invalid', 'Choose where they go', { field: 'to' })
+    const team = await teamOf(db, caller, to.teamId, 'edit')
+    const known = await one(
+      db.all<{ id: string }>(
+        'SELECT id FROM folders WHERE team_id = $1 AND parent_id IS NULL AND name = $2 AND trashed_at IS NULL',
+        [team.id, FOLDER],
+      ),
+    )
+    projectId = known?.id ?? random(20)
+    if (!known)
+      await db.all(
+        `INSERT INTO folders (id, team_id, name, access, created_at) VALUES ($1, $2, $3, 'inherited', $4)`,
+        [projectId, team.id, FOLDER, service.now()],
+      )
+  }
+  const place = await placeToFill(db, caller, { orgId, projectId })
+  for (const { key } of files) await putInto(db, key, place)
+}
+
+export async function deleteUnassigned({ db, now }: Service, files: readonly OrgFile[]): Promise<void> {
+  for (const { key } of files) {
+    await db.all('UPDATE files SET deleted_at = $2 WHERE key = $1', [key, now()])
+    await raiseRights(db, `file:${key}`)
+  }
+}

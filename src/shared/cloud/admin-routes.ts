@@ -1,0 +1,337 @@
+import { type TAny, Type } from 'typebox'
+import { Email, Nothing, OneOf, OrNull, Text } from './records.ts'
+import type { Route } from './route.ts'
+
+const Id = Text(64, 1)
+const Ids = Type.Array(Text(254), { maxItems: 5000 })
+const Name = Text(100, 1)
+const Flag = Type.Boolean()
+const Time = Type.Number()
+/** What a rule answers, described in `orgs/`. */
+const Said = <Field extends string>(...fields: Field[]) =>
+  Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Any()])) as Record<Field, TAny>)
+const Whole = Type.Any()
+
+const Seat = OneOf('full', 'dev', 'collab', 'view')
+const OrgRole = OneOf('admin', 'member', 'guest')
+const Change = Type.Optional(
+  Type.Partial(Type.Object({ add: Type.Array(Text(254)), remove: Type.Array(Text(254)) })),
+)
+const Exporting = OneOf('all', 'guests_blocked', 'viewers_blocked')
+const Sharing = Type.Partial(
+  Type.Object({
+    publicLinks: Flag,
+    passwordRequired: Flag,
+    linkExpiryMaxHours: OrNull(Type.Number()),
+    fileExporting: Exporting,
+  }),
+)
+const SeatRule = OneOf('automatic', 'admin')
+const Settings = Type.Partial(
+  Type.Object({
+    authMethod: OneOf('any', 'google', 'saml'),
+    idleSessionTimeoutHours: OrNull(Type.Number()),
+    domainCapture: Flag,
+    externalContent: OneOf('allowed', 'restricted'),
+    defaultSeat: Seat,
+    seatApproval: Type.Partial(Type.Object({ full: SeatRule, dev: SeatRule, collab: SeatRule })),
+    teamCreation: OneOf('members', 'admins'),
+    guestMembership: OneOf('allowed', 'approval', 'blocked'),
+    cursorChat: Flag,
+    audio: Flag,
+    passwordMode: OneOf('free', 'generated'),
+    openSessions: OneOf('on', 'off'),
+    twoFactorForGuests: Flag,
+    guestExpiryDays: OrNull(Type.Number()),
+    fileExporting: Exporting,
+    discovery: Flag,
+    pluginApproval: OneOf('all', 'approved'),
+    pluginRequests: Flag,
+    widgetApproval: OneOf('all', 'approved'),
+    widgetRequests: Flag,
+    aiEnabled: Flag,
+    aiCreditLimit: OrNull(Type.Number()),
+    publicLinks: Flag,
+    passwordRequired: Flag,
+    linkExpiryMaxHours: OrNull(Type.Number()),
+  }),
+)
+const Idp = Type.Partial(
+  Type.Object({
+    provider: OneOf('okta', 'entra', 'google', 'onelogin', 'other'),
+    name: Text(100),
+    signing: OneOf('assertion', 'assertion_or_response'),
+    metadataUrl: Text(2048),
+    metadataXml: Text(1_000_000),
+    idpEntityId: Text(1024),
+    ssoUrl: Text(2048),
+    certificate: Text(100_000),
+  }),
+)
+
+/** Lists take their filters as texts: lists with commas, and "csv" for a spreadsheet's file. */
+const Filters = Type.Partial(
+  Type.Object({
+    text: Text(200),
+    role: OrgRole,
+    seat: Seat,
+    workspaceId: Text(64),
+    billingGroupId: Text(64),
+    activeBefore: Text(20),
+    includeHidden: Text(5),
+    includeDeleted: Text(5),
+    events: Text(4000),
+    email: Text(254),
+    teamId: Text(64),
+    startTime: Text(20),
+    endTime: Text(20),
+    order: OneOf('asc', 'desc'),
+    cursor: Text(40),
+    limit: Text(5),
+    state: OneOf('pending', 'all'),
+    format: OneOf('csv'),
+  }),
+)
+const LogFilters = Type.Partial(
+  Type.Object({
+    token_name: Text(512),
+    user_email: Text(512),
+    ip_address: Text(512),
+    token_type: Text(512),
+    event_source: Text(512),
+    date_range: Text(512),
+    cursor: Text(512),
+    limit: Text(5),
+  }),
+)
+const Approve = Type.Object({ approve: Flag })
+const account = { who: 'account' } as const
+
+/** What an organisation's admins see and settle. Below `admin/` every call is theirs alone. */
+export const adminRoutes = {
+  'GET /orgs/:org/admin/dashboard': { ...account, answer: Whole },
+  'GET /orgs/:org/admin/people': { ...account, query: Filters, answer: Whole },
+  'POST /orgs/:org/admin/people': {
+    ...account,
+    body: Type.Object({
+      emails: Type.Array(Email, { minItems: 1, maxItems: 200 }),
+      role: OrgRole,
+      seat: Type.Optional(Seat),
+      workspaceId: Type.Optional(OrNull(Id)),
+      billingGroupId: Type.Optional(OrNull(Id)),
+    }),
+    answer: Said('people'),
+  },
+  'PATCH /orgs/:org/admin/people': {
+    ...account,
+    body: Type.Object({
+      userIds: Ids,
+      role: Type.Optional(OrgRole),
+      seat: Type.Optional(Seat),
+      workspaceId: Type.Optional(OrNull(Id)),
+      billingGroupId: Type.Optional(OrNull(Id)),
+    }),
+    answer: Said('people'),
+  },
+  'POST /orgs/:org/admin/people/remove': {
+    ...account,
+    body: Type.Object({ userIds: Ids }),
+    answer: Nothing,
+  },
+  'GET /orgs/:org/admin/seat-requests': { ...account, query: Filters, answer: Said('requests') },
+  'POST /orgs/:org/admin/seat-requests/:id': { ...account, body: Approve, answer: Said('request') },
+  'GET /orgs/:org/admin/guest-requests': { ...account, query: Filters, answer: Said('requests') },
+  'POST /orgs/:org/admin/guest-requests/:id': { ...account, body: Approve, answer: Said('request') },
+  'GET /orgs/:org/admin/teams': { ...account, query: Filters, answer: Whole },
+  'GET /orgs/:org/admin/activity': { ...account, query: Filters, answer: Whole },
+
+  'GET /orgs/:org/admin/workspaces': { ...account, answer: Said('workspaces') },
+  'POST /orgs/:org/admin/workspaces': {
+    ...account,
+    body: Type.Object({ name: Name, adminIds: Ids, hidden: Type.Optional(Flag) }),
+    answer: Said('workspace'),
+  },
+  'PATCH /orgs/:org/admin/workspaces/:id': {
+    ...account,
+    body: Type.Partial(
+      Type.Object({
+        name: Name,
+        hidden: Flag,
+        adminIds: Ids,
+        defaultTeamIds: Ids,
+        sharing: OrNull(Sharing),
+        members: Change,
+        teams: Change,
+      }),
+    ),
+    answer: Said('workspace'),
+  },
+  'DELETE /orgs/:org/admin/workspaces/:id': { ...account, answer: Nothing },
+  'GET /orgs/:org/admin/billing-groups': { ...account, answer: Said('billingGroups') },
+  'POST /orgs/:org/admin/billing-groups': {
+    ...account,
+    body: Type.Object({ name: Name, adminIds: Type.Optional(Ids) }),
+    answer: Said('billingGroup'),
+  },
+  'PATCH /orgs/:org/admin/billing-groups/:id': {
+    ...account,
+    body: Type.Partial(Type.Object({ name: Name, adminIds: Ids })),
+    answer: Said('billingGroup'),
+  },
+  'DELETE /orgs/:org/admin/billing-groups/:id': { ...account, answer: Nothing },
+
+  'GET /orgs/:org/admin/settings': { ...account, answer: Said('settings') },
+  'PATCH /orgs/:org/admin/settings': { ...account, body: Settings, answer: Said('settings') },
+  'GET /orgs/:org/admin/unassigned': { ...account, answer: Said('unassigned') },
+  'POST /orgs/:org/admin/unassigned/move': {
+    ...account,
+    body: Type.Object({
+      ownerId: Type.Optional(Text(254)),
+      fileKeys: Type.Optional(Ids),
+      to: Type.Partial(Type.Object({ teamId: OrNull(Id), projectId: OrNull(Id), userId: Id })),
+    }),
+    answer: Nothing,
+  },
+  'POST /orgs/:org/admin/unassigned/delete': {
+    ...account,
+    body: Type.Object({ fileKeys: Ids }),
+    answer: Nothing,
+  },
+  'GET /orgs/:org/admin/plan-tokens': { ...account, answer: Said('tokens') },
+  'POST /orgs/:org/admin/plan-tokens': {
+    ...account,
+    body: Type.Object({
+      description: Text(1000),
+      expiresInDays: Type.Number(),
+      scopes: Type.Array(Text(100), { maxItems: 20 }),
+    }),
+    answer: Said('token', 'info'),
+  },
+  'DELETE /orgs/:org/admin/plan-tokens/:id': { ...account, answer: Nothing },
+
+  'GET /orgs/:org/admin/identity': { ...account, answer: Whole },
+  'PUT /orgs/:org/admin/identity/saml': { ...account, body: Idp, answer: Said('idp') },
+  'DELETE /orgs/:org/admin/identity/saml': { ...account, answer: Nothing },
+  'POST /orgs/:org/admin/identity/saml/refresh': { ...account, answer: Said('idp') },
+  'POST /orgs/:org/admin/identity/scim-token': { ...account, answer: Said('token', 'info') },
+  'DELETE /orgs/:org/admin/identity/scim-token': { ...account, answer: Nothing },
+  'GET /orgs/:org/admin/identity/idps': { ...account, answer: Said('idps') },
+  'POST /orgs/:org/admin/identity/idps': { ...account, body: Idp, answer: Said('idp') },
+  'PUT /orgs/:org/admin/identity/idps/:tenant': { ...account, body: Idp, answer: Said('idp') },
+  'DELETE /orgs/:org/admin/identity/idps/:tenant': { ...account, answer: Nothing },
+  'POST /orgs/:org/admin/identity/idps/:tenant/refresh': { ...account, answer: Said('idp') },
+  'POST /orgs/:org/admin/identity/idps/:tenant/scim-token': { ...account, answer: Said('token', 'info') },
+  'DELETE /orgs/:org/admin/identity/idps/:tenant/scim-token': { ...account, answer: Nothing },
+  'POST /orgs/:org/admin/domains': {
+    ...account,
+    body: Type.Object({ domain: Text(300) }),
+    answer: Said('domain'),
+  },
+  'DELETE /orgs/:org/admin/domains/:name': { ...account, answer: Nothing },
+  'POST /orgs/:org/admin/domains/:name/verify': { ...account, answer: Said('domain') },
+  'GET /orgs/:org/admin/domains/:name/accounts': { ...account, answer: Said('people') },
+  'PUT /orgs/:org/admin/domains/:name/idp': {
+    ...account,
+    body: Type.Object({ tenantId: OrNull(Id) }),
+    answer: Said('domain', 'tenantId'),
+  },
+  'GET /orgs/:org/admin/data-region': { ...account, answer: Whole },
+  'PUT /orgs/:org/admin/data-region': {
+    ...account,
+    body: Type.Object({ region: OneOf('default', 'eu') }),
+    answer: Whole,
+  },
+  'POST /orgs/:org/admin/data-region/move': { ...account, answer: Whole },
+
+  'GET /orgs/:org/admin/governance': { ...account, answer: Whole },
+  'PUT /orgs/:org/admin/governance': {
+    ...account,
+    body: Type.Object({ governancePlus: Flag }),
+    answer: Whole,
+  },
+  'PUT /orgs/:org/admin/ip-allowlist': {
+    ...account,
+    body: Type.Object({ enabled: Flag, ranges: Type.Array(Text(100), { maxItems: 1000 }) }),
+    answer: Whole,
+  },
+  'POST /orgs/:org/admin/network-ranges': {
+    ...account,
+    body: Type.Object({ cidr: Text(100) }),
+    answer: Said('range'),
+  },
+  'PATCH /orgs/:org/admin/network-ranges/:id': {
+    ...account,
+    body: Type.Object({ state: OneOf('testing', 'enforced', 'disabled') }),
+    answer: Said('range'),
+  },
+  'DELETE /orgs/:org/admin/network-ranges/:id': { ...account, answer: Nothing },
+  'GET /orgs/:org/admin/policies': { ...account, answer: Said('policies') },
+  'POST /orgs/:org/admin/policies': {
+    ...account,
+    body: Type.Object({
+      title: Text(1000),
+      text: Text(100_000),
+      audience: OneOf('everyone', 'members', 'guests'),
+      cadence: OneOf('once', 'yearly'),
+    }),
+    answer: Said('policy'),
+  },
+  'PATCH /orgs/:org/admin/policies/:id': {
+    ...account,
+    body: Type.Object({ enabled: Flag }),
+    answer: Said('policy'),
+  },
+  'PUT /orgs/:org/admin/guests/expiration': {
+    ...account,
+    body: Type.Object({ userIds: Ids, expiresAt: OrNull(Time) }),
+    answer: Nothing,
+  },
+  'GET /orgs/:org/admin/key-management': { ...account, answer: Whole },
+  'PUT /orgs/:org/admin/key-management': {
+    ...account,
+    body: Type.Object({ source: OneOf('managed') }),
+    answer: Whole,
+  },
+  'POST /orgs/:org/admin/key-management/encrypt-next': { ...account, answer: Whole },
+  'GET /orgs/:org/admin/developer-logs': { ...account, query: LogFilters, answer: Said('meta') },
+} satisfies Record<string, Route>
+
+/** What everybody in an organisation does beside its files. */
+export const memberRoutes = {
+  'POST /orgs/:org/seat-requests': {
+    ...account,
+    body: Type.Object({ seat: OneOf('full', 'dev', 'collab'), note: Type.Optional(Text(1000)) }),
+    answer: Said('request'),
+  },
+  'GET /orgs/:org/policies/pending': { ...account, answer: Said('policies') },
+  'POST /orgs/:org/policies/:policy/acknowledge': { ...account, answer: Nothing },
+  'GET /orgs/:org/groups': { ...account, answer: Said('groups') },
+  /** Admins, as the three below. */
+  'POST /orgs/:org/groups': {
+    ...account,
+    body: Type.Object({
+      name: Name,
+      description: Type.Optional(Text(1000)),
+      userIds: Type.Optional(Ids),
+    }),
+    answer: Said('group'),
+  },
+  'PATCH /groups/:group': {
+    ...account,
+    body: Type.Partial(Type.Object({ name: Name, description: Text(1000) })),
+    answer: Said('group'),
+  },
+  'DELETE /groups/:group': { ...account, answer: Nothing },
+  'POST /groups/:group/members': {
+    ...account,
+    body: Type.Partial(Type.Object({ add: Ids, remove: Ids })),
+    answer: Said('group'),
+  },
+  /** Admins of the organisation, and of the team. */
+  'PUT /orgs/:org/icon': { ...account, body: { bytes: 1_048_576 }, answer: Said('org') },
+  'DELETE /orgs/:org/icon': { ...account, answer: Said('org') },
+  'PUT /teams/:team/icon': { ...account, body: { bytes: 1_048_576 }, answer: Said('team') },
+  'DELETE /teams/:team/icon': { ...account, answer: Said('team') },
+  /** People of the organisation. */
+  'GET /icons/:id/:sha1': { ...account, answer: 'bytes' },
+} satisfies Record<string, Route>
