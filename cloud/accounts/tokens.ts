@@ -52,6 +52,7 @@ export async function callerOfToken(
       installation: null,
       activeAt: row.last_used_at ?? row.created_at,
       expiresAt: row.expires_at,
+      idleLimitMs: null,
     },
   }
 }
