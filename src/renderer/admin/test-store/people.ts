@@ -1,6 +1,5 @@
 /** The made-up organisation's people, teams and requests. */
 import { DAY } from '../../../shared/cloud/orgs/desk.ts'
-import { NEW_SETTINGS } from '../../../shared/cloud/orgs/settings.ts'
 import type {
   GuestRequest,
   OrgBillingGroup,
@@ -13,6 +12,7 @@ import type {
   Seat,
   SeatRequest,
 } from '../../../shared/cloud/orgs/records.ts'
+import { NEW_SETTINGS } from '../../../shared/cloud/orgs/settings.ts'
 
 const FIRST =
   'Deniz,Maya,Tomás,Ayşe,Noah,Lin,Amara,Jonas,Elif,Priya,Lucas,Zeynep,Hana,Omar,Freya,Mert,Chloé,Kenji,Sofia,Emre,Ines,Milan,Nora,Can,Leila,Hugo,Selin,Aino,Mateo,Defne'.split(
