@@ -1,9 +1,14 @@
 import { aboutSetup, setupCode } from './accounts/operators.ts'
+import { moveToServers } from './move.ts'
 import { isLoopback, readSettings, SettingError } from './settings.ts'
 import { startService } from './start.ts'
 
 try {
   const settings = readSettings(process.env)
+  if (process.argv[2] === 'move') {
+    await moveToServers(settings)
+    process.exit(0)
+  }
   const service = await startService(settings)
   console.log(`Mirelo's cloud service is at ${service.origin}`)
   const code = await setupCode(service)

@@ -1,4 +1,4 @@
-// `npm run cloud`: sets up and starts the cloud service. Settings: cloud/README.md.
+// `npm run cloud`: sets up and starts the cloud service; `npm run cloud move` brings its folder to servers. Settings: cloud/README.md.
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { checkNode, installPackages, root } from './setup.mjs'
@@ -7,7 +7,7 @@ checkNode()
 installPackages()
 installPackages(join(root, 'cloud'))
 
-const service = spawn(process.execPath, ['--import', 'tsx', join(root, 'cloud/main.ts')], {
+const service = spawn(process.execPath, ['--import', 'tsx', join(root, 'cloud/main.ts'), ...process.argv.slice(2)], {
   cwd: root,
   stdio: 'inherit',
 })

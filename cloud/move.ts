@@ -1,0 +1,102 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { type Db, DbError, places, type Value } from './engines/db.ts'
+import { folderObjects, type Objects } from './engines/objects.ts'
+import { openPostgres } from './engines/postgres.ts'
+import { bucketObjects } from './engines/s3.ts'
+import { openSqlite } from './engines/sqlite.ts'
+import { SettingError, type Settings } from './settings.ts'
+
+/** Rows read at a time: a change's row may hold a megabyte. */
+const ROWS = 50
+/** Who serves the folder, and uploads under way, which begin again. */
+const LEFT = ['nodes', 'uploads']
+
+/**
+ * Brings everything from the data folder to the servers that the settings name. The folder stays as it is. The servers
+ * must be empty, and the service mustn't run.
+ */
+export async function moveToServers({ data, database, objects, say }: Settings): Promise<void> {
+  if (!database || !objects)
+    throw new SettingError('MIRELO_CLOUD_DATABASE and MIRELO_CLOUD_OBJECTS name where everything is to go.')
+  const schema = await readFile(new URL('./schema.sql', import.meta.url), 'utf8')
+  const from = await openSqlite(data, schema).catch((error) => {
+    if (error instanceof DbError && error.kind === 'locked')
+      throw new SettingError(
+        `A service works on ${data}. End it first: what people do meanwhile would stay there.`,
+      )
+    throw error
+  })
+  try {
+    const to = await openPostgres(database, schema)
+    try {
+      if (!(await to.hold(true)))
+        throw new SettingError('A service works on the database already. End it first.')
+      if (
+        (await to.all('SELECT id FROM users LIMIT 1')).length > 0 ||
+        (await to.all('SELECT key FROM files LIMIT 1')).length > 0
+      )
+        throw new SettingError('The database isn’t empty: somebody’s files are there. Nothing was changed.')
+      // bytes first: if this breaks off, the database is still empty of people, and it can begin again
+      const count = await moveObjects(
+        from,
+        folderObjects(join(data, 'objects')),
+        await bucketObjects(objects),
+      )
+      say(`${count} objects are in the bucket.`)
+      const tables = await from.all<{ name: string }>(
+        "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%' ORDER BY name",
+      )
+      const names = tables.map(({ name }) => name).filter((name) => !LEFT.includes(name))
+      await to.tx(async (t) => {
+        for (const name of names) {
+          await t.all(`DELETE FROM ${name}`)
+          await moveTable(from, t, name)
+        }
+      })
+      say(
+        `${names.length} tables are in the database. The service can start there, with the same MIRELO_CLOUD_KEY: ${join(data, 'key')} holds it.`,
+      )
+    } finally {
+      await to.close()
+    }
+  } finally {
+    await from.close()
+  }
+}
+
+async function moveTable(from: Db, to: Db, name: string) {
+  for (let after = 0; ; ) {
+    const rows = await from.all<Record<string, Value> & { place: number }>(
+      `SELECT rowid AS place, * FROM ${name} WHERE rowid > $1 ORDER BY rowid LIMIT ${ROWS}`,
+      [after],
+    )
+    for (const { place, ...row } of rows) {
+      const columns = Object.keys(row)
+      await to.all(
+        `INSERT INTO ${name} (${columns.join(', ')}) VALUES ${places(columns.length)}`,
+        Object.values(row),
+      )
+      after = place
+    }
+    if (rows.length < ROWS) return
+  }
+}
+
+async function moveObjects(from: Db, folder: Objects, bucket: Objects): Promise<number> {
+  let count = 0
+  for (let after = ''; ; ) {
+    const rows = await from.all<{ id: string; size: number }>(
+      'SELECT id, size FROM objects WHERE id > $1 ORDER BY id LIMIT 1000',
+      [after],
+    )
+    for (const { id, size } of rows) {
+      after = id
+      // half an upload, or lost before: it is as much there as it was here
+      if (!(await folder.has(id, size)) || (await bucket.has(id, size))) continue
+      await bucket.put(id, await folder.get(id), size)
+      count++
+    }
+    if (rows.length < 1000) return count
+  }
+}
