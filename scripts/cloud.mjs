@@ -7,10 +7,14 @@ checkNode()
 installPackages()
 installPackages(join(root, 'cloud'))
 
-const service = spawn(process.execPath, ['--import', 'tsx', join(root, 'cloud/main.ts'), ...process.argv.slice(2)], {
-  cwd: root,
-  stdio: 'inherit',
-})
+const service = spawn(
+  process.execPath,
+  ['--import', 'tsx', join(root, 'cloud/main.ts'), ...process.argv.slice(2)],
+  {
+    cwd: root,
+    stdio: 'inherit',
+  },
+)
 // the terminal interrupts both; other signals reach only this one
 process.on('SIGINT', () => {})
 process.on('SIGTERM', () => service.kill('SIGTERM'))

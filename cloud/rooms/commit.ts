@@ -92,9 +92,10 @@ export class Committer {
 
   async #commit(rooms: Room[]) {
     const frames = new Map(rooms.map((room) => [room, framesOf(room)]))
+    const touched = new Set<Room>()
     let outcomes: Map<Room, Outcome>
     try {
-      outcomes = await this.service.db.tx((t) => this.#store(t, frames))
+      outcomes = await this.service.db.tx((t) => this.#store(t, frames, touched))
     } catch (error) {
       if (rooms.length === 1 || isFull(error)) for (const room of rooms) this.#failed(room, error)
       // one room's fault is no other's
@@ -102,6 +103,7 @@ export class Committer {
       return
     }
     if (this.service.faults.dieUntold) process.kill(process.pid, 'SIGKILL')
+    for (const room of touched) room.touchedAt = performance.now()
     const unjudged: Room[] = []
     for (const room of rooms) {
       const outcome = outcomes.get(room)
@@ -131,7 +133,7 @@ export class Committer {
     if (room.waiting.length > 0) this.#rooms.add(room)
   }
 
-  async #store(t: Db, frames: Map<Room, Frame[]>): Promise<Map<Room, Outcome>> {
+  async #store(t: Db, frames: Map<Room, Frame[]>, touched: Set<Room>): Promise<Map<Room, Outcome>> {
     const writers = [...frames.keys()].flatMap((room) => room.storing.map(({ from }) => from))
     const revs = await readRevs(t, [...new Set(writers.flatMap(({ sitter }) => scopesOf(sitter)))])
     const now = this.service.now()
@@ -177,7 +179,7 @@ export class Committer {
         )
       }
       if (!isDue(room)) continue
-      room.touchedAt = performance.now()
+      touched.add(room)
       const { userId } = room.storing.at(-1)!.from.sitter
       writes.push(
         t.all('UPDATE files SET updated_at = $1, updated_by = $2 WHERE key = $3', [now, userId, room.key]),
