@@ -11,6 +11,7 @@ import { withEvenInk } from '../text/ink.ts'
 import { specOf } from '../text/spec.ts'
 import { setText, typefacesOf } from '../text/texts.ts'
 import type { TextLayout } from '../text/types.ts'
+import type { Badges } from './badges.ts'
 import type { Stamps } from './stamps.ts'
 
 const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
@@ -32,6 +33,7 @@ export class CanvasPen implements ChromePen {
   ratio = 1
   /** Where letters are slow to draw. */
   stamps: Stamps | null = null
+  badges: Badges | null = null
   /** The canvas's own memory, as far as somebody sees it, where the processor draws. */
   room: PixelRoom | null = null
   readonly #fill: Paint

@@ -13,12 +13,7 @@ export function drawPeople(pen: CanvasPen) {
     }
     if (!peer.cursor) continue
     const { x, y } = it.toScreen(peer.cursor.x, peer.cursor.y)
-    drawPointer(pen, x, y, peer.color)
-    if (peer.name) {
-      const name = pen.fitted(peer.name, WIDEST)
-      pen.rect({ x: x + 12, y: y + 16, width: pen.measure(name, 11) + 16, height: 22 }, peer.color, null, 4)
-      pen.text(name, x + 20, Math.round(y) + 31, '#ffffff', 11)
-    }
+    pen.badges?.draw(pen, peer.name, peer.color, x, y)
     if (peer.chat) drawBubble(pen, peer.chat, x + 12, y + (peer.name ? 42 : 16), peer.color, peer.chatOpacity)
   }
   const { chat } = it
@@ -46,24 +41,4 @@ function drawBubble(pen: CanvasPen, text: string, x: number, y: number, color: s
   const alpha = byte(opacity)
   pen.rect({ x, y, width, height: lines.length * LINE + 8 }, color + alpha, null, 12)
   lines.forEach((line, i) => pen.text(line, x + 8, Math.round(y) + 16 + i * LINE, `#ffffff${alpha}`, 11))
-}
-
-function drawPointer(pen: CanvasPen, x: number, y: number, color: string) {
-  const { canvas, kit } = pen
-  const points = [0, 0, 0, 15, 4.2, 11.4, 7, 17, 9.6, 15.8, 6.9, 10.3, 12, 10.3]
-  const path = kit.Path.MakeFromCmds([
-    kit.MOVE_VERB,
-    x,
-    y,
-    ...Array.from({ length: points.length / 2 - 1 }, (_, i) => [
-      kit.LINE_VERB,
-      x + points[i * 2 + 2]!,
-      y + points[i * 2 + 3]!,
-    ]).flat(),
-    kit.CLOSE_VERB,
-  ])
-  if (!path) return
-  canvas.drawPath(path, pen.fill(color))
-  canvas.drawPath(path, pen.stroke('#ffffff', 1))
-  path.delete()
 }

@@ -1,6 +1,7 @@
 import type { Canvas, Surface } from 'canvaskit-wasm'
 import { shownPageColor } from '../../src/shared/design/page-color.ts'
 import { DEFAULT_PAGE_COLOR } from '../../src/shared/document/index.ts'
+import { Badges } from '../chrome/badges.ts'
 import { CanvasPen } from '../chrome/pen.ts'
 import { Stamps } from '../chrome/stamps.ts'
 import type { Changes } from '../doc/doc.ts'
@@ -126,6 +127,7 @@ export class CanvasPainter implements CanvasView {
     this.#tiles = new Tiles(kit, this.#surfaces)
     this.#tilePainter = new TilePainter(this.painter, this.#surfaces)
     this.#straight = new Straight(this.painter, this.#tiles, this.#tilePainter)
+    this.pen.badges = new Badges(this.#surfaces)
     if (this.software) this.pen.stamps = new Stamps(this.#surfaces)
     this.resized()
   }
@@ -146,6 +148,7 @@ export class CanvasPainter implements CanvasView {
     this.#surface = null
     this.#canvas = null
     this.pen.stamps?.clear()
+    this.pen.badges?.clear()
     this.#surfaces?.close()
     this.#surfaces = null
   }
@@ -246,6 +249,7 @@ export class CanvasPainter implements CanvasView {
     this.pen.begin(canvas, ratio)
     this.pen.room = this.#memoryOf(seen)
     this.pen.stamps?.sweep()
+    this.pen.badges?.sweep()
     for (const layer of hooks.chrome) layer.draw(this.pen)
     it.mode?.draw?.(this.pen)
     canvas.restore()
@@ -471,6 +475,7 @@ export class CanvasPainter implements CanvasView {
     this.#tiles?.sweep()
     this.#tilePainter?.release()
     this.pen.stamps?.clear()
+    this.pen.badges?.clear()
     dropCopies()
     this.#surfaces?.purge?.()
   }

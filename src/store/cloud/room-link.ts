@@ -27,6 +27,9 @@ import { type Part, treeOf, Waiting } from './waiting.ts'
 const DROPPED = 4000
 const BAD_FRAMES = 3
 const MOVING_TRIES = 3
+/** ms in which what people do is gathered, for each of them: every message costs as much as all. */
+const EACH_MS = 1
+const LONGEST_MS = 50
 /** A page that didn't know yet of a colleague's move or deletion makes its own changes within this time, in ms. */
 const STRUCTURE_RECENT = 10_000
 
@@ -66,6 +69,7 @@ export class RoomLink {
   #sending = false
   #refused = { seq: 0, times: 0 }
   #cancelRetry = () => {}
+  #telling: (() => void) | null = null
 
   constructor(private readonly host: LinkHost) {
     this.#merge = new Merge(this.#waiting, host.log)
@@ -253,7 +257,12 @@ export class RoomLink {
       case 'presence': {
         const peer = this.peers.get(message.sessionID)
         if (peer) this.peers.set(message.sessionID, { ...peer, presence: message.data })
-        break
+        // the room tells of everybody at once, each in a message
+        this.#telling ??= host.time.after(Math.min(LONGEST_MS, this.peers.size * EACH_MS), () => {
+          this.#telling = null
+          host.changed()
+        })
+        return
       }
       default:
         host.hear(message)
@@ -415,6 +424,8 @@ export class RoomLink {
   #forget(): void {
     this.#patience.stop()
     this.#compaction.stop()
+    this.#telling?.()
+    this.#telling = null
     if (this.connection === 'live') this.#offlineSince = this.host.time.now()
     this.#socket = null
     this.connection = 'offline'

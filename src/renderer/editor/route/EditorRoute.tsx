@@ -14,6 +14,7 @@ import { memorySource } from './built-in.ts'
 import { LogInHere } from './LogInHere.tsx'
 import { mark } from './marks.ts'
 import { acquire, openAhead, release } from './open-documents.ts'
+import { PrototypeOnly, usePrototypeOnly } from './PrototypeOnly.tsx'
 import { downloadProgress, setOpenProgress } from './progress.ts'
 import { messageOf, Rescue } from './Rescue.tsx'
 
@@ -139,7 +140,8 @@ export function EditorRoute() {
   const stored = useStoreSource(fileKey, tabId)
   const isStored = linked !== null || fileKey !== null || spare
   const builtIn = useMemo(() => (isStored ? null : memorySource(doc)), [isStored, doc])
-  const source = builtIn ?? stored.source
+  const prototypeOnly = usePrototypeOnly(fileKey)
+  const source = prototypeOnly === null ? null : (builtIn ?? stored.source)
 
   const onReady = useCallback((ed: EditorController) => {
     window.__quorixEditor = ed
@@ -159,6 +161,7 @@ export function EditorRoute() {
       </div>
     )
   }
+  if (prototypeOnly && fileKey) return <PrototypeOnly fileKey={fileKey} />
   const initialView = doc === 'reference' && !fileKey ? { zoom: 1, at: { x: 120, y: 95 } } : 'fit'
   return (
     <EditorApp

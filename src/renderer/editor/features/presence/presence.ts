@@ -118,7 +118,7 @@ export class Presence {
   #sentAt = Number.NEGATIVE_INFINITY
   #sending: ReturnType<typeof setTimeout> | undefined
   #waking: ReturnType<typeof setTimeout> | undefined
-  #drawn = '[]'
+  #drawn: readonly Peer[] = []
   #unwatch: (() => void) | null = null
 
   constructor(
@@ -381,9 +381,8 @@ export class Presence {
   }
 
   #draw(people: Peer[]): void {
-    const text = JSON.stringify(people)
-    if (text === this.#drawn) return
-    this.#drawn = text
+    if (sameValue(people, this.#drawn)) return
+    this.#drawn = people
     this.screen.draw(people)
   }
 }

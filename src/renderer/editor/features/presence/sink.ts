@@ -1,11 +1,12 @@
 import type { Engine, Peer } from '../../../../../engine/index.ts'
+import { sameValue } from '../../../../shared/document/index.ts'
 
 type Layer = 'people' | 'agents'
 
 /** The one way to the engine for everybody who is shown in a file: people first, then agents. */
 export class PresenceSink {
   readonly #layers: Record<Layer, readonly Peer[]> = { people: [], agents: [] }
-  #told = '[]'
+  #told: readonly Peer[] = []
 
   constructor(private readonly engine: Pick<Engine, 'setPresence' | 'destroyed'>) {}
 
@@ -13,10 +14,9 @@ export class PresenceSink {
     this.#layers[layer] = peers
     if (this.engine.destroyed) return
     const all = [...this.#layers.people, ...this.#layers.agents]
-    const text = JSON.stringify(all)
     // a still room costs no drawing
-    if (text === this.#told) return
-    this.#told = text
+    if (sameValue(all, this.#told)) return
+    this.#told = all
     this.engine.setPresence(all)
   }
 }

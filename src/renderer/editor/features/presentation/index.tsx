@@ -1,5 +1,6 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { PresentationView } from '../../../present/PresentationView.tsx'
+import { SharePrototypeDialog } from '../../../present/SharePrototypeDialog.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import type { Feature } from '../../registry.ts'
@@ -14,6 +15,8 @@ function Presenting() {
 function Presentation({ page, node }: { page: string; node?: string | null }) {
   const ed = useEditor()
   const source = useMemo(() => editorPresentationSource(ed, page), [ed, page])
+  const { fileKey } = ed.source
+  const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   const close = () => {
     if (!ed.ui.get().previewKept) handOverPresentation(ed, page)
     ed.ui.set({ presenting: null })
@@ -21,7 +24,17 @@ function Presentation({ page, node }: { page: string; node?: string | null }) {
   }
   return (
     <div className="presenting">
-      <PresentationView source={source} page={page} node={node ?? undefined} fonts={fonts} onClose={close} />
+      <PresentationView
+        source={source}
+        page={page}
+        node={node ?? undefined}
+        fonts={fonts}
+        onShare={fileKey ? (screen) => setShared({ screen }) : undefined}
+        onClose={close}
+      />
+      {shared && fileKey && (
+        <SharePrototypeDialog fileKey={fileKey} nodeId={shared.screen} onClose={() => setShared(null)} />
+      )}
     </div>
   )
 }

@@ -1,0 +1,139 @@
+// Others in a file: script of each frame while 50 people move in it, and of the panel that lists 1,000 threads.
+// Aims: 2 ms a frame, 100 ms until the panel shows, 16 ms a frame while it scrolls.
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { WebSocket } from 'ws'
+import { startApplication } from '../../e2e/application.ts'
+import { openEditor } from '../../e2e/editor.ts'
+import { generatedFiles } from '../../e2e/generated-files.ts'
+import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
+import { buildAll } from '../build.mjs'
+import { clockOf, traceFrames } from './_frames.ts'
+import { median, shown } from './_hands.ts'
+
+const PEOPLE = 50
+const THREADS = 1000
+const MOVING_MS = 5000
+/** As often as the application tells. */
+const SEND_MS = 50
+
+await buildAll()
+const { userData, files } = await generatedFiles(1, 2000)
+const [fileKey] = files as [string]
+const you = { id: 'local', name: 'You', email: null, picture: null }
+const comments = Array.from({ length: THREADS }, (_, i) => {
+  const id = `c_${String(i).padStart(16, '0')}`
+  return {
+    ...{
+      id,
+      threadId: id,
+      parentId: null,
+      user: you,
+      message: `What about ${i}? It could be wider.`,
+      mentions: [],
+    },
+    ...{
+      createdAt: 1_700_000_000_000 + i * 60_000,
+      editedAt: null,
+      reactions: [],
+      number: i + 1,
+      resolvedAt: null,
+    },
+    anchor: { pageId: '0:1', x: (i % 40) * 60, y: Math.floor(i / 40) * 60, nodeId: null, offset: null },
+  }
+})
+writeFileSync(
+  join(userData, 'workspace/files', fileKey, 'comments.json'),
+  JSON.stringify({ v: 1, comments, reads: {} }),
+)
+
+const cloud = new CloudProcess()
+await cloud.start()
+const browser = ownBrowser()
+const app = await startApplication({ userData, env: { ...browser.env, MIRELO_HEADLESS: '1440x900' } })
+const sockets: WebSocket[] = []
+let moving: NodeJS.Timeout | undefined
+try {
+  const editor = await openEditor(app, 'File 1', fileKey)
+  const { page } = editor
+  await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+  await page.locator('.comment-pin').first().waitFor()
+  await sleep(5000)
+  const cdp = await app.window.context().newCDPSession(page)
+  await cdp.send('Performance.enable')
+  /** The script of each frame during some work. */
+  const framesOf = async (work: () => Promise<unknown>) => {
+    let [from, to] = [0, 0]
+    const times = await traceFrames(app.browser, page, async () => {
+      await shown(page)
+      from = await clockOf(cdp)
+      await work()
+      await shown(page)
+      to = await clockOf(cdp)
+    })
+    // a busy machine adds time without a core
+    return times(from, to).map(({ cpuMs }) => cpuMs)
+  }
+  const say = (name: string, value: number) => console.log(`people.${name} ${value.toFixed(2)} ms`)
+
+  const opening = await framesOf(async () => {
+    await app.window.keyboard.press('c')
+    await page.locator('.comments-row').first().waitFor()
+  })
+  say(
+    'panel',
+    opening.reduce((sum, ms) => sum + ms, 0),
+  )
+  const list = (await page.locator('.comments-list').boundingBox())!
+  await app.window.mouse.move(list.x + 50, list.y + 200)
+  const scrolling = await framesOf(async () => {
+    for (let i = 0; i < 60; i++) await app.window.mouse.wheel(0, 400)
+  })
+  say('scroll', median(scrolling))
+  say('scroll.worst', Math.max(...scrolling))
+  await app.window.keyboard.press('v')
+
+  const link = await shareByLink(app, editor, browser, cloud.origin)
+  const key = new URL(link).pathname.split('/').at(-1)!
+  for (let i = 1; i < PEOPLE; i++) {
+    const answer = await fetch(`${cloud.origin}/dev/token`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ email: `person${i}@example.com`, name: `Person ${i}` }),
+    })
+    const { token } = (await answer.json()) as { token: string }
+    const socket = new WebSocket(`${cloud.origin.replace('http', 'ws')}/files/${key}/ws?token=${token}`)
+    sockets.push(socket)
+    await new Promise((done) => socket.once('open', done))
+    socket.send(
+      JSON.stringify({ t: 'hello', since: 0, v: 1, client: `bench-${i}`, copy: `copy-${i}`.padEnd(24, 'x') }),
+    )
+    socket.on('message', () => {})
+  }
+  await page.locator('.people-more').waitFor()
+  let turn = 0
+  moving = setInterval(() => {
+    turn++
+    sockets.forEach((socket, i) => {
+      const angle = turn / 10 + i
+      const cursor = { x: 600 + i * 8 + Math.cos(angle) * 200, y: 400 + Math.sin(angle) * 200 }
+      const data = { cursor, page: '0:1', selection: [], view: { x: 0, y: 0, zoom: 1 } }
+      socket.send(JSON.stringify({ t: 'presence', data }))
+    })
+  }, SEND_MS)
+  await sleep(2000)
+  if (process.env.MIRELO_SHOTS)
+    await app.window.screenshot({ path: join(process.env.MIRELO_SHOTS, 'crowd.png') })
+  const crowd = await framesOf(() => sleep(MOVING_MS))
+  say('moving', median(crowd))
+  say('moving.mean', crowd.reduce((sum, ms) => sum + ms, 0) / crowd.length)
+  if (process.env.VERBOSE) console.error(crowd.length, 'frames')
+} finally {
+  clearInterval(moving)
+  for (const socket of sockets) socket.terminate()
+  await app.end()
+  await cloud.stop()
+  await sleep(500)
+  rmSync(userData, { recursive: true, force: true, maxRetries: 20, retryDelay: 200 })
+}
