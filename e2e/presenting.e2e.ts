@@ -152,24 +152,46 @@ test('a film plays on its screen, and stays on its poster elsewhere', async () =
     const layers = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
     const [begin, details] = ['Begin', 'Details'].map((name) => layers.find((n) => n.name === name)!)
     const [sessionID, localID] = begin!.guid.split(':').map(Number)
+    const leads = (navigationType: string, transitionNodeID: object) => [
+      { connectionType: 'INTERNAL_NODE', navigationType, transitionNodeID },
+    ]
     engine.setProps([details!.guid], {
       videoPlayback: { autoplay: true, mediaLoop: false },
       prototypeInteractions: [
         {
+          event: { interactionType: 'ON_MEDIA_HIT', mediaHitTime: 0.4 },
+          actions: leads('OVERLAY', { sessionID: 5, localID: 3 }),
+        },
+        {
           event: { interactionType: 'ON_MEDIA_END' },
-          actions: [
-            {
-              connectionType: 'INTERNAL_NODE',
-              navigationType: 'NAVIGATE',
-              transitionNodeID: { sessionID, localID },
-            },
-          ],
+          actions: leads('NAVIGATE', { sessionID, localID }),
         },
       ] as never,
     })
+    const back = { event: { interactionType: 'ON_CLICK' }, actions: [{ connectionType: 'BACK' }] }
+    engine.setProps([begin!.guid], { prototypeInteractions: [back] as never })
   })
   await shows(editor.page, 'Begin')
+  // from its start: first the caption, then on
+  await press('r')
+  await press('ArrowRight')
+  await until('the caption', () =>
+    editor.page.evaluate(
+      () => (window as Player).__quorixPresent!.presentState({ peek: true })!.overlays[0] === '5:3',
+    ),
+  )
+  await shows(editor.page, 'Begin')
+  // back on its screen, the film stands at its end, and leads nowhere by itself
+  await app.window.mouse.click(box!.x + box!.width / 2, box!.y + 60)
+  await shows(editor.page, 'Details')
+  await editor.page.waitForTimeout(1000)
+  expect(await screen(editor.page)).toBe('Details')
+  expect(await editor.page.evaluate(() => document.querySelector('video')?.paused)).toBe(true)
+  // the caption is there again: the first one closes that
   await press('Escape')
+  expect(await screen(editor.page)).toBe('Details')
+  await press('Escape')
+  await shows(editor.page, null)
 })
 
 /** Where a layer of the running prototype lies in the window that shows it. */
@@ -220,6 +242,17 @@ test('a preview torn off into a window of its own keeps its state, and shows wha
   await own.mouse.click(...(await middleIn(page, ADD)))
   await until('the second one', async () => (await words(page, COUNT)) === '2')
 
+  // it plays on while its editor lies behind the files
+  await (await app.frame('tabbar')).locator('.ds-strip-home').click()
+  await until('a hidden editor', () => page.evaluate(() => document.hidden))
+  const [x, y] = await middleIn(page, COUNT)
+  const badge = { x: x - 16, y: y - 16, width: 32, height: 32 }
+  const before = await own.screenshot({ clip: badge })
+  await own.mouse.click(...(await middleIn(page, ADD)))
+  await until('the third one', async () => (await words(page, COUNT)) === '3')
+  await until('its picture', async () => !before.equals(await own.screenshot({ clip: badge })))
+  await switchTo(app, 'Played', editor)
+
   const color = () =>
     page.evaluate(() => (window as Player).__quorixPresent!.presentState({ peek: true })!.screenColor)
   await page.evaluate((shop) => {
@@ -227,7 +260,7 @@ test('a preview torn off into a window of its own keeps its state, and shows wha
     window.__quorixEditor!.engine.setProps([shop], { fillPaints: [fill] } as never)
   }, SHOP)
   await until('the new colour', async () => (await color()) === '#ff0000')
-  expect(await words(page, COUNT)).toBe('2')
+  expect(await words(page, COUNT)).toBe('3')
   await page.evaluate(() => window.__quorixEditor!.engine.runCommand('DELETE', {}))
   await shows(page, 'Begin')
   await page.evaluate(() => window.__quorixEditor!.engine.undo())

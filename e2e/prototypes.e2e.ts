@@ -128,6 +128,14 @@ test('a tour looks at each stop as the screens were drawn, with the way there in
   expect((await state())!.overlays).toEqual([])
   await page.waitForTimeout(500)
   expect(await differing('5:1')).toBe(0)
+
+  // faster than the screens move
+  const [next, back] = [await middleOf('5:11'), await middleOf('5:12')]
+  for (const [x, y] of [next, back, next, back, next]) await page.mouse.click(x, y)
+  const { screen, overlays } = (await state())!
+  expect([screen, overlays]).toEqual(['5:2', []])
+  await page.waitForTimeout(500)
+  expect(await differing('5:2')).toBe(0)
 })
 
 test('a shop counts, changes its language, and keeps a heart red when its card sinks again', async () => {
@@ -154,8 +162,20 @@ test('a shop counts, changes its language, and keeps a heart red when its card s
   expect([await variant('6:14'), await variant(heart)]).toEqual(['Rest', 'Loved'])
   await click('6:16')
   for (let i = 0; i < 3; i++) await click('6:15')
+  const widths = () =>
+    page.evaluate(() => {
+      const engine = (window as unknown as { __quorixEngine: Engine }).__quorixEngine
+      return ['6:18', '6:181', '6:182'].map((ref) => Math.round(engine.pageBox([ref])!.width))
+    })
+  const [row, ...labels] = await widths()
   await click('6:17')
   expect([await words('6:13'), await words('6:11')]).toEqual(['3', 'Kahve'])
+  const [turkishRow, ...turkish] = await widths()
+  expect(turkish[0]).toBeLessThan(labels[0]!)
+  expect(turkish[1]).toBeGreaterThan(labels[1]!)
+  expect(turkishRow).not.toBe(row)
+  // padding, and the gap between
+  expect(Math.abs(turkishRow! - turkish[0]! - turkish[1]! - 36)).toBeLessThanOrEqual(1)
   await click('6:16')
   expect((await state())!.screen).toBe('6:2')
   await page.keyboard.press('r')
@@ -195,15 +215,26 @@ test('a long page scrolls under its header, its list keeps the wheel, and it is 
   // the list went to its end, and the page didn't move with the rest
   expect(await scrolled('6:33')).toBeGreaterThan(800)
   expect(await scrolled('6:3')).toBe(0)
+  const rows = await scrolled('6:33')
+  // its last row, at the foot of the list
+  await page.mouse.click(640 - 195 + 24 + 40, 80 + 300 + 16 + 29 * 36 + 8 - rows)
+  expect((await state())!.screen).toBe('6:2')
+  await page.mouse.click(640, 200)
+  expect((await state())!.screen).toBe('6:3')
+  await page.waitForTimeout(400)
+  expect(await scrolled('6:33')).toBe(rows)
   await page.mouse.move(edge, 300)
   await turn(500)
   expect(await scrolled('6:3')).toBe(500)
   // header, waiting title, the part itself
   expect([await color(edge, 10), await color(edge, 100), await color(edge, 200)]).toEqual([
     '30,30,30',
-    '255,255,255',
+    '255,244,204',
     '229,244,255',
   ])
+  // its part ends at 110, and takes the title along
+  await turn(370)
+  expect([await color(edge, 100), await color(edge, 115)]).toEqual(['255,244,204', '255,255,255'])
   await turn(5000)
   const end = await scrolled('6:3')
   await click('6:34')

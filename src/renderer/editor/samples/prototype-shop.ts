@@ -308,6 +308,21 @@ const shop = [
     }),
   }),
   words('6:171', '6:17', 0, [140, 12], 'Türkçe', 16, white),
+  // as wide as its words, in each language
+  child('6:18', SHOP, 7, {
+    type: 'FRAME',
+    name: 'Labels',
+    ...box(24, 300, 260, 33),
+    cornerRadius: 8,
+    fillPaints: solidFill(LINE),
+    stackMode: 'HORIZONTAL',
+    stackSpacing: 12,
+    ...{ stackHorizontalPadding: 12, stackPaddingRight: 12, stackVerticalPadding: 8, stackPaddingBottom: 8 },
+    stackPrimarySizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+    stackCounterSizing: 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
+  }),
+  words('6:181', '6:18', 0, [12, 8], 'Fresh every morning', 13, says('6:912')),
+  words('6:182', '6:18', 1, [160, 8], 'Buy', 13, says('6:913')),
 ]
 
 const thanks = [
@@ -329,7 +344,7 @@ const long = [
     name: 'Sticky title',
     // the upper part waits under the header
     ...box(0, 0, 390, 124),
-    fillPaints: solidFill(0xffffff),
+    fillPaints: solidFill(0xfff4cc),
     scrollBehavior: 'STICKY',
   }),
   words('6:321', '6:32', 0, [24, 92], 'Stays until its part ends', 14),
@@ -343,7 +358,9 @@ const long = [
     prototypeScrollbar: true,
   }),
   ...Array.from({ length: ROWS }, (_, i) =>
-    words(`6:${700 + i}`, '6:33', i, [20, 16 + i * 36], `Row ${i + 1}`, 14),
+    words(`6:${700 + i}`, '6:33', i, [20, 16 + i * 36], `Row ${i + 1}`, 14, {
+      ...(i === ROWS - 1 && { prototypeInteractions: clicked(to('6:2')) }),
+    }),
   ),
   ...button('6:34', '6:3', 1, [24, 1900, 342], 'Last row', { prototypeInteractions: clicked(to('6:4')) }),
   words('6:341', '6:34', 0, [120, 12], 'To the form', 16, white),
