@@ -19,8 +19,9 @@ const isEach = (field: KeyframeField) =>
   field.type === 'PROPERTY' ? MOVES.test(field.name) : field.collection === 'fills'
 
 /** What moves the whole layer. */
-export function wholeOf({ tracks, clips, stagger, staggered }: LayerPlan): LayerMotion {
-  if (!stagger && !staggered.length) return { tracks, clips }
+export function wholeOf(plan: LayerPlan): LayerMotion {
+  const { tracks, clips, stagger, staggered } = plan
+  if (!stagger && !staggered.length) return plan
   const rest = staggered.flatMap(({ fields }) => fields.filter(({ field }) => !isEach(field)))
   return {
     tracks: stagger ? tracks.filter(({ field }) => !isEach(field)) : tracks,

@@ -1,7 +1,7 @@
 import { sameValue } from '../../src/shared/document/index.ts'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
-import { fieldKey } from '../../src/shared/motion/fields.ts'
-import { layerAt, movesAt } from '../../src/shared/motion/layer-at.ts'
+import { fieldKey, type KeyframeField, specOf } from '../../src/shared/motion/fields.ts'
+import { type LayerMotion, layerAt, movesAt } from '../../src/shared/motion/layer-at.ts'
 import type { TimelineTrack } from '../../src/shared/motion/records.ts'
 import { type Moves, movesMatrix, UNMOVED } from '../../src/shared/motion/transform.ts'
 import { hooks } from '../hooks.ts'
@@ -16,6 +16,7 @@ export class PosedLayer implements Posed {
   moves: Moves | null = null
   space: Vector | null = null
   elements: readonly ElementPose[] | null = null
+  #whole: LayerMotion | null = null
 
   constructor(
     readonly plan: LayerPlan,
@@ -29,24 +30,32 @@ export class PosedLayer implements Posed {
     return multiply(rest, movesMatrix(moves, { x: plan.anchor.x * size.x, y: plan.anchor.y * size.y }))
   }
 
-  /** Goes to another time; `rec` is the layer at rest. Answers the old values of what it shows otherwise now. */
-  /** `own` tracks count in place of the plan's of their fields. */
+  /**
+   * Goes to another time; `rec` is the layer at rest. `own` tracks count in place of the plan's of their fields. Answers
+   * the old values of what it shows otherwise now.
+   */
   show(
     layer: Layer,
     rec: Rec,
     timeUs: number,
     own: readonly TimelineTrack[] = [],
   ): { fields: Partial<NodeChange> | null; moved: boolean } {
-    const whole = wholeOf(this.plan)
-    const replaced = new Set(own.map(({ field }) => fieldKey(field)))
-    const tracks = [...whole.tracks.filter(({ field }) => !replaced.has(fieldKey(field))), ...own]
-    const motion = own.length ? { ...whole, tracks } : whole
+    this.#whole ??= wholeOf(this.plan)
+    const motion = own.length ? withOwn(this.#whole, own) : this.#whole
     const values = layerAt(motion, timeUs, (field) => valueIn(rec, field))
     const moves = movesAt(values)
-    const isMoved = Object.entries(moves).some(([name, value]) => value !== UNMOVED[name as keyof Moves])
+    let isMoved = false
+    for (const name in moves) isMoved ||= moves[name as keyof Moves] !== UNMOVED[name as keyof Moves]
     const next: Record<string, unknown> = {}
+    // a copy of the record is only needed where several fields of it move
+    let base: Rec | null = rec
     for (const { field, value } of values.values()) {
-      Object.assign(next, fieldsWith({ ...rec, ...next }, field, value))
+      if (isMove(field)) continue
+      base ??= { ...rec, ...next }
+      const fields = fieldsWith(base, field, value)
+      if (!fields) continue
+      Object.assign(next, fields)
+      base = null
     }
     this.space = null
     const size = next.size as Vector | undefined
@@ -66,6 +75,14 @@ export class PosedLayer implements Posed {
     return { fields: changed ?? (stirred ? { fillPaints: rec.fillPaints } : null), moved }
   }
 }
+
+function withOwn(whole: LayerMotion, own: readonly TimelineTrack[]): LayerMotion {
+  const replaced = new Set(own.map(({ field }) => fieldKey(field)))
+  const tracks = whole.tracks.filter(({ field }) => !replaced.has(fieldKey(field)))
+  return { clips: whole.clips, tracks: [...tracks, ...own] }
+}
+
+const isMove = (field: KeyframeField) => (specOf(field)?.kind ?? 'absolute') !== 'absolute'
 
 /** Null when both show the same. */
 export function changedFields(before: object, after: object, rec: Rec): Partial<NodeChange> | null {

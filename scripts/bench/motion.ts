@@ -1,10 +1,12 @@
 // What moving designs cost: showing a time on the canvas, a film's frame in memory, and a whole film in a browser.
+import { chromium } from 'playwright-core'
 import { startWebBuild } from '../../e2e/browser.ts'
 import { makeScene, SCENE } from '../../e2e/motion-scene.ts'
 import { panelOf } from '../../e2e/panel.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { startLookInNode } from '../../engine/look/fixture.ts'
 import { buildAll } from '../build.mjs'
+import { servePage } from './_served-page.ts'
 
 const TRACKS = 300
 const SECOND = 1_000_000
@@ -74,6 +76,22 @@ show(
   ) / moving.length,
   'ms a time',
 )
+
+const server = await servePage('_play-page.ts', {})
+const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
+try {
+  const page = await browser.newPage({ viewport: { width: 1400, height: 900 } })
+  page.on('pageerror', (error) => console.error(error))
+  await page.goto(server.address)
+  await page.waitForFunction('window.play')
+  const times: Record<string, number> = await page.evaluate('window.play()')
+  show('play', times.own! / Math.min(times.konva!, times.pixi!), 'ratio')
+  for (const [name, time] of Object.entries(times))
+    show(`play.${name}`, time, 'ms a frame of 500 moving rectangles')
+} finally {
+  await browser.close()
+  await server.stop()
+}
 
 await buildAll()
 const web = await startWebBuild()

@@ -30,6 +30,11 @@ export function easingAt(easing: Easing, progress: number): number {
   return spring ? springNormalized(spring, progress) : progress
 }
 
+const bezierAt = (t: number, a1: number, a2: number) => {
+  const rest = 1 - t
+  return 3 * rest * rest * t * a1 + 3 * rest * t * t * a2 + t * t * t
+}
+
 /** The height at `x` of the curve from (0, 0) to (1, 1) with the two inner control points given. */
 export function cubicBezierAt(
   [x1, y1, x2, y2]: readonly [number, number, number, number],
@@ -37,27 +42,25 @@ export function cubicBezierAt(
 ): number {
   if (x <= 0) return 0
   if (x >= 1) return 1
-  const at = (t: number, a1: number, a2: number) =>
-    3 * (1 - t) ** 2 * t * a1 + 3 * (1 - t) * t ** 2 * a2 + t ** 3
   let t = x
   for (let i = 0; i < 8; i++) {
-    const miss = at(t, x1, x2) - x
+    const miss = bezierAt(t, x1, x2) - x
     const slope = 3 * (1 - t) ** 2 * x1 + 6 * (1 - t) * t * (x2 - x1) + 3 * t ** 2 * (1 - x2)
     if (Math.abs(miss) < 1e-7 || Math.abs(slope) < 1e-6) break
     t -= miss / slope
   }
-  if (t >= 0 && t <= 1 && Math.abs(at(t, x1, x2) - x) <= 1e-4) return at(t, y1, y2)
+  if (t >= 0 && t <= 1 && Math.abs(bezierAt(t, x1, x2) - x) <= 1e-4) return bezierAt(t, y1, y2)
   // steep curves throw the quick search off; halving always gets there
   let [low, high] = [0, 1]
   t = x
   for (let i = 0; i < 40; i++) {
-    const miss = at(t, x1, x2) - x
+    const miss = bezierAt(t, x1, x2) - x
     if (Math.abs(miss) < 1e-7) break
     if (miss < 0) low = t
     else high = t
     t = (low + high) / 2
   }
-  return at(t, y1, y2)
+  return bezierAt(t, y1, y2)
 }
 
 /** Keeps a spring without damping from ringing for ever. */

@@ -43,22 +43,45 @@ export function clamped(field: KeyframeField, value: KeyframeValue): KeyframeVal
   return { type: 'FLOAT', value: isCount ? Math.round(within) : within }
 }
 
+/** One of a layer's fields with all that moves it. */
+interface FieldMotion {
+  key: string
+  field: KeyframeField
+  track: TimelineTrack | undefined
+  clips: readonly FieldClip[]
+}
+/** Asked with every frame, and the same until the motion changes. */
+const byField = new WeakMap<LayerMotion, readonly FieldMotion[]>()
+
+function fieldsOf(motion: LayerMotion): readonly FieldMotion[] {
+  const known = byField.get(motion)
+  if (known) return known
+  const { tracks, clips } = motion
+  const fields = new Map<string, KeyframeField>()
+  for (const { field } of [...tracks, ...clips]) fields.set(fieldKey(field), field)
+  const found = [...fields].map(([key, field]) => ({
+    key,
+    field,
+    track: tracks.find((one) => fieldKey(one.field) === key),
+    clips: clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip),
+  }))
+  byField.set(motion, found)
+  return found
+}
+
 /** Each animated field by its key; `own` is what the layer has at rest, null for paints and effects that are gone. */
 export function layerAt(
-  { tracks, clips }: LayerMotion,
+  motion: LayerMotion,
   timeUs: number,
   own: (field: KeyframeField) => KeyframeValue | null,
 ): Map<string, FieldAt> {
-  const fields = new Map<string, KeyframeField>()
-  for (const { field } of [...tracks, ...clips]) fields.set(fieldKey(field), field)
   const found = new Map<string, FieldAt>()
-  for (const [key, field] of fields) {
+  for (const { key, field, track, clips } of fieldsOf(motion)) {
     const rest = neutral(field) ?? own(field)
     if (!rest) continue
-    const track = tracks.find((one) => fieldKey(one.field) === key)
     const manual = track ? trackValue(track.keyframes, timeUs, track.loop) : null
-    const playing = clips.filter((one) => fieldKey(one.field) === key).map(({ clip }) => clip)
-    const value = withClips(rest, manual, clipsAt(playing, timeUs))
+    const isPlain = !clips.length && manual?.type === rest.type
+    const value = isPlain ? manual : withClips(rest, manual, clipsAt(clips, timeUs))
     found.set(key, { field, value: clamped(field, value) })
   }
   return found

@@ -373,6 +373,8 @@ export function actionItems(ed: EditorController): ActionItem[] {
     if (isSubmenu(spec)) addAll(spec.items, spec.label)
     else addAll([spec], 'File')
   }
+  add('view.switch-to-draw', 'View')
+  add('view.switch-to-motion', 'View')
   add('view.dev-mode', 'View', 'Switch to Dev Mode')
   for (const id of TOOL_ACTIONS) add(id, 'Tools')
   for (const [id, section] of SEARCH_ONLY) add(id, section)

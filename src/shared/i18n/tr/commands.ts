@@ -171,7 +171,7 @@ export const commands: Catalogue = {
   Zoom: 'Yakınlaştırma',
   'Zoom and view options': 'Yakınlaştırma ve görünüm seçenekleri',
   'Switch to Draw': 'Çizime geç',
-  'Switch to Motion': 'Harekete geç',
+  'Switch to Motion': 'Hareket moduna geç',
   'Switch to Dev Mode': 'Geliştirici Moduna geç',
 
   // pages

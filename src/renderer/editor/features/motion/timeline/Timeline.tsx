@@ -27,6 +27,8 @@ import type { Scale, TimelineActions, TimelineContext, TimelineView } from './ty
 export const NAMES_PX = 296
 const HEAD_PX = 48
 const ROW_PX = 24
+/** The panel's own line on top. */
+const EDGE_PX = 1
 /** Room before the first moment, so that a keyframe there shows whole. */
 const START_PX = 16
 /** The lanes go on behind the end by this share of the timeline. */
@@ -332,7 +334,7 @@ export function Timeline({ view, act, height, className }: Props) {
           </div>
           <div
             className="timeline-rows"
-            style={{ height: Math.max(rows.length * ROW_PX, height - HEAD_PX) }}
+            style={{ height: Math.max(rows.length * ROW_PX, height - HEAD_PX - EDGE_PX) }}
             onPointerDown={startMarquee}
           >
             {shown.map((row, i) => (

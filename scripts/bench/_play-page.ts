@@ -1,0 +1,109 @@
+// Runs in the browser: 500 rectangles on their way over a canvas, by the engine's timeline and by two libraries.
+import Konva from 'konva'
+import { Application, Graphics } from 'pixi.js'
+import { createEngine } from '../../engine/index.ts'
+import { HEIGHT, readBack, WIDTH } from './_engine-steps.ts'
+
+const COUNT = 500
+const FRAMES = 60
+const SIZE = { width: 24, height: 16 }
+const WAY = 200
+const ids = Array.from({ length: COUNT }, (_, i) => `1:${i + 10}`)
+const placeOf = (i: number) => ({ x: 20 + (i % 25) * 40, y: 20 + Math.floor(i / 25) * 36 })
+
+/** Shows a share of the way, and has it in pixels. */
+type Show = (share: number) => void
+
+async function engine(): Promise<Show> {
+  const canvas = document.createElement('canvas')
+  canvas.style.cssText = `width:${WIDTH}px;height:${HEIGHT}px`
+  document.body.append(canvas)
+  const own = await createEngine(canvas, { gfx: 'auto' })
+  own.setViewport(WIDTH, HEIGHT, 1, WIDTH, HEIGHT)
+  const solid = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
+  const at = ({ x, y }: { x: number; y: number }) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
+  const layer = (guid: string, parent: string, position: string, more: object) => ({
+    ...{ guid, phase: 'CREATED', type: 'ROUNDED_RECTANGLE', name: guid },
+    ...{ parentIndex: { guid: parent, position }, transform: at({ x: 0, y: 0 }), ...more },
+  })
+  const nodeChanges = [
+    { guid: '0:0', phase: 'CREATED', type: 'DOCUMENT', name: 'Document' },
+    layer('0:1', '0:0', '!', { type: 'CANVAS', transform: undefined }),
+    layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: WIDTH, y: HEIGHT }, fillPaints: solid(1, 1, 1) }),
+    ...ids.map((id, i) =>
+      layer(id, '1:1', String.fromCharCode(33 + Math.floor(i / 90), 34 + (i % 90)), {
+        ...{
+          size: { x: SIZE.width, y: SIZE.height },
+          transform: at(placeOf(i)),
+          fillPaints: solid(0.2, 0.4, 1),
+        },
+      }),
+    ),
+  ]
+  own.load({ type: 'NODE_CHANGES', sessionID: 0, nodeChanges } as never)
+  own.setCamera({ x: 0, y: 0, zoom: 1 })
+  for (const [timeUs, value] of [
+    [0, 0],
+    [1_000_000, WAY],
+  ])
+    own.runMotionCommand('MOTION_ADD_KEYFRAME', {
+      ...{ nodes: ids, field: 'TRANSLATION_X', timeUs, value, easing: 'LINEAR' },
+    })
+  return (share) => {
+    own.setMotion({ on: true, root: '1:1', timeUs: share * 1_000_000, autoKeyframe: false })
+    own.frameNow()
+    readBack(canvas)
+  }
+}
+
+async function konva(): Promise<Show> {
+  const box = document.createElement('div')
+  document.body.append(box)
+  const stage = new Konva.Stage({ container: box, width: WIDTH, height: HEIGHT })
+  const layer = new Konva.Layer({ listening: false })
+  stage.add(layer)
+  const all = ids.map(
+    (_, i) => new Konva.Rect({ ...placeOf(i), ...SIZE, fill: '#3366ff', perfectDrawEnabled: false }),
+  )
+  layer.add(...all)
+  return (share) => {
+    for (const [i, one] of all.entries()) one.x(placeOf(i).x + share * WAY)
+    layer.draw()
+    readBack(layer.getNativeCanvasElement())
+  }
+}
+
+async function pixi(): Promise<Show> {
+  const app = new Application()
+  await app.init({ width: WIDTH, height: HEIGHT, preference: 'webgl', autoStart: false, antialias: true })
+  document.body.append(app.canvas)
+  const all = ids.map((_, i) => {
+    const one = new Graphics().rect(0, 0, SIZE.width, SIZE.height).fill('#3366ff')
+    one.position.copyFrom(placeOf(i))
+    app.stage.addChild(one)
+    return one
+  })
+  return (share) => {
+    for (const [i, one] of all.entries()) one.position.x = placeOf(i).x + share * WAY
+    app.render()
+    readBack(app.canvas)
+  }
+}
+
+/** The median frame of a second, in ms. */
+async function play(make: () => Promise<Show>): Promise<number> {
+  const show = await make()
+  const times: number[] = []
+  for (let i = 0; i < 2 * FRAMES; i++) {
+    const start = performance.now()
+    show((i % FRAMES) / FRAMES)
+    times.push(performance.now() - start)
+    await new Promise((done) => setTimeout(done, 0))
+  }
+  // the first second takes things up
+  return times.slice(FRAMES).sort((a, b) => a - b)[FRAMES >> 1]!
+}
+
+Object.assign(window, {
+  play: async () => ({ own: await play(engine), konva: await play(konva), pixi: await play(pixi) }),
+})
