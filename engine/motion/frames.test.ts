@@ -70,6 +70,7 @@ test('the canvas stands still meanwhile, and the frames of one export know nothi
   engine.events()
   engine.motionSamples('1:1', [SECOND / 2])
   expect(engine.readNode('1:2')).toEqual(before)
+  expect(engine.stats()).toMatchObject({ posed: 0, twins: 1 })
   expect(engine.events()).toEqual([])
 
   /** Alpha where the layer lies at the start, and at the end. */

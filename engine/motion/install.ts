@@ -20,6 +20,7 @@ import { type MotionView, Pose } from './pose.ts'
 import { motionResolved } from './resolved.ts'
 import { motionSamples } from './samples.ts'
 import { motionRaster, motionShapes } from './shapes.ts'
+import { twinsOf } from './twin.ts'
 
 /** Fields of layers that say something about motion. */
 const ABOUT: readonly (keyof NodeChange)[] = [
@@ -160,7 +161,12 @@ export function installMotion(hooks: Hooks) {
     if (call) Object.assign(hooks.calls, { [name]: atRest(call) })
   }
   Object.assign(hooks.calls, motionCalls)
-  const { exportNodes } = hooks.calls
+  const { exportNodes, stats } = hooks.calls
+  hooks.calls.stats = (it) => ({
+    ...stats!(it),
+    posed: (it.doc.pose as Pose | null)?.layers ?? 0,
+    twins: twinsOf(it),
+  })
   hooks.calls.exportNodes = (it, refs, settings, options) => {
     const { motionTimeUs } = options ?? {}
     return motionTimeUs === undefined

@@ -69,14 +69,12 @@ export function twinFor(
 function drop(live: EngineInstance, goes: (twin: Twin) => boolean) {
   const all = twins.get(live)
   if (!all) return
+  // whoever looks for one has the list at hand
   for (const twin of all.filter(goes)) {
+    all.splice(all.indexOf(twin), 1)
     clearTimeout(twin.timer)
     twin.it.release('all')
   }
-  twins.set(
-    live,
-    all.filter((twin) => !goes(twin)),
-  )
 }
 
 /** What the twin lacks is asked for by the engine whose pages bring it. */

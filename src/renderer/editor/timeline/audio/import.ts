@@ -12,18 +12,20 @@ export const isAudioFile = ({ name, type }: Pick<File, 'name' | 'type'>): boolea
 
 const audioName = (file: string) => file.replace(/\.[a-z0-9]+$/i, '') || file
 
-/** Adds what it can, all at one time; the error names the last file's trouble, in English. */
+/** Adds what it can, all at one time; the error is the last file's, in English, and `failed` the names of all such. */
 export async function importAudioFiles(
   ed: EditorController,
   files: readonly File[],
   root: string,
   offsetUs: number,
-): Promise<{ added: string[]; error: string | null }> {
+): Promise<{ added: string[]; error: string | null; failed: string[] }> {
   let error: string | null = null
+  const failed: string[] = []
   const ready: { mediaHash: string; name: string; durationUs: number }[] = []
   for (const file of files) {
     if (file.size > MAX_AUDIO_BYTES) {
       error = 'Audio files can be up to 100 MB'
+      failed.push(file.name)
       continue
     }
     const bytes = new Uint8Array(await file.arrayBuffer())
@@ -35,15 +37,18 @@ export async function importAudioFiles(
         name: audioName(file.name),
         durationUs: Math.round(buffer.duration * 1_000_000),
       })
-    else error = "Couldn't add audio"
+    else {
+      error = "Couldn't add audio"
+      failed.push(file.name)
+    }
   }
   // the hand may have begun a drag meanwhile
-  if (!ready.length || !(await ed.whenFree())) return { added: [], error }
+  if (!ready.length || !(await ed.whenFree())) return { added: [], error, failed }
   const host = motionHostOf(ed)
   const added = ed.batch('Add audio', () =>
     ready.flatMap((sound) => host.create('MOTION_ADD_AUDIO', { root, offsetUs, ...sound })),
   )
   if (added.length) host.set({ selectedAudio: added.at(-1) })
   if (added.length < ready.length) error = "Couldn't add audio"
-  return { added, error }
+  return { added, error, failed }
 }

@@ -8,6 +8,7 @@ import type {
 import type { TimelineTrack } from '../../../../../shared/motion/records.ts'
 import { trackValue } from '../../../../../shared/motion/tracks.ts'
 import { ContextMenu, Icon, IconButton, ToggleIconButton, useT } from '../../../../design/index.ts'
+import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { editorLayerIcon, lookOf } from '../../../layers/kinds.ts'
 import { KeyframeDiamond } from '../../../panel/motion/MotionField.tsx'
@@ -110,6 +111,13 @@ function vectorKind({ field }: TimelineTrack) {
   )
 }
 
+/** A combined position is shown as the panel shows it: where the layer is, not how far it went. */
+function positionOf(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
+  if (field.type !== 'PROPERTY' || field.name !== 'TRANSLATION_XY') return null
+  const transform = ed.store.readNode(node)?.transform
+  return transform ? ({ type: 'VECTOR', value: { x: transform.m02, y: transform.m12 } } as const) : null
+}
+
 const stop = (event: MouseEvent) => event.stopPropagation()
 
 export function TrackName({
@@ -122,6 +130,7 @@ export function TrackName({
   at: TimelineContext
 }) {
   const t = useT()
+  const ed = useEditor()
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
   const { act, view } = at
   const { timeUs, readOnly, model } = view
@@ -148,7 +157,10 @@ export function TrackName({
       <span className="timeline-text">{t(track.label)}</span>
       {view.selectedNodes.has(layer.node) && (
         <span className="timeline-value">
-          {formatTrackValue(track, trackValue(track.keyframes, timeUs, track.loop))}
+          {formatTrackValue(
+            track,
+            positionOf(ed, layer, track) ?? trackValue(track.keyframes, timeUs, track.loop),
+          )}
         </span>
       )}
       <span className="timeline-steps" onClick={stop} onPointerDown={stop}>

@@ -34,8 +34,10 @@ function readKept(): Kept {
 
 export async function addAudio(ed: EditorController, files: readonly File[], root: string, timeUs: number) {
   try {
-    const { added, error } = await importAudioFiles(ed, files, root, timeUs)
-    if (error) showToast({ message: translated(error), kind: 'error' })
+    const { added, error, failed } = await importAudioFiles(ed, files, root, timeUs)
+    // of several, it says which
+    const which = files.length > 1 && failed.length ? `: ${failed.join(', ')}` : ''
+    if (error) showToast({ message: translated(error) + which, kind: 'error' })
     return added
   } catch {
     showToast({ message: translated("Couldn't add audio"), kind: 'error' })
