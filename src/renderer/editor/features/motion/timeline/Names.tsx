@@ -220,6 +220,7 @@ export function AudioName({
       data-kind="audio"
       data-selected={clips.some(({ id }) => id === view.selectedAudio) ? '' : undefined}
       data-dim={track.mute ? '' : undefined}
+      style={{ paddingInlineStart: 24 }}
       role="treeitem"
     >
       <Icon name="16.audio" />

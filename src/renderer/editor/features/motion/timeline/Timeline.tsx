@@ -12,7 +12,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { layerExtent } from '../../../../../shared/motion/model.ts'
-import { cx, Slider, useT } from '../../../../design/index.ts'
+import { cx, ScrollArea, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import.ts'
 import { type Row, rowsOf } from '../../../timeline/rows.ts'
 import { frameUs, rulerTicks, snapTime, snapToFrame } from '../../../timeline/times.ts'
@@ -51,7 +51,11 @@ export function Timeline({ view, act, height, className }: Props) {
   const t = useT()
   const { model, readOnly, timeUs } = view
   const rate = model.snappingFps
-  const scroller = useRef<HTMLDivElement>(null)
+  const scroller = useRef<HTMLDivElement | null>(null)
+  const hold = useCallback((element: HTMLDivElement | null) => {
+    scroller.current = element
+  }, [])
+  const focus = () => scroller.current?.parentElement?.focus({ preventScroll: true })
   const [width, setWidth] = useState(800)
   const [top, setTop] = useState(0)
   /** 1 shows the whole timeline. */
@@ -136,7 +140,7 @@ export function Timeline({ view, act, height, className }: Props) {
   const scrub = (event: PointerEvent) => {
     if (event.button !== 0) return
     event.preventDefault()
-    scroller.current?.focus({ preventScroll: true })
+    focus()
     const seek = (moved: { clientX: number }) =>
       act.seek(Math.min(durationUs, Math.max(0, snapToFrame(timeAt(moved), rate))))
     seek(event)
@@ -167,7 +171,7 @@ export function Timeline({ view, act, height, className }: Props) {
   const startMarquee = (event: PointerEvent) => {
     if (event.button !== 0 || !(event.target as Element).matches('.timeline-lane, .timeline-rest')) return
     event.preventDefault()
-    scroller.current?.focus({ preventScroll: true })
+    focus()
     const base = event.shiftKey ? [...view.selectedKeyframes] : []
     if (!event.shiftKey) act.selectKeyframes([])
     setSelectedTrack(null)
@@ -299,8 +303,9 @@ export function Timeline({ view, act, height, className }: Props) {
           onChange={(value) => zoomAt(MOST_ZOOM ** (value / 100))}
         />
       </div>
-      <div
-        ref={scroller}
+      <ScrollArea
+        axis="both"
+        viewportRef={hold}
         className="timeline-scroll"
         role="tree"
         aria-label={t('Timeline')}
@@ -353,7 +358,7 @@ export function Timeline({ view, act, height, className }: Props) {
             <Playhead view={view} scale={scale} className="timeline-playhead" />
           </div>
         </div>
-      </div>
+      </ScrollArea>
       {marquee && (
         <div
           className="timeline-marquee"
