@@ -53,6 +53,9 @@ test('a layer of one instance has keyframes of its own, in place of its componen
   engine.undo()
   show(SECOND / 2)
   expect(engine.readNode(dot(ONE))!.opacity).toBe(0.5)
+  // it has no place of its own, but keyframes move it there
+  expect(engine.setProps([dot(ONE)], { transform: at(90, 0) })).toBe(0)
+  expect(places()).toEqual([90, 35])
   engine.setMotion({ on: false })
   expect(places()).toEqual([10, 10])
 })

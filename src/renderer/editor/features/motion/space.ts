@@ -1,5 +1,6 @@
 import type { EditorController } from '../../controller/controller.ts'
 import { isTimelineShown } from '../../controller/ui-state.ts'
+import { isEditable } from '../../input/targets.ts'
 import { motionHostOf } from '../../timeline/host.ts'
 
 /** A held Space moves the canvas; one that is only touched plays. */
@@ -12,7 +13,9 @@ export function attachSpace(ed: EditorController, area: HTMLElement): () => void
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.repeat) return
-    pressed = event.code === 'Space' && !ed.engine.textEdit ? event.timeStamp : 0
+    // comments are written over the canvas
+    const isTyped = ed.engine.textEdit || isEditable(event.target)
+    pressed = event.code === 'Space' && !isTyped ? event.timeStamp : 0
   }
   const onKeyUp = (event: KeyboardEvent) => {
     const tapped = event.code === 'Space' && pressed > 0 && event.timeStamp - pressed < TAP_MS

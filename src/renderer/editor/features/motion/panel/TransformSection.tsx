@@ -17,7 +17,8 @@ import { useEditor } from '../../../controller/hooks.ts'
 import { FINAL, perLayer } from '../../../panel/handlers.ts'
 import { useParents, usePropertyLabels } from '../../../panel/hooks.ts'
 import { commonNumber, refsOf, roundPanel } from '../../../panel/mixed.ts'
-import { MotionField } from '../../../panel/motion/MotionField.tsx'
+import { MotionField, useMotionStates } from '../../../panel/motion/MotionField.tsx'
+import { combinedState } from '../../../panel/motion/states.ts'
 import { AlignmentRow } from '../../../panel/position/Alignment.tsx'
 import { isAbsolute } from '../../../panel/position/constraints.ts'
 import { moveTo, normalDegrees, positionOf, rotationOf, turnTo } from '../../../panel/position/place.ts'
@@ -79,13 +80,19 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const inside = nodes.some(isInstanceLayer)
   const held = inside || nodes.some((node, at) => isFlow(parents[at]?.stackMode) && !isAbsolute(node))
   const { timeUs } = motionHostOf(ed).ui
+  const motion = useMotionStates()
+  /** A layer inside an instance has no place to give, but keyframes move it. */
+  const isFixed = (...fields: string[]) =>
+    inside &&
+    !motion?.auto &&
+    !fields.some((field) => combinedState(motion?.states ?? {}, refs, field).state !== 'none')
 
   const place = (axis: 'x' | 'y') => (
     <MotionField field="TRANSLATION_XY" axis={axis === 'x' ? 'TRANSLATION_X' : 'TRANSLATION_Y'}>
       <NumericInput
         label={axis === 'x' ? t('X-position') : t('Y-position')}
         prefix={axis.toUpperCase()}
-        disabled={inside}
+        disabled={isFixed('TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y')}
         value={commonNumber(nodes, (node) => roundPanel(positionOf(ed, node, axis)))}
         {...perLayer(
           ed,
@@ -103,7 +110,7 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         label={axis === 'x' ? t('Scale X') : t('Scale Y')}
         prefix={axis.toUpperCase()}
         unit="%"
-        disabled={inside || !model}
+        disabled={!model}
         value={commonNumber(nodes, ({ guid }) => roundPanel(scaleAt(model, guid, timeUs)[axis] * 100))}
         onChange={(value, info) => setScale(ed, refs, axis, value, locked, info)}
         onCancel={() => ed.cancelEdit()}
@@ -124,7 +131,7 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               label={t('Rotation')}
               prefix="24.rotation"
               unit="°"
-              disabled={inside}
+              disabled={isFixed('ROTATION')}
               value={commonNumber(nodes, (node) => roundPanel(turnOf(ed, node)))}
               onChange={(value, info) => turn(ed, refs, info, () => value)}
               onStep={(delta) => turn(ed, refs, FINAL('step'), (old) => old + delta)}
