@@ -82,6 +82,10 @@ export interface Posing {
   asShown<T>(fn: () => T): T
   /** A call's own write: at rest, unless it goes by what people see. */
   inCall<T>(fn: () => T): T
+  /** Layers stay as the document has them until this write is over. */
+  restDuring(write: Write): void
+  /** Whether a hand that pulls at a layer's box scales it by keyframes: groups and vectors have no size to animate. */
+  scales(layer: DocNode): boolean
   /** Another document came in. */
   forget(): void
   /** What is left of a hand's write once keyframes have taken their part; null when it isn't about motion. */

@@ -6,9 +6,9 @@ import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
 
-/** Records of a subtree as they were, so that each step of a drag scales from the start. */
+/** Records of a subtree as they were, so that each step of a drag scales from the start; places without motion. */
 export function remember(node: DocNode, into = new Map<DocNode, Rec>()): Map<DocNode, Rec> {
-  into.set(node, { ...node.rec, size: node.size, transform: node.transform })
+  into.set(node, { ...node.rec, size: node.size, transform: node.posed?.rest ?? node.transform })
   for (const child of node.nodes) remember(child, into)
   return into
 }

@@ -144,7 +144,9 @@ class Hand {
     const moves = { ...now }
 
     const turned = !sameLinear(before, wanted)
-    if (turned && this.#isKeyed('ROTATION')) {
+    const scale = turned ? this.#scaleOf(own, now) : null
+    if (scale && this.#isScaleKeyed) [moves.scaleX, moves.scaleY] = this.#keyScale(scale, now)
+    else if (turned && this.#isKeyed('ROTATION')) {
       const rotation = this.#turnOf(own, now)
       moves.rotation = rotation
       this.key(property('ROTATION'), () => this.#without(property('ROTATION'), float(rotation)))
@@ -161,6 +163,31 @@ class Hand {
   }
 
   #isKeyed = (name: string) => this.auto || trackNode(this.layer, property(name)) !== null
+
+  get #isScaleKeyed() {
+    return ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].some(this.#isKeyed)
+  }
+
+  /** The scale that makes up the linear part; null where it is something else that changed. */
+  #scaleOf(own: Matrix, now: Moves): readonly [number, number] | null {
+    const frame = movesMatrix({ ...now, x: 0, y: 0, scaleX: 1, scaleY: 1 }, { x: 0, y: 0 })
+    const { m00, m01, m10, m11 } = multiply(invert(frame), { ...own, m02: 0, m12: 0 })
+    const isPlain = near(m01, 0, 1e-4) && near(m10, 0, 1e-4)
+    return isPlain && !(near(m00, now.scaleX, 1e-5) && near(m11, now.scaleY, 1e-5)) ? [m00, m11] : null
+  }
+
+  /** Answers how far keyframes scale the layer now. */
+  #keyScale([x, y]: readonly [number, number], now: Moves): readonly [number, number] {
+    const [both, across, down] = ['SCALE_XY', 'SCALE_X', 'SCALE_Y'].map(property)
+    const { layer } = this
+    if (!trackNode(layer, across!) && !trackNode(layer, down!)) {
+      const keyed = this.key(both!, () => this.#without(both!, vector(x, y)))
+      return keyed ? [x, y] : [now.scaleX, now.scaleY]
+    }
+    const along = (field: KeyframeField, to: number, from: number) =>
+      near(to, from, 1e-5) || !this.key(field, () => this.#without(field, float(to))) ? from : to
+    return [along(across!, x, now.scaleX), along(down!, y, now.scaleY)]
+  }
 
   /** The turn in degrees that makes up the linear part, nearest to the one before. */
   #turnOf(own: Matrix, now: Moves): number {

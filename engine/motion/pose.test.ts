@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
+import { selectionBox } from '../input/box.ts'
+import { Resizing } from '../input/gestures/resize.ts'
+import type { PointerInput } from '../kernel.ts'
 
 const SECOND = 1_000_000
 const frame = (...more: ReturnType<typeof layer>[]) =>
@@ -185,4 +188,47 @@ test('an effect changed at a time is a keyframe, like everything else', () => {
   expect([look().effects![0]!.radius, stored().effects![0]!.radius]).toEqual([20, 4])
   show(0)
   expect(look().effects![0]!.radius).toBe(4)
+})
+
+test('a group pulled larger at a time gets a keyframe of its scale, or else grows in the design itself', () => {
+  const engine = testEngine(
+    frame(
+      layer('1:2', '1:1', '!', { type: 'FRAME', resizeToFit: true, transform: at(50, 40), fillPaints: [] }),
+      layer('1:3', '1:2', '!', {}),
+    ),
+  )
+  const show = (timeUs: number, autoKeyframe = false) =>
+    engine.setMotion({ on: true, root: '1:1', timeUs, autoKeyframe })
+  for (const [node, value] of [
+    ['1:2', 100],
+    ['1:3', 30],
+  ])
+    for (const timeUs of [0, SECOND])
+      engine.runMotionCommand('MOTION_ADD_KEYFRAME', {
+        ...{ nodes: [node], field: 'TRANSLATION_X', timeUs, value: timeUs ? value : 0 },
+      })
+  const places = () => ['1:2', '1:3'].map((id) => engine.it.doc.node(id)!.rec.transform!.m02)
+  const pull = () => {
+    engine.setSelection(['1:2'])
+    const { x, y, width, height } = engine.pageBox(['1:2'])!
+    const point = (dx: number) =>
+      ({ x: 0, y: 0, page: { x: x + width + dx, y: y + height }, primary: false }) as unknown as PointerInput
+    const gesture = new Resizing(engine.it, point(0), selectionBox(engine.it)!, { x: 1, y: 0 })
+    gesture.move(point(width))
+    engine.it.steps.commit()
+  }
+  show(SECOND)
+  pull()
+  // nothing of the time went into the design, and the child is twice as wide
+  expect(places()).toEqual([50, 0])
+  expect(engine.it.doc.node('1:3')!.rec.size!.x).toBe(200)
+  engine.undo()
+  show(SECOND, true)
+  const before = engine.pageBox(['1:2'])!
+  pull()
+  const after = engine.pageBox(['1:2'])!
+  expect([after.x, after.width]).toEqual([before.x, 2 * before.width])
+  expect([places(), engine.it.doc.node('1:3')!.rec.size!.x]).toEqual([[50, 0], 100])
+  show(0, true)
+  expect(engine.pageBox(['1:2'])!.width).toBe(100)
 })

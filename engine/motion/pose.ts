@@ -1,4 +1,5 @@
 import { shownTime } from '../../src/shared/motion/play.ts'
+import { sizedAs } from '../../src/shared/motion/root.ts'
 import { atRest } from '../components/instances.ts'
 import { groupsOf } from '../doc/groups.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -7,6 +8,7 @@ import type { Layer, NodeChange, Posing } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { divert } from './hand.ts'
 import { PosedInstances } from './inside.ts'
+import { trackNode } from './keys.ts'
 import { timelineRoot } from './model.ts'
 import type { Moving } from './moving.ts'
 import { type LayerPlan, planOf } from './plan.ts'
@@ -38,6 +40,7 @@ export class Pose implements Posing {
   #version = -1
   #stale = false
   #resting = 0
+  #restsFor: Write | null = null
   #byHand = false
 
   constructor(readonly it: EngineInstance) {
@@ -79,6 +82,20 @@ export class Pose implements Posing {
     }
   }
 
+  restDuring(write: Write) {
+    this.#restsFor = write
+    this.it.settle()
+  }
+
+  scales(layer: DocNode): boolean {
+    if (!this.#holds(layer) || !sizedAs(layer)) return false
+    const isKeyed = (axis: string) => trackNode(layer, { type: 'PROPERTY', name: `SCALE_${axis}` }) !== null
+    return this.view.autoKeyframe || ['XY', 'X', 'Y'].some(isKeyed)
+  }
+
+  #holds = (layer: DocNode) =>
+    this.design !== null && layer !== this.design && timelineRoot(layer) === this.design
+
   asShown<T>(fn: () => T): T {
     const before = this.#byHand
     this.#byHand = true
@@ -95,7 +112,8 @@ export class Pose implements Posing {
 
   get #wanted(): DocNode | null {
     const { it, view } = this
-    if (!view.on || this.#resting || it.mode || PLAIN.has(it.steps.open ?? '')) return null
+    if (this.#restsFor !== it.steps.write) this.#restsFor = null
+    if (!view.on || this.#resting || this.#restsFor || it.mode || PLAIN.has(it.steps.open ?? '')) return null
     const { doc, shownPage } = it
     const chosen = view.root ?? it.shownSelection[0]
     const layer = chosen === undefined ? null : doc.layer(chosen)

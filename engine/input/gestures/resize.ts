@@ -1,5 +1,5 @@
 import { isFlow, isSizedByContent } from '../../../src/shared/document/kinds.ts'
-import { apply, IDENTITY, invert, multiply } from '../../../src/shared/geometry/matrix.ts'
+import { apply, IDENTITY, invert, multiply, scaling } from '../../../src/shared/geometry/matrix.ts'
 import { cropped, isCroppable } from '../../../src/shared/look/image-map.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { isPinned } from '../../doc/layers.ts'
@@ -9,7 +9,7 @@ import type { EngineInstance } from '../../instance.ts'
 import type { ChromePen, Gesture, PointerInput } from '../../kernel.ts'
 import type { Matrix, NodeChange, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { type Handle, type SelectionBox, screenBox } from '../box.ts'
+import { type Handle, type SelectionBox, screenBox, selectionBox } from '../box.ts'
 import { remember, scaleAll, stretchContent } from '../scale.ts'
 import { Snapping } from '../snap.ts'
 
@@ -23,6 +23,8 @@ export class Resizing implements Gesture {
   readonly #start
   readonly #matrices: Map<DocNode, Matrix>
   readonly #nodes: DocNode[]
+  /** Keyframes scale these, and their size stays. */
+  #keyed: ReadonlySet<DocNode> = new Set()
   /** The layers with pictures of their own, as they were at the press. */
   readonly #pictured = new Map<DocNode, { fills: Paint[]; size: Vector }>()
   readonly cursor
@@ -32,12 +34,23 @@ export class Resizing implements Gesture {
   constructor(
     readonly it: EngineInstance,
     readonly press: PointerInput,
-    readonly box: SelectionBox,
+    public box: SelectionBox,
     readonly handle: Handle,
     readonly scaling = false,
   ) {
     this.label = scaling ? 'Scale' : 'Resize'
     this.#nodes = box.layers.filter((layer) => !isPinned(layer) && !layer.get('locked')) as DocNode[]
+    this.#write = it.steps.begin('gesture', this.label)
+    const { pose } = it.doc
+    if (pose?.shows) {
+      this.#keyed = new Set(scaling ? [] : this.#nodes.filter((node) => pose.scales(node)))
+      // what else changes the layers in a layer goes by the design itself
+      const isDeep = (node: DocNode) => !this.#keyed.has(node) && (scaling || isSizedByContent(node))
+      if (this.#nodes.some(isDeep)) {
+        pose.restDuring(this.#write)
+        this.box = selectionBox(it) ?? box
+      }
+    }
     this.#start = new Map<DocNode, Readonly<NodeChange>>()
     for (const node of this.#nodes) remember(node, this.#start)
     for (const node of this.#nodes) {
@@ -46,8 +59,7 @@ export class Resizing implements Gesture {
     }
     this.#matrices = new Map(this.#nodes.map((node) => [node, it.doc.pageMatrix(node)]))
     this.#snap = new Snapping(it, box.layers)
-    this.cursor = { kind: 'RESIZE', angle: handleAngle(it, box, handle) }
-    this.#write = it.steps.begin('gesture', this.label)
+    this.cursor = { kind: 'RESIZE', angle: handleAngle(it, this.box, handle) }
   }
 
   move(p: PointerInput) {
@@ -183,7 +195,10 @@ export class Resizing implements Gesture {
         })
       }
       const transform = space ? multiply(space, onPage) : onPage
-      if (this.scaling) {
+      if (this.#keyed.has(node)) {
+        const grown = scaling(next.x / (start.size?.x || 1), next.y / (start.size?.y || 1))
+        this.#write.setShown(node, { transform: multiply(transform, grown) })
+      } else if (this.scaling) {
         scaleAll(this.#write, node, this.#start, sx)
         this.#write.set(node, { transform })
       } else if (isSizedByContent(node)) {
@@ -216,7 +231,7 @@ export class Resizing implements Gesture {
     if (on === this.#cropping) return
     this.#cropping = on
     for (const [node, { transform, size }] of this.#start)
-      this.#write.setRecord(node, { transform, size }, true)
+      this.#write.setRecord(node, { transform, size: node.posed?.space ?? size }, true)
   }
 
   /** Layers stay where they are on the page while the edges around them move; a flow places its own. */
