@@ -1,9 +1,14 @@
 // Merging a branch: that the result is sound on a whole document, how long a preview takes and what it holds.
 import { strict as assert } from 'node:assert'
+import { createHash } from 'node:crypto'
+import { EngineInstance } from '../../engine/instance.ts'
+import { startLookInNode } from '../../engine/look/fixture.ts'
+import { hooks } from '../../engine/parts.ts'
 import { NodeTable } from '../../src/shared/document/index.ts'
-import { diff, type MergeDirection, mergeTables } from '../../src/shared/merge/index.ts'
+import { diff, type MergeDirection, mergeTables, refsOf } from '../../src/shared/merge/index.ts'
+import { childrenByParent } from '../../src/shared/merge/merged-table.ts'
 import { edited, randomOf } from '../../src/shared/merge/testing.ts'
-import { decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
+import { decodeMessage, encodeMessage, type GuidText, guidKey, MODEL } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
 
 const ROUNDS = 5
@@ -36,18 +41,6 @@ function held(): number {
   return heapUsed + arrayBuffers
 }
 
-{
-  const { documents } = parted(20_000, (table, session) => edited(table, session, randomOf(session), 200))
-  for (const direction of ['merge', 'update'] satisfies MergeDirection[]) {
-    const { result, merged } = mergeTables({ ...documents, direction })
-    const head = documents[direction === 'merge' ? 'main' : 'branch'].clone()
-    head.apply(result.batch)
-    assert.equal(diff(head, merged.toTable()).deltas.size, 0, 'the batch makes the merged document')
-    assert.deepEqual(mergeTables({ ...documents, direction }).result.conflicts, result.conflicts)
-    print(`merge.${direction}.conflicts`, result.conflicts.length, '')
-  }
-}
-
 const { documents, tableSize } = parted(50_000, recolored)
 const times: number[] = []
 const before = held()
@@ -62,6 +55,73 @@ assert.ok(preview.result.chunks.length > 0)
 print('merge.preview', times.sort((a, b) => a - b)[ROUNDS >> 1] / 1000, 's')
 // the three documents and what the merge adds to them
 print('merge.memory', 3 + grown / tableSize, 'tables')
+
+const kit = await startLookInNode()
+
+/** The document in an engine; every layer of it has to arrive. */
+function opened(table: NodeTable): EngineInstance {
+  const { nodeChanges = [], blobs = [] } = table.toMessage()
+  const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
+  engine.doc.load(
+    nodeChanges,
+    blobs.map(({ bytes }) => bytes ?? new Uint8Array()),
+  )
+  engine.loaded(null)
+  for (const { guid, type } of nodeChanges)
+    assert.ok(engine.doc.node(guid), `the engine opens ${type} ${guidKey(guid!)}`)
+  return engine
+}
+
+const pictureOf = (engine: EngineInstance, node: string) => {
+  const picture = hooks.calls.renderNodeThumbnailPixels?.(engine, { node, maxSize: 160 })
+  assert.ok(picture, `${node} has a picture`)
+  return picture.pixels
+}
+
+/** Each design on a page by all that its picture is made of: its layers, and what they take from elsewhere. */
+function designsOf(table: NodeTable): Map<string, string> {
+  const children = childrenByParent(table.nodes)
+  const made = new Map<GuidText, string>()
+  const textOf = (key: GuidText): string => {
+    const known = made.get(key)
+    if (known !== undefined) return known
+    made.set(key, '')
+    const node = table.get(key)
+    if (!node) return ''
+    const refs = new Set<GuidText>()
+    for (const [field, value] of Object.entries(node)) refsOf(MODEL, field, value, refs)
+    const below = [...(children.get(key) ?? []), ...refs].map(textOf)
+    const text = createHash('sha1')
+      .update(encodeMessage({ nodeChanges: [node] }))
+      .update(below.join())
+      .digest('hex')
+    made.set(key, text)
+    return text
+  }
+  const pages = [...table.nodes.values()].filter(({ type }) => type === 'CANVAS')
+  const tops = pages.flatMap(({ guid }) => [...(children.get(guidKey(guid!)) ?? [])])
+  return new Map(tops.map((key) => [key, textOf(key)]))
+}
+
+{
+  const { documents } = parted(20_000, (table, session) => edited(table, session, randomOf(session), 200))
+  for (const direction of ['merge', 'update'] satisfies MergeDirection[]) {
+    const { result, merged } = mergeTables({ ...documents, direction })
+    const head = documents[direction === 'merge' ? 'main' : 'branch'].clone()
+    head.apply(result.batch)
+    assert.equal(diff(head, merged.toTable()).deltas.size, 0, 'the batch makes the merged document')
+    assert.deepEqual(mergeTables({ ...documents, direction }).result.conflicts, result.conflicts)
+    const before = documents[direction === 'merge' ? 'main' : 'branch']
+    const [old, now] = [opened(before), opened(head)]
+    const after = designsOf(head)
+    const same = [...designsOf(before)].flatMap(([key, text]) => (after.get(key) === text ? [key] : []))
+    for (const key of same)
+      assert.deepEqual(pictureOf(now, key), pictureOf(old, key), `${key} was left alone and looks as before`)
+    assert.ok(same.length > 50)
+    print(`merge.${direction}.untouched`, same.length, 'designs')
+    print(`merge.${direction}.conflicts`, result.conflicts.length, '')
+  }
+}
 
 function print(name: string, value: number, unit: string) {
   console.log(name, Number(value.toFixed(3)), unit)

@@ -62,6 +62,14 @@ export function smallDocument(): NodeTable {
 
 type Random = () => number
 
+/** What a layer is made into without being another one. */
+const BECOMES: Readonly<Record<string, NodeChange['type']>> = {
+  FRAME: 'SYMBOL',
+  ROUNDED_RECTANGLE: 'VECTOR',
+  ELLIPSE: 'VECTOR',
+  INSTANCE: 'FRAME',
+}
+
 /** A copy after some edits, each one legal by itself. New nodes get ids of the session. */
 export function edited(table: NodeTable, session: number, random: Random, edits: number): NodeTable {
   const copy = table.clone()
@@ -105,7 +113,7 @@ export function edited(table: NodeTable, session: number, random: Random, edits:
     const frames = layers.filter(({ type }) => type === 'FRAME').map(({ guid }) => guidKey(guid!))
     const homes = [PAGE, ...frames] as GuidText[]
     const isAsset = parentOf(layer) === ASSETS
-    switch (Math.floor(random() * 9)) {
+    switch (Math.floor(random() * 11)) {
       case 0:
         copy.apply({ nodeChanges: [{ guid: layer.guid, opacity: Math.floor(random() * 4) / 4 }] })
         break
@@ -140,6 +148,19 @@ export function edited(table: NodeTable, session: number, random: Random, edits:
         override.opacity = Math.floor(random() * 4) / 4
         const symbolData = { ...layer.symbolData, symbolOverrides: [override] }
         copy.apply({ nodeChanges: [{ guid: layer.guid, symbolData }] })
+        break
+      }
+      case 9: {
+        const type = BECOMES[layer.type ?? '']
+        if (type) copy.apply({ nodeChanges: [{ guid: layer.guid, type }] })
+        break
+      }
+      case 10: {
+        const set = layers.find(({ type }) => type === 'VARIABLE_SET')
+        const modes = set?.variableSetModes ?? []
+        const mode = { id: id(`${session}:${++made}`), name: `${session} ${i}` }
+        const left = modes.length > 1 && random() < 0.5 ? modes.slice(1) : modes
+        if (set) copy.apply({ nodeChanges: [{ guid: set.guid, variableSetModes: [...left, mode] }] })
       }
     }
   }
