@@ -72,36 +72,58 @@ function freeName(it: EngineInstance, name: string, others: readonly DocNode[]):
   return clean
 }
 
+/** The same for many at once. */
+function freeNames(it: EngineInstance, names: readonly string[], others: readonly DocNode[]): string[] {
+  const taken = new Set(others.map(nameOf))
+  return names.map((name) => {
+    const clean = validName(it, name)
+    if (taken.has(clean)) it.refuse({ code: 'name-taken', name: clean })
+    taken.add(clean)
+    return clean
+  })
+}
+
 const CREATE = {
   ...COLLECTION,
   type: oneOf(...VAR_TYPES),
   name: optional(text()),
+  names: optional(list(text(), 'makes as many at once')),
   value: optional(anything('in every mode')),
 }
 
-function create(it: EngineInstance, { collection: id, type, name, value }: Given<typeof CREATE>): string[] {
+function create(
+  it: EngineInstance,
+  { collection: id, type, name, names, value }: Given<typeof CREATE>,
+): string[] {
   const { node, collection } = needCollection(it, id)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
   const siblings = variablesOf(shelfOf(it.doc), node.key)
-  if (siblings.length >= LIMITS.variables) it.refuse({ code: 'limit', n: LIMITS.variables })
-  const label = name ? freeName(it, name, siblings) : nextName(VAR_TYPE_LABEL[type], siblings.map(nameOf))
+  if (siblings.length + (names?.length ?? 1) > LIMITS.variables)
+    it.refuse({ code: 'limit', n: LIMITS.variables })
+  const labels = names
+    ? freeNames(it, names, siblings)
+    : [name ? freeName(it, name, siblings) : nextName(VAR_TYPE_LABEL[type], siblings.map(nameOf))]
   const first: VariableValue =
     value === undefined ? { kind: 'literal', value: defaultLiteral(type) } : givenValue(it, type, value)
-  const variable = it.steps.write!.create(ensureInternal(it), {
-    type: 'VARIABLE',
-    name: label,
-    variableSetID: { guid: node.guid },
-    variableResolvedType: type,
-    variableDataValues: {
-      entries: collection.modes.map((mode) => ({
-        modeID: mode.id as never,
-        variableData: toData(type, first),
-      })),
-    },
-    sortPosition: roomAt(it, siblings, siblings.length)[0]!,
-    visible: false,
+  const positions = roomAt(it, siblings, siblings.length, labels.length)
+  const home = ensureInternal(it)
+  return labels.map((label, index) => {
+    const variable = it.steps.write!.create(home, {
+      type: 'VARIABLE',
+      name: label,
+      variableSetID: { guid: node.guid },
+      variableResolvedType: type,
+      variableDataValues: {
+        entries: collection.modes.map((mode) => ({
+          modeID: mode.id as never,
+          variableData: toData(type, first),
+        })),
+      },
+      sortPosition: positions[index]!,
+      visible: false,
+    })
+    return variable.key
   })
-  return [variable.key]
 }
 
 const SET_VALUE = { ...VARIABLE, mode: text('its id'), value: anything('a literal or {alias}') }

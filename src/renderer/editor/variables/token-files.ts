@@ -7,15 +7,15 @@ import {
   type ParsedTokenFile,
   parseTokens,
 } from '../../../shared/tokens/index.ts'
-import { nextName } from '../../../shared/variables/names.ts'
+import { cleanName, nextName } from '../../../shared/variables/names.ts'
 import { isScope } from '../../../shared/variables/scopes.ts'
-import { resolveVariable, type VariableValue, valueIn } from '../../../shared/variables/values.ts'
+import { LIMITS, resolveVariable, type VariableValue, valueIn } from '../../../shared/variables/values.ts'
 import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { addMode, renameMode } from './collections.ts'
-import { engineRun, tell } from './run.ts'
+import { engineRun } from './run.ts'
 import { type EditorCollection, type EditorVariable, fresh, type LocalAssets } from './variable-index.ts'
 import { full, setVariableValue } from './variables.ts'
 
@@ -205,6 +205,7 @@ export function importModes(ed: EditorController, id: string, files: readonly To
   return created
 }
 
+/** Neighbours of one type and use are made at once: thousands one by one would hold the page for seconds. */
 function createMissing(
   ed: EditorController,
   collection: string,
@@ -212,17 +213,28 @@ function createMissing(
   tokens: readonly ParsedToken[],
 ): number {
   const names = new Set(known.map(({ name }) => name))
-  let made = 0
-  for (const { name, type, scopes } of tokens) {
-    if (names.has(name)) continue
-    const ran = engineRun(ed, 'CREATE_VARIABLE', { collection, type, name })
-    const [variable] = tell(ran, { limit: full }).created
-    if (ran.refusal?.code === 'limit') break
-    if (!variable) continue
-    made++
+  const missing = tokens.flatMap((token) => {
+    const name = cleanName(token.name)
+    if (!name || names.has(name)) return []
+    names.add(name)
+    return [{ ...token, name }]
+  })
+  const room = Math.max(0, LIMITS.variables - known.length)
+  if (missing.length > room) showToast({ kind: 'error', message: full() })
+  const runs: { type: ParsedToken['type']; scopes: string; names: string[] }[] = []
+  for (const { name, type, scopes } of missing.slice(0, room)) {
     const offered = scopes?.filter(isScope)
-    if (offered && !offered.includes('ALL_SCOPES'))
-      engineRun(ed, 'SET_VARIABLE_SCOPES', { variables: [variable], scopes: offered })
+    const key = offered && !offered.includes('ALL_SCOPES') ? JSON.stringify(offered) : ''
+    const last = runs.at(-1)
+    if (last?.type === type && last.scopes === key) last.names.push(name)
+    else runs.push({ type, scopes: key, names: [name] })
+  }
+  let made = 0
+  for (const { type, scopes, names } of runs) {
+    const { created } = engineRun(ed, 'CREATE_VARIABLE', { collection, type, names })
+    made += created.length
+    if (scopes && created.length > 0)
+      engineRun(ed, 'SET_VARIABLE_SCOPES', { variables: created, scopes: JSON.parse(scopes) })
   }
   return made
 }

@@ -1,9 +1,8 @@
-import { IdleWarning } from '../../../account/IdleWarning.tsx'
 import { SettingsHost } from '../../../settings/SettingsHost.tsx'
 import { openSettings } from '../../../settings/state.ts'
 import type { Feature } from '../../registry.ts'
 
 export const feature: Feature = {
-  places: { 'page.settings': SettingsHost, 'page.idle-warning': IdleWarning },
+  places: { 'page.settings': SettingsHost },
   commands: [{ id: 'prefs.settings', label: 'Settings…', run: () => openSettings('account') }],
 }
