@@ -2,6 +2,7 @@ import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
 import { openInbox } from './comments/inbox.ts'
+import { summonEditor } from './comments/tell.ts'
 import { type Bus, memoryBus } from './engines/bus.ts'
 import { type Db, DbError } from './engines/db.ts'
 import { folderMail, smtpMail } from './engines/mail.ts'
@@ -59,10 +60,13 @@ export async function startService(settings: Settings): Promise<Running> {
       provider: settings.oidc ? openProvider(settings.oidc) : null,
       vault: await openVault(settings.data, settings.key),
       line: roomLine(),
-      jobs: new RestJobs((id) => {
-        // what is left of a failure is swept away
-        discard(service, id).catch(() => {})
-      }),
+      jobs: new RestJobs(
+        (id) => {
+          // what is left of a failure is swept away
+          discard(service, id).catch(() => {})
+        },
+        (key) => void summonEditor(service, key).catch(() => {}),
+      ),
       now: () => clock() + faults.ahead,
       origin: '',
     }

@@ -20,6 +20,14 @@ export interface InboxNotice {
 export const tellInbox = (service: Service, notice: InboxNotice) =>
   service.bus.tell('inbox', JSON.stringify(notice))
 
+/** An outside program asks about a file that nobody has open: its owner's computer can open it unseen. */
+export async function summonEditor(service: Service, fileKey: string): Promise<void> {
+  const file = await one(
+    service.db.all<{ userId: string }>('SELECT owner_id AS "userId" FROM files WHERE key = $1', [fileKey]),
+  )
+  if (file) tellInbox(service, { ...file, message: { t: 'rest-wanted', fileKey } })
+}
+
 /** Another device read or answered something. */
 export async function tellCounts(service: Service, userId: string) {
   const counts = await countsOf(service.db, userId)

@@ -13,6 +13,8 @@ let cloud: TestCloud
 const sockets: WebSocket[] = []
 beforeAll(async () => {
   cloud = await startTestCloud()
+  // nobody's computer opens a file here
+  cloud.service.jobs.patience = 0
 })
 afterAll(async () => {
   for (const socket of sockets) socket.terminate()

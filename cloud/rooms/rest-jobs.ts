@@ -5,6 +5,9 @@ import { random } from '../secrets.ts'
 
 /** ms that an editor gets for a job, and again for each part that it sends. */
 const PATIENCE = 20_000
+/** ms that the file's owner's computer gets to open the file, and between two looks whether it has. */
+const SUMMONED = 60_000
+const LOOK = 200
 /** Bytes that all answers may take on the disk together, until they are forgotten. */
 const MOST = 4 * SIZES.restPart
 
@@ -55,8 +58,15 @@ export class RestJobs {
   /** Set by the rooms. */
   sessionsOf: (key: string) => Iterable<Renderer> = () => []
 
-  /** `drop` deletes an object that nobody needs any more. */
-  constructor(readonly drop: (object: string) => void) {}
+  readonly #summoned = new Map<string, Promise<void>>()
+  /** 0 where nobody is to be waited for. */
+  patience = SUMMONED
+
+  /** `drop` deletes an object that nobody needs any more; `summon` asks the file's owner for an editor. */
+  constructor(
+    readonly drop: (object: string) => void,
+    readonly summon: (key: string) => void,
+  ) {}
 
   /** `state` names the file as it is now: the same job for the same state gets the same answer for an hour. */
   ask(key: string, job: RestJob, state: string): Promise<StoredPart[]> {
@@ -82,6 +92,7 @@ export class RestJobs {
   async #compute(key: string, job: RestJob, tries: number): Promise<StoredPart[]> {
     const tried = new Set<Renderer>()
     for (; tries > 0; tries--) {
+      if (!this.#next(key, tried)) await this.#fetchEditor(key, tried)
       const to = this.#next(key, tried)
       if (!to) break
       tried.add(to)
@@ -89,6 +100,20 @@ export class RestJobs {
       if (parts) return parts
     }
     throw nobody()
+  }
+
+  /** All who ask meanwhile wait for the same one. */
+  #fetchEditor(key: string, tried: Set<Renderer>): Promise<void> {
+    const known = this.#summoned.get(key)
+    if (known || this.patience === 0) return known ?? Promise.resolve()
+    this.summon(key)
+    const end = performance.now() + this.patience
+    const fetched = (async () => {
+      while (!this.#next(key, tried) && performance.now() < end)
+        await new Promise((done) => setTimeout(done, LOOK).unref())
+    })().finally(() => this.#summoned.delete(key))
+    this.#summoned.set(key, fetched)
+    return fetched
   }
 
   #give(key: string, to: Renderer, job: RestJob): Promise<StoredPart[] | null> {

@@ -11,6 +11,7 @@ import { startNotices } from './notices.ts'
 import { startPlatform } from './platform/index.ts'
 import { startPlugins } from './plugins/index.ts'
 import { describePolicy, execute, readPolicy } from './policy.ts'
+import { initRestHelper } from './rest-helper.ts'
 import { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
 import { followTests } from './testing.ts'
@@ -64,6 +65,7 @@ if (process.env.QUORIX_LOG === 'debug') {
 }
 shell.account.start()
 startNotices(shell)
+shell.stopping.push(initRestHelper(shell))
 store.start((reason) => void lifecycle.storeGone(reason))
 gate.start().catch((error) => console.error('[gate]', error))
 

@@ -81,7 +81,9 @@ interface Parts {
 /** What a store may be given beside its own services. */
 export interface StoreExtension {
   /** Answers the calls that it takes over, or has to hear of. */
-  serve(api: StoreRepositories): StoreRepositories
+  serve(api: StoreRepositories, owner?: Owner): StoreRepositories
+  /** A port closed. */
+  left(owner: Owner): void
   /** Ends before the documents do. */
   close(): Promise<void>
 }
@@ -239,6 +241,7 @@ export class LocalStore implements ServedStore {
   }
 
   endSessionsOf(owner: Owner): Promise<void> {
+    this.extension?.left(owner)
     return this.documents.store.endSessionsOf(owner)
   }
 
@@ -264,7 +267,7 @@ export class LocalStore implements ServedStore {
     const api = withServices(served)
     // until a service takes the session, the gate alone has to know it
     api.multiplayer.setSession = async (session) => this.setSession(session)
-    return this.extension?.serve(api) ?? api
+    return this.extension?.serve(api, owner) ?? api
   }
 
   info(): StoreInfo {

@@ -20,6 +20,7 @@ import { PersonalDrafts } from './drafts/drafts.ts'
 import type { LinkHost, Time } from './link-host.ts'
 import { CloudLinks, type CloudState } from './links.ts'
 import { orgsFor } from './orgs.ts'
+import { Renderers } from './renderers.ts'
 import { SharedImages } from './transfers/images.ts'
 import { Thumbnails } from './transfers/thumbnails.ts'
 import { UploadTracker } from './transfers/tracker.ts'
@@ -107,6 +108,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
           if (key) await links.client.call('POST /files/:key/savepoint', { params: { key } })
         },
         checkAccess: () => access.check(fileKey),
+        renders: () => renderers.flags(fileKey),
       }),
       ...(sharing && { isMine: (fileKey) => sharing.isMine(fileKey) }),
       async wanted(fileKeys) {
@@ -129,6 +131,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       hear(fileKey, message) {
         if (message.t === 'welcome') void numbers.ensure(fileKey)
         calls.heard(fileKey, message)
+        renderers.heard(fileKey, message)
         tellFile({ fileKey, state: links.state(fileKey), message })
       },
       ended: (fileKey, end) => void copies.ended(fileKey, end),
@@ -175,6 +178,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
   )
 
   const calls = new FileCalls(links, time, log)
+  const renderers: Renderers = new Renderers(links, {
+    file: (fileKey) => ws.files.get(fileKey),
+    randomText: random,
+    publish: (fileKey, restJob) => tellFile({ fileKey, state: links.state(fileKey), restJob }),
+    log,
+  })
   const versions = new RoomVersions(links, {
     meta: (fileKey) => ws.getMeta(fileKey),
     headTable: (fileKey) => place.headTable(fileKey),
@@ -240,6 +249,10 @@ export function cloudFor(place: Workplace, outside: Outside) {
 
   const talk = talkThroughCloud(place, links, calls, outside)
   const { notifications } = talk
+  notifications.onRestWanted((roomKey) => {
+    const fileKey = links.copyOf(roomKey)
+    if (fileKey) tellFile({ fileKey, state: links.state(fileKey), restWanted: true })
+  })
   const orgs = orgsFor({ place, links, uploads, notifications, time })
 
   journals.sentUpTo = (fileKey) => {
@@ -274,6 +287,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     images,
     access,
     calls,
+    renderers,
     copies,
     drafts,
     versions,

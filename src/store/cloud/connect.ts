@@ -40,7 +40,8 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
   await cloud.links.records()
   store.branches.connect(cloud.branches)
   store.extension = {
-    serve: (api) => servedWithCloud(api, cloud, store.ws),
+    serve: (api, owner) => servedWithCloud(api, cloud, store.ws, owner),
+    left: (owner) => cloud.renderers.releaseRenderersOf(owner),
     close: () => cloud.close(),
   }
   return cloud

@@ -129,6 +129,12 @@ export class RoomLink {
     if (this.connection === 'live') this.#socket?.send(JSON.stringify(message))
   }
 
+  /** Resolves when all changes that wait now went out, or can't. */
+  async sent(): Promise<void> {
+    while (this.#sending && this.connection === 'live')
+      await new Promise<void>((done) => void this.host.time.after(20, done))
+  }
+
   /** Takes a change among the waiting ones. False when no frame can take it. */
   #adopt(seq: number, message: Uint8Array): boolean {
     const parts = splitChange(message, SIZES.change)

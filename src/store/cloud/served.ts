@@ -8,10 +8,15 @@ import { withRoomVersions } from './calls/room-versions.ts'
 import type { Cloud } from './cloud.ts'
 
 /** The store's calls, with what the cloud has to hear of them or do first. */
-export function servedWithCloud(api: StoreRepositories, cloud: Cloud, ws: WorkspaceModel): StoreRepositories {
+export function servedWithCloud(
+  api: StoreRepositories,
+  cloud: Cloud,
+  ws: WorkspaceModel,
+  owner?: object,
+): StoreRepositories {
   const { drafts, copies, calls, thumbnails, orgs } = cloud
   const { files, workspace } = api
-  const multiplayer = multiplayerRepository(cloud)
+  const multiplayer = multiplayerRepository(cloud, owner)
   /** A file's document may still be on its way, or only in the cloud. */
   const here = async (fileKey: string) => {
     await copies.settled(fileKey)

@@ -8,7 +8,7 @@ import { cleanAccess, cleanIntent, cleanLinkPatch, cleanPassword } from './clean
 type Fields = Record<string, unknown>
 
 /** The methods of the family "multiplayer". Pages call them: no argument is taken as it comes. */
-export function multiplayerRepository(cloud: Cloud) {
+export function multiplayerRepository(cloud: Cloud, owner?: object) {
   const { links, copies, access, uploads, tracker, calls, intents, place } = cloud
 
   const state = async (fileKey: string) => {
@@ -88,12 +88,14 @@ export function multiplayerRepository(cloud: Cloud) {
     uploads: async () => tracker.list(),
     retryUpload: async (id: unknown) => tracker.retry(String(id)),
     cancelUpload: async (id: unknown) => tracker.cancel(String(id)),
-    // with organisations, and with answers to outside programs
+    restRender: async (fileKey: string, on: unknown, options: unknown, token: unknown) =>
+      cloud.renderers.restRender(fileKey, on, options, token, owner),
+    restAnswer: (fileKey: string, id: unknown, answer: unknown) =>
+      cloud.renderers.restAnswer(fileKey, String(id), answer),
+    // with organisations
     exclusions: later,
     exclude: later,
     include: later,
-    restRender: later,
-    restAnswer: later,
   }
 }
 

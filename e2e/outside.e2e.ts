@@ -1,0 +1,100 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { CloudProcess, ownBrowser, shareByLink } from './people.ts'
+
+// Outside programs ask the service about a shared file; an editor answers, or one that nobody sees.
+
+const cloud = new CloudProcess()
+const browser = ownBrowser()
+let ada: Application
+let editor: EditorHands
+beforeAll(async () => {
+  await cloud.start()
+  ada = await startApplication({ env: browser.env })
+})
+afterAll(async () => {
+  await ada?.stop()
+  await cloud.stop()
+})
+
+async function tokenOf(email: string): Promise<string> {
+  const send = async (path: string, body: object, token = '') => {
+    const headers = { 'content-type': 'application/json', authorization: `Bearer ${token}` }
+    const answer = await fetch(`${cloud.origin}${path}`, {
+      method: 'POST',
+      body: JSON.stringify(body),
+      headers,
+    })
+    return (await answer.json()) as { token: string }
+  }
+  const { token } = await send('/dev/token', { email })
+  const scopes = ['files:read', 'variables:read', 'variables:write']
+  return (await send('/me/tokens', { description: 'Reports', scopes, expiresInDays: 1 }, token)).token
+}
+
+test('outside programs read a file and change its variables, also while nobody has it open', {
+  timeout: 240_000,
+}, async () => {
+  editor = await openEditor(ada, 'Plan')
+  const made = await editor.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const collection = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Brand' }).created[0]!
+    const variable = engine.runCommand('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'blue' })
+      .created[0]!
+    return { variable, mode: engine.variableCollections()[0]!.modes[0]!.modeId }
+  })
+  await ada.window.keyboard.press('r')
+  await editor.drag([400, 300], [500, 360])
+  const layer = await editor.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [ref] = engine.getSelection().refs
+    engine.setProps([ref!], { name: 'Card' })
+    return ref!
+  })
+  const link = await shareByLink(ada, editor, browser, cloud.origin)
+  const key = /\/f\/([\w-]+)/.exec(link)![1]!
+  const token = await tokenOf('ada@example.com')
+  const ask = async (path: string, body?: object) => {
+    const answer = await fetch(`${cloud.origin}/v1/${path}`, {
+      headers: { 'x-vuzir-token': token, 'content-type': 'application/json' },
+      ...(body && { method: 'POST', body: JSON.stringify(body) }),
+    })
+    return { status: answer.status, json: await answer.json() }
+  }
+
+  // the open editor answers
+  const { json: file } = await ask(`files/${key}`)
+  const [page] = file.document.children
+  expect(page.children).toMatchObject([
+    { id: layer, name: 'Card', type: 'RECTANGLE', absoluteBoundingBox: { width: 100, height: 60 } },
+  ])
+  const value = { r: 0, g: 0, b: 1, a: 1 }
+  const change = { variableModeValues: [{ variableId: made.variable, modeId: made.mode, value }] }
+  expect((await ask(`files/${key}/variables`, change)).json).toMatchObject({ status: 200 })
+  const blue = () =>
+    editor.page.evaluate(
+      ([variable, mode]) =>
+        (window.__quorixEditor!.engine.variable(variable!)!.valuesByMode as Record<string, unknown>)[mode!],
+      [made.variable, made.mode],
+    )
+  expect(await blue()).toMatchObject(value)
+  const circle = { ...change.variableModeValues[0], value: { type: 'VARIABLE_ALIAS', id: made.variable } }
+  expect((await ask(`files/${key}/variables`, { variableModeValues: [circle] })).status).toBe(400)
+  // one step of whoever sits there takes it back
+  await editor.click(700, 600)
+  await ada.window.keyboard.press('Control+z')
+  await expect.poll(blue).not.toMatchObject(value)
+
+  // nobody has it open: the owner's computer opens it unseen
+  await editor.saved()
+  await ada.window.keyboard.press('Control+w')
+  await until('the closed tab', async () => (await ada.state()).windows[0].state.tabs.length === 0)
+  const { json: pictures } = await ask(`images/${key}?ids=${encodeURIComponent(layer)}&scale=2`)
+  const picture = new Uint8Array(await (await fetch(pictures.images[layer])).arrayBuffer())
+  const size = new DataView(picture.buffer)
+  expect([size.getUint32(16), size.getUint32(20)]).toEqual([200, 120])
+  const { json: local } = await ask(`files/${key}/variables/local`)
+  expect(Object.values(local.meta.variables)).toMatchObject([{ name: 'blue', resolvedType: 'COLOR' }])
+  expect((await ada.state()).windows[0].state.tabs).toEqual([])
+})

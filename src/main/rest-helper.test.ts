@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import type { View } from './platform/types.ts'
+import { RestHelper } from './rest-helper.ts'
+
+test('opens a file unseen for its owner alone, once, and no longer than it is needed', async () => {
+  const open = new Set<View>()
+  const tabs = new Set<string>()
+  let [now, isOn] = [0, true]
+  const helper = new RestHelper({
+    open() {
+      const view = { on: () => () => {} } as unknown as View
+      open.add(view)
+      return view
+    },
+    close: (view) => void open.delete(view),
+    openElsewhere: (fileKey) => tabs.has(fileKey),
+    enabled: async () => isOn,
+    log() {},
+    now: () => now,
+  })
+  const wanted = (fileKey: string, role = 'owner') =>
+    helper.onEvent({ fileKey, state: { role }, restWanted: true })
+  tabs.add('shown')
+  await Promise.all([wanted('plan'), wanted('plan'), wanted('shown'), wanted('theirs', 'editor')])
+  expect([helper.open(), open.size]).toEqual([['plan'], 1])
+
+  now += 4 * 60_000
+  await helper.onEvent({ fileKey: 'plan', restJob: {} })
+  now += 4 * 60_000
+  helper.sweep()
+  expect(helper.open()).toEqual(['plan'])
+  tabs.add('plan')
+  helper.sweep()
+  expect([helper.open(), open.size]).toEqual([[], 0])
+
+  isOn = false
+  now += 60_000
+  await wanted('other')
+  expect(open.size).toBe(0)
+  helper.dispose()
+})

@@ -1,0 +1,139 @@
+import type { View } from './platform/types.ts'
+import type { Shell } from './shell.ts'
+
+/** Hidden editors at a time: each holds a whole document. */
+const MAX_HELPERS = 2
+/** ms without a question until one closes, and between two looks. */
+const HELPER_IDLE_MS = 5 * 60_000
+const HELPER_SWEEP_MS = 30_000
+/** ms that the answer about the switch serves. */
+const SETTING_FRESH_MS = 60_000
+
+/** What the store tells about a file that outside programs ask for. */
+interface RestEvent {
+  fileKey?: string
+  state?: { role?: string | null }
+  restJob?: unknown
+  restWanted?: boolean
+}
+
+interface Helper {
+  view: View
+  lastJob: number
+}
+
+interface RestHelperHost {
+  open(fileKey: string): View | null
+  close(view: View): void
+  /** Whether a tab has the file open. */
+  openElsewhere(fileKey: string): boolean
+  enabled(): Promise<boolean>
+  log(text: string): void
+  now?: () => number
+}
+
+/** Opens files unseen while outside programs ask about them and no tab has them open. */
+export class RestHelper {
+  readonly #helpers = new Map<string, Helper>()
+  readonly #opening = new Set<string>()
+  readonly #sweeping: NodeJS.Timeout
+  readonly #now: () => number
+  #setting: { on: boolean; at: number } | null = null
+
+  constructor(private readonly host: RestHelperHost) {
+    this.#now = host.now ?? Date.now
+    this.#sweeping = setInterval(() => this.sweep(), HELPER_SWEEP_MS)
+    this.#sweeping.unref()
+  }
+
+  /** Files that are open unseen. */
+  open(): string[] {
+    return [...this.#helpers.keys()]
+  }
+
+  async onEvent({ fileKey, state, restJob, restWanted }: RestEvent): Promise<void> {
+    const helper = fileKey === undefined ? undefined : this.#helpers.get(fileKey)
+    if (helper && restJob) helper.lastJob = this.#now()
+    if (!fileKey || !restWanted || this.#opening.has(fileKey) || state?.role !== 'owner') return
+    const isNeeded = () =>
+      !this.#helpers.has(fileKey) &&
+      !this.host.openElsewhere(fileKey) &&
+      this.#helpers.size + this.#opening.size <= MAX_HELPERS
+    this.#opening.add(fileKey)
+    try {
+      if (!isNeeded() || !(await this.enabled()) || !isNeeded()) return
+      const view = this.host.open(fileKey)
+      if (!view) return
+      this.#helpers.set(fileKey, { view, lastJob: this.#now() })
+      // it crashed, or its window closed
+      view.on('destroyed', () => this.#helpers.get(fileKey)?.view === view && this.#helpers.delete(fileKey))
+      this.host.log(`[rest] helper opened for ${fileKey}`)
+    } finally {
+      this.#opening.delete(fileKey)
+    }
+  }
+
+  sweep(): void {
+    for (const [fileKey, { lastJob }] of this.#helpers)
+      if (this.#now() - lastJob >= HELPER_IDLE_MS || this.host.openElsewhere(fileKey)) this.#close(fileKey)
+  }
+
+  #close(fileKey: string): void {
+    const helper = this.#helpers.get(fileKey)
+    this.#helpers.delete(fileKey)
+    if (!helper) return
+    this.host.close(helper.view)
+    this.host.log(`[rest] helper closed for ${fileKey}`)
+  }
+
+  async enabled(): Promise<boolean> {
+    const now = this.#now()
+    if (!this.#setting || now - this.#setting.at >= SETTING_FRESH_MS)
+      this.#setting = { on: await this.host.enabled().catch(() => false), at: now }
+    return this.#setting.on
+  }
+
+  /** Null forgets what is known. */
+  settingChanged(on: boolean | null): void {
+    this.#setting = on === null ? null : { on, at: this.#now() }
+    if (on === false) for (const fileKey of this.open()) this.#close(fileKey)
+  }
+
+  dispose(): void {
+    clearInterval(this.#sweeping)
+    for (const fileKey of this.open()) this.#close(fileKey)
+  }
+}
+
+/** For the signed-in account's own files, unless its settings say no. Answers how to stop. */
+export function initRestHelper(shell: Shell): () => void {
+  const { views, windows, store, account } = shell
+  const hidden = new Set<View>()
+  const helper = new RestHelper({
+    open(fileKey) {
+      const window = windows.front
+      if (!window) return null
+      const query = `editor&file=${encodeURIComponent(fileKey)}&restHelper`
+      const view = views.create('editor', window, null, query, fileKey)
+      hidden.add(view)
+      view.on('destroyed', () => hidden.delete(view))
+      return view
+    },
+    close: (view) => view.destroy(),
+    openElsewhere: (fileKey) =>
+      views
+        .all()
+        .some(([view, info]) => info.role === 'editor' && info.fileKey === fileKey && !hidden.has(view)),
+    async enabled() {
+      const { status, body } = await account.request({ method: 'GET', path: '/me/profile' })
+      const { prefs } = (body ?? {}) as { prefs?: { restHelper?: boolean } }
+      return status === 200 && prefs?.restHelper !== false
+    },
+    log: (text) => console.log(text),
+  })
+  const end = store.client.multiplayer.watch((event) => void helper.onEvent(event as RestEvent))
+  return () => {
+    end()
+    helper.dispose()
+  }
+}

@@ -1,0 +1,119 @@
+import type { Bound } from './values.ts'
+
+export interface Binding {
+  variable: string
+  /** As the engine tells it: a field, a member of a list's item, or an instance's property. */
+  target: string
+}
+/** What stands for a variable in an answer. */
+export type AliasOf = (variable: string) => { type: 'VARIABLE_ALIAS'; id: string }
+
+/** Fields of one value, by the names that outside programs know. */
+const FIELDS = new Map<string, string>([
+  ['OPACITY', 'opacity'],
+  ['VISIBLE', 'visible'],
+  ['TEXT_DATA', 'characters'],
+  ['STROKE_WEIGHT', 'strokeWeight'],
+  ['STACK_SPACING', 'itemSpacing'],
+  ['STACK_COUNTER_SPACING', 'counterAxisSpacing'],
+  ['STACK_PADDING_LEFT', 'paddingLeft'],
+  ['STACK_PADDING_RIGHT', 'paddingRight'],
+  ['STACK_PADDING_TOP', 'paddingTop'],
+  ['STACK_PADDING_BOTTOM', 'paddingBottom'],
+  ['MIN_WIDTH', 'minWidth'],
+  ['MAX_WIDTH', 'maxWidth'],
+  ['MIN_HEIGHT', 'minHeight'],
+  ['MAX_HEIGHT', 'maxHeight'],
+  ['GRID_ROW_GAP', 'gridRowGap'],
+  ['GRID_COLUMN_GAP', 'gridColumnGap'],
+  ['HYPERLINK', 'hyperlink'],
+])
+/** Fields that each stretch of a text may have of its own. */
+const LISTS = new Map<string, string>([
+  ['FONT_FAMILY', 'fontFamily'],
+  ['FONT_STYLE', 'fontStyle'],
+  ['FONT_SIZE', 'fontSize'],
+  ['FONT_VARIATIONS', 'fontVariations'],
+  ['LETTER_SPACING', 'letterSpacing'],
+  ['LINE_HEIGHT', 'lineHeight'],
+  ['PARAGRAPH_SPACING', 'paragraphSpacing'],
+  ['PARAGRAPH_INDENT', 'paragraphIndent'],
+])
+const CORNERS = new Map<string, string>([
+  ['RECTANGLE_TOP_LEFT_CORNER_RADIUS', 'topLeftRadius'],
+  ['RECTANGLE_TOP_RIGHT_CORNER_RADIUS', 'topRightRadius'],
+  ['RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', 'bottomRightRadius'],
+  ['RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS', 'bottomLeftRadius'],
+])
+const SIDES = new Map<string, string>([
+  ['BORDER_TOP_WEIGHT', 'top'],
+  ['BORDER_RIGHT_WEIGHT', 'right'],
+  ['BORDER_BOTTOM_WEIGHT', 'bottom'],
+  ['BORDER_LEFT_WEIGHT', 'left'],
+])
+const AXES = new Map<string, string>([
+  ['WIDTH', 'x'],
+  ['HEIGHT', 'y'],
+])
+const EFFECT = new Map<string, string>([
+  ['color', 'color'],
+  ['radius', 'radius'],
+  ['spread', 'spread'],
+  ['x', 'offsetX'],
+  ['y', 'offsetY'],
+])
+const GRID = new Map<string, string>([
+  ['sectionSize', 'sectionSize'],
+  ['numSections', 'count'],
+  ['offset', 'offset'],
+  ['gutterSize', 'gutterSize'],
+])
+const PAINTS = { fillPaints: 'fills', strokePaints: 'strokes' } as const
+const ITEM = /^(fillPaints|strokePaints|effects|layoutGrids)\[(\d+)\]\.(\w+)$/
+
+export interface Bindings {
+  node: Bound
+  /** Those of a list's item, by its place. */
+  item(list: 'fillPaints' | 'strokePaints' | 'effects' | 'layoutGrids', index: number): Bound | undefined
+}
+
+/** The variables that rule a layer's fields, each where a reader of the answer looks for it. */
+export function restBindings(bindings: readonly Binding[], aliasOf: AliasOf): Bindings {
+  const node: Bound = {}
+  const items = new Map<string, Bound>()
+  const put = (name: string, key: string, alias: unknown) => {
+    node[name] = { ...(node[name] as object), [key]: alias }
+  }
+  const corner = (field: string, name: string, alias: unknown) => {
+    node[name] = alias
+    put('rectangleCornerRadii', field, alias)
+  }
+  for (const { variable, target } of bindings) {
+    if (!variable) continue
+    const alias = aliasOf(variable)
+    const [, list, index, member] = ITEM.exec(target) ?? []
+    if (list && member) {
+      const isPaint = list === 'fillPaints' || list === 'strokePaints'
+      const names = list === 'effects' ? EFFECT : GRID
+      const field = isPaint ? (member === 'color' ? 'color' : undefined) : names.get(member)
+      if (!field) continue
+      const place = `${list} ${index}`
+      items.set(place, { ...items.get(place), [field]: alias })
+      const name = isPaint ? PAINTS[list] : list
+      const known = (node[name] ?? []) as { id: string }[]
+      if (isPaint || !known.some(({ id }) => id === alias.id)) node[name] = [...known, alias]
+    } else if (FIELDS.has(target)) node[FIELDS.get(target)!] = alias
+    else if (LISTS.has(target)) node[LISTS.get(target)!] = [alias]
+    else if (AXES.has(target)) put('size', AXES.get(target)!, alias)
+    else if (SIDES.has(target)) put('individualStrokeWeights', SIDES.get(target)!, alias)
+    else if (CORNERS.has(target)) corner(target, CORNERS.get(target)!, alias)
+    else if (target === 'CORNER_RADIUS') for (const [field, name] of CORNERS) corner(field, name, alias)
+    else if (target.startsWith('componentProperties.')) {
+      const properties = new Map(Object.entries((node.componentProperties ?? {}) as object))
+      // a property may have any name, that of a prototype too
+      properties.set(target.slice('componentProperties.'.length), alias)
+      node.componentProperties = Object.fromEntries(properties)
+    }
+  }
+  return { node, item: (list, index) => items.get(`${list} ${index}`) }
+}

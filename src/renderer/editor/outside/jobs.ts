@@ -1,0 +1,133 @@
+import type { Engine } from '../../../../engine/index.ts'
+import type { RestJob } from '../../../shared/cloud/room.ts'
+import { type ImageSource, renderEngineExport } from '../../../shared/export/pipeline.ts'
+import type { Setting } from '../../../shared/export/settings.ts'
+import type { EngineMessage } from '../../../shared/schema/index.ts'
+import type { RestAnswer, RestAnswerPart, RestJobRequest } from '../../../shared/store/rest.ts'
+import { documentSide } from '../sides/side.ts'
+import { type Context, fileJson, nodesJson, type ReadParams } from './document.ts'
+import { discoveryText } from './texts.ts'
+import { variablesLocalJson } from './variables.ts'
+import { applyVariablesPost } from './variables-post.ts'
+
+/** What an editor gives for outside programs. */
+export interface RestHost {
+  engine: Engine
+  fileKey: string
+  images: ImageSource | null
+  /** Hands every change made so far to the store. */
+  flush(): Promise<unknown>
+  openVersion?(id: string): Promise<EngineMessage>
+}
+
+export interface ImageParams {
+  ids?: string[]
+  format?: string
+  scale?: number
+  contents_only?: boolean
+  svg_outline_text?: boolean
+  svg_include_id?: boolean
+  svg_include_node_id?: boolean
+  svg_simplify_stroke?: boolean
+  use_absolute_bounds?: boolean
+}
+
+/** Above it a picture gets smaller. */
+const MAX_PIXELS = 32_000_000
+const SCALES = { least: 0.01, most: 4 }
+
+const FORMATS: Readonly<Record<string, { imageType: Setting['imageType']; contentType: string }>> = {
+  png: { imageType: 'PNG', contentType: 'image/png' },
+  jpg: { imageType: 'JPEG', contentType: 'image/jpeg' },
+  svg: { imageType: 'SVG', contentType: 'image/svg+xml' },
+  pdf: { imageType: 'PDF', contentType: 'application/pdf' },
+}
+const formatOf = ({ format = 'png' }: ImageParams) => FORMATS[format] ?? FORMATS.png!
+
+export function exportSettingsFor(params: ImageParams, size: { x: number; y: number }): Setting {
+  const { imageType } = formatOf(params)
+  const isVector = imageType === 'SVG' || imageType === 'PDF'
+  const asked = Math.min(Math.max(params.scale || 1, SCALES.least), SCALES.most)
+  const fits = Math.sqrt(MAX_PIXELS / Math.max(1, size.x * size.y))
+  return {
+    suffix: '',
+    imageType,
+    constraint: { type: 'CONTENT_SCALE', value: isVector ? 1 : Math.min(asked, fits) },
+    contentsOnly: params.contents_only !== false,
+    svgOutlineText: params.svg_outline_text !== false,
+    svgIDMode: params.svg_include_id || params.svg_include_node_id ? 'ALWAYS' : 'IF_NEEDED',
+    svgForceStrokeMasks: params.svg_simplify_stroke === false,
+    useAbsoluteBounds: params.use_absolute_bounds === true,
+    colorProfile: 'DOCUMENT',
+  }
+}
+
+export async function renderImages(
+  engine: Engine,
+  images: ImageSource | null,
+  params: ImageParams,
+): Promise<RestAnswerPart[]> {
+  const parts: RestAnswerPart[] = []
+  for (const id of new Set(params.ids ?? [])) {
+    const node = engine.readNode(id, { fields: ['size'] })
+    if (!node || node.type === 'DOCUMENT' || node.type === 'CANVAS') continue
+    const settings = exportSettingsFor(params, node.size ?? { x: 1, y: 1 })
+    const { bytes } = await renderEngineExport(engine, images, [id], settings)
+    if (bytes?.length) parts.push({ name: id, bytes, contentType: formatOf(params).contentType })
+  }
+  return parts
+}
+
+async function jsonPart(value: unknown, isPacked = false): Promise<RestAnswerPart[]> {
+  const text = new Blob([JSON.stringify(value)])
+  const stream = isPacked ? text.stream().pipeThrough(new CompressionStream('gzip')) : text.stream()
+  const bytes = new Uint8Array(await new Response(stream).arrayBuffer())
+  return [{ name: 'json', bytes, contentType: 'application/json' }]
+}
+
+/** Answers one question of an outside program. Never throws. */
+export async function runRestJob(host: RestHost, { job, ...request }: RestJobRequest): Promise<RestAnswer> {
+  const { version } = job
+  const context = { name: request.name, lastModified: request.lastModified, version: String(request.seq) }
+  try {
+    if (version === undefined || job.kind === 'variables_post') return await answer(host, job, context)
+    if (!host.openVersion) return { err: "400 This version can't be read here" }
+    const document = await host.openVersion(version).catch(() => null)
+    if (!document) return { err: '404 Version not found' }
+    const side = await documentSide(
+      async (hash) => (await host.images?.(hash)) ?? null,
+      (engine) => engine.load(document),
+    )
+    try {
+      return await answer({ ...host, engine: side.engine }, job, { ...context, version })
+    } finally {
+      side.end()
+    }
+  } catch (error) {
+    return { err: `500 ${(error as Error).message}` }
+  }
+}
+
+async function answer(host: RestHost, { kind, params = {}, body }: RestJob, context: Context) {
+  const { engine } = host
+  switch (kind) {
+    case 'file':
+      return { parts: await jsonPart(await fileJson(engine, params as ReadParams, context)) }
+    case 'nodes':
+      return { parts: await jsonPart(await nodesJson(engine, params as ReadParams, context)) }
+    case 'images':
+      return { parts: await renderImages(engine, host.images, params as ImageParams) }
+    case 'discovery_text':
+      return { parts: await jsonPart(discoveryText(engine), true) }
+    case 'variables_local':
+      return { parts: await jsonPart(variablesLocalJson(engine), true) }
+    case 'variables_post': {
+      const posted = await applyVariablesPost(engine, body)
+      if (!posted.ok) return { err: `${posted.status} ${posted.message}` }
+      await host.flush()
+      return { parts: await jsonPart(posted.answer, true) }
+    }
+    default:
+      return { err: '400 Unknown job' }
+  }
+}

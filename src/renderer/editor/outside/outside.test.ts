@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, page, testEngine } from '../../../../engine/fixture.ts'
+import type { Engine } from '../../../../engine/index.ts'
+import { restBindings } from './bindings.ts'
+import { type OutsideEngine, type ReadParams, RestDocument } from './document.ts'
+import { exportSettingsFor } from './jobs.ts'
+import { rectPath } from './shapes.ts'
+import { typeStyle } from './type-style.ts'
+import { restPaint } from './values.ts'
+import { variablesLocalJson } from './variables.ts'
+import { applyVariablesPost } from './variables-post.ts'
+
+const engineOf = () => {
+  const frame = { type: 'FRAME', transform: { m00: 1, m01: 0, m02: 10, m10: 0, m11: 1, m12: 20 } }
+  const plugin = [
+    { pluginID: 'notes', key: 'a', value: '1' },
+    { pluginID: 'notes', key: 'gone', value: '' },
+    { pluginID: 'shared:__proto__', key: 'b', value: '2' },
+  ]
+  const engine = testEngine(
+    documentOf(
+      page('0:3', 'Second', '"'),
+      layer('1:1', '0:1', '!', frame),
+      layer('1:2', '1:1', '!', { pluginData: plugin }),
+      layer('1:3', '0:1', '"', { type: 'FRAME', resizeToFit: true }),
+    ),
+  )
+  return Object.assign(engine, { destroyed: false }) as unknown as Engine & OutsideEngine
+}
+
+interface Tree {
+  id: string
+  type: string
+  children?: Tree[]
+  [more: string]: unknown
+}
+const read = (params: ReadParams) => new RestDocument(engineOf(), params).document() as unknown as Tree
+const ids = ({ id, children }: Tree): unknown => (children?.length ? [id, ...children.map(ids)] : id)
+
+test('the document holds as much as was asked for, where its layers really are', () => {
+  expect(read({ depth: 0 }).children).toBeUndefined()
+  expect(ids(read({ depth: 1 }))).toEqual(['0:0', '0:1', '0:3'])
+  const whole = read({})
+  expect(ids(whole)).toEqual(['0:0', ['0:1', ['1:1', '1:2'], '1:3'], '0:3'])
+  const [card, group] = whole.children![0]!.children!
+  expect([card!.type, group!.type]).toEqual(['FRAME', 'GROUP'])
+  expect(card!.children![0]!.absoluteBoundingBox).toEqual({ x: 10, y: 20, width: 100, height: 100 })
+  expect(ids(read({ ids: ['1:2'] }))).toEqual(['0:0', ['0:1', ['1:1', '1:2']]])
+  expect(ids(read({ ids: ['9:9'] }))).toBe('0:0')
+  expect(new RestDocument(engineOf(), {}).subtree('9:9')).toBeNull()
+})
+
+test('data of plugins comes to those who name them, under any name', () => {
+  const dataFor = (...plugin_data: string[]) => {
+    const { pluginData, sharedPluginData } = new RestDocument(engineOf(), { plugin_data }).subtree('1:2')!
+    return JSON.stringify([pluginData, sharedPluginData])
+  }
+  expect(dataFor('notes')).toBe('[{"notes":{"a":"1"}},null]')
+  expect(dataFor('shared')).toBe('[null,{"__proto__":{"b":"2"}}]')
+})
+
+test('values have the form that programs expect', () => {
+  expect(restPaint({ type: 'SOLID', opacity: 1, visible: false })).toMatchObject({ visible: false })
+  expect(restPaint({ type: 'SOLID', opacity: 1 })).not.toHaveProperty('opacity')
+  const percent = (value: number) => ({ value, units: 'PERCENT' as const })
+  expect(typeStyle({ fontSize: 10, lineHeight: percent(120), letterSpacing: percent(10) })).toEqual({
+    fontSize: 10,
+    letterSpacing: 1,
+    lineHeightPx: 12,
+    lineHeightPercent: 99.174,
+    lineHeightPercentFontSize: 120,
+    lineHeightUnit: 'FONT_SIZE_%',
+  })
+  expect(rectPath(40, 20, [100, 0, 0, 0])).toMatch(/^M 0 10 C .* 10 0 L 40 0/)
+  const scales = ['png', 'svg'].flatMap((format) =>
+    [10, 0].map((scale) => exportSettingsFor({ format, scale }, { x: 10, y: 10 }).constraint?.value),
+  )
+  expect(scales).toEqual([4, 1, 1, 1])
+  const id = { type: 'VARIABLE_ALIAS', id: 'v' } as const
+  const targets = ['effects[0].radius', 'effects[0].x', 'WIDTH']
+  const bound = restBindings(
+    targets.map((target) => ({ variable: 'v', target })),
+    () => id,
+  )
+  expect(bound.node).toEqual({ effects: [id], size: { x: id } })
+  expect(bound.item('effects', 0)).toEqual({ radius: id, offsetX: id })
+})
+
+test('a request changes variables as a whole or not at all', async () => {
+  const engine = engineOf()
+  const names = () => {
+    const { variables } = variablesLocalJson(engine).meta as { variables: Record<string, { name: string }> }
+    return Object.values(variables).map(({ name }) => name)
+  }
+  const value = (variableId: string, given: unknown) => ({ variableId, modeId: 'day', value: given })
+  const alias = (id: string) => ({ type: 'VARIABLE_ALIAS', id })
+  const variable = (id: string) => ({
+    action: 'CREATE',
+    id,
+    name: id,
+    variableCollectionId: 'brand',
+    resolvedType: 'COLOR',
+  })
+  const request = (...variableModeValues: object[]) => ({
+    variableCollections: [{ action: 'CREATE', id: 'brand', name: 'Brand', initialModeId: 'day' }],
+    variables: [variable('sky'), variable('sea')],
+    variableModeValues,
+  })
+  const blue = { r: 0, g: 0, b: 1 }
+  const refused: [object, string][] = [
+    [{ colours: [] }, 'isn’t part'],
+    [request(value('sky', { r: 2, g: 0, b: 0 })), 'isn’t a value'],
+    [request(value('sky', 3)), 'isn’t a COLOR'],
+    [request(value('sky', alias('sea')), value('sea', alias('sky'))), ''],
+    [request(value('sun', blue)), 'There is no variable sun'],
+  ]
+  for (const [body, message] of refused) {
+    expect(await applyVariablesPost(engine, body)).toMatchObject({
+      ok: false,
+      status: 400,
+      message: expect.stringContaining(message),
+    })
+    expect(names()).toEqual([])
+  }
+  const done = await applyVariablesPost(engine, request(value('sky', blue), value('sea', alias('sky'))))
+  expect(done).toMatchObject({ ok: true, answer: { meta: { tempIdToRealId: { sky: expect.any(String) } } } })
+  expect(names()).toEqual(['sky', 'sea'])
+  engine.undo()
+  expect(names()).toEqual([])
+})

@@ -1,0 +1,65 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { type Box, type Matrix, placedBox } from '../../../shared/geometry/matrix.ts'
+import { rounded } from './type-style.ts'
+
+export interface OutlinePath {
+  path: string
+  windingRule: 'NONZERO' | 'EVENODD'
+}
+
+/** How far a curve's handles lie along the edges, of a quarter circle. */
+const ARC = 0.5522847498
+
+export function boxOf(transform: Matrix, width: number, height: number): Box {
+  const box = placedBox(transform, { x: width, y: height })
+  return { x: rounded(box.x), y: rounded(box.y), width: rounded(box.width), height: rounded(box.height) }
+}
+
+const at = (...numbers: number[]) => numbers.map(rounded).join(' ')
+
+/** `radii` from the top left corner on, clockwise. */
+export function rectPath(width: number, height: number, radii: readonly number[]): string {
+  const most = Math.min(width, height) / 2
+  const [a = 0, b = 0, c = 0, d = 0] = radii.map((radius) => Math.min(Math.max(radius, 0), most))
+  if (a + b + c + d === 0)
+    return `M ${at(0, 0)} L ${at(width, 0)} L ${at(width, height)} L ${at(0, height)} L ${at(0, 0)} Z`
+  const near = (radius: number) => radius * (1 - ARC)
+  const parts = [`M ${at(0, a)}`]
+  if (a) parts.push(`C ${at(0, near(a), near(a), 0, a, 0)}`)
+  parts.push(`L ${at(width - b, 0)}`)
+  if (b) parts.push(`C ${at(width - near(b), 0, width, near(b), width, b)}`)
+  parts.push(`L ${at(width, height - c)}`)
+  if (c) parts.push(`C ${at(width, height - near(c), width - near(c), height, width - c, height)}`)
+  parts.push(`L ${at(d, height)}`)
+  if (d) parts.push(`C ${at(near(d), height, 0, height - near(d), 0, height - d)}`)
+  return `${parts.join(' ')} L ${at(0, a)} Z`
+}
+
+export function ellipsePath(width: number, height: number): string {
+  const [x, y] = [width / 2, height / 2]
+  const [dx, dy] = [x * ARC, y * ARC]
+  return [
+    `M ${at(width, y)}`,
+    `C ${at(width, y + dy, x + dx, height, x, height)}`,
+    `C ${at(x - dx, height, 0, y + dy, 0, y)}`,
+    `C ${at(0, y - dy, x - dx, 0, x, 0)}`,
+    `C ${at(x + dx, 0, width, y - dy, width, y)} Z`,
+  ].join(' ')
+}
+
+export function isFullEllipse({ arcData }: Pick<NodeRecord, 'arcData'>): boolean {
+  if (!arcData) return true
+  const { startingAngle = 0, endingAngle = 0, innerRadius = 0 } = arcData
+  const whole = endingAngle === 0 || Math.abs(endingAngle - 2 * Math.PI) < 1e-6
+  return startingAngle === 0 && whole && innerRadius === 0
+}
+
+/** The filled outlines of a drawing. */
+export function svgPaths(svg: string): OutlinePath[] {
+  const drawing = new DOMParser().parseFromString(svg, 'image/svg+xml')
+  return [...drawing.querySelectorAll('path[d]')].flatMap((path): OutlinePath[] => {
+    if (path.getAttribute('fill') === 'none') return []
+    const isEven = path.getAttribute('fill-rule') === 'evenodd'
+    return [{ path: path.getAttribute('d') ?? '', windingRule: isEven ? 'EVENODD' : 'NONZERO' }]
+  })
+}

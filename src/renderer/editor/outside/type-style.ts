@@ -1,0 +1,82 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { weightOf } from '../plugins/host/values/texts.ts'
+import { restPaint } from './values.ts'
+
+/** A text's own style, or that of a stretch of it. */
+export type Styled = Partial<NodeRecord>
+
+const SIZE = 12
+/** A font's own line height where nobody knows it. */
+const LINE = 1.21
+
+export const rounded = (value: number): number => Math.round(value * 1000) / 1000
+const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
+
+/** The style of a text; with `base`, only what a stretch of it has otherwise. */
+export function typeStyle(
+  style: Styled,
+  base?: Styled,
+  intrinsicLineHeight?: number,
+): Record<string, unknown> {
+  const has = (field: keyof NodeRecord) => field in style && (!base || !same(style[field], base[field]))
+  const size = style.fontSize ?? base?.fontSize ?? SIZE
+  const out: Record<string, unknown> = {}
+
+  if (has('fontName')) {
+    const { family = 'Inter', style: name = 'Regular', postscript } = style.fontName ?? {}
+    out.fontFamily = family
+    if (postscript) out.fontPostScriptName = postscript
+    out.fontStyle = name
+    out.italic = /italic|oblique/i.test(name)
+    out.fontWeight = weightOf(name)
+  }
+  if (has('fontSize')) out.fontSize = size
+  if (!base && 'textAlignHorizontal' in style) out.textAlignHorizontal = style.textAlignHorizontal ?? 'LEFT'
+  if (!base && 'textAlignVertical' in style) out.textAlignVertical = style.textAlignVertical ?? 'TOP'
+  if (has('letterSpacing')) {
+    const { value = 0, units = 'PERCENT' } = style.letterSpacing ?? {}
+    out.letterSpacing = rounded(units === 'PERCENT' ? (size * value) / 100 : value)
+  }
+  if (has('lineHeight'))
+    Object.assign(out, lineHeight(style.lineHeight, size, intrinsicLineHeight ?? size * LINE))
+  if (has('textCase') && (style.textCase ?? 'ORIGINAL') !== 'ORIGINAL') out.textCase = style.textCase
+  if (has('textDecoration') && (style.textDecoration ?? 'NONE') !== 'NONE')
+    out.textDecoration = style.textDecoration
+  if (base) {
+    if (style.fillPaints) out.fills = style.fillPaints.map((paint) => restPaint(paint))
+  } else {
+    const { textAutoResize = 'NONE', textTruncation, maxLines, paragraphSpacing, paragraphIndent } = style
+    if (textAutoResize !== 'NONE') out.textAutoResize = textAutoResize
+    if (textTruncation === 'ENDING') {
+      out.textTruncation = 'ENDING'
+      if (maxLines) out.maxLines = maxLines
+    }
+    if (paragraphSpacing) out.paragraphSpacing = paragraphSpacing
+    if (paragraphIndent) out.paragraphIndent = paragraphIndent
+  }
+  const link = has('hyperlink') && style.hyperlink
+  if (link && link.guid) out.hyperlink = { type: 'NODE', nodeID: String(link.guid) }
+  else if (link && link.url) out.hyperlink = { type: 'URL', url: link.url }
+  return out
+}
+
+function lineHeight(stored: NodeRecord['lineHeight'], size: number, intrinsic: number) {
+  const { value = 100, units = 'PERCENT' } = stored ?? {}
+  if (units === 'PIXELS')
+    return {
+      lineHeightPx: rounded(value),
+      lineHeightPercent: rounded((value / intrinsic) * 100),
+      lineHeightPercentFontSize: rounded((value / size) * 100),
+      lineHeightUnit: 'PIXELS',
+    }
+  const percent = units === 'RAW' ? value * 100 : value
+  if (units !== 'RAW' && (units !== 'PERCENT' || percent === 100))
+    return { lineHeightPx: rounded(intrinsic), lineHeightPercent: 100, lineHeightUnit: 'INTRINSIC_%' }
+  const px = (size * percent) / 100
+  return {
+    lineHeightPx: rounded(px),
+    lineHeightPercent: rounded((px / intrinsic) * 100),
+    lineHeightPercentFontSize: rounded(percent),
+    lineHeightUnit: 'FONT_SIZE_%',
+  }
+}

@@ -1,0 +1,137 @@
+import type { NodeRecord } from '../../../../engine/index.ts'
+import { apply, invert, type Matrix } from '../../../shared/geometry/matrix.ts'
+import type { Color } from '../../../shared/schema/index.ts'
+import { normalizeHash } from '../images/thumb-hash.ts'
+
+export type Paint = NonNullable<NodeRecord['fillPaints']>[number]
+export type Effect = NonNullable<NodeRecord['effects']>[number]
+export type Grid = NonNullable<NodeRecord['layoutGrids']>[number]
+/** The variables that rule fields of a value, by the names that outside programs know. */
+export type Bound = Record<string, unknown>
+
+const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
+export const restColor = ({ r, g, b, a }: Color = BLACK) => ({ r, g, b, a: a ?? 1 })
+export const restMatrix = ({ m00, m01, m02, m10, m11, m12 }: Matrix) => [
+  [m00, m01, m02],
+  [m10, m11, m12],
+]
+
+const withBound = (bound: Bound | undefined) =>
+  bound && Object.keys(bound).length > 0 ? { boundVariables: bound } : {}
+
+const IDENTITY: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
+
+const SCALE_MODES: Readonly<Record<string, string>> = {
+  FILL: 'FILL',
+  FIT: 'FIT',
+  TILE: 'TILE',
+  STRETCH: 'STRETCH',
+}
+
+export function restPaint(paint: Paint, bound?: Bound): Record<string, unknown> {
+  const { type = 'SOLID', blendMode = 'NORMAL', opacity, transform = IDENTITY } = paint
+  const common = {
+    blendMode,
+    type,
+    ...(paint.visible === false && { visible: false }),
+    ...(opacity !== undefined && opacity !== 1 && { opacity }),
+  }
+  return { ...common, ...paintFields(paint, type, transform), ...withBound(bound) }
+}
+
+function paintFields(paint: Paint, type: string, transform: Matrix): Record<string, unknown> {
+  if (type === 'SOLID') return { color: restColor(paint.color) }
+  if (type.startsWith('GRADIENT_')) {
+    const own = invert(transform)
+    const stops = (paint.stopsVar?.length ? paint.stopsVar : paint.stops) ?? []
+    return {
+      gradientHandlePositions: [apply(own, 0, 0.5), apply(own, 1, 0.5), apply(own, 0, 1)],
+      gradientStops: stops.map(({ color, position }) => ({
+        color: restColor(color),
+        position: position ?? 0,
+      })),
+    }
+  }
+  switch (type) {
+    case 'IMAGE':
+    case 'VIDEO': {
+      const scaleMode = SCALE_MODES[paint.imageScaleMode ?? 'FILL'] ?? 'FILL'
+      const imageRef = normalizeHash(paint.image?.hash)
+      const videoRef = type === 'VIDEO' && normalizeHash(paint.video?.hash)
+      const filters = Object.entries(paint.paintFilter ?? {}).filter(([, value]) => typeof value === 'number')
+      return {
+        scaleMode,
+        ...(imageRef && { imageRef }),
+        ...(videoRef && { videoRef }),
+        ...(scaleMode === 'STRETCH' && { imageTransform: restMatrix(transform) }),
+        ...(scaleMode === 'TILE' && { scalingFactor: paint.scale ?? 1 }),
+        ...(paint.rotation && { rotation: paint.rotation }),
+        ...(filters.some(([, value]) => value !== 0) && { filters: Object.fromEntries(filters) }),
+      }
+    }
+    case 'PATTERN':
+      return {
+        ...(paint.sourceNodeId && { sourceNodeId: paint.sourceNodeId }),
+        tileType: paint.patternTileType ?? 'RECTANGULAR',
+        scalingFactor: paint.scale ?? 1,
+        spacing: paint.patternSpacing ?? { x: 0, y: 0 },
+        horizontalAlignment: paint.horizontalAlignment ?? 'START',
+      }
+    case 'NOISE':
+      return {
+        color: restColor(paint.color),
+        noiseType: paint.noiseType ?? 'MONOTONE',
+        density: paint.density ?? 1,
+        noiseSize: paint.noiseSize?.x ?? 0.5,
+      }
+    default:
+      return {}
+  }
+}
+
+const EFFECTS: Readonly<Record<string, string>> = {
+  DROP_SHADOW: 'DROP_SHADOW',
+  INNER_SHADOW: 'INNER_SHADOW',
+  FOREGROUND_BLUR: 'LAYER_BLUR',
+  BACKGROUND_BLUR: 'BACKGROUND_BLUR',
+  NOISE: 'NOISE',
+  GRAIN: 'TEXTURE',
+  GLASS: 'GLASS',
+}
+
+/** Null for an effect that outside programs have no name for. */
+export function restEffect(effect: Effect, bound?: Bound): Record<string, unknown> | null {
+  const type = EFFECTS[effect.type ?? 'DROP_SHADOW']
+  if (!type) return null
+  const isShadow = type.endsWith('_SHADOW')
+  return {
+    type,
+    visible: effect.visible !== false,
+    radius: effect.radius ?? 0,
+    ...(isShadow && {
+      color: restColor(effect.color),
+      blendMode: effect.blendMode ?? 'NORMAL',
+      offset: { x: effect.offset?.x ?? 0, y: effect.offset?.y ?? 0 },
+      spread: effect.spread ?? 0,
+    }),
+    ...(type === 'DROP_SHADOW' && { showShadowBehindNode: effect.showShadowBehindNode === true }),
+    ...withBound(bound),
+  }
+}
+
+export function restGrid(grid: Grid, bound?: Bound): Record<string, unknown> {
+  const pattern = grid.pattern === 'GRID' ? 'GRID' : grid.axis === 'Y' ? 'ROWS' : 'COLUMNS'
+  return {
+    pattern,
+    sectionSize: grid.sectionSize ?? 10,
+    visible: grid.visible !== false,
+    color: restColor(grid.color),
+    ...(pattern !== 'GRID' && {
+      alignment: grid.type ?? 'STRETCH',
+      gutterSize: grid.gutterSize ?? 0,
+      offset: grid.offset ?? 0,
+      count: grid.numSections ?? 0,
+    }),
+    ...withBound(bound),
+  }
+}

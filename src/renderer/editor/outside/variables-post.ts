@@ -1,0 +1,308 @@
+import { E_READONLY, type Engine, OK } from '../../../../engine/index.ts'
+import { isObject } from '../../../shared/json.ts'
+import { restId } from './ids.ts'
+
+/** Who such changes are by, among those beside the person who write into the document. */
+const ACTOR = 2900
+const LABEL = 'Change variables'
+/** ms that a person's gesture may take meanwhile. */
+const PATIENCE = 5000
+const LOOK = 50
+const TYPES = ['BOOLEAN', 'FLOAT', 'STRING', 'COLOR']
+const MOST = 10_000
+
+type Fields = Record<string, unknown>
+type Action = 'CREATE' | 'UPDATE' | 'DELETE'
+
+export type PostAnswer = { ok: true; answer: Fields } | { ok: false; status: number; message: string }
+
+class Refused extends Error {}
+const refuse = (message: string): never => {
+  throw new Refused(message)
+}
+
+interface Mode {
+  id: string
+  name: string
+  parentModeId?: string
+}
+interface Model {
+  collections: Map<
+    string,
+    { id: string; name: string; remote: boolean; isExtension: boolean; parent: string | null; modes: Mode[] }
+  >
+  variables: Map<
+    string,
+    {
+      id: string
+      name: string
+      collection: string
+      type: string
+      remote: boolean
+      /** By mode, the variable that gives the value there. */
+      aliases: Map<string, string>
+    }
+  >
+  /** The document's ids by those of outside programs. */
+  ids: Map<string, string>
+}
+
+/** What a request is checked against. */
+export function modelOf(engine: Engine): Model {
+  const ids = new Map<string, string>()
+  const collections: Model['collections'] = new Map()
+  for (const each of engine.variableCollections({ includeRemote: true })) {
+    ids.set(restId(each), each.id)
+    collections.set(each.id, {
+      id: each.id,
+      name: each.name,
+      remote: each.remote === true,
+      isExtension: each.isExtension === true,
+      parent: (each.parentCollectionId as string | undefined) ?? null,
+      modes: each.modes.map(({ modeId, name, parentModeId }) => ({
+        id: modeId,
+        name,
+        ...(parentModeId !== undefined && { parentModeId: String(parentModeId) }),
+      })),
+    })
+  }
+  const variables: Model['variables'] = new Map()
+  for (const each of engine.variables(null, { includeRemote: true })) {
+    ids.set(restId(each), each.id)
+    const values = Object.entries(each.valuesByMode as Fields)
+    variables.set(each.id, {
+      id: each.id,
+      name: each.name,
+      collection: String(each.variableCollectionId),
+      type: String(each.resolvedType),
+      remote: each.remote === true,
+      aliases: new Map(
+        values.flatMap(([mode, value]): [string, string][] =>
+          isObject(value) && typeof value.alias === 'string' ? [[mode, value.alias]] : [],
+        ),
+      ),
+    })
+  }
+  return { collections, variables, ids }
+}
+
+const LISTS = ['variableCollections', 'variableModes', 'variables', 'variableModeValues'] as const
+type Body = Record<(typeof LISTS)[number], Fields[]>
+
+function bodyOf(given: unknown): Body {
+  const body = isObject(given) ? given : refuse('The request needs a JSON object')
+  for (const name of Object.keys(body))
+    if (!LISTS.includes(name as never)) refuse(`“${name}” isn’t part of the request`)
+  const lists = LISTS.map((name): [string, Fields[]] => {
+    const list = body[name] ?? []
+    if (!Array.isArray(list) || list.length > MOST || !list.every(isObject))
+      return refuse(`${name} needs a list of at most ${MOST} changes`)
+    return [name, list]
+  })
+  const result = Object.fromEntries(lists) as Body
+  for (const name of LISTS.slice(0, 3))
+    for (const [at, change] of result[name].entries()) {
+      const isKnown = ['CREATE', 'UPDATE', 'DELETE'].includes(change.action as Action)
+      if (!isKnown) refuse(`${name}[${at}].action is CREATE, UPDATE or DELETE`)
+      if (change.action !== 'CREATE' && typeof change.id !== 'string') refuse(`${name}[${at}].id is missing`)
+      if (change.action === 'CREATE' && typeof change.name !== 'string')
+        refuse(`${name}[${at}].name is missing`)
+    }
+  for (const [at, change] of result.variableModeValues.entries()) {
+    const { variableId, modeId, value } = change
+    if (typeof variableId !== 'string' || typeof modeId !== 'string')
+      refuse(`variableModeValues[${at}] needs variableId and modeId`)
+    if (!isValue(value)) refuse(`variableModeValues[${at}].value isn’t a value of a variable`)
+  }
+  return result
+}
+
+const isPart = (part: unknown) => typeof part === 'number' && part >= 0 && part <= 1
+
+function isValue(value: unknown): boolean {
+  if (value === null || ['boolean', 'string'].includes(typeof value)) return true
+  if (typeof value === 'number') return Number.isFinite(value)
+  if (!isObject(value)) return false
+  if (value.type === 'VARIABLE_ALIAS') return typeof value.id === 'string'
+  const { r, g, b, a = 1 } = value
+  return [r, g, b, a].every(isPart)
+}
+
+const FITS: Readonly<Record<string, (value: unknown) => boolean>> = {
+  BOOLEAN: (value) => typeof value === 'boolean',
+  FLOAT: (value) => typeof value === 'number',
+  STRING: (value) => typeof value === 'string',
+  COLOR: (value) => isObject(value),
+}
+
+/** Writes a request step by step; what it names by temporary ids it finds again. */
+class Writer {
+  /** By the request's temporary ids. */
+  readonly made = new Map<string, string>()
+  /** Variables that were led to others. */
+  readonly led = new Set<string>()
+  /** Modes of new collections come with them: the first one takes the request's name for it. */
+  readonly #modes = new Map<string, string>()
+
+  constructor(
+    readonly engine: Engine,
+    readonly model: Model,
+  ) {}
+
+  id(given: unknown, what: string): string {
+    const id = String(given ?? '')
+    return this.made.get(id) ?? this.model.ids.get(id) ?? refuse(`There is no ${what} ${id}`)
+  }
+
+  mode = (given: unknown) => this.#modes.get(String(given)) ?? String(given)
+
+  run(name: Parameters<Engine['runCommand']>[0], args: Fields, what: string): string | undefined {
+    const { status, created, error } = this.engine.runCommand(name, args)
+    if (status !== OK) refuse(`${what} was refused${error?.code ? ` (${error.code})` : ''}`)
+    return created[0]
+  }
+
+  note(change: Fields, id: string | undefined): string {
+    if (!id) return refuse('Nothing was made')
+    if (typeof change.id === 'string') this.made.set(change.id, id)
+    return id
+  }
+
+  collection(change: Fields): void {
+    const { action, name, initialModeId } = change
+    if (action === 'CREATE') {
+      const id = this.note(change, this.run('CREATE_VARIABLE_COLLECTION', { name }, `The collection ${name}`))
+      const [first] = this.engine.variableCollections().find((each) => each.id === id)?.modes ?? []
+      if (first && typeof initialModeId === 'string') {
+        this.#modes.set(initialModeId, first.modeId)
+        this.made.set(initialModeId, first.modeId)
+      }
+      return
+    }
+    const collection = this.id(change.id, 'collection')
+    if (this.model.collections.get(collection)?.remote) refuse(`${change.id} belongs to a library`)
+    if (action === 'DELETE') this.run('DELETE_VARIABLE_COLLECTION', { collection }, `Deleting ${change.id}`)
+    else if (name !== undefined)
+      this.run('RENAME_VARIABLE_COLLECTION', { collection, name: String(name) }, `Renaming ${change.id}`)
+  }
+
+  modeChange(change: Fields): void {
+    const { action, name } = change
+    const known = this.mode(change.id)
+    const collection =
+      change.variableCollectionId === undefined
+        ? this.engine.variableCollections().find(({ modes }) => modes.some(({ modeId }) => modeId === known))
+            ?.id
+        : this.id(change.variableCollectionId, 'collection')
+    if (!collection) refuse(`There is no mode ${change.id}`)
+    if (action === 'CREATE') {
+      const mode = this.run('ADD_VARIABLE_MODE', { collection, name }, `The mode ${name}`)
+      if (mode && typeof change.id === 'string') this.#modes.set(change.id, mode)
+      this.note(change, mode)
+    } else if (action === 'DELETE')
+      this.run('DELETE_VARIABLE_MODE', { collection, mode: known }, `Deleting ${change.id}`)
+    else if (name !== undefined)
+      this.run(
+        'RENAME_VARIABLE_MODE',
+        { collection, mode: known, name: String(name) },
+        `Renaming ${change.id}`,
+      )
+  }
+
+  variable(change: Fields): void {
+    const { action, name, resolvedType: type } = change
+    if (action === 'CREATE') {
+      if (!TYPES.includes(type as string)) refuse(`The type of ${name} is one of ${TYPES.join(', ')}`)
+      const collection = this.id(change.variableCollectionId, 'collection')
+      this.describe(
+        this.note(change, this.run('CREATE_VARIABLE', { collection, type, name }, `The variable ${name}`)),
+        change,
+      )
+      return
+    }
+    const variable = this.id(change.id, 'variable')
+    if (this.model.variables.get(variable)?.remote) refuse(`${change.id} belongs to a library`)
+    if (action === 'DELETE')
+      return void this.run('DELETE_VARIABLES', { variables: [variable] }, `Deleting ${change.id}`)
+    if (name !== undefined)
+      this.run('RENAME_VARIABLE', { variable, name: String(name) }, `Renaming ${change.id}`)
+    this.describe(variable, change)
+  }
+
+  describe(variable: string, change: Fields): void {
+    const { description, hiddenFromPublishing: hidden, scopes, codeSyntax } = change
+    const what = `Changing ${change.id ?? change.name}`
+    if (description !== undefined)
+      this.run('SET_VARIABLE_DESCRIPTION', { variable, description: String(description) }, what)
+    if (hidden !== undefined)
+      this.run('SET_VARIABLE_HIDDEN', { variables: [variable], hidden: hidden === true }, what)
+    if (scopes !== undefined) this.run('SET_VARIABLE_SCOPES', { variables: [variable], scopes }, what)
+    if (isObject(codeSyntax))
+      for (const [platform, value] of Object.entries(codeSyntax))
+        this.run('SET_VARIABLE_CODE_SYNTAX', { variable, platform, value: String(value ?? '') }, what)
+  }
+
+  value({ variableId, modeId, value: given }: Fields): void {
+    const variable = this.id(variableId, 'variable')
+    const alias =
+      isObject(given) && given.type === 'VARIABLE_ALIAS' ? this.id(given.id, 'variable') : undefined
+    const type = String(this.engine.variable(variable)?.resolvedType)
+    if (given !== null && !alias && !FITS[type]?.(given))
+      refuse(`The value for ${variableId} isn’t a ${type}`)
+    const value = alias ? { alias } : isObject(given) ? { a: 1, ...given } : given
+    if (alias) this.led.add(variable)
+    const mode = this.mode(modeId)
+    this.run('SET_VARIABLE_VALUE', { variable, mode, value }, `The value of ${variableId}`)
+  }
+}
+
+/** A variable that leads back to itself would have no value. */
+function refuseCircles({ engine, led }: Writer): void {
+  const { variables } = modelOf(engine)
+  for (const start of led) {
+    const seen = new Set<string>()
+    const open = [...(variables.get(start)?.aliases.values() ?? [])]
+    for (let id = open.pop(); id !== undefined; id = open.pop()) {
+      if (id === start) refuse(`${variables.get(start)?.name} would lead back to itself`)
+      if (seen.has(id)) continue
+      seen.add(id)
+      open.push(...(variables.get(id)?.aliases.values() ?? []))
+    }
+  }
+}
+
+/** Changes variables as an outside program asks: all or nothing, and one step for whoever undoes it. */
+export async function applyVariablesPost(engine: Engine, given: unknown): Promise<PostAnswer> {
+  const fail = (status: number, message: string): PostAnswer => ({ ok: false, status, message })
+  let body: Body
+  try {
+    body = bodyOf(given)
+  } catch (error) {
+    return fail(400, (error as Error).message)
+  }
+  // nobody's drag becomes part of it
+  for (const end = performance.now() + PATIENCE; !engine.idle(); ) {
+    if (performance.now() > end || engine.destroyed) return fail(503, 'The file is busy. Try again.')
+    await new Promise((done) => setTimeout(done, LOOK))
+  }
+  const status = engine.actorBegin(ACTOR, { label: LABEL, undoTo: 0 })
+  if (status === E_READONLY) return fail(403, 'This file is read-only')
+  if (status !== OK) return fail(503, 'The file is busy. Try again.')
+  let isDone = false
+  try {
+    const writer = new Writer(engine, modelOf(engine))
+    for (const change of body.variableCollections) writer.collection(change)
+    for (const change of body.variableModes) writer.modeChange(change)
+    for (const change of body.variables) writer.variable(change)
+    for (const change of body.variableModeValues) writer.value(change)
+    refuseCircles(writer)
+    isDone = true
+    const tempIdToRealId = Object.fromEntries(writer.made)
+    return { ok: true, answer: { status: 200, error: false, meta: { tempIdToRealId } } }
+  } catch (error) {
+    const { message } = error as Error
+    return fail(400, error instanceof Refused ? message : `The variables couldn't be changed: ${message}`)
+  } finally {
+    engine.actorEnd(!isDone)
+  }
+}

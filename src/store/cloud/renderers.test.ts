@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import type { RestJobRequest } from '../../shared/store/rest.ts'
+import type { CloudLinks } from './links.ts'
+import { Renderers } from './renderers.ts'
+
+test('a question goes to the editor that somebody looks at, and its answer to the room', async () => {
+  const said: object[] = []
+  const asked: string[] = []
+  const steps: string[] = []
+  let [hellos, count] = [0, 0]
+  const links = {
+    live: () => ({
+      say: (message: object) => said.push(message),
+      rehello: () => hellos++,
+      sent: async () => void steps.push('sent'),
+    }),
+    record: (fileKey: string) => (fileKey === 'plan' ? { key: 'room', since: 7 } : null),
+    client: {
+      async call(_: string, { params }: { params: { name: string } }) {
+        steps.push(params.name)
+        if (params.name === 'lost') throw new Error('no line')
+      },
+    },
+  } as unknown as CloudLinks
+  const renderers = new Renderers(links, {
+    file: () => ({ name: 'Plan', updatedAt: 5 }),
+    randomText: () => String(++count),
+    publish: (_, { to, seq }: RestJobRequest) => asked.push(`${to} ${seq}`),
+    log() {},
+  })
+  const job = { kind: 'file' } as const
+  const ask = () => renderers.restJob('plan', 'j', job)
+  ask()
+  expect(said.splice(0)).toMatchObject([
+    { t: 'rest-job-failed', err: expect.stringContaining('503 No client') },
+  ])
+
+  const [page, helper] = [{}, {}]
+  renderers.restRender('plan', true, { helper: true }, undefined, helper)
+  expect(renderers.flags('plan')).toEqual({ render: true, helper: true })
+  renderers.restRender('plan', true, {}, undefined, page)
+  renderers.restRender('plan', true, {}, undefined, page)
+  ask()
+  // its page closes without a word
+  renderers.releaseRenderersOf(page)
+  ask()
+  expect([asked, hellos]).toEqual([['r_2 7', 'r_1 7'], 3])
+
+  const part = { bytes: new Uint8Array([1]), contentType: 'text/plain' }
+  await renderers.restAnswer('plan', 'j', { parts: [{ name: 'json', ...part }] })
+  await renderers.restAnswer('plan', 'j', { parts: [{ name: 'lost', ...part }] })
+  await renderers.restAnswer('plan', 'j', { err: 'x'.repeat(2000) })
+  expect(steps).toEqual(['json', 'sent', 'lost'])
+  expect(said).toMatchObject([
+    { t: 'rest-job-done', parts: [{ name: 'json', size: 1, sha1: expect.stringMatching(/^[0-9a-f]{40}$/) }] },
+    { t: 'rest-job-failed', err: "The render's upload failed: no line" },
+    { t: 'rest-job-failed', err: 'x'.repeat(1000) },
+  ])
+  await expect(renderers.restAnswer('plan', 'j', { parts: [{}] })).rejects.toMatchObject({ code: 'invalid' })
+  await expect(renderers.restAnswer('other', 'j', { err: '' })).rejects.toThrow('shared')
+})
