@@ -220,6 +220,8 @@ test('a version is named, looked at, restored and taken back', async () => {
   await named.click()
   await main.page.locator('.version-preview canvas').waitFor()
   await expect.poll(() => main.page.locator('.version-preview > [data-ds="Spinner"]').count()).toBe(0)
+  // the layers beside it are the version's
+  await row(main, 'Promo').click()
   await shot('preview')
   await press(main, 'Restore this version')
   await expect.poll(() => read(main, PROMO)).toMatchObject({ x: 410 })

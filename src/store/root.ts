@@ -223,7 +223,7 @@ export class LocalStore implements ServedStore {
     const { ws, documents, log, options } = this.#parts
     const keys = [...ws.files.keys()]
     void documents.versions.thinAll(keys).catch((error) => log('error', 'version thinning failed', error))
-    void this.branches.load()
+    this.branches.reopened()
     const delay = options.gcDelayMs === undefined ? FIRST_SWEEP_MS : options.gcDelayMs
     if (delay !== null) this.operations.scheduleSweep(delay)
   }

@@ -40,6 +40,10 @@ export const LEFT_PANELS = [
 
 /** What the left panel shows for the rail's tabs; a tab whose place is empty isn't offered. */
 export const LEFT_TABS = [
+  {
+    name: 'tab.version',
+    when: (ui) => ui.railTab === 'file' && ui.versionDialog === 'history' && ui.historyVersion != null,
+  },
   { name: 'tab.find', when: (ui) => ui.railTab === 'file' && ui.find != null },
   { name: 'tab.assets', when: (ui) => ui.railTab === 'assets' },
   { name: 'tab.agents', when: (ui) => ui.railTab === 'agents' },

@@ -95,5 +95,6 @@ export interface BranchesRepository {
   ): Promise<BranchReview>
   withdrawReview(branchFileKey: string): Promise<BranchReview>
   closeReview(branchFileKey: string): Promise<BranchReview>
-  undoMerge(branchFileKey: string): Promise<BranchRecord>
+  /** Once the main file is as it was before the merge; "begin" before anybody takes it there. */
+  undoMerge(branchFileKey: string, step?: 'begin'): Promise<BranchRecord>
 }

@@ -196,6 +196,26 @@ it('makes every branch active whose merge is undone with an older one, and merge
   await store.shutdown()
 }, 30_000)
 
+it('ends an undone merge after a kill between the main file and its branches, or leaves it merged', async () => {
+  for (const isRestored of [false, true]) {
+    const name = `undo-${isRestored}`
+    const { store, main, branch } = await parted(name)
+    const { branchFileKey: other } = await store.branches.create(main, 'Other')
+    await edit(store, other, added('5:2'))
+    const { branch: first } = await merge(store, branch)
+    await merge(store, other)
+    await store.branches.undoMerge(branch, 'begin')
+    if (isRestored) await restored(store, main, first.preMergeVersionId!)
+    await store.shutdown()
+
+    const again = await open(name)
+    await again.branches.idle()
+    const statuses = [branch, other].map(async (each) => (await again.branches.get(each)).status)
+    expect(await Promise.all(statuses)).toEqual(isRestored ? ['active', 'active'] : ['merged', 'merged'])
+    await again.shutdown()
+  }
+}, 30_000)
+
 it('never thins out what undoing a merge goes back to', () => {
   const DAY = 86_400_000
   const autosave = (id: string, createdAt: number, isKept?: true) => ({

@@ -29,6 +29,8 @@ export interface UpdateUnderWay {
 export interface LastMerge {
   /** of its batch in the main file's journal */
   seq: number
+  /** The main file is being taken back to before it. */
+  undoing?: true
   /** What the record said of it, while it is undone: that can be undone too. */
   undone?: Pick<BranchRecord, 'mergedAt' | 'mergedBy' | 'mergeVersionId' | 'preMergeVersionId' | 'archivedAt'>
 }

@@ -12,7 +12,7 @@ import type { BranchHost, MergeUnderWay, StoredBranch, UpdateUnderWay } from './
 import { marksOf, mergeOf, updateMarks, withMarks } from './marks.ts'
 import { snapshotOf } from './preview.ts'
 import type { Previews } from './previews.ts'
-import { merged, requireActive, unmerged, updated, versionTexts, wentWith } from './records.ts'
+import { holds, merged, requireActive, unmerged, updated, versionTexts, wentWith } from './records.ts'
 import type { SharedBranches } from './shared.ts'
 import type { BranchShelf } from './shelf.ts'
 
@@ -166,14 +166,33 @@ export class Merging {
     return shelf.known(branchFileKey) ?? before
   }
 
+  /** Says that the main file is about to be taken back, so that a kill in between is made good. */
+  beginUndo(branchFileKey: string): Promise<BranchRecord> {
+    return this.shelf.change(branchFileKey, (record) => {
+      const { merge } = unmerged(record)
+      return merge ? { ...record, merge: { seq: merge.seq, undoing: true } } : record
+    })
+  }
+
   /** The main file was taken back to before the merge, and with it all that was merged since. */
   async undo(branchFileKey: string): Promise<BranchRecord> {
     const { host, shelf } = this
     const first = await shelf.get(branchFileKey)
-    const branch = await shelf.change(branchFileKey, unmerged)
     const main = marksOf((await host.headTable(first.mainFileKey)).table)
     for (const other of shelf.of(first.mainFileKey))
       if (wentWith(other, first, main)) await shelf.change(other.branchFileKey, unmerged)
-    return branch
+    return shelf.change(branchFileKey, unmerged)
+  }
+
+  /** Ends what a kill left between the main file and its branch. */
+  async endUndos(): Promise<void> {
+    const { host, shelf } = this
+    for (const record of shelf.all()) {
+      const { branchFileKey, mainFileKey, merge } = record
+      if (!merge?.undoing) continue
+      const main = marksOf((await host.headTable(mainFileKey)).table)
+      if (!holds(main, record)) await this.undo(branchFileKey)
+      else await shelf.change(branchFileKey, (now) => ({ ...now, merge: { seq: merge.seq } }))
+    }
   }
 }

@@ -124,7 +124,8 @@ export const wentWith = (record: StoredBranch, first: StoredBranch, main: Marks)
   record.merge.seq > (first.merge?.seq ?? Number.POSITIVE_INFINITY) &&
   !holds(main, record)
 
-const holds = (main: Marks, record: StoredBranch) =>
+/** Whether the main file holds the last merge of the branch. */
+export const holds = (main: Marks, record: StoredBranch) =>
   record.merge !== undefined && main.get(mergeOf(record)) === String(record.merge.seq)
 
 /** The record once an undone merge is back in the main file or, where that may be, gone from it again. */

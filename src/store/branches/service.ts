@@ -65,6 +65,19 @@ export class BranchService {
     return this.#shelf.load()
   }
 
+  /** Once, when the workspace was opened. */
+  reopened(): void {
+    this.#track(
+      this.load().then(() => this.#merging.endUndos()),
+      'an undone merge was cut short',
+    )
+  }
+
+  #track(work: Promise<unknown>, failure: string) {
+    const tracked = work.catch((error) => this.host.log('warn', `branches: ${failure}`, error))
+    this.#following = Promise.all([this.#following, tracked])
+  }
+
   async get(branchFileKey: string): Promise<BranchRecord> {
     const record = await this.#shelf.get(branchFileKey)
     // nobody waits for the network: news come as an event
@@ -253,8 +266,8 @@ export class BranchService {
     return this.#merging.merge(branchFileKey, input)
   }
 
-  undoMerge(branchFileKey: string): Promise<BranchRecord> {
-    return this.#merging.undo(branchFileKey)
+  undoMerge(branchFileKey: string, step?: unknown): Promise<BranchRecord> {
+    return step === 'begin' ? this.#merging.beginUndo(branchFileKey) : this.#merging.undo(branchFileKey)
   }
 
   // ---------------------------------------------------------------- what happens to files
@@ -268,10 +281,7 @@ export class BranchService {
       if (status === 'active') this.#notices.changed(branchFileKey, seq)
     const isTurnable = own?.point !== undefined || branches.some(({ merge }) => merge?.undone)
     if (!isTurnable || !mayTurnMarks(change)) return
-    const following = this.#follow(change).catch((error) =>
-      this.host.log('warn', `${fileKey}: what it holds of its branches wasn't noted`, error),
-    )
-    this.#following = Promise.all([this.#following, following])
+    this.#track(this.#follow(change), `what ${fileKey} holds wasn't noted`)
   }
 
   /** Resolves when the records know what every document holds. */

@@ -7,6 +7,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import { CanvasController } from '../../input/index.ts'
 import { closeHistory } from './history.ts'
+import { shownVersionOf } from './VersionLayers.tsx'
 
 /** A version over the open document's canvas, to look around in. */
 export function VersionPreview() {
@@ -40,9 +41,14 @@ class Viewer {
     if (engine.load(document) !== 0) throw new Error('the version could not be read')
     engine.setViewerMode(true)
     engine.setTool('HAND')
-    const { page } = ed.store
-    if (engine.pages().some(({ guid }) => guid === page)) engine.setCurrentPage(page)
+    const looked = shownVersionOf(ed)
+    // the page that somebody looks at stays, from one version to the next
+    const wanted = looked.get().shown?.page ?? ed.store.page
+    const pages = engine.pages().map(({ guid }) => guid)
+    const page = pages.find((guid) => guid === wanted) ?? pages[0] ?? ''
+    engine.setCurrentPage(page)
     if (isFirst) engine.setCamera(ed.engine.getCamera())
+    looked.set({ shown: { id, engine, page } })
     return true
   }
 
@@ -60,6 +66,7 @@ class Viewer {
 
   end() {
     this.#ended = true
+    shownVersionOf(this.ed).set({ shown: null })
     this.#controller?.detach()
     this.#engine?.then(
       (engine) => engine.destroyed || engine.destroy(),

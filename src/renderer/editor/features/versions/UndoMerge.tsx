@@ -27,15 +27,18 @@ export function UndoMerge({ ed, branch, versions, merges, onDone }: UndoMergePro
     .map(({ id }) => merges.get(id)!.name)
   const undo = async () => {
     setBusy(true)
+    const { branches } = getStoreClient()
     const title = say('Merge of “{name}” undone', { name: branch.name })
-    // the file first: what can't be taken out of it stays merged
-    if (before && (await restoreVersion(ed, before, title)))
-      await getStoreClient()
-        .branches.undoMerge(branch.branchFileKey)
-        .then(
-          () => showToast({ message: say('Merge undone') }),
-          () => showToast({ kind: 'error', message: say('Unable to undo merge') }),
-        )
+    try {
+      await branches.undoMerge(branch.branchFileKey, 'begin')
+      // the file first: what can't be taken out of it stays merged
+      if (before && (await restoreVersion(ed, before, title))) {
+        await branches.undoMerge(branch.branchFileKey)
+        showToast({ message: say('Merge undone') })
+      }
+    } catch {
+      showToast({ kind: 'error', message: say('Unable to undo merge') })
+    }
     ed.ui.set({ historyVersion: null })
     onDone()
   }

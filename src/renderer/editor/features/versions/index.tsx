@@ -5,6 +5,7 @@ import { closeHistory } from './history.ts'
 import { VersionPreview } from './Preview.tsx'
 import { Savepoint } from './Savepoint.tsx'
 import { VersionHistoryPanel } from './VersionHistoryPanel.tsx'
+import { VersionLayers } from './VersionLayers.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -24,6 +25,7 @@ function Dialogs() {
 export const feature: Feature = {
   places: {
     'right.versions': VersionHistoryPanel,
+    'tab.version': VersionLayers,
     'canvas.version-preview': VersionPreview,
     'over.versions': Dialogs,
   },

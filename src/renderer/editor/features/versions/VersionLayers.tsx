@@ -1,0 +1,108 @@
+import { useCallback, useMemo, useState, useSyncExternalStore } from 'react'
+import type { Engine } from '../../../../../engine/index.ts'
+import { LayerRow, PageRow, PanelSection, size, useT, VirtualList } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { visibleRows } from '../../controller/layer-rows.ts'
+import { treeOf } from '../../controller/layer-tree.ts'
+import { Store } from '../../controller/store.ts'
+import { editorLayerIcon, layerKind, layerShape, lookOf } from '../../layers/kinds.ts'
+import { perFile } from '../../per-file.ts'
+
+/** The version that is being looked at, and its page on show. */
+export interface ShownVersion {
+  id: string
+  engine: Engine
+  page: string
+}
+
+/** Told by the preview, for whoever shows what is in it. */
+export const shownVersionOf = perFile(
+  (_: object) => new Store<{ shown: ShownVersion | null }>({ shown: null }),
+)
+
+/** In place of the document's own pages and layers: those of the version over its canvas. */
+export function VersionLayers() {
+  const store = shownVersionOf(useEditor())
+  const { shown } = useSyncExternalStore(store.subscribe, store.get)
+  if (!shown || shown.engine.destroyed) return null
+  const showPage = (page: string) => {
+    shown.engine.setCurrentPage(page)
+    store.set({ shown: { ...shown, page } })
+  }
+  return (
+    <>
+      <VersionPages shown={shown} onPage={showPage} />
+      <Layers key={`${shown.id} ${shown.page}`} shown={shown} />
+    </>
+  )
+}
+
+function VersionPages({ shown, onPage }: { shown: ShownVersion; onPage: (page: string) => void }) {
+  const t = useT()
+  const pages = useMemo(() => shown.engine.pages(), [shown.engine, shown.id])
+  return (
+    <PanelSection title={t('Pages')} className="pages version-pages">
+      {pages.map(({ guid, name }) => (
+        <PageRow
+          key={guid}
+          id={guid}
+          name={name}
+          current={guid === shown.page}
+          onSelect={() => onPage(guid)}
+        />
+      ))}
+    </PanelSection>
+  )
+}
+
+function Layers({ shown: { engine, page } }: { shown: ShownVersion }) {
+  const t = useT()
+  const tree = useMemo(() => treeOf(engine, page), [engine, page])
+  const [open, setOpen] = useState<ReadonlySet<string>>(new Set())
+  const [selected, select] = useState<string | null>(null)
+  const rows = useMemo(() => visibleRows(tree, open), [tree, open])
+  const renderRow = useCallback(
+    (index: number) => {
+      const { id, depth, expandable, expanded } = rows[index]!
+      const look = lookOf(tree, id)
+      if (!look) return null
+      const parent = lookOf(tree, tree.nodes.get(id)?.parent)
+      return (
+        <LayerRow
+          id={id}
+          depth={depth}
+          name={look.name ?? ''}
+          icon={editorLayerIcon(look, parent)}
+          iconLabel={t(layerKind(look, parent))}
+          shape={layerShape(look)}
+          expanded={expandable ? expanded : undefined}
+          strong={depth === 0}
+          hidden={!look.visible}
+          selected={id === selected}
+          onClick={() => {
+            select(id)
+            engine.setSelection([id])
+          }}
+          onDoubleClick={() => engine.command('ZOOM_TO_SELECTION')}
+          onToggleExpand={() => {
+            const next = new Set(open)
+            if (!next.delete(id)) next.add(id)
+            setOpen(next)
+          }}
+        />
+      )
+    },
+    [rows, tree, open, selected, engine, t],
+  )
+  return (
+    <div className="layers">
+      <VirtualList
+        role="tree"
+        label={t('Layers')}
+        count={rows.length}
+        rowHeight={size['layer-row']}
+        renderRow={renderRow}
+      />
+    </div>
+  )
+}
