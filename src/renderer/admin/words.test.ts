@@ -34,4 +34,8 @@ test('a number is read as the language writes it', () => {
   expect(readNumber('4.250')).toBe(4250)
   expect(readNumber('0,25')).toBe(0.25)
   expect(readNumber(' ')).toBeNaN()
+  for (const wrong of ['1.5', '0.25', '1e3', '0x10', '1.2345', '-']) expect(readNumber(wrong)).toBeNaN()
+  setLocale('en')
+  for (const wrong of ['0,5', '1,5', '12,00']) expect(readNumber(wrong)).toBeNaN()
+  expect(readNumber('1,234.5')).toBe(1234.5)
 })

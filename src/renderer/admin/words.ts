@@ -64,12 +64,14 @@ export function formatHours(hours: number): string {
   return hours % 24 === 0 ? tp(hours / 24, '{n} day', '{n} days') : tp(hours, '{n} hour', '{n} hours')
 }
 
-/** A number as people write it in the page's language: "4,250" in English is "4.250" in Turkish. */
+/** A number as people write it in the page's language: "4,250" in English is "4.250" in Turkish. NaN for anything else. */
 export function readNumber(text: string): number {
   const decimal = (1.5).toLocaleString(intlLocale()).charAt(1)
   const group = decimal === ',' ? '.' : ','
-  const plain = text.replace(/\s/g, '').replaceAll(group, '').replace(decimal, '.')
-  return plain === '' ? Number.NaN : Number(plain)
+  const plain = text.replace(/\s/g, '')
+  // a group mark stands before three digits: elsewhere it is somebody's decimal mark, and the number would be another
+  const isNumber = new RegExp(`^-?(\\d+|\\d{1,3}(\\${group}\\d{3})+)?(\\${decimal}\\d+)?$`).test(plain)
+  return isNumber && /\d/.test(plain) ? Number(plain.replaceAll(group, '').replace(decimal, '.')) : Number.NaN
 }
 
 /** A number as a field holds it, without groups. */

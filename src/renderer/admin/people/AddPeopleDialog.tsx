@@ -29,7 +29,9 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
   const [seat, setSeat] = useState(defaultSeat)
   const [workspaceId, setWorkspace] = useState(NONE)
   const [billingGroupId, setBilling] = useState(NONE)
-  const emails = text.split(/[\s,;]+/).filter(Boolean)
+  // the same address typed twice is one person
+  const typed = text.toLowerCase().split(/[\s,;]+/)
+  const emails = [...new Set(typed.filter(Boolean))]
   const roles: readonly OrgRole[] = ['member', 'admin', 'guest']
   const add = () =>
     run(

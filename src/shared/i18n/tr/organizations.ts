@@ -151,6 +151,17 @@ export const organizations: Catalogue = {
   // gates
   'This organization': 'Bu kuruluş',
   'Agree to {org}’s policies to go on.': 'Devam etmek için {org} politikalarını kabul et.',
+  'Agree to {org}’s policies to open this file.': 'Bu dosyayı açmak için {org} politikalarını kabul et.',
+  'Agree to your organization’s policies to open this file.':
+    'Bu dosyayı açmak için kuruluşunun politikalarını kabul et.',
+  'Opening the file…': 'Dosya açılıyor…',
+  'This file’s organization isn’t known yet. Try again in a moment.':
+    'Bu dosyanın kuruluşu henüz bilinmiyor. Birazdan tekrar dene.',
+  'This file is locked: your organization’s key can’t be reached.':
+    'Bu dosya kilitli: kuruluşunun anahtarına ulaşılamıyor.',
+  'Your copy stays on this computer. It opens again once your organization’s key can be reached.':
+    'Kopyan bu bilgisayarda kalır. Kuruluşunun anahtarına ulaşılınca yeniden açılır.',
+  'You don’t have access to this file any more.': 'Artık bu dosyaya erişimin yok.',
   'Review policies': 'Politikaları incele',
   Agree: 'Kabul et',
   '{org} requires two-factor authentication for guests.': '{org}, konuklardan iki adımlı doğrulama istiyor.',

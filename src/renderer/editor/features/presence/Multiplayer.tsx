@@ -1,9 +1,9 @@
-import { useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { AudioWidget } from './AudioWidget.tsx'
 import { ViewerBanner } from './Banner.tsx'
 import { Bells } from './Bells.tsx'
 import { CursorChat } from './CursorChat.tsx'
+import { FileBlocked } from './FileBlocked.tsx'
 import { usePresence } from './hooks.ts'
 import { presenceOf } from './service.ts'
 import './presence.css'
@@ -17,7 +17,6 @@ export const Multiplayer = () => (
 )
 
 function Notices() {
-  const t = useT()
   const [{ shared, role, blocked, audio }] = usePresence()
   return (
     <div className="people-notices">
@@ -25,8 +24,8 @@ function Notices() {
       <Bells />
       {audio.inCall && <AudioWidget />}
       {blocked && (
-        <div className="people-banner" role="alert">
-          {t('Your organization’s rules keep this file closed for now. Your copy stays on this computer.')}
+        <div className="people-blocked" role="alert">
+          <FileBlocked {...blocked} />
         </div>
       )}
     </div>

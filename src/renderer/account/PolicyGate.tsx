@@ -1,0 +1,54 @@
+import { useState } from 'react'
+import { EmptyState, useT } from '../design/index.ts'
+import { type GatePolicy, PolicyModal } from './gates.tsx'
+
+interface PolicyGateProps {
+  title: string
+  policies: readonly GatePolicy[]
+  /** Fails with what the person reads. */
+  onAgree: (policyId: string) => Promise<unknown>
+  /** Nothing is left to agree to. */
+  onMet?: () => void
+}
+
+/** An organisation's policies, one after the other, before its content. */
+export function PolicyGate({ title, policies, onAgree, onMet }: PolicyGateProps) {
+  const t = useT()
+  const [agreed, setAgreed] = useState<ReadonlySet<string>>(new Set())
+  const [isReading, setReading] = useState(true)
+  const [error, setError] = useState<string | null>(null)
+  const next = policies.find(({ id }) => !agreed.has(id))
+  const agree = async (id: string) => {
+    try {
+      await onAgree(id)
+    } catch (reason) {
+      setError((reason as Error).message)
+      return setReading(false)
+    }
+    setError(null)
+    const all = new Set([...agreed, id])
+    setAgreed(all)
+    if (policies.every((policy) => all.has(policy.id))) onMet?.()
+  }
+  return (
+    <div className="gate" data-gate="policy">
+      <EmptyState
+        size="page"
+        icon="24.lock.small"
+        title={title}
+        body={error ?? (next ? undefined : t('Opening the file…'))}
+        action={
+          next && !isReading ? { label: t('Review policies'), onClick: () => setReading(true) } : undefined
+        }
+      />
+      {isReading && next && (
+        <PolicyModal
+          key={next.id}
+          policy={next}
+          onAgree={() => agree(next.id)}
+          onCancel={() => setReading(false)}
+        />
+      )}
+    </div>
+  )
+}
