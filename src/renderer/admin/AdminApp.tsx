@@ -42,8 +42,9 @@ function OrgHeader() {
 }
 
 function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initial'>) {
-  const { store, orgId, workspace } = useAdmin()
-  const groups = areasFor(Boolean(workspace))
+  const state = useAdmin()
+  const { store, orgId, workspace } = state
+  const groups = areasFor(state)
   const areas = groups.flatMap((group) => group.areas)
   const [shown, setShown] = useState<AreaId | undefined>(initial)
   const area = areas.find(({ id }) => id === shown) ?? (areas[0] as Area)

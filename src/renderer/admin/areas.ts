@@ -1,7 +1,7 @@
 /** The console's places, in the order they are shown. */
 import type { ComponentType } from 'react'
 import type { IconName } from '../design/index.ts'
-import type { AreaId } from './context.ts'
+import type { AdminInputs, AreaId, ConsoleStore } from './context.ts'
 import { ActivityTab } from './logs/ActivityTab.tsx'
 import { DeveloperLogsTab } from './logs/DeveloperLogsTab.tsx'
 import { Dashboard } from './overview/Dashboard.tsx'
@@ -23,6 +23,8 @@ export interface Area {
   label: string
   icon: IconName
   page: ComponentType<{ onView: (area: AreaId) => void }>
+  /** Shown only where this is there. */
+  needs?: keyof ConsoleStore | 'fonts'
 }
 
 interface AreaGroup {
@@ -30,8 +32,20 @@ interface AreaGroup {
   areas: readonly Area[]
 }
 
-const LIBRARIES: Area = { id: 'libraries', label: 'Libraries', icon: '24.book', page: LibrariesTab }
-const PLUGINS: Area = { id: 'plugins', label: 'Plugins and widgets', icon: '24.plugin', page: PluginsTab }
+const LIBRARIES: Area = {
+  id: 'libraries',
+  label: 'Libraries',
+  icon: '24.book',
+  page: LibrariesTab,
+  needs: 'orgLibraries',
+}
+const PLUGINS: Area = {
+  id: 'plugins',
+  label: 'Plugins and widgets',
+  icon: '24.plugin',
+  page: PluginsTab,
+  needs: 'plugins',
+}
 
 const GROUPS: readonly AreaGroup[] = [
   { label: '', areas: [{ id: 'dashboard', label: 'Dashboard', icon: '24.home', page: Dashboard }] },
@@ -52,7 +66,7 @@ const GROUPS: readonly AreaGroup[] = [
       { id: 'workspaces', label: 'Workspaces', icon: '24.building', page: WorkspacesTab },
       { id: 'drafts', label: 'Unassigned drafts', icon: '24.file', page: DraftsTab },
       LIBRARIES,
-      { id: 'fonts', label: 'Fonts', icon: '24.text', page: FontsTab },
+      { id: 'fonts', label: 'Fonts', icon: '24.text', page: FontsTab, needs: 'fonts' },
       PLUGINS,
     ],
   },
@@ -78,4 +92,8 @@ const WORKSPACE: readonly AreaGroup[] = [
   },
 ]
 
-export const areasFor = (workspaceOnly: boolean): readonly AreaGroup[] => (workspaceOnly ? WORKSPACE : GROUPS)
+export const areasFor = ({ workspace, store, fonts }: AdminInputs): readonly AreaGroup[] =>
+  (workspace ? WORKSPACE : GROUPS).map((group) => ({
+    ...group,
+    areas: group.areas.filter(({ needs }) => !needs || (needs === 'fonts' ? fonts : store[needs])),
+  }))

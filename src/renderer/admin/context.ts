@@ -8,8 +8,13 @@ import { downloadBytes } from '../boot/download.ts'
 import { dismissToast, showToast } from '../design/index.ts'
 import type { SharedFonts } from './fonts.ts'
 
-type Always = 'admin' | 'orgLibraries' | 'plugins'
-export type ConsoleStore = Pick<OrganisationStore, Always> & Partial<Omit<OrganisationStore, Always>>
+type Groups = 'groups' | 'createGroup' | 'updateGroup' | 'setGroupMembers' | 'deleteGroup'
+interface Facets extends Omit<OrganisationStore, 'orgs' | 'teams'> {
+  orgs: Pick<OrganisationStore['orgs'], 'get' | Groups>
+  teams: Pick<OrganisationStore['teams'], 'update'>
+}
+/** What a store lacks has no place in the console. */
+export type ConsoleStore = Pick<Facets, 'admin'> & Partial<Facets>
 
 /** The console's places. */
 export type AreaId =
@@ -112,10 +117,10 @@ export function useAdmin(): AdminState {
 }
 
 /** A facet that the screen is only shown with. */
-export function useFacet<Name extends keyof OrganisationStore>(name: Name): OrganisationStore[Name] {
+export function useFacet<Name extends keyof Facets>(name: Name): Facets[Name] {
   const facet = useAdmin().store[name]
   if (!facet) throw new Error(`the console has no ${name}`)
-  return facet as OrganisationStore[Name]
+  return facet as Facets[Name]
 }
 
 export interface Loaded<Value> {
@@ -138,4 +143,11 @@ export function useLoad<Value>(load: () => Promise<Value>, deps: readonly unknow
     }
   }, [version, ...deps])
   return state
+}
+
+/** Governance as the screens need it: whether it answers here, and whether the larger plan is on. */
+export function useGovernance() {
+  const { store, orgId } = useAdmin()
+  const { data: overview } = useLoad(async () => store.governance?.overview(orgId), [orgId])
+  return { overview, on: overview?.governancePlus === true, available: store.governance !== undefined }
 }

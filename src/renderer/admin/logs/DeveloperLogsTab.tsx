@@ -1,8 +1,9 @@
 import { useState } from 'react'
+import { REQUIRES_GOVERNANCE_PLUS } from '../../../shared/cloud/governance.ts'
 import type { DeveloperLogEntry, DeveloperLogQuery } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, TextInput } from '../../design/index.ts'
-import { useAdmin, useFacet } from '../context.ts'
+import { useAdmin, useFacet, useGovernance } from '../context.ts'
 import { Table, type TableColumn } from '../Table.tsx'
 import { formatDateTime } from '../words.ts'
 import { LoadMore } from './ActivityTab.tsx'
@@ -21,12 +22,13 @@ const RANGES: Record<string, string> = {
   LAST_30D: 'Last 30 days',
 }
 
-export const DeveloperLogsTab = () =>
-  useAdmin().store.governance ? (
-    <Logs />
-  ) : (
-    <p className="admin-note">{t("Developer logs aren't available here.")}</p>
-  )
+export function DeveloperLogsTab() {
+  const { available, on, overview } = useGovernance()
+  if (on) return <Logs />
+  if (available && !overview) return null
+  const note = available ? t(REQUIRES_GOVERNANCE_PLUS) : t("Developer logs aren't available here.")
+  return <p className="admin-note">{note}</p>
+}
 
 function Logs() {
   const { orgId } = useAdmin()

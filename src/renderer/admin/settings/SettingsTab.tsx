@@ -8,7 +8,7 @@ import {
 import { ASKED_SEATS, SEATS, type SettingsPatch } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
+import { useAdmin, useGovernance, useLoad } from '../context.ts'
 import { ConfirmDialog } from '../dialogs.tsx'
 import { SeatApprovalDialog } from '../overview/requests.tsx'
 import {
@@ -76,13 +76,6 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
     {children}
   </section>
 )
-
-/** Governance as the settings need it: whether it answers here, and whether the larger plan is on. */
-function useGovernance() {
-  const { store, orgId } = useAdmin()
-  const { data: overview } = useLoad(async () => store.governance?.overview(orgId), [orgId])
-  return { overview, on: overview?.governancePlus === true, available: store.governance !== undefined }
-}
 
 export function SettingsTab() {
   const { store, orgId, run } = useAdmin()

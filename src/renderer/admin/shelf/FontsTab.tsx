@@ -10,11 +10,7 @@ import { useNames } from './names.ts'
 
 export function FontsTab() {
   const { fonts } = useAdmin()
-  return fonts ? (
-    <Fonts fonts={fonts} />
-  ) : (
-    <p className="admin-note">{t('Fonts can be uploaded in the desktop app.')}</p>
-  )
+  return fonts && <Fonts fonts={fonts} />
 }
 
 const newest = ({ faces }: FontFamily) => Math.max(...faces.map(({ uploadedAt }) => uploadedAt))

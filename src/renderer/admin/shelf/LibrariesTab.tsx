@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { LibrarySummary } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Badge, Checkbox, Icon, SearchField, tooltipProps } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
+import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
 import { FILE_TYPE_LABEL, formatAgo, formatCount } from '../words.ts'
 import { ManageLibraryDialog } from './ManageLibraryDialog.tsx'
@@ -36,16 +36,14 @@ export function ApprovedMark({ library, workspaceId, names }: ApprovedMarkProps)
 }
 
 export function LibrariesTab() {
-  const { store, orgId, workspace, now } = useAdmin()
+  const { orgId, workspace, now } = useAdmin()
+  const libraries = useFacet('orgLibraries')
   const [text, setText] = useState('')
   const [approved, setApproved] = useState(false)
   const [open, setOpen] = useState<string>()
   const names = useNames()
   const query = { text, approved, workspaceId: workspace?.id }
-  const { data } = useLoad(
-    () => store.orgLibraries.list(orgId, query),
-    [orgId, text, approved, workspace?.id],
-  )
+  const { data } = useLoad(() => libraries.list(orgId, query), [orgId, text, approved, workspace?.id])
   const columns: TableColumn<LibrarySummary>[] = [
     {
       id: 'name',

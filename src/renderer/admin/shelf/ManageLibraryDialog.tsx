@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, Switch } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
+import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { ConfirmDialog, DoneDialog, Field } from '../dialogs.tsx'
 import { FILE_TYPE_LABEL, formatCount } from '../words.ts'
 import type { Names } from './names.ts'
@@ -20,8 +20,9 @@ interface ManageLibraryDialogProps {
 
 /** A library for one scope at a time; each change is made at once. */
 export function ManageLibraryDialog({ libraryKey, names, onClose }: ManageLibraryDialogProps) {
-  const { store, orgId, run, workspace } = useAdmin()
-  const { data: library } = useLoad(() => store.orgLibraries.get(orgId, libraryKey), [orgId, libraryKey])
+  const { orgId, run, workspace } = useAdmin()
+  const libraries = useFacet('orgLibraries')
+  const { data: library } = useLoad(() => libraries.get(orgId, libraryKey), [orgId, libraryKey])
   const first = workspace ? `workspace:${workspace.id}` : `org:${orgId}`
   const [place, setPlace] = useState(first)
   const [asked, setAsked] = useState<LibraryEditorType>()
@@ -33,7 +34,7 @@ export function ManageLibraryDialog({ libraryKey, names, onClose }: ManageLibrar
     library.settings.find((row) => row.scope.type === type && (id === undefined || row.scope.id === id))
   const row = rowOf(scope.type, scope.id)
   const save = (patch: Omit<LibrarySettingInput, 'scope'>) =>
-    run(() => store.orgLibraries.updateSettings(orgId, libraryKey, { scope, ...patch }))
+    run(() => libraries.updateSettings(orgId, libraryKey, { scope, ...patch }))
   const turnOn = (type: LibraryEditorType) => save({ defaults: { [type]: true } })
   if (asked)
     return (

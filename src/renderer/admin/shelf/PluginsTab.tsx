@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ExtensionKind, PluginRequest, PrivatePlugin } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Badge, Button, SegmentedControl } from '../../design/index.ts'
-import { useAdmin, useLoad } from '../context.ts'
+import { useAdmin, useFacet, useLoad } from '../context.ts'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { formatAgo, nameOf } from '../words.ts'
 import { type GroupedApproval, groupApprovals } from './approvals.ts'
@@ -16,12 +16,13 @@ export function StateBadge({ state }: Pick<PluginRequest, 'state'>) {
 }
 
 export function PluginsTab() {
-  const { store, orgId, run, now, workspace, onTryPlugin } = useAdmin()
+  const { orgId, run, now, workspace, onTryPlugin } = useAdmin()
+  const extensions = useFacet('plugins')
   const [kind, setKind] = useState<ExtensionKind>('plugin')
   const [adding, setAdding] = useState(false)
   const [reviewed, setReviewed] = useState<string>()
   const names = useNames()
-  const { data } = useLoad(() => store.plugins.admin(orgId, kind), [orgId, kind])
+  const { data } = useLoad(() => extensions.admin(orgId, kind), [orgId, kind])
   const inView = ({ org, workspaceIds }: GroupedApproval) =>
     !workspace || org || workspaceIds.includes(workspace.id)
   const approved = groupApprovals(data?.approved ?? []).filter(inView)
@@ -35,9 +36,9 @@ export function PluginsTab() {
   const remove = ({ pluginId, org, workspaceIds, name }: GroupedApproval) =>
     run(
       async () => {
-        if (workspace) return store.plugins.unapprove(orgId, pluginId, workspace.id)
-        if (org) await store.plugins.unapprove(orgId, pluginId)
-        for (const id of workspaceIds) await store.plugins.unapprove(orgId, pluginId, id)
+        if (workspace) return extensions.unapprove(orgId, pluginId, workspace.id)
+        if (org) await extensions.unapprove(orgId, pluginId)
+        for (const id of workspaceIds) await extensions.unapprove(orgId, pluginId, id)
       },
       t('Removed {name}', { name }),
     )

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ExtensionKind, PluginRequest } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Button, Checkbox, RadioGroup, TextArea, TextInput } from '../../design/index.ts'
-import { useAdmin } from '../context.ts'
+import { useAdmin, useFacet } from '../context.ts'
 import { AskDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
 import { formatDate, nameOf } from '../words.ts'
 import { EVERYONE, isPluginId, type ScopeChoice, scopeOf } from './approvals.ts'
@@ -48,7 +48,8 @@ interface AddPluginDialogProps {
 }
 
 export function AddPluginDialog({ kind, workspaceId, names, onClose }: AddPluginDialogProps) {
-  const { store, orgId, run } = useAdmin()
+  const { orgId, run } = useAdmin()
+  const plugins = useFacet('plugins')
   const [typedId, setId] = useState('')
   const [typedName, setName] = useState('')
   const [choice, setChoice] = useState(EVERYONE)
@@ -64,7 +65,7 @@ export function AddPluginDialog({ kind, workspaceId, names, onClose }: AddPlugin
       title={plugin ? t('Add plugin') : t('Add widget')}
       confirm={t('Add')}
       ok={isPluginId(pluginId) && name !== '' && placed}
-      onConfirm={() => run(() => store.plugins.approve(orgId, approval), t('Approved {name}', { name }))}
+      onConfirm={() => run(() => plugins.approve(orgId, approval), t('Approved {name}', { name }))}
       onClose={onClose}
     >
       <p className="admin-note">
@@ -140,7 +141,8 @@ function Demands({ request }: { request: PluginRequest }) {
 }
 
 export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
-  const { store, orgId, run, workspace } = useAdmin()
+  const { orgId, run, workspace } = useAdmin()
+  const plugins = useFacet('plugins')
   const asked = request.workspaceId
   const [choice, setChoice] = useState<ScopeChoice>(asked ? { org: false, ids: [asked] } : EVERYONE)
   const [reason, setReason] = useState('')
@@ -172,14 +174,11 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
   const approve = () => {
     const ids = scope.type === 'workspace' && { workspaceIds: scope.ids }
     const answer = { approve: true, ...ids }
-    return run(() => store.plugins.answer(orgId, request.id, answer), t('Approved {name}', { name }))
+    return run(() => plugins.answer(orgId, request.id, answer), t('Approved {name}', { name }))
   }
   const decline = async () => {
     const answer = { approve: false, ...(reason.trim() && { reason: reason.trim() }) }
-    const done = await run(
-      () => store.plugins.answer(orgId, request.id, answer),
-      t('Declined {name}', { name }),
-    )
+    const done = await run(() => plugins.answer(orgId, request.id, answer), t('Declined {name}', { name }))
     if (done) onClose()
   }
   return (

@@ -1,7 +1,6 @@
 import { useMemo } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
 import { AdminApp } from '../../admin/AdminApp.tsx'
-import type { ConsoleStore } from '../../admin/context.ts'
 import { useAdminWorkspace } from '../account/organizations.ts'
 import { useBrowser } from '../browser.ts'
 
@@ -10,8 +9,15 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
   const { org } = useBrowser().backend
   const access = useMemo(() => ({ get: org.orgs.get, workspaces: org.admin.workspaces }), [org])
   const workspace = useAdminWorkspace(access, info.id, info) ?? undefined
+  // libraries and plugins of an organisation aren't served yet
   const store = useMemo(
-    () => ({ ...org, teams: org.teams, orgs: org.orgs }) as unknown as ConsoleStore,
+    () => ({
+      admin: org.admin,
+      orgs: org.orgs,
+      teams: org.teams,
+      identity: org.identity,
+      governance: org.governance,
+    }),
     [org],
   )
   return <AdminApp orgId={info.id} store={store} workspace={workspace} onBack={onBack} />

@@ -261,7 +261,6 @@ export const admin: Catalogue = {
   'Uploaded by': 'Yükleyen',
   'Date added': 'Eklenme tarihi',
   'Remove font': 'Yazı tipini kaldır',
-  'Fonts can be uploaded in the desktop app.': 'Yazı tipleri masaüstü uygulamasında yüklenebilir.',
   'Fonts uploaded here are available in the font picker for files in {org}. Admins should only upload fonts they own or have a license to use.':
     'Burada yüklenen yazı tipleri {org} dosyalarının yazı tipi seçicisinde çıkar. Yöneticiler yalnızca sahibi oldukları ya da kullanma lisansı olan yazı tiplerini yüklemeli.',
   'No fonts uploaded yet': 'Henüz yazı tipi yüklenmedi',
