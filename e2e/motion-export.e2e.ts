@@ -112,7 +112,7 @@ test('a timeline leaves in every format, with its sound, and looks the same in e
   const lottie = read(await save('Lottie', 'json'))
   const pictures = await played(read(await save('SVG', 'svg')), lottie)
   const archive = await save('dotLottie', 'lottie')
-  expect(execFileSync('unzip', ['-p', archive, 'animations/animation.json'], { encoding: 'utf8' })).toContain(
+  expect(execFileSync('unzip', ['-p', archive, 'animations/Scene.json'], { encoding: 'utf8' })).toContain(
     '"comp_0"',
   )
   for (const [kind, shots] of Object.entries(pictures)) {

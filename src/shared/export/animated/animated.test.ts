@@ -1,5 +1,7 @@
+import { strFromU8, strToU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import type { MotionSample, MotionShape, Six } from '../../motion/scene.ts'
+import { joinDotLotties, writeDotLottie } from './archive.ts'
 import { sayEffects } from './effects.ts'
 import { encodeGif, gifDelay } from './gif.ts'
 import { keysOf } from './keys.ts'
@@ -189,4 +191,22 @@ test('GIFs keep their speed and what can be seen through', async () => {
   expect(text.startsWith('GIF89a')).toBe(true)
   expect(text).not.toContain('NETSCAPE')
   expect(String.fromCharCode(...(await encodeGif(frames, { fps: 10, loop: true }))!)).toContain('NETSCAPE')
+})
+
+test('several animations share one archive, each with its own pictures', () => {
+  const png = Uint8Array.of(1, 2, 3)
+  const one = (name: string) => {
+    const document = strToU8(JSON.stringify({ assets: [{ id: 'image_0', p: 'image_0.png' }] }))
+    return { name, bytes: writeDotLottie(name, document, [png]) }
+  }
+  const files = unzipSync(joinDotLotties([one('Intro'), one('Intro')]))
+  expect(Object.keys(files).sort()).toEqual([
+    'animations/Intro.json',
+    'animations/Intro_2.json',
+    'images/a0_image_0.png',
+    'images/a1_image_0.png',
+    'manifest.json',
+  ])
+  expect(strFromU8(files['animations/Intro_2.json']!)).toContain('"p":"a1_image_0.png"')
+  expect(files['images/a1_image_0.png']).toEqual(png)
 })

@@ -1,21 +1,54 @@
-import { zipSync } from 'fflate'
+import { strFromU8, strToU8, unzipSync, type Zippable, zipSync } from 'fflate'
+
+/** dotLottie archives: a manifest, Lottie documents and their pictures. */
+
+/** The name of an animation's document in its archive; `index` tells those of one name apart. */
+export const animationId = (name: string, index: number): string => {
+  const plain = name.replace(/[^\p{L}\p{N}_-]+/gu, '_') || 'animation'
+  return index ? `${plain}_${index + 1}` : plain
+}
+
+function archiveOf(ids: readonly string[], files: Zippable): Uint8Array {
+  const animations = ids.map((id) => ({ id, speed: 1, loop: true }))
+  const manifest = { version: '1', generator: 'Mirelo', author: 'Mirelo', animations }
+  // the same design makes the same file
+  return zipSync(
+    { 'manifest.json': strToU8(JSON.stringify(manifest)), ...files },
+    { mtime: new Date(1980, 0, 2) },
+  )
+}
+
+// pictures are packed already
+const picture = (png: Uint8Array) => [png, { level: 0 }] as const satisfies Zippable[string]
 
 /** A Lottie document with its pictures as `image_0.png` and so on. */
 export function writeDotLottie(
+  name: string,
   document: Uint8Array,
   pictures: readonly Uint8Array[],
-  loop: boolean,
 ): Uint8Array {
-  const id = 'animation'
-  const manifest = { version: '1', generator: 'Mirelo', animations: [{ id, speed: 1, loop }] }
-  return zipSync(
-    {
-      'manifest.json': new TextEncoder().encode(JSON.stringify(manifest)),
-      [`animations/${id}.json`]: document,
-      // these are packed already
-      ...Object.fromEntries(pictures.map((png, i) => [`images/image_${i}.png`, [png, { level: 0 }]])),
-    },
-    // the same design makes the same file
-    { mtime: new Date(1980, 0, 2) },
-  )
+  const id = animationId(name, 0)
+  return archiveOf([id], {
+    [`animations/${id}.json`]: document,
+    ...Object.fromEntries(pictures.map((png, i) => [`images/image_${i}.png`, picture(png)])),
+  })
+}
+
+/** Several archives of one animation each as one. */
+export function joinDotLotties(archives: readonly { name: string; bytes: Uint8Array }[]): Uint8Array {
+  const ids: string[] = []
+  const files: Zippable = {}
+  for (const [i, { name, bytes }] of archives.entries()) {
+    const first = animationId(name, 0)
+    const id = ids.includes(first) ? animationId(name, i) : first
+    ids.push(id)
+    for (const [path, content] of Object.entries(unzipSync(bytes))) {
+      if (path.startsWith('images/')) files[`images/a${i}_${path.slice(7)}`] = picture(content)
+      else if (path.startsWith('animations/'))
+        files[`animations/${id}.json`] = strToU8(
+          strFromU8(content).replaceAll('"p":"image_', `"p":"a${i}_image_`),
+        )
+    }
+  }
+  return archiveOf(ids, files)
 }

@@ -138,8 +138,8 @@ export const motion: Catalogue = {
     'Videolar en fazla {n} piksel genişliğinde ve yüksekliğinde olabilir: küçültüldü',
   'Export cancelled': 'Dışa aktarma iptal edildi',
   'Couldn’t draw the animation': 'Animasyon çizilemedi',
-  'Some of what moves in {names} only shows in videos and GIFs':
-    '{names} içindeki bazı hareketler yalnızca video ve GIF’lerde görünür',
+  'Some of what {names} shows is only in videos and GIFs':
+    '{names} içindeki bazı görünümler yalnızca videolarda ve GIF’lerde yer alır',
   'The video has no sound': 'Videonun sesi yok',
   'this device can’t write it': 'bu cihaz sesi yazamıyor',
   'This format isn’t supported on this device': 'Bu biçim bu cihazda desteklenmiyor',

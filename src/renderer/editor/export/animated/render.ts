@@ -87,7 +87,7 @@ async function render(
   const { lost } = found
   if (lost.length) {
     const names = lost.slice(0, 3).join(', ') + (lost.length > 3 ? '…' : '')
-    notes.push(t('Some of what moves in {names} only shows in videos and GIFs', { names }))
+    notes.push(t('Some of what {names} shows is only in videos and GIFs', { names }))
   }
   await nextTurn()
   return { bytes: await vectorFile(found, format, name, scale), notes }

@@ -64,15 +64,26 @@ async function renderJobs(
   onProgress: (share: number) => void,
 ) {
   const [files, errors, notes]: [ExportedFile[], string[], string[]] = [[], [], []]
+  const lotties: ExportedFile[] = []
   for (const [i, job] of jobs.entries()) {
     const onFrame = (frame: number, frames: number) => onProgress((i + frame / frames) / jobs.length)
     const file = await renderAnimated(ed, job, { onFrame, signal })
     if (signal.aborted) break
     const named = (text: string) => `${job.name}: ${text}`
-    if (file.bytes) {
-      files.push({ name: animatedFileName(job.name, job.settings), bytes: file.bytes })
-      notes.push(...file.notes.map(named))
-    } else errors.push(named(file.error))
+    if (!file.bytes) {
+      errors.push(named(file.error))
+      continue
+    }
+    notes.push(...file.notes.map(named))
+    if (job.settings.format === 'DOTLOTTIE') lotties.push({ name: job.name, bytes: file.bytes })
+    else files.push({ name: animatedFileName(job.name, job.settings), bytes: file.bytes })
   }
-  return { files, errors, notes }
+  const [first] = lotties
+  if (!first) return { files, errors, notes }
+  // such a file holds any number of animations
+  const join = async () =>
+    (await import('../../../../shared/export/animated/archive.ts')).joinDotLotties(lotties)
+  const bytes = lotties.length > 1 ? await join() : first.bytes
+  const name = animatedFileName(first.name, { format: 'DOTLOTTIE' })
+  return { files: [{ name, bytes }, ...files], errors, notes }
 }

@@ -102,8 +102,8 @@ export async function vectorFile(
   if (!isArchive) return document
   const { writeDotLottie } = await import('../../../../shared/export/animated/archive.ts')
   return writeDotLottie(
+    name,
     document,
     images.map(({ png }) => png),
-    scene.plan.playback !== 'ONCE',
   )
 }
