@@ -76,7 +76,7 @@ function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
 export const hasInnerTracks = (node: DocNode): boolean => innerTracks(node).length > 0
 
 /** Layers of an instance that have keyframes of their own there; those that it no longer shows are left out. */
-function layersInside(instance: DocNode, depth: number): TimelineLayer[] {
+export function layersInside(instance: DocNode, depth: number): TimelineLayer[] {
   const layers = new Map<string, TimelineLayer>()
   for (const { way, track } of innerTracks(instance)) {
     const id = `I${instance.key};${way.join(';')}`

@@ -1,8 +1,9 @@
+import type { TimelineTrack } from '../../src/shared/motion/records.ts'
 import type { ResolvedLayer, ResolvedMotion, ResolvedProperty } from '../../src/shared/motion/resolved.ts'
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { seriesOf } from './elements.ts'
-import { timelineRoot } from './model.ts'
+import { layersInside, timelineRoot } from './model.ts'
 import { type LayerPlan, planOf, tracksOf } from './plan.ts'
 import { liveTimeline } from './timeline.ts'
 import { clipKeyUs } from './turns.ts'
@@ -16,14 +17,15 @@ function staggerOf(
   return { elements, delayMs: delayMs(delays), grouping: behaviour.grouping ?? 'CHARACTER' }
 }
 
+const plainProperty = ({ field, keyframes }: TimelineTrack): ResolvedProperty => ({
+  field,
+  keyframes: keyframes.map(({ timeUs, value, easing }) => ({ timeUs, value, easing })),
+})
+
 function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
   const { stagger, clips, staggered } = plan
   const own = stagger && staggerOf(node, stagger, () => stagger.delayMs ?? 0)
-  const manual = tracksOf(node).map(({ field, keyframes }) => ({
-    field,
-    keyframes: keyframes.map(({ timeUs, value, easing }) => ({ timeUs, value, easing })),
-    ...(own && { stagger: own }),
-  }))
+  const manual = tracksOf(node).map((track) => ({ ...plainProperty(track), ...(own && { stagger: own }) }))
   const played = [
     ...clips.map((one) => ({ ...one, stagger: null })),
     ...staggered.flatMap(({ fields, behaviour, delay }) =>
@@ -62,6 +64,8 @@ export function motionResolved(layer: DocNode): ResolvedMotion | null {
         anchor: { x: plan.anchor.x * 100, y: plan.anchor.y * 100 },
         properties: propertiesOf(node, plan),
       })
+    for (const { node: inner, name, tracks } of layersInside(node, 0))
+      layers.push({ node: inner, name, anchor: { x: 50, y: 50 }, properties: tracks.map(plainProperty) })
     node.nodes.forEach(visit)
   }
   root.nodes.forEach(visit)

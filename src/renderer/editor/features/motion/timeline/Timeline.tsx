@@ -207,8 +207,10 @@ export function Timeline({ view, act, height, className }: Props) {
     const [track] = model.layers.flatMap((layer) =>
       layer.tracks.filter(({ id }) => id === selectedTrack).map((each) => ({ layer, track: each })),
     )
-    if (!act.deleteChosen() && track) act.deleteTrack(track.layer.node, track.track)
     setSelectedTrack(null)
+    if (act.deleteChosen()) return true
+    if (track) act.deleteTrack(track.layer.node, track.track)
+    return track !== undefined
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if ((event.target as Element).closest('input')) return
@@ -232,8 +234,8 @@ export function Timeline({ view, act, height, className }: Props) {
         break
       case 'Delete':
       case 'Backspace':
-        if (readOnly) return
-        remove()
+        // with nothing selected here it is about the layer
+        if (readOnly || !remove()) return
         break
       default:
         return
