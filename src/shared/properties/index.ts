@@ -4,7 +4,16 @@ import { PLACES } from './places.ts'
 import { type Layer, type LayerFields, type Property, Reject, type WriteContext } from './property.ts'
 
 export { MITER_LIMIT_RANGE, PAINT_BLEND_MODES } from './looks.ts'
-export { type Layer, type LayerFields, needEnum, needNum, type Property, Reject, reject } from './property.ts'
+export {
+  LARGEST,
+  type Layer,
+  type LayerFields,
+  needEnum,
+  needNum,
+  type Property,
+  Reject,
+  reject,
+} from './property.ts'
 
 /**
  * Layers' properties by the names that plugins and agents use. They are written in this order: a layout before the

@@ -30,11 +30,10 @@ export interface Property {
   write(value: unknown, context: WriteContext): LayerFields
 }
 
-export function needNum(
-  value: unknown,
-  min = Number.NEGATIVE_INFINITY,
-  max = Number.POSITIVE_INFINITY,
-): number {
+/** Documents hold numbers of 32 bits: past this one not even whole ones come back as they were written. */
+export const LARGEST = 2 ** 24
+
+export function needNum(value: unknown, min = -LARGEST, max = LARGEST): number {
   if (typeof value !== 'number' || !Number.isFinite(value)) return reject('Expected a number')
   if (value < min) reject(`Number must be greater than or equal to ${min}`)
   if (value > max) reject(`Number must be less than or equal to ${max}`)

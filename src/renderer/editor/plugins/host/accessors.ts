@@ -5,9 +5,9 @@ import { devStatusOf } from '../../../../shared/dev/statuses.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
 import { tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { boundsOf, IDENTITY, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
-import { fieldsOf, needEnum, needNum, PROPERTIES, Reject } from '../../../../shared/properties/index.ts'
+import { fieldsOf, needEnum, needNum, PROPERTIES } from '../../../../shared/properties/index.ts'
 import { MIXED } from '../../../machine/codec.ts'
-import { isObject, type PluginContext, refuse } from './context.ts'
+import { checked, isObject, type PluginContext, refuse } from './context.ts'
 import { gridAnchor, placeInGrid, setGridCount, setGridSizes } from './grids.ts'
 import {
   ancestors,
@@ -35,15 +35,6 @@ export interface Accessor {
   set?(it: PluginContext, node: NodeRecord, value: unknown): void
 }
 
-/** A value that a property of its own name doesn't take, in the interface's words. */
-export function checked<Value>(name: string, check: () => Value): Value {
-  try {
-    return check()
-  } catch (error) {
-    if (error instanceof Reject) refuse(`in set_${name}: ${error.message}`)
-    throw error
-  }
-}
 const numberFor = (name: string, value: unknown, ...range: [min?: number, max?: number]) =>
   checked(name, () => needNum(value, ...range))
 

@@ -1,4 +1,5 @@
 import type { PluginManifest } from '../../../../shared/plugins/manifest.ts'
+import { Reject } from '../../../../shared/properties/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
 /** What every operation on the document gets of the run that asks for it. */
@@ -18,6 +19,16 @@ export class ApiError extends Error {}
 
 export function refuse(message: string): never {
   throw new ApiError(message)
+}
+
+/** A value that a property doesn't take, in the interface's words. */
+export function checked<Value>(name: string, check: () => Value): Value {
+  try {
+    return check()
+  } catch (error) {
+    if (error instanceof Reject) refuse(`in set_${name}: ${error.message}`)
+    throw error
+  }
 }
 
 export type Fields = Readonly<Record<string, unknown>>

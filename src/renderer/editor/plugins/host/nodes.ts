@@ -6,6 +6,7 @@ import {
   type WrittenFields,
 } from '../../../../../engine/index.ts'
 import { isGroup } from '../../../../shared/document/kinds.ts'
+import { LARGEST } from '../../../../shared/properties/index.ts'
 import { NodeHandle } from '../../../machine/codec.ts'
 import type { NodeType } from '../interface/vuzir.d.ts'
 import { type PluginContext, refuse } from './context.ts'
@@ -92,6 +93,15 @@ export function checkWrite(status: Status, what: string): void {
   )
 }
 
+/** A number that the document couldn't hold, wherever in a value it lies. */
+const holdsTooMuch = (value: unknown): boolean =>
+  typeof value === 'number'
+    ? Math.abs(value) > LARGEST
+    : typeof value === 'object' &&
+      value !== null &&
+      !ArrayBuffer.isView(value) &&
+      Object.values(value).some(holdsTooMuch)
+
 /** The one way in which plugins write fields. `what` names the property in a refusal. */
 export function writeFields(
   it: PluginContext,
@@ -101,6 +111,9 @@ export function writeFields(
   options?: { keepChildren?: boolean },
 ): void {
   if (Object.keys(fields).length === 0) return
+  // a status says when it was given, in ms
+  if (what !== 'devStatus' && holdsTooMuch(fields))
+    refuse(`in set_${what}: Numbers must be between ${-LARGEST} and ${LARGEST}`)
   it.write()
   checkWrite(it.ed.engine.setProps([id], fields, options), what)
 }

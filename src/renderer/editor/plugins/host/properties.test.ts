@@ -190,7 +190,25 @@ test.each([
   ["box.effects = [{ type: 'DROP_SHADOW' }]", 'effects[0].color: expected an object {r, g, b, a}'],
   ["box.effects = [{ type: 'GLASS' }, { type: 'GLASS' }]", 'A layer can have only one glass effect'],
   ['box.width = 3', "Cannot assign to read only property 'width' of object 'RECTANGLE'"],
-  ['box.foo = 3; box.remove(); box.x', 'The node with id "1:1" does not exist'],
+  ['box.remove(); box.x', 'The node with id "1:1" does not exist'],
+  ['box.cornerRaduis = 3', "object is not extensible: cannot set 'cornerRaduis'"],
+  ["box.layoutMode = 'HORIZONTAL'", "object is not extensible: cannot set 'layoutMode'"],
+  ['box.remove = 3', "Cannot assign to read only property 'remove' of object 'RECTANGLE'"],
+  [
+    "vuzir.createPaintStyle().colour = 'red'",
+    'Setting colour on a style is not supported in Mirelo yet',
+  ],
+  ['box.x = Infinity', 'in set_x: Expected a number'],
+  ['box.x = 1e300', 'in set_x: Number must be less than or equal to 16777216'],
+  ['box.resize(1e300, 10)', 'in set_resize: Numbers must be between -16777216 and 16777216'],
+  [
+    "box.effects = [{ type: 'LAYER_BLUR', radius: 1e9 }]",
+    'in set_effects: Numbers must be between -16777216 and 16777216',
+  ],
+  [
+    'box.relativeTransform = [[0, 0, 0], [0, 0, 0]]',
+    'in set_relativeTransform: Expected a Transform that leaves the layer an area',
+  ],
   ['frame.gridRowCount = 2', 'in set_gridRowCount: Can only set gridRowCount on a node with layoutMode GRID'],
   [
     "frame.layoutSizingHorizontal = 'FILL'",

@@ -8,7 +8,6 @@ import {
   anchor,
   annotations,
   backgrounds,
-  checked,
   children,
   componentProperties,
   corner,
@@ -30,7 +29,7 @@ import {
   styleRef,
   WRAPS,
 } from './accessors.ts'
-import { type PluginContext, refuse } from './context.ts'
+import { checked, type PluginContext, refuse } from './context.ts'
 import {
   complexStrokeOf,
   modifiersOf,
@@ -65,13 +64,13 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   relativeTransform: {
     fields: ['transform'],
     get: (_it, { transform }) => toTransform(transform),
-    set: (it, node, value) =>
-      writeFields(
-        it,
-        node.guid,
-        { transform: fromTransform(value, 'in set_relativeTransform') },
-        'relativeTransform',
-      ),
+    set(it, node, value) {
+      const transform = fromTransform(value, 'in set_relativeTransform')
+      // nobody could hit such a layer, or turn it back
+      if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9)
+        refuse('in set_relativeTransform: Expected a Transform that leaves the layer an area')
+      writeFields(it, node.guid, { transform }, 'relativeTransform')
+    },
   },
   absoluteTransform: only((it, node) => toTransform(absoluteMatrix(it, node)), ...PLACED),
   absoluteBoundingBox: absoluteBounds,

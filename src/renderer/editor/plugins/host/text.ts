@@ -1,9 +1,9 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/kinds.ts'
-import { needEnum, Reject } from '../../../../shared/properties/index.ts'
+import { needEnum, needNum } from '../../../../shared/properties/index.ts'
 import { replaceText } from '../../../../shared/text/text-data.ts'
 import { MIXED } from '../../../machine/codec.ts'
-import { isNumber, type PluginContext, refuse } from './context.ts'
+import { checked, type PluginContext, refuse } from './context.ts'
 import { mustNode, writeFields } from './nodes.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 import {
@@ -37,16 +37,9 @@ const row = <Name extends Field>(
 
 const named =
   <Name extends string>(property: string, names: readonly Name[]) =>
-  (value: unknown): Name => {
-    try {
-      return needEnum(value, names)
-    } catch (error) {
-      if (error instanceof Reject) refuse(`in set_${property}: ${error.message}`)
-      throw error
-    }
-  }
-const size = (value: unknown) =>
-  isNumber(value) && value >= 1 ? value : refuse('in set_fontSize: Number must be greater than or equal to 1')
+  (value: unknown): Name =>
+    checked(property, () => needEnum(value, names))
+const size = (value: unknown) => checked('fontSize', () => needNum(value, 1))
 
 /** What any stretch of a text can have of its own. */
 export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {

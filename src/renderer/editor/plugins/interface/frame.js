@@ -52,6 +52,23 @@
   /** Calls whose names say so answer with a promise, also where the host is done at once. */
   const asNamed = (name, run) => (name.endsWith('Async') ? later(run) : run)
 
+  const readOnly = (object, name) => {
+    throw new Error(`Cannot assign to read only property '${String(name)}' of object '${object.type}'`)
+  }
+  /**
+   * What objects of the interface inherit last. Only names that they don't have get so far, and an author hears of a
+   * misspelt one also in code that isn't strict.
+   */
+  const known = (refuse) =>
+    new Proxy(
+      {},
+      {
+        set(_target, name, value, object) {
+          refuse(object, name, value)
+        },
+      },
+    )
+
   // ----- nodes
 
   class Node {
@@ -62,10 +79,19 @@
     get id() {
       return this.#id
     }
+    set id(_id) {
+      readOnly(this, 'id')
+    }
     toString() {
       return this.#id
     }
   }
+  Object.setPrototypeOf(
+    Node.prototype,
+    known((_node, name) => {
+      throw new Error(`object is not extensible: cannot set '${String(name)}'`)
+    }),
+  )
   const descendants = (node, criteria) => {
     const { ids, types, names } = JSON.parse(call('node.descendants', node.id, criteria))
     return ids.map((id, i) => nodeOf(id, types[i], names[i]))
@@ -116,7 +142,14 @@
     },
   }
 
-  const method = (value) => ({ value, writable: true, configurable: true, enumerable: true })
+  const method = (name, value) => ({
+    get: () => value,
+    set() {
+      readOnly(this, name)
+    },
+    configurable: true,
+    enumerable: true,
+  })
   const describe = (name, member) => {
     if (member === 'value')
       return {
@@ -130,8 +163,9 @@
         enumerable: true,
         configurable: true,
       }
-    if (member === 'script') return method(own[name])
+    if (member === 'script') return method(name, own[name])
     return method(
+      name,
       asNamed(name, function (...args) {
         return call(member, this.id, ...args)
       }),
@@ -140,8 +174,8 @@
   const prototypes = new Map()
   /** Each type has its own members, so that `'children' in node` answers what it says. */
   const prototypeOf = (type) => {
-    const known = prototypes.get(type)
-    if (known) return known
+    const made = prototypes.get(type)
+    if (made) return made
     const prototype = Object.create(Node.prototype)
     for (const family of members.types[type] ?? ['base', 'layer'])
       for (const [name, member] of Object.entries(members.families[family]))
@@ -151,7 +185,7 @@
         Object.defineProperty(
           prototype,
           name,
-          method(function (...args) {
+          method(name, function (...args) {
             return call(range.op, this.id, range.name, ...args)
           }),
         )
@@ -287,9 +321,10 @@
 
   /** Objects that aren't nodes: each reads and writes by operations of its own. */
   const things = (family, properties, methods) => {
-    const known = new Map()
+    const objects = new Map()
+    const set = (thing, name, value) => call(`${family}.set`, thing.id, String(name), value)
     const prototype = Object.defineProperties(
-      {},
+      Object.create(known(set)),
       Object.fromEntries(
         properties.map((name) => [
           name,
@@ -298,23 +333,25 @@
               return call(`${family}.get`, this.id, name)
             },
             set(value) {
-              call(`${family}.set`, this.id, name, value)
+              set(this, name, value)
             },
             enumerable: true,
           },
         ]),
       ),
     )
-    Object.assign(prototype, methods, {
+    const calls = {
+      ...methods,
       remove() {
         call(`${family}.remove`, this.id)
       },
-    })
+    }
+    for (const [name, value] of Object.entries(calls)) Object.defineProperty(prototype, name, { value })
     return (thing) => {
       if (!thing) return null
       const { id } = thing
-      if (!known.has(id)) known.set(id, Object.create(prototype, { id: { value: id, enumerable: true } }))
-      return known.get(id)
+      if (!objects.has(id)) objects.set(id, Object.create(prototype, { id: { value: id, enumerable: true } }))
+      return objects.get(id)
     }
   }
   const styleOf = things('style', members.styleProperties, {})
@@ -454,6 +491,9 @@
     },
     get currentPage() {
       return call('page.current')
+    },
+    set currentPage(_page) {
+      throw new Error("Cannot assign to read only property 'currentPage': call setCurrentPageAsync")
     },
     viewport: Object.freeze(viewport),
     variables,
