@@ -1,5 +1,5 @@
 import { isFlow } from '../document/kinds.ts'
-import { gridDefaults, sessionOf } from '../geometry/grid-tracks.ts'
+import { sessionOf, setTrackCount } from '../geometry/grid-tracks.ts'
 import { turnedSizing } from '../geometry/sizing.ts'
 import { flag, type Layer, needEnum, needNum, number, oneOf, type Property, reject } from './property.ts'
 
@@ -15,8 +15,20 @@ const mode: Property = {
     if (stackMode === 'GRID') {
       if (node.isSlot) reject("a slot can't be a grid")
       if (old === 'GRID') return { stackMode }
-      const sizes = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' } as const
-      return { ...gridDefaults(node, sessionOf(node.guid)), ...sizes, stackWrap: 'NO_WRAP' }
+      // whoever writes a layout places its layers too: nothing comes by itself, as it does for people
+      const session = sessionOf(node.guid)
+      const columns = setTrackCount(node, 'columns', 2, session).frame
+      const rows = setTrackCount({ ...node, ...columns }, 'rows', 2, session).frame
+      return {
+        stackMode,
+        stackWrap: 'NO_WRAP',
+        stackPrimarySizing: 'FIXED',
+        stackCounterSizing: 'FIXED',
+        stackPrimaryAlignItems: 'MIN',
+        stackCounterAlignItems: 'MIN',
+        ...columns,
+        ...rows,
+      }
     }
     if (stackMode === 'NONE') return { stackMode, stackWrap: 'NO_WRAP' }
     if (old !== 'NONE') return { ...turnedSizing(node as never, stackMode), stackMode } as Layer

@@ -1,11 +1,13 @@
+import { apply, IDENTITY, invert } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { PluginCalls, RunAccess } from '../../../shared/plugins/calls.ts'
 import { domainsAllow, effectiveDomains, pluginUiCsp, refusedText } from '../../../shared/plugins/domains.ts'
 import { currentTheme, dismissToast, showToast } from '../../design/index.ts'
 import { WorkerVm } from '../../machine/worker-vm.ts'
 import type { EditorController } from '../controller/controller.ts'
+import { absoluteMatrix, PLACED } from './host/accessors.ts'
 import { type PluginContext, refuse } from './host/context.ts'
-import { ancestors, handleAt, isPage, readNode } from './host/nodes.ts'
+import { ancestors, handleAt, isPage, mustNode, readNode } from './host/nodes.ts'
 import { documentOps } from './host/ops.ts'
 import { followDocument } from './run/events.ts'
 import { runNotices } from './run/notices.ts'
@@ -108,8 +110,14 @@ export function pluginEnvironment(
           toView,
           toCanvas,
           nodeAt(view) {
-            const [top] = engine.hitTest(view.x - corner().x, view.y - corner().y)
-            return handleAt(context, top ?? engine.getSelection().pageId)!
+            const [top = engine.getSelection().pageId] = engine.hitTest(
+              view.x - corner().x,
+              view.y - corner().y,
+            )
+            const node = mustNode(context, top, PLACED)
+            const { x, y } = toCanvas(view)
+            const own = isPage(node) ? IDENTITY : invert(absoluteMatrix(context, node))
+            return { node: handleAt(context, top)!, within: apply(own, x, y) }
           },
           theme,
           policy: pluginUiCsp(domains),

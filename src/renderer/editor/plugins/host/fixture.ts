@@ -1,8 +1,21 @@
+import type { CanvasKit } from 'canvaskit-wasm'
 import { documentOf, page, type TestEngine, testEngine } from '../../../../../engine/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { PluginRun } from '../run/run.ts'
 import type { PluginContext } from './context.ts'
 import { documentOps } from './ops.ts'
+
+/** One link, on whatever layer it's asked for first. */
+const links = () => {
+  const link = { id: '1', nodeId: '', name: 'Link', url: 'https://example.com/1' }
+  return {
+    async links(_file: string, layers: readonly string[]) {
+      link.nodeId ||= layers[0]
+      return layers.includes(link.nodeId) ? [link] : []
+    },
+    editLink: async (_id: string, patch: object) => Object.assign(link, patch),
+  }
+}
 
 /** Runs a plugin's code on a document without a page around it; answers what it logged. */
 export async function runOn(
@@ -13,7 +26,7 @@ export async function runOn(
   const ed = {
     engine: Object.assign(engine, { destroyed: false }),
     canvas: null,
-    source: { sessionID: 1 },
+    source: { sessionID: 1, fileKey: 'file', devMode: links() },
     images: { store: null, bytes: async () => null },
   } as unknown as EditorController
   const manifest = { id: 'tester', name: 'Tester', api: '1.0.0', main: 'code.js' }
@@ -41,4 +54,4 @@ export async function runOn(
   return logged
 }
 
-export const emptyDocument = () => testEngine(documentOf(page('0:3', 'Page 2', '"')))
+export const emptyDocument = (kit?: CanvasKit) => testEngine(documentOf(page('0:3', 'Page 2', '"')), 1, kit)

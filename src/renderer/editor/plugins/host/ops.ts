@@ -25,6 +25,7 @@ import { motionOperations } from './motion.ts'
 import { handleAt, isPage, mustNode } from './nodes.ts'
 import { getProp, getProps, setProp } from './properties.ts'
 import { setReactions } from './reactions.ts'
+import { editResource, readResources } from './resources.ts'
 import { createStyle, localStyles, removeStyle, styleGet, styleSet } from './styles.ts'
 import {
   allFontNames,
@@ -89,6 +90,8 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'node.css': nodeCss,
   'node.topLevelFrame': topLevelFrame,
   'node.setReactions': setReactions,
+  'devResources.read': readResources,
+  'devResources.edit': editResource,
 
   'grid.place': (it, id: string, rows: unknown, columns: unknown) =>
     placeInGrid(it, mustNode(it, id), { rows, columns }, 'setGridChildPosition'),

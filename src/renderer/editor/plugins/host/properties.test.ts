@@ -194,10 +194,7 @@ test.each([
   ['box.cornerRaduis = 3', "object is not extensible: cannot set 'cornerRaduis'"],
   ["box.layoutMode = 'HORIZONTAL'", "object is not extensible: cannot set 'layoutMode'"],
   ['box.remove = 3', "Cannot assign to read only property 'remove' of object 'RECTANGLE'"],
-  [
-    "vuzir.createPaintStyle().colour = 'red'",
-    'Setting colour on a style is not supported in Mirelo yet',
-  ],
+  ["vuzir.createPaintStyle().colour = 'red'", 'Setting colour on a style is not supported in Mirelo yet'],
   ['box.x = Infinity', 'in set_x: Expected a number'],
   ['box.x = 1e300', 'in set_x: Number must be less than or equal to 16777216'],
   ['box.resize(1e300, 10)', 'in set_resize: Numbers must be between -16777216 and 16777216'],

@@ -109,6 +109,9 @@
     getDevResourcesAsync: later(function ({ includeChildren = false } = {}) {
       return call('devResources.read', this.id, includeChildren)
     }),
+    getRangeBoundVariable(start, end, field) {
+      return call('text.getRange', this.id, `boundVariable:${field}`, start, end)
+    },
     setBoundVariable(field, variable) {
       call('variable.bind', this.id, field, variable?.id ?? null)
     },

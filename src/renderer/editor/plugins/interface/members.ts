@@ -174,7 +174,11 @@ const textStyle: Members<Api.TextStyleMembers> = {
 }
 const capital = (name: string) => name[0].toUpperCase() + name.slice(1)
 /** By a part of a text: each has a getter and a setter of its own. */
-const ranges = [...Object.keys(textStyle), 'fills', 'listOptions']
+const ranges = [
+  ...Object.keys(textStyle),
+  ...['fills', 'textStyleId', 'fillStyleId', 'listOptions', 'indentation'],
+  ...['listSpacing', 'paragraphIndent', 'paragraphSpacing'],
+]
 const text: Members<Omit<Api.TextMembers, RangeCall>> = {
   ...textStyle,
   characters: 'value',
@@ -191,6 +195,7 @@ const text: Members<Omit<Api.TextMembers, RangeCall>> = {
   deleteCharacters: 'text.delete',
   getStyledTextSegments: 'text.segments',
   getRangeAllFontNames: 'text.fontNames',
+  getRangeBoundVariable: 'script',
 }
 const component: Members<Api.ComponentMembers> = {
   key: 'value',

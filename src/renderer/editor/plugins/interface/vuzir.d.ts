@@ -361,7 +361,16 @@ export interface TextStyleMembers {
   textWrapStyle: string
   hyperlink: OrMixed<Hyperlink>
 }
-export type RangeProperty = keyof TextStyleMembers | 'fills' | 'listOptions'
+export type RangeProperty =
+  | keyof TextStyleMembers
+  | 'fills'
+  | 'textStyleId'
+  | 'fillStyleId'
+  | 'listOptions'
+  | 'indentation'
+  | 'listSpacing'
+  | 'paragraphIndent'
+  | 'paragraphSpacing'
 type RangeGetters = {
   [Name in RangeProperty as `getRange${Capitalize<Name>}`]: (start: number, end: number) => unknown
 }
@@ -391,6 +400,7 @@ export interface TextMembers extends TextStyleMembers, RangeGetters, RangeSetter
     end?: number,
   ): ({ characters: string; start: number; end: number } & Record<string, unknown>)[]
   getRangeAllFontNames(start: number, end: number): FontName[]
+  getRangeBoundVariable(start: number, end: number, field: string): VariableAlias | null
 }
 
 export interface ComponentMembers {

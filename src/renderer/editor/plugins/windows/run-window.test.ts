@@ -16,7 +16,7 @@ function opened(more: Partial<WindowSurroundings> = {}, ui = new PluginUiStore()
     view: () => ({ width: 1000, height: 640 }),
     toView: ({ x, y }) => ({ x: x * 2, y: y * 2 }),
     toCanvas: ({ x, y }) => ({ x: x / 2, y: y / 2 }),
-    nodeAt: () => new NodeHandle('0:1', 'PAGE'),
+    nodeAt: () => ({ node: new NodeHandle('1:1', 'FRAME'), within: { x: 1, y: 2 } }),
     theme: () => ({ dark: true, colors: {} }),
     policy: "default-src 'none'",
     ...more,
@@ -83,6 +83,6 @@ test('messages wait for the page, and come back with drops', () => {
   handlers?.drop({ items: [1] }, { x: 10, y: 20 })
   expect(run.dispatch).toHaveBeenCalledWith(
     'drop',
-    expect.objectContaining({ x: 5, absoluteY: 10, items: [1], files: [] }),
+    expect.objectContaining({ x: 1, absoluteX: 5, absoluteY: 10, items: [1], files: [] }),
   )
 })

@@ -11,8 +11,8 @@ export interface WindowSurroundings {
   view(): { width: number; height: number }
   toView(canvas: Point): Point
   toCanvas(view: Point): Point
-  /** The layer there, or the page. */
-  nodeAt(view: Point): NodeHandle
+  /** The layer there, or the page, and where in it that is. */
+  nodeAt(view: Point): { node: NodeHandle; within: Point }
   theme(): PageTheme
   /** What the plugin's manifest lets its page reach. */
   policy: string
@@ -105,8 +105,8 @@ export function runWindow(
       drop(data, at) {
         const { x, y } = around.toCanvas(at)
         const { items = [], files = [], dropMetadata } = data
-        const node = around.nodeAt(at)
-        void run.dispatch('drop', { node, x, y, absoluteX: x, absoluteY: y, items, files, dropMetadata })
+        const { node, within } = around.nodeAt(at)
+        void run.dispatch('drop', { node, ...within, absoluteX: x, absoluteY: y, items, files, dropMetadata })
       },
       close: () => void run.close(),
       stop: () => run.stop(),

@@ -1,0 +1,45 @@
+import { linkOf } from '../../../../shared/dev/panel/links.ts'
+import type { DevResourceRecord } from '../../../../shared/dev/resource.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import { isViewOnly } from '../../controller/modes.ts'
+import { isObject, type PluginContext, refuse } from './context.ts'
+import { mustNode } from './nodes.ts'
+import { descendants } from './tree.ts'
+
+/** Links to code, tickets and stories, which lie beside the file. */
+function accessOf(it: PluginContext, call: string) {
+  const { devMode, fileKey } = it.ed.source
+  return devMode && fileKey ? { devMode, fileKey } : refuse(`in ${call}: This file has no dev resources`)
+}
+
+/** A layer's own come first, then those of what lies in it. */
+export async function readResources(it: PluginContext, id: string, includeChildren: unknown) {
+  const { devMode, fileKey } = accessOf(it, 'getDevResourcesAsync')
+  mustNode(it, id, [])
+  const inside =
+    includeChildren === true ? (JSON.parse(descendants(it, id, null)) as { ids: string[] }).ids : []
+  const order = new Map([id, ...inside].map((layer, i) => [layer, i]))
+  const links = await devMode.links(fileKey, [...order.keys()])
+  return links
+    .toSorted((a, b) => order.get(a.nodeId)! - order.get(b.nodeId)!)
+    .map(({ name, url, nodeId }) => ({ name, url, nodeId }))
+}
+
+export async function editResource(
+  it: PluginContext,
+  id: string,
+  url: unknown,
+  value: unknown,
+): Promise<void> {
+  const call = 'editDevResourceAsync'
+  const { devMode, fileKey } = accessOf(it, call)
+  if (isViewOnly(it.ed as EditorController)) refuse(`in ${call}: This file is view-only`)
+  mustNode(it, id, [])
+  const found = (await devMode.links(fileKey, [id])).find((each: DevResourceRecord) => each.url === url)
+  if (!found) return refuse(`in ${call}: The node has no dev resource ${String(url)}`)
+  const given = isObject(value) ? value : {}
+  const link = given.url == null ? null : linkOf(String(given.url))
+  if (given.url != null && !link) refuse(`in ${call}: Expected a url that starts with http:// or https://`)
+  const patch = { ...(given.name != null && { name: String(given.name) }), ...(link && { url: link }) }
+  if (Object.keys(patch).length > 0) await devMode.editLink(found.id, patch)
+}
