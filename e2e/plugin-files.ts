@@ -81,8 +81,8 @@ const KEEPS = `const write = async (number) => {
   write(number + 1)
 }
 vuzir.clientStorage.getAsync('number').then((found) => {
-  vuzir.notify('Found ' + (found ? found.number + ' ' + found.more.length : 'nothing'))
-  if (!found) write(1)
+  if (found) vuzir.closePlugin('Found ' + found.number + ' ' + found.more.length)
+  else write(1)
 })`
 
 /** A little of everything that plugins can draw, in one frame that follows the dark mode. */

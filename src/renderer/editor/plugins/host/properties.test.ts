@@ -195,6 +195,10 @@ test.each([
   ["box.layoutMode = 'HORIZONTAL'", "object is not extensible: cannot set 'layoutMode'"],
   ['box.remove = 3', "Cannot assign to read only property 'remove' of object 'RECTANGLE'"],
   ["vuzir.createPaintStyle().colour = 'red'", 'Setting colour on a style is not supported in Mirelo yet'],
+  [
+    "vuzir.createText().characters = 'a'.repeat(1000001)",
+    'in set_characters: A text holds at most 1000000 characters',
+  ],
   ['box.x = Infinity', 'in set_x: Expected a number'],
   ['box.x = 1e300', 'in set_x: Number must be less than or equal to 16777216'],
   ['box.resize(1e300, 10)', 'in set_resize: Numbers must be between -16777216 and 16777216'],

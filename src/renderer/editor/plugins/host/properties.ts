@@ -42,7 +42,7 @@ import { measurementsOf } from './measurements.ts'
 import { keyframesOf, setKeyframes, stylesOn, timelinesOf } from './motion.ts'
 import { apiType, DOCUMENT, handleAt, mustNode, parentIdOf, readNode, writeFields } from './nodes.ts'
 import { reactionsOf } from './reactions.ts'
-import { RANGE_FIELDS } from './text.ts'
+import { needCharacters, RANGE_FIELDS } from './text.ts'
 import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
 import { fromTransform, paintsFromApi, paintsToApi, toTransform } from './values/paints.ts'
 import { fieldName } from './variables.ts'
@@ -157,7 +157,7 @@ const PROPS: Readonly<Record<string, Accessor>> = {
       writeFields(
         it,
         node.guid,
-        { textData: setCharacters(node.textData ?? {}, String(value ?? '')) },
+        { textData: setCharacters(node.textData ?? {}, needCharacters(value)) },
         'characters',
       ),
   },

@@ -158,6 +158,16 @@ export function setWholeText(it: PluginContext, node: NodeRecord, name: string, 
   writeFields(it, node.guid, { [field]: write!(value, node[field] as never) }, name)
 }
 
+/** Lines of more would be laid out for longer than anybody waits. */
+const MOST_CHARACTERS = 1_000_000
+
+export function needCharacters(value: unknown, others = 0): string {
+  const characters = String(value ?? '')
+  return characters.length + others <= MOST_CHARACTERS
+    ? characters
+    : refuse(`in set_characters: A text holds at most ${MOST_CHARACTERS} characters`)
+}
+
 function replace(it: PluginContext, node: NodeRecord, from: number, to: number, characters: string): void {
   const textData = replaceText(node.textData ?? {}, from, to, characters)
   writeFields(it, node.guid, { textData }, 'characters')
@@ -169,7 +179,7 @@ export function insertCharacters(it: PluginContext, id: string, start: unknown, 
   const { length } = charactersOf(node)
   if (!Number.isInteger(start) || (start as number) < 0 || (start as number) > length)
     refuse(`Expected 0 <= start <= ${length}`)
-  replace(it, node, start as number, start as number, String(characters ?? ''))
+  replace(it, node, start as number, start as number, needCharacters(characters, length))
 }
 
 export function deleteCharacters(it: PluginContext, id: string, start: unknown, end: unknown): void {
