@@ -43,10 +43,31 @@ async function shot(name: string) {
 const button = ({ page }: EditorHands, name: string) => page.getByRole('button', { name, exact: true })
 const camera = ({ page }: EditorHands) => page.evaluate(() => window.__quorixEditor!.engine.viewCenter())
 
-test('a viewer asks to edit, is let in, and edits without opening the file again', async () => {
+test('whoever came by the link is asked for its new password, and can put that off', async () => {
+  await button(first, 'Share').click()
+  await first.page.getByRole('button', { name: /Anyone/ }).click()
+  await first.page.getByRole('switch', { name: 'Require a password' }).click()
+  await first.page.getByRole('textbox', { name: /password/i }).fill('open sesame')
+  await button(first, 'Save').click()
+  const field = second.page.getByRole('textbox', { name: 'Password' })
+  await field.fill('wrong')
+  await button(second, 'Continue').click()
+  await second.page.getByText('Incorrect password').waitFor()
+  await button(second, 'Cancel').click()
+  await button(second, 'Enter password').click()
+  await shot('password')
+  await field.fill('open sesame')
+  await button(second, 'Continue').click()
+  await field.waitFor({ state: 'detached' })
+  await ada.window.keyboard.press('Escape')
+})
+
+test('a viewer asks to edit, again when refused, and edits without opening the file again', async () => {
   await button(second, 'Ask to edit').click()
   await button(first, 'Review').click()
   await shot('request')
+  await button(first, 'Deny').click()
+  await button(second, 'Ask to edit').click()
   await button(first, 'Approve').click()
   await button(second, 'Ask to edit').waitFor({ state: 'detached' })
   await ada.window.keyboard.press('Escape')
@@ -178,6 +199,11 @@ test('a mention rings the bell, leads to its thread, and is answered; without th
 
   await pin(first).click()
   await thread(first).getByText('It is', { exact: true }).waitFor()
+  // what was begun is there again
+  await thread(first).getByRole('textbox', { name: 'Reply' }).fill('Then')
+  await thread(first).getByRole('button', { name: 'Close' }).click()
+  await pin(first).click()
+  await expect.poll(() => thread(first).getByRole('textbox', { name: 'Reply' }).innerText()).toBe('Then')
   await thread(first).getByRole('button', { name: '👍 1 reaction' }).waitFor()
   await shot('answered')
 

@@ -1,4 +1,5 @@
 import type { EditRequest, FileMember } from '../../src/shared/cloud/records.ts'
+import { notify } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
 import { raiseRights } from './revs.ts'
 
@@ -61,23 +62,38 @@ export async function setMember(
     await t.all('DELETE FROM edit_requests WHERE file_key = $1 AND user_id = $2', [key, member.userId])
 }
 
+interface Invited {
+  file_key: string
+  role: string
+  created_at: number
+}
+
 /**
  * Lets the invitations of an address count for its account. Only once the address is confirmed, or whoever types
  * somebody else's at sign-up gets their files. Where it answers true, `tellRights` of the person follows.
  */
 export async function joinInvited(t: Db, userId: string, email: string): Promise<boolean> {
-  const joined = await t.all(
-    'UPDATE members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key',
+  const joined = await t.all<Invited>(
+    'UPDATE members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key, role, created_at',
     [userId, email.toLowerCase()],
   )
-  const players = await t.all(
-    'UPDATE prototype_members SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING file_key',
+  const players = await t.all<Invited>(
+    `UPDATE prototype_members SET user_id = $1 WHERE email = $2 AND user_id IS NULL
+     RETURNING file_key, 'viewer' AS role, created_at`,
     [userId, email.toLowerCase()],
   )
   const orgs = await t.all(
     'UPDATE org_people SET user_id = $1 WHERE email = $2 AND user_id IS NULL RETURNING org_id',
     [userId, email.toLowerCase()],
   )
+  // the bell lists the way there: a letter that was read elsewhere has none
+  for (const { file_key: fileKey, role, created_at } of [...joined, ...players]) {
+    const [file] = await t.all<{ owner_id: string }>(
+      'SELECT owner_id FROM files WHERE key = $1 AND deleted_at IS NULL',
+      [fileKey],
+    )
+    if (file) await notify(t, { userId, kind: 'invite', actorId: file.owner_id, fileKey, role }, created_at)
+  }
   const any = joined.length + players.length + orgs.length > 0
   if (any) await raiseRights(t, `user:${userId}`)
   return any

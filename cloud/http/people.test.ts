@@ -83,6 +83,8 @@ it('keeps an invitation for whoever proves the address', async () => {
   expect((await open()).status).toBe(404)
   await service.db.tx((t) => joinInvited(t, user.id, user.email))
   expect((await open()).json.role).toBe('editor')
+  const bell = await cloud.call(null, 'GET /notifications', { query: {}, headers })
+  expect(bell.json.items).toMatchObject([{ kind: 'invite', role: 'editor', fileKey: key }])
 
   await invite('stranger@example.com')
   const mail = join(service.settings.data, 'mail')

@@ -57,6 +57,7 @@ export function syncEngine(ed: EditorController): void {
   const { mode, annotationCategory, motion = MOTION_START } = ed.ui.get()
   const dev = mode === 'dev'
   const viewOnly = isViewOnly(ed)
+  if (Boolean(ed.ui.get().viewOnly) !== viewOnly) ed.ui.set({ viewOnly })
   engine.setViewerMode(dev || viewOnly, { devEdits: !viewOnly, inspect: dev })
   engine.setAnnotationView(answers.annotationsShown?.(ed) ?? dev, dev)
   engine.setAnnotationFilter(annotationCategory ?? null)

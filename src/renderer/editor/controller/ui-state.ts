@@ -120,6 +120,8 @@ export interface EditorUiState {
   measurementEditor?: ({ id: string; text: string } & Place) | null
   /** Only notes of this category show. */
   annotationCategory?: string | null
+  /** This person may look at the file, and no more. */
+  viewOnly?: boolean
   /** The design that shows alone. */
   focus?: string | null
   motion?: MotionUi

@@ -1,5 +1,5 @@
 import { useAccount } from '../../../account/use-account.ts'
-import { Avatar, Button, cx, Icon, IconButton, tooltipProps, useT } from '../../../design/index.ts'
+import { Avatar, Button, cx, IconButton, tooltipProps, useT } from '../../../design/index.ts'
 import { usePeerPictures, usePresence } from './hooks.ts'
 
 /** Who is in the conversation, and this person's part in it. */
@@ -36,7 +36,6 @@ export function AudioWidget() {
         onClick={() => presence.audio.setMuted(!audio.muted)}
       />
       <Button variant="destructive-secondary" onClick={() => presence.audio.leave()}>
-        <Icon name="24.phone" />
         {t('Leave')}
       </Button>
     </section>

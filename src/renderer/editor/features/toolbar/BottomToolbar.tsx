@@ -27,10 +27,12 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
+const VIEW_TOOLS: readonly ToolId[] = ['move', 'hand', 'comment']
 const DEV_TOOLS: readonly ToolId[] = ['move', 'hand', 'comment', 'annotation', 'measurement', 'eyedropper']
 
-/** Whether a mode lets one use a tool. */
-function allowed(tool: ToolId, mode: EditorModeId): boolean {
+/** Whether a mode lets one use a tool, and whoever may only look. */
+function allowed(tool: ToolId, mode: EditorModeId, viewOnly: boolean): boolean {
+  if (viewOnly && mode !== 'dev') return VIEW_TOOLS.includes(tool)
   if (mode === 'dev') return DEV_TOOLS.includes(tool)
   return tool === 'brush' ? mode === 'draw' : tool !== 'eyedropper'
 }
@@ -64,19 +66,17 @@ function useRoom(): { offset: number; width: number } {
   return room
 }
 
-/**
- * Marks the page while there is an upper bar, and tells the engine how much of the view the bars take. A `:has` for the
- * first would have the browser look through the whole page at every change of any part of it.
- */
+/** Tells toasts and the engine how much of the view the bars take. */
 function follow(bars: HTMLElement, { engine }: EditorController): () => void {
   const observer = new ResizeObserver(() => {
-    document.body.toggleAttribute('data-upper-bar', bars.childElementCount > 1)
-    if (!engine.destroyed) engine.setBottomBar(bars.offsetHeight + size['toolbar-bottom'])
+    const height = bars.offsetHeight + size['toolbar-bottom']
+    document.body.style.setProperty('--toast-bottom', `${height + 8}px`)
+    if (!engine.destroyed) engine.setBottomBar(height)
   })
   observer.observe(bars)
   return () => {
     observer.disconnect()
-    document.body.removeAttribute('data-upper-bar')
+    document.body.style.removeProperty('--toast-bottom')
     if (!engine.destroyed) engine.setBottomBar(0)
   }
 }
@@ -127,6 +127,7 @@ function Tools() {
   const mode = useUi((ui) => ui.mode ?? 'design')
   const placing = useUi((ui) => Array.isArray(ui.placingImages) && ui.placingImages.length > 0)
   const actionsOpen = useUi((ui) => ui.actionsOpen === true)
+  const viewOnly = useUi((ui) => ui.viewOnly === true)
   const engineTool = useTopic(ed.store, 'tool', (store) => store.tool)
   const missing = useSyncExternalStore(onCommandsChanged, missingTools).split(' ') as ToolId[]
   const shortcuts = useOwnShortcuts()
@@ -137,7 +138,7 @@ function Tools() {
   if (group && groupTools[group] !== tool) setGroupTools({ ...groupTools, [group]: tool })
 
   const choose = (id: ToolId) => {
-    if (!allowed(id, mode)) return
+    if (!allowed(id, mode, viewOnly)) return
     const of = groupOf(id, mode)
     if (of) setGroupTools({ ...groupTools, [of]: id })
     runEditorCommand(ed, `tool.${id}`)
@@ -153,7 +154,7 @@ function Tools() {
       tool={tool}
       groupTools={groupTools}
       missingTools={missing}
-      disabledTools={TOOL_IDS.filter((id) => !allowed(id, mode))}
+      disabledTools={TOOL_IDS.filter((id) => !allowed(id, mode, viewOnly))}
       onTool={choose}
       onActions={COMMAND_BY_ID.has('tool.actions') ? () => runEditorCommand(ed, 'tool.actions') : undefined}
       actionsActive={actionsOpen}
