@@ -5,11 +5,11 @@ import { useRailItems } from './Rail.tsx'
 /** The rail as one line at the panel's top. */
 export function NavStrip() {
   const t = useT()
-  const { tabs, variables } = useRailItems()
+  const { tabs, more } = useRailItems()
   return (
     <div className="nav-strip" role="toolbar" aria-label={t('Navigation')}>
       <MainMenuButton />
-      {[...tabs, ...variables].map(({ active, ...item }) => (
+      {[...tabs, ...more].map(({ active, ...item }) => (
         <IconButton key={item.icon} {...item} size="large" aria-pressed={active} />
       ))}
     </div>

@@ -42,23 +42,45 @@ export function useRailItems() {
     onClick: () =>
       ed.ui.set({ railTab: tab, variablesOpen: false, ...(tab === 'file' ? {} : { find: null }) }),
   }))
+  const plugins = useUi((ui) => ui.devTab === 'plugins')
+  // developers have no other lists, but plugins of their own beside the code
+  if (mode === 'dev') {
+    const [file] = tabs
+    return {
+      tabs: [
+        {
+          ...file!,
+          active: !plugins,
+          onClick: () => ed.ui.set({ railTab: 'file', devTab: 'inspect' as const }),
+        },
+      ],
+      more: [
+        {
+          icon: '24.plugin' as const,
+          label: t('Plugins'),
+          active: plugins,
+          onClick: () => ed.ui.set({ devTab: plugins ? ('inspect' as const) : ('plugins' as const) }),
+        },
+      ],
+    }
+  }
   const variables = {
     icon: '24.rail.variables' as const,
     label: t('Variables'),
     active: variablesOpen,
     onClick: () => ed.ui.set({ variablesOpen: !variablesOpen }),
   }
-  return { tabs, variables: offered('over.variables') ? [variables] : [] }
+  return { tabs, more: offered('over.variables') ? [variables] : [] }
 }
 
 export function RailTabs() {
-  const { tabs, variables } = useRailItems()
+  const { tabs, more } = useRailItems()
   const item = (each: ComponentProps<typeof RailItem>) => <RailItem key={each.icon} {...each} />
   return (
     <>
       {tabs.map(item)}
-      {variables.length > 0 && <RailSeparator />}
-      {variables.map(item)}
+      {more.length > 0 && <RailSeparator />}
+      {more.map(item)}
     </>
   )
 }

@@ -3,7 +3,7 @@ import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
 import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
 import { EmptyState, ScrollArea, Tabs, useT } from '../../../../design/index.ts'
 import { keep, kept } from '../../../../kept.ts'
-import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
+import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import { storedUnits, storeUnits } from '../../../inspect/units.ts'
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
@@ -60,10 +60,13 @@ function InspectTabs() {
   const t = useT()
   const settings = useCodeSettings()
   // canvas and layers list answer a press first, and of quick ones only the last is inspected
-  const { refs } = useDeferredValue(useEngineSelection(useEditor().store))
-  const [chosen, setTab] = useState<'inspect' | 'motion' | 'plugins'>('inspect')
+  const ed = useEditor()
+  const { refs } = useDeferredValue(useEngineSelection(ed.store))
+  // the rail shows and hides the plugins too
+  const plugins = useUi((ui) => ui.devTab === 'plugins')
+  const [moves, setMoves] = useState(false)
   const motion = useMotion(refs.length === 1 ? refs[0]! : null)
-  const tab = chosen === 'motion' && !motion ? 'inspect' : chosen
+  const tab = plugins ? 'plugins' : moves && motion ? 'motion' : 'inspect'
   return (
     <>
       <div className="design-tabs">
@@ -75,7 +78,10 @@ function InspectTabs() {
             ...(motion ? [{ value: 'motion' as const, label: t('Motion') }] : []),
             { value: 'plugins', label: t('Plugins') },
           ]}
-          onChange={setTab}
+          onChange={(next) => {
+            if (next !== 'plugins') setMoves(next === 'motion')
+            ed.ui.set({ devTab: next === 'plugins' ? 'plugins' : 'inspect' })
+          }}
         />
         {ZOOM}
       </div>
