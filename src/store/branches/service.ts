@@ -81,10 +81,15 @@ export class BranchService {
   async get(branchFileKey: string): Promise<BranchRecord> {
     const record = await this.#shelf.get(branchFileKey)
     // nobody waits for the network: news come as an event
-    void this.#sharedOf(record)
-      ?.refresh(record)
-      .catch(() => {})
+    this.cameBack(branchFileKey)
     return plain(record)
+  }
+
+  /** A copy reached its room again: its branch may be another by now. */
+  cameBack(fileKey: string): void {
+    const record = this.#shelf.known(fileKey)
+    const shared = record && this.#sharedOf(record)
+    shared?.refresh(record!).catch((error) => this.host.log('info', `branch ${fileKey}: no news`, error))
   }
 
   // ---------------------------------------------------------------- branches

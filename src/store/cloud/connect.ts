@@ -39,6 +39,11 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
   // journals are folded from the start: what a room lacks has to be known before
   await cloud.links.records()
   store.branches.connect(cloud.branches)
+  store.serviceEvents.on(({ topic, d }) => {
+    const { fileKey, message } = d as { fileKey?: string; message?: { t: string } }
+    // who was merged comes back as a viewer
+    if (topic === 'multiplayer' && fileKey && message?.t === 'welcome') store.branches.cameBack(fileKey)
+  })
   store.extension = {
     serve: (api, owner) => servedWithCloud(api, cloud, store.ws, owner),
     left: (owner) => cloud.renderers.releaseRenderersOf(owner),
