@@ -92,4 +92,9 @@ test('a branch that one person makes is worked on by another, who brings it up t
   await shot(ada, 'shared-merged')
   await expect.poll(() => frames(second), { timeout: 20_000 }).toBe(4)
   await shot(ben, 'shared-main')
+
+  // what was merged is only looked at, by whoever has it open
+  await switchTo(ada, 'Try', adasBranch)
+  await adasBranch.page.getByText('Merged').waitFor()
+  await shot(ada, 'shared-over')
 }, 120_000)
