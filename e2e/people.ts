@@ -14,6 +14,7 @@ export class CloudProcess {
   readonly #env: Record<string, string>
   #process: ChildProcess | null = null
   #port = 0
+  #bundle = ''
 
   constructor(env: Record<string, string> = {}) {
     this.#env = env
@@ -24,7 +25,12 @@ export class CloudProcess {
   }
 
   async start(): Promise<void> {
-    const service = spawn(process.execPath, ['--import', 'tsx', join(root, 'cloud/main.ts')], {
+    if (!this.#bundle) {
+      // by name: the service has packages and types of its own
+      const { bundleService } = await import(join(root, 'cloud/testing/process.ts'))
+      this.#bundle = await bundleService()
+    }
+    const service = spawn(process.execPath, [join(this.#bundle, 'main.js')], {
       cwd: root,
       stdio: ['ignore', 'pipe', 'inherit'],
       env: {
@@ -52,6 +58,7 @@ export class CloudProcess {
     const service = this.#process
     if (!service) return
     this.#process = null
+    if (service.exitCode !== null || service.signalCode !== null) return
     const gone = new Promise((done) => service.once('exit', done))
     service.kill('SIGKILL')
     await gone
@@ -59,7 +66,8 @@ export class CloudProcess {
 
   async stop(): Promise<void> {
     await this.kill()
-    rmSync(this.#data, { recursive: true, force: true })
+    for (const folder of [this.#data, this.#bundle])
+      if (folder) rmSync(folder, { recursive: true, force: true })
   }
 }
 
@@ -72,28 +80,32 @@ export function ownBrowser() {
   writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`)
   chmodSync(program, 0o755)
   let seen = 0
+  /** Fills in the page to log in on that opens next, which leads back to the application. */
+  const fill = async (action: 'sign-up' | 'password', name: string) => {
+    const address = await until('the page to log in on', () => {
+      const lines = readFileSync(opened, 'utf8').split('\n').filter(Boolean)
+      return lines[seen]
+    })
+    seen++
+    const { origin, search } = new URL(address)
+    if (!(await fetch(address)).ok) throw new Error(`${address} isn't there`)
+    const email = `${name.toLowerCase()}@example.com`
+    const body = new URLSearchParams({ name, email, password: 'correct horse' })
+    const answer = await fetch(`${origin}/auth/${action}${search}`, { method: 'POST', body })
+    const text = await answer.text()
+    if (!answer.ok || !/signed in|Oturum açtın/.test(text))
+      throw new Error(`${name} wasn't signed in: ${text}`)
+  }
   return {
+    folder,
     env: {
       PATH: `${folder}:${process.env.PATH}`,
       // what was sealed opens again after a restart, as with the system's own key store
       QUORIX_TEST_KEY: randomBytes(32).toString('hex'),
     },
-    /** Makes an account on the page that opens next, which leads back to the application. */
-    async signUp(name: string): Promise<void> {
-      const address = await until('the page to log in on', () => {
-        const lines = readFileSync(opened, 'utf8').split('\n').filter(Boolean)
-        return lines[seen]
-      })
-      seen++
-      const { origin, search } = new URL(address)
-      if (!(await fetch(address)).ok) throw new Error(`${address} isn't there`)
-      const email = `${name.toLowerCase()}@example.com`
-      const body = new URLSearchParams({ name, email, password: 'correct horse' })
-      const answer = await fetch(`${origin}/auth/sign-up${search}`, { method: 'POST', body })
-      const text = await answer.text()
-      if (!answer.ok || !/signed in|Oturum açtın/.test(text))
-        throw new Error(`${name} wasn't signed in: ${text}`)
-    },
+    /** Makes an account. */
+    signUp: (name: string) => fill('sign-up', name),
+    logIn: (name: string) => fill('password', name),
   }
 }
 

@@ -20,6 +20,8 @@ export const out = process.env.MIRELO_DIST || join(root, 'dist')
 const PROGRAMS = {
   main: 'src/main/main.ts',
   store: 'src/store/main.ts',
+  // loaded where there is a proxy
+  proxy: 'src/store/proxy.ts',
   artwork: 'src/main/clipboard/thread.ts',
 }
 

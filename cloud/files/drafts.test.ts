@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { CommentsState } from '../../src/shared/comments/records.ts'
 import { computer as newComputer } from '../../src/store/cloud/computer.ts'
 import { newcomer } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -25,6 +26,7 @@ it('brings the files of a computer to every device of their owner, with their im
   const { fileKey } = await here.api.workspace.createFile({ name: 'Plan', folderId: work.id })
   const { sha1 } = await here.api.blobs.put(new Uint8Array(5000).fill(7))
   await here.draw(fileKey, 'Card', sha1)
+  await here.api.comments.add(fileKey, { message: 'Larger?', anchor: { x: 1, y: 2, pageId: '0:1' } })
   await here.signIn(await ada.login())
   expect(here.file('Work / Plan')).toMatchObject({ fileKey, folderId: null, cloud: { uid: ada.id } })
   expect(here.drafts.status).toMatchObject({ online: true, checked: true, migration: null })
@@ -36,6 +38,12 @@ it('brings the files of a computer to every device of their owner, with their im
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
   await there.images.downloads.whenIdle()
   expect(await there.api.blobs.has([sha1])).toEqual([true])
+  // what was said before follows the file
+  const messages = async () => {
+    const { threads } = (await there.api.comments.list(copy.fileKey)) as CommentsState
+    return threads.map(({ comments }) => comments[0]!.message)
+  }
+  await expect.poll(messages).toEqual(['Larger?'])
 
   // a new name that was given offline outlives the old one's return
   there.net.isDown = true

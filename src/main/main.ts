@@ -50,6 +50,10 @@ shell.stopping.push(() => shell.updater.stop())
 shell.menu.install()
 
 shell.policy = await readingPolicy
+// who signs in does so by the same way as the store
+Object.assign(process.env, shell.proxy().env)
+if (process.env.HTTPS_PROXY || process.env.https_proxy || process.env.HTTP_PROXY || process.env.http_proxy)
+  await import(new URL('./proxy.js', import.meta.url).href)
 if (Object.keys(shell.policy.sources).length > 0) console.log(describePolicy(shell.policy))
 if (process.env.QUORIX_LOG === 'debug') {
   const { packaged } = platform.app

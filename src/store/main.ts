@@ -1,5 +1,6 @@
 import { setFlagsFromString } from 'node:v8'
 import { parentChannel } from './channel.ts'
+import { hasProxy } from './cloud/tunnel.ts'
 import { isCompactorThread, runCompactorThread } from './files/compactor.ts'
 import { runStoreProcess } from './process.ts'
 import { followColleague } from './testing.ts'
@@ -12,6 +13,7 @@ if (isCompactorThread()) {
   // a main process that is gone can't ask this one to stop
   process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'))
   const { QUORIX_TEST, QUORIX_USER_DATA } = process.env
+  if (hasProxy()) await import(new URL('./proxy.js', import.meta.url).href)
   runStoreProcess(parentChannel(), (store) => {
     // as in the main process: hot code is still optimised, merely warm code isn't kept a second time
     setFlagsFromString('--no-sparkplug')

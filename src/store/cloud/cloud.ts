@@ -164,7 +164,12 @@ export function cloudFor(place: Workplace, outside: Outside) {
         const folder = ws.files.get(fileKey)?.folderId
         return (folder && ws.folders.get(folder)?.name) || t('Drafts')
       },
-      landed: (fileKey) => void upkeep.sendThumbnail(fileKey),
+      landed(fileKey) {
+        void upkeep.sendThumbnail(fileKey)
+        place.comments
+          .carryOver(fileKey)
+          .catch((error) => log('warn', "a file's comments didn't follow it: they try again later", error))
+      },
       left: (fileKey) => drafts.left(fileKey),
     },
     options,

@@ -4,6 +4,7 @@ import { type Cloud, cloudFor, type Outside } from './cloud.ts'
 import type { Socket, SocketEvents, Time } from './link-host.ts'
 import { workplaceOnDisk } from './on-disk.ts'
 import { servedWithCloud } from './served.ts'
+import { proxyFor, tunnelThrough } from './tunnel.ts'
 
 /** Timers that don't keep the process alive. */
 const time: Time = {
@@ -19,7 +20,13 @@ const time: Time = {
 const HANDSHAKE = 20_000
 
 export function openSocket(address: string, events: SocketEvents): Socket {
-  const socket = new WebSocket(address, { perMessageDeflate: false, handshakeTimeout: HANDSHAKE })
+  const to = new URL(address)
+  const proxy = proxyFor(to)
+  const socket = new WebSocket(address, {
+    perMessageDeflate: false,
+    handshakeTimeout: HANDSHAKE,
+    ...(proxy && { agent: tunnelThrough(proxy, to) }),
+  })
   socket.on('open', events.open)
   socket.on('message', (data: Buffer, isBinary) =>
     events.message(isBinary ? new Uint8Array(data) : data.toString()),

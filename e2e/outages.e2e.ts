@@ -1,0 +1,194 @@
+import { writeFileSync } from 'node:fs'
+import { connect, createServer, type Socket } from 'node:net'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication, until } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { CloudProcess, openLink, ownBrowser, shareByLink } from './people.ts'
+
+// Two people in one file, and all that may go wrong between them. Each test begins where the one before ended, and ends
+// with the same document on both screens.
+
+/** The network between one person and the service. */
+class Line {
+  readonly #sockets = new Set<Socket>()
+  #isCut = false
+  origin = ''
+
+  async open(to: string): Promise<void> {
+    const server = createServer((near) => {
+      if (this.#isCut) return near.destroy()
+      const far = connect(Number(new URL(to).port), '127.0.0.1')
+      near.pipe(far).pipe(near)
+      for (const [one, other] of [
+        [near, far],
+        [far, near],
+      ] as const) {
+        this.#sockets.add(one)
+        one.on('error', () => {})
+        one.on('close', () => {
+          this.#sockets.delete(one)
+          other.destroy()
+        })
+      }
+    }).unref()
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+    this.origin = `http://127.0.0.1:${(server.address() as { port: number }).port}`
+  }
+
+  cut(isCut: boolean): void {
+    this.#isCut = isCut
+    if (isCut) for (const socket of this.#sockets) socket.destroy()
+  }
+}
+
+const cloud = new CloudProcess()
+const line = new Line()
+let ada: Application
+let ben: Application
+const [adasBrowser, bensBrowser] = [ownBrowser(), ownBrowser()]
+let first: EditorHands
+let second: EditorHands
+const dev = (path: string, body: object) =>
+  fetch(`${cloud.origin}/dev/${path}`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify(body),
+  })
+
+beforeAll(async () => {
+  await cloud.start()
+  await line.open(cloud.origin)
+  // nobody's clock is right: the service is an hour behind, Ben a day ahead
+  await dev('clock', { ahead: -3_600_000 })
+  const clock = join(bensBrowser.folder, 'clock.cjs')
+  writeFileSync(
+    clock,
+    `const Real = Date, ahead = 86400000
+globalThis.Date = class Date extends Real {
+  constructor(...given) { given.length ? super(...given) : super(Real.now() + ahead) }
+  static now() { return Real.now() + ahead }
+}`,
+  )
+  ada = await startApplication({ env: adasBrowser.env })
+  first = await openEditor(ada, 'Plan')
+  const link = await shareByLink(ada, first, adasBrowser, cloud.origin)
+  ben = await startApplication({
+    env: { ...bensBrowser.env, MIRELO_SERVER: line.origin, NODE_OPTIONS: `--require ${clock}` },
+  })
+  second = await openLink(ben, bensBrowser, 'Ben', link.replace(cloud.origin, line.origin))
+}, 240_000)
+afterAll(async () => {
+  await Promise.all([ada?.stop(), ben?.stop()])
+  await cloud.stop()
+})
+
+const names = ({ page }: EditorHands) =>
+  page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const nodes = engine.readNodes(
+      engine.pages().map(({ guid }) => guid),
+      { subtree: true },
+    )
+    return nodes
+      .flatMap(({ type, name }) => (type === 'ROUNDED_RECTANGLE' ? [name!.slice(0, 20).trim()] : []))
+      .sort()
+  })
+
+/** Draws a rectangle by hand and names it. */
+async function draw(app: Application, editor: EditorHands, name: string, at: [number, number]) {
+  await app.window.keyboard.press('r')
+  await editor.drag(at, [at[0] + 40, at[1] + 30])
+  await rename(editor, name)
+}
+const rename = ({ page }: EditorHands, name: string) =>
+  page.evaluate((name) => {
+    const { engine } = window.__quorixEditor!
+    engine.setProps(engine.getSelection().refs, { name })
+  }, name)
+
+const patience = { timeout: 60_000 }
+async function agreeOn(...expected: string[]) {
+  for (const each of [first, second]) await expect.poll(() => names(each), patience).toEqual(expected.sort())
+  const areAlike = async () => isDeepStrictEqual(await first.document(), await second.document())
+  await expect.poll(areAlike, patience).toBe(true)
+}
+
+test('a service that dies again and again takes no stroke with it', { timeout: 240_000 }, async () => {
+  const drawn: string[] = []
+  for (let round = 0; round < 3; round++) {
+    const y = 250 + round * 60
+    // one of them dies with the stroke stored and nobody told
+    if (round === 1) await dev('fault', { dieUntold: true })
+    await draw(ada, first, `A${round}`, [400, y])
+    await cloud.kill()
+    await draw(ben, second, `B${round}`, [600, y])
+    drawn.push(`A${round}`, `B${round}`)
+    await cloud.start()
+  }
+  await dev('clock', { ahead: -3_600_000 })
+  // deleted and brought back while the other draws
+  await ada.window.keyboard.press('Delete')
+  await draw(ben, second, 'C', [700, 250])
+  await ada.window.keyboard.press('Control+z')
+  await agreeOn(...drawn, 'C')
+})
+
+test('who was cut off catches up, whoever changed what meanwhile', { timeout: 240_000 }, async () => {
+  const before = await names(first)
+  await draw(ada, first, 'Both', [400, 480])
+  await agreeOn(...before, 'Both')
+  line.cut(true)
+  await second.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const nodes = engine.readNodes([engine.pages()[0]!.guid], { subtree: true })
+    engine.setSelection([nodes.find(({ name }) => name === 'Both')!.guid])
+  })
+  await rename(second, 'By Ben')
+  await rename(first, 'By Ada')
+  await draw(ben, second, 'Offline', [600, 480])
+  await draw(ada, first, 'Online', [700, 480])
+  line.cut(false)
+  // the change that reached the room last counts for everybody
+  await agreeOn(...before, 'By Ben', 'Offline', 'Online')
+})
+
+test('with its disk full the service loses nothing, and takes all of it once there is room', {
+  timeout: 240_000,
+}, async () => {
+  const before = await names(first)
+  await dev('fault', { full: true })
+  // more than what is left in the database
+  await draw(ada, first, 'Waits'.padEnd(500_000), [400, 540])
+  await draw(ben, second, 'Waits too', [600, 540])
+  await second.page.waitForTimeout(2000)
+  expect(await names(second)).not.toContain('Waits')
+  await dev('fault', { full: false })
+  await agreeOn(...before, 'Waits', 'Waits too')
+})
+
+test('a session that is revoked in the middle of a stroke loses none', { timeout: 240_000 }, async () => {
+  const before = await names(first)
+  const ask = async (method: string, path: string, token: string) =>
+    (await fetch(cloud.origin + path, { method, headers: { authorization: `Bearer ${token}` } })).json()
+  const { token } = await (await dev('token', { email: 'ben@example.com' })).json()
+  const { sessions } = await ask('GET', '/me/sessions', token)
+  await ben.window.keyboard.press('r')
+  const { mouse } = ben.window
+  const box = (await (await second.page.frameElement()).boundingBox())!
+  await mouse.move(box.x + 700, box.y + 540)
+  await mouse.down()
+  await mouse.move(box.x + 740, box.y + 570, { steps: 4 })
+  for (const { id, current } of sessions) if (!current) await ask('DELETE', `/me/sessions/${id}`, token)
+  await mouse.up()
+  await until('the welcome window', async () => {
+    const { windows, welcome, loading } = await ben.state()
+    return welcome && windows.length === 0 && loading === 0
+  })
+  await ben.reconnect()
+  const welcome = await ben.frame('welcome')
+  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await bensBrowser.logIn('Ben')
+  await expect.poll(() => names(first), patience).toHaveLength(before.length + 1)
+})

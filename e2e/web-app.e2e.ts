@@ -1,0 +1,130 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { out } from '../scripts/build.mjs'
+import { findBrowser } from '../scripts/setup.mjs'
+import { CloudProcess } from './people.ts'
+
+// Mirelo in plain browsers, as the service serves it. Each test begins where the one before ended.
+
+const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
+let browser: Browser
+let ada: Page
+let link = ''
+beforeAll(async () => {
+  await cloud.start()
+  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+})
+afterAll(async () => {
+  await browser?.close()
+  await cloud.stop()
+})
+
+const person = async (options: BrowserContextOptions = {}) =>
+  (await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })).newPage()
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+/** With `MIRELO_SHOTS` naming a folder, screens are kept there to be looked at. */
+async function shot(page: Page, name: string) {
+  const folder = process.env.MIRELO_SHOTS
+  if (!folder) return
+  mkdirSync(folder, { recursive: true })
+  await page.screenshot({ path: join(folder, `${name}.png`) })
+}
+
+async function signUp(page: Page, name: string) {
+  await button(page, 'Log in with Google').click()
+  await page.getByText('Create an account').click()
+  await page.getByLabel('Name').fill(name)
+  await page.getByLabel('Email').fill(`${name.toLowerCase()}@example.com`)
+  await page.getByLabel('Password').fill('correct horse')
+  await page.keyboard.press('Enter')
+  await button(page, 'New design file').first().waitFor()
+}
+const opened = (page: Page) => page.waitForFunction(() => window.__quorixEditor)
+const layers = (page: Page) =>
+  page.evaluate(() => {
+    const { engine, store } = window.__quorixEditor!
+    return engine.readNodes([store.page], { subtree: true }).length - 1
+  })
+async function drag(page: Page, key: string, from: [number, number], to: [number, number]) {
+  await page.keyboard.press(key)
+  await page.mouse.move(...from)
+  await page.mouse.down()
+  await page.mouse.move(...to, { steps: 5 })
+  await page.mouse.up()
+}
+const drawn = (page: Page, count: number) =>
+  expect.poll(() => layers(page).catch(() => null), { timeout: 30_000 }).toBe(count)
+
+test('somebody logs in, draws, and shares by a link that opens for people without an account', async () => {
+  ada = await person({ permissions: ['clipboard-read', 'clipboard-write'] })
+  await ada.goto(cloud.origin)
+  await signUp(ada, 'Ada')
+  await shot(ada, 'web-home')
+  await button(ada, 'New design file').first().click()
+  await opened(ada)
+  await drag(ada, 'f', [500, 300], [700, 500])
+  await drawn(ada, 1)
+  await button(ada, 'Share').click()
+  await ada.getByRole('button', { name: /People invited to file/ }).click()
+  await ada.getByRole('combobox', { name: 'Who can open the link' }).click()
+  await ada.getByRole('option', { name: 'Anyone' }).click()
+  await ada.getByRole('combobox', { name: 'They' }).click()
+  await ada.getByRole('option', { name: 'can edit' }).click()
+  await button(ada, 'Save').click()
+  await button(ada, 'Copy link').click()
+  await button(ada, 'Copied').waitFor()
+  link = await ada.evaluate(() => navigator.clipboard.readText())
+  await ada.keyboard.press('Escape')
+
+  const guest = await person({ colorScheme: 'dark' })
+  await guest.goto(link)
+  await opened(guest)
+  await drawn(guest, 1)
+  await drag(ada, 'r', [520, 320], [560, 360])
+  await drawn(guest, 2)
+  await shot(guest, 'web-guest')
+  await guest.context().close()
+})
+
+test('what is drawn without a network is there after the page was closed, and reaches the others', async () => {
+  const ben = await person()
+  await ben.goto(cloud.origin)
+  await signUp(ben, 'Ben')
+  await ben.goto(link)
+  await opened(ben)
+  await drawn(ben, 2)
+  await cloud.kill()
+  await drag(ben, 'r', [600, 320], [640, 360])
+  await drag(ada, 'r', [520, 420], [560, 460])
+  await drawn(ben, 3)
+  await ben.evaluate(() => window.__quorixEditor!.flush())
+  await ben.close()
+  await cloud.start()
+  const again = await ben.context().newPage()
+  await again.goto(link)
+  await opened(again)
+  await drawn(again, 4)
+  await drawn(ada, 4)
+  await shot(again, 'web-together')
+})
+
+test('logging out hides the files, and they are back for whoever logs in again', async () => {
+  await ada.goto(cloud.origin)
+  await ada
+    .getByRole('option', { name: /Untitled/ })
+    .or(ada.getByText('Untitled'))
+    .first()
+    .waitFor()
+  await button(ada, 'Account').click()
+  await ada.getByRole('menuitem', { name: 'Log out' }).click()
+  await button(ada, 'Log in with Google').waitFor()
+  expect(await ada.getByText('Untitled').count()).toBe(0)
+  await button(ada, 'Log in with Google').click()
+  await ada.getByLabel('Email').fill('ada@example.com')
+  await ada.getByLabel('Password').fill('correct horse')
+  await ada.keyboard.press('Enter')
+  await ada.getByText('Untitled').first().waitFor()
+})
