@@ -95,6 +95,6 @@ test('a branch that one person makes is worked on by another, who brings it up t
 
   // what was merged is only looked at, by whoever has it open
   await switchTo(ada, 'Try', adasBranch)
-  await adasBranch.page.getByText('Merged').waitFor()
+  await adasBranch.page.getByText('This branch is merged or archived').waitFor()
   await shot(ada, 'shared-over')
 }, 120_000)

@@ -17,6 +17,8 @@ export const branches: Catalogue = {
     'Dosyalar önizlemeden bu yana değişti. Değişiklikleri yeniden inceleyin.',
   'Resolve every conflict first': 'Önce her çakışmayı çözün',
 
+  'This branch is merged or archived. You can only look at it.':
+    'Bu dal birleştirildi veya arşivlendi. Yalnızca bakabilirsiniz.',
   'This branch isn’t on this computer': 'Bu dal bu bilgisayarda değil',
   "Log in to work with this file's branches": 'Bu dosyanın dallarıyla çalışmak için oturum açın',
   "The server didn't make the branch": 'Sunucu dalı oluşturmadı',

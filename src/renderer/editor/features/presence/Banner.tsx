@@ -12,6 +12,7 @@ export function ViewerBanner() {
   const [isClosed, setClosed] = useState(false)
   const [isAsked, setAsked] = useState(false)
   const [isOutside, setOutside] = useState(false)
+  const isOver = useIsOver(fileKey)
   useEffect(() => {
     if (!fileKey) return
     getStoreClient()
@@ -43,11 +44,13 @@ export function ViewerBanner() {
     <div className="people-banner" role="status">
       <Icon name="24.info" />
       <span>
-        {isOutside
-          ? t('Your organization only allows you to view this file.')
-          : t('You can only view and comment on this file.')}
+        {isOver
+          ? t('This branch is merged or archived. You can only look at it.')
+          : isOutside
+            ? t('Your organization only allows you to view this file.')
+            : t('You can only view and comment on this file.')}
       </span>
-      {!isOutside && (
+      {!isOutside && !isOver && (
         <Button
           variant="primary"
           disabled={isAsked || !fileKey}
@@ -60,4 +63,22 @@ export function ViewerBanner() {
       <IconButton icon="24.close.small" label={t('Close')} tooltip={false} onClick={() => setClosed(true)} />
     </div>
   )
+}
+
+/** Whether the file is a branch that nobody works on any more. */
+function useIsOver(fileKey: string | null | undefined): boolean {
+  const [isOver, setOver] = useState(false)
+  useEffect(() => {
+    if (!fileKey) return
+    const { branches } = getStoreClient()
+    branches.get(fileKey).then(
+      ({ status }) => setOver(status !== 'active'),
+      () => {},
+    )
+    return branches.watch((event) => {
+      if ('branch' in event && event.branch.branchFileKey === fileKey)
+        setOver(event.branch.status !== 'active')
+    })
+  }, [fileKey])
+  return isOver
 }
