@@ -83,7 +83,8 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
   if (src === null) return null
   const onLoad = () => {
     const target = frame.current?.contentWindow
-    if (!target) return
+    if (!frame.current || !target) return
+    frame.current.dataset.loaded = ''
     ui.frames.set(runId, {
       post: (data) => target.postMessage({ t: 'message', data } satisfies ToFrame, '*'),
     })

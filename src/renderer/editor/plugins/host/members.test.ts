@@ -3,6 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { testEngine } from '../../../../../engine/fixture.ts'
 import { startLookInNode } from '../../../../../engine/look/fixture.ts'
 import { emptyDocument, runOn } from './fixture.ts'
+import { READ, VALUES } from './samples.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
@@ -104,6 +105,30 @@ test('properties that depend on the parent or on other properties read back too'
     reopened,
   )
   expect(again).toEqual([])
+})
+
+test('layers made of others take each property that they have', async () => {
+  const engine = emptyDocument(kit)
+  const told = await tells(
+    `const VALUES = ${JSON.stringify(VALUES)}
+    ${READ}
+    const page = vuzir.currentPage
+    const box = vuzir.createRectangle
+    const component = vuzir.createComponent()
+    component.appendChild(box())
+    const ring = vuzir.createEllipse()
+    const all = [vuzir.group([box(), box()], page), vuzir.union([box(), box()], page), component.createInstance(),
+      vuzir.combineAsVariants([vuzir.createComponent(), vuzir.createComponent()], page),
+      vuzir.transformGroup([box()], page, -1, [{ type: 'REPEAT', count: 3, unitType: 'PIXELS', offset: 30, repeatType: 'LINEAR', axis: 'HORIZONTAL' }]),
+      vuzir.createTextPath(ring, 0, 0)]
+    for (const node of all) {
+      for (const [name, value] of Object.entries(VALUES))
+        if (name in node) try { node[name] = value } catch (error) { console.log(node.type + '.' + name + ': ' + error.message) }
+      for (const difference of differences(node)) console.log(difference)
+    }`,
+    engine,
+  )
+  expect(told).toEqual([])
 })
 
 test('grids: tracks, places in them, and what they refuse', async () => {

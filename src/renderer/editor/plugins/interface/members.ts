@@ -73,7 +73,6 @@ const motion: Members<Api.MotionMembers> = {
   setTimelineDuration: 'motion.setDuration',
 }
 const look: Members<Api.LookMembers> = {
-  ...fill,
   ...motion,
   opacity: 'value',
   blendMode: 'value',
@@ -81,16 +80,6 @@ const look: Members<Api.LookMembers> = {
   maskType: 'value',
   effects: 'value',
   effectStyleId: 'value',
-  strokes: 'value',
-  strokeStyleId: 'value',
-  strokeWeight: 'value',
-  strokeAlign: 'value',
-  strokeCap: 'value',
-  strokeJoin: 'value',
-  strokeMiterLimit: 'value',
-  dashPattern: 'value',
-  complexStrokeProperties: 'value',
-  variableWidthStrokeProperties: 'value',
   constraints: 'value',
   layoutAlign: 'value',
   layoutGrow: 'value',
@@ -106,6 +95,19 @@ const look: Members<Api.LookMembers> = {
   reactions: 'value',
   setReactionsAsync: 'node.setReactions',
   setGridChildPosition: 'grid.place',
+}
+const painted: Members<Api.PaintMembers> = {
+  ...fill,
+  strokes: 'value',
+  strokeStyleId: 'value',
+  strokeWeight: 'value',
+  strokeAlign: 'value',
+  strokeCap: 'value',
+  strokeJoin: 'value',
+  strokeMiterLimit: 'value',
+  dashPattern: 'value',
+  complexStrokeProperties: 'value',
+  variableWidthStrokeProperties: 'value',
 }
 const corners: Members<Api.CornerMembers> = {
   cornerRadius: 'value',
@@ -227,6 +229,7 @@ const families = {
   layer,
   fill,
   look,
+  painted,
   corners,
   sides,
   polygon,
@@ -239,7 +242,8 @@ const families = {
   modifiers,
 }
 type Family = keyof typeof families
-const shape: Family[] = ['base', 'layer', 'look']
+const grouped: Family[] = ['base', 'layer', 'look', 'children']
+const shape: Family[] = ['base', 'layer', 'look', 'painted']
 const framed: Family[] = [...shape, 'children', 'corners', 'sides', 'frame']
 
 const types: Record<Api.NodeType, readonly Family[]> = {
@@ -248,7 +252,7 @@ const types: Record<Api.NodeType, readonly Family[]> = {
   SECTION: ['base', 'layer', 'fill', 'children'],
   SLICE: ['base', 'layer'],
   FRAME: framed,
-  GROUP: [...shape, 'children'],
+  GROUP: grouped,
   COMPONENT: [...framed, 'component'],
   COMPONENT_SET: [...framed, 'component'],
   INSTANCE: [...framed, 'instance'],

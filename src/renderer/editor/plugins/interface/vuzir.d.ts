@@ -247,26 +247,13 @@ export interface MotionMembers {
 }
 
 /** What has a look and a place in its parent's layout: everything on a page but sections. */
-export interface LookMembers extends FillMembers, MotionMembers {
+export interface LookMembers extends MotionMembers {
   opacity: number
   blendMode: string
   isMask: boolean
   maskType: string
   effects: readonly Effect[]
   effectStyleId: string
-  strokes: readonly Paint[]
-  strokeStyleId: string
-  strokeWeight: OrMixed<number>
-  strokeAlign: 'CENTER' | 'INSIDE' | 'OUTSIDE'
-  strokeCap: OrMixed<string>
-  strokeJoin: OrMixed<string>
-  strokeMiterLimit: number
-  dashPattern: readonly number[]
-  complexStrokeProperties: { readonly type: string; readonly [field: string]: unknown }
-  variableWidthStrokeProperties: {
-    readonly widthProfile: string
-    readonly variableWidthPoints?: readonly { readonly position: number; readonly width: number }[]
-  } | null
   constraints: { readonly horizontal: string; readonly vertical: string }
   layoutAlign: string
   layoutGrow: number
@@ -282,6 +269,23 @@ export interface LookMembers extends FillMembers, MotionMembers {
   readonly reactions: readonly unknown[]
   setReactionsAsync(reactions: readonly unknown[]): Promise<void>
   setGridChildPosition(row: number, column: number): void
+}
+
+/** What is painted itself, and not only what lies in it. */
+export interface PaintMembers extends FillMembers {
+  strokes: readonly Paint[]
+  strokeStyleId: string
+  strokeWeight: OrMixed<number>
+  strokeAlign: 'CENTER' | 'INSIDE' | 'OUTSIDE'
+  strokeCap: OrMixed<string>
+  strokeJoin: OrMixed<string>
+  strokeMiterLimit: number
+  dashPattern: readonly number[]
+  complexStrokeProperties: { readonly type: string; readonly [field: string]: unknown }
+  variableWidthStrokeProperties: {
+    readonly widthProfile: string
+    readonly variableWidthPoints?: readonly { readonly position: number; readonly width: number }[]
+  } | null
 }
 
 export interface CornerMembers {
@@ -436,7 +440,7 @@ export interface ModifierMembers {
   transformModifiers: readonly TransformModifier[]
 }
 
-interface Shape extends BaseMembers, LayerMembers, LookMembers {}
+interface Shape extends BaseMembers, LayerMembers, LookMembers, PaintMembers {}
 interface Frame extends Shape, ChildrenMembers, CornerMembers, SideMembers, FrameMembers {}
 export interface NodeTypes {
   DOCUMENT: BaseMembers & ChildrenMembers
@@ -444,7 +448,7 @@ export interface NodeTypes {
   SECTION: BaseMembers & LayerMembers & FillMembers & ChildrenMembers
   SLICE: BaseMembers & LayerMembers
   FRAME: Frame
-  GROUP: Shape & ChildrenMembers
+  GROUP: BaseMembers & LayerMembers & LookMembers & ChildrenMembers
   COMPONENT: Frame & ComponentMembers
   COMPONENT_SET: Frame & ComponentMembers
   INSTANCE: Frame & InstanceMembers
