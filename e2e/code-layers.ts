@@ -336,6 +336,114 @@ export const LAYERS: Record<string, Drawn> = {
     stackPrimaryAlignItems: 'SPACE_EVENLY_CSS',
     stackCounterAlignItems: 'MAX',
   }),
+  'struck words on the right': text('BOATS at noon', {
+    textCase: 'LOWER',
+    textDecoration: 'STRIKETHROUGH',
+    textAlignHorizontal: 'RIGHT',
+    lineHeight: { value: 22, units: 'PIXELS' },
+  }),
+  'justified words': text('Light on the river and on the paper', {
+    textAlignHorizontal: 'JUSTIFIED',
+    fontSize: 12,
+  }),
+  'hidden fill, clear stops': {
+    fillPaints: [
+      { ...solid(1, 0, 0), visible: false },
+      {
+        type: 'GRADIENT_LINEAR',
+        opacity: 0.8,
+        transform: { m00: 0, m01: 1, m02: 0, m10: -1, m11: 0, m12: 1 },
+        stops: [
+          { color: color(0, 0, 0, 0), position: 0.2 },
+          { color: color(0, 0.3, 0.2, 1), position: 0.9 },
+        ],
+      },
+    ],
+  },
+  'inner shadow over layers': frame([box(90, 45, { y: 45 })], {
+    effects: [shadow({ type: 'INNER_SHADOW', radius: 12 })],
+  }),
+  'upside down': {
+    fillPaints: [gradient('GRADIENT_LINEAR', slanted)],
+    transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: -1, m12: 90 },
+  },
+  'turned frame that clips': frame([box(60, 60, { x: 40, y: 20 })], {
+    w: 60,
+    h: 60,
+    cornerRadius: 12,
+    transform: { ...rotation(0.3), m02: 30, m12: 10 },
+  }),
+  'mirrored and turned': {
+    w: 60,
+    h: 40,
+    fillPaints: [gradient('GRADIENT_LINEAR')],
+    transform: { m00: -0.8, m01: 0.6, m02: 50, m10: 0.6, m11: 0.8, m12: 5 },
+  },
+  'row with words that fill': flow('HORIZONTAL', [
+    box(16, 16),
+    text('Rest by the lake', {
+      w: 52,
+      h: 51,
+      fontSize: 12,
+      stackChildPrimaryGrow: 1,
+      fillPaints: [solid(1, 1, 1)],
+    }),
+  ]),
+  'limited inside': flow('VERTICAL', [
+    box(74, 20, { ...fills, stackChildPrimaryGrow: 0, maxSize: { value: { x: 40, y: 0 } } }),
+    box(20, 20, { minSize: { value: { x: 50, y: 0 } } }),
+  ]),
+  'wrapped in the middle': flow('HORIZONTAL', [box(30, 20), box(30, 20), box(30, 20)], {
+    stackWrap: 'WRAP',
+    stackPrimaryAlignItems: 'CENTER',
+    stackCounterAlignItems: 'CENTER',
+    stackCounterSpacing: 4,
+  }),
+  'ellipse with a rim': {
+    type: 'ELLIPSE',
+    h: 60,
+    fillPaints: blue,
+    strokePaints: ink,
+    strokeWeight: 5,
+    strokeAlign: 'INSIDE',
+  },
+  'round rim outside': {
+    x: 20,
+    y: 20,
+    w: 70,
+    h: 70,
+    fillPaints: blue,
+    cornerRadius: 16,
+    strokePaints: ink,
+    strokeWeight: 6,
+    strokeAlign: 'OUTSIDE',
+  },
+  'rim over a clear frame': frame([box(60, 30, { x: 15, y: 30 })], {
+    fillPaints: [],
+    strokePaints: ink,
+    strokeWeight: 3,
+    strokeAlign: 'INSIDE',
+    effects: [shadow()],
+  }),
+  'shadow of a clear box': { fillPaints: [solid(0.2, 0.5, 1, 0.4)], effects: [shadow()] },
+  'hugging words': flow(
+    'VERTICAL',
+    [
+      flow(
+        'HORIZONTAL',
+        [text('Pay', { w: 24, h: 17, textAutoResize: 'WIDTH_AND_HEIGHT', fillPaints: [solid(1, 1, 1)] })],
+        {
+          w: 40,
+          h: 33,
+          stackPrimarySizing: HUG,
+          stackCounterSizing: HUG,
+          fillPaints: ink,
+          cornerRadius: 8,
+        },
+      ),
+    ],
+    { stackPrimaryAlignItems: 'CENTER', stackCounterAlignItems: 'CENTER' },
+  ),
   'more corner than side': { h: 40, fillPaints: blue, cornerRadius: 60 },
   'seen through, with its layers': {
     ...frame([box(60, 60, { x: 10, y: 10 }), box(60, 60, { x: 25, y: 25 })], {

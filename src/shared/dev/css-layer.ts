@@ -195,10 +195,10 @@ function boxDecls({ node, ...input }: InspectInput, set: Set, v: VariableWriter)
       return value ? { value, paint } : []
     })
     .reverse()
-  // the lowest has only the page to blend with, and pictures have no opacity of their own
+  // the lowest has only the page to blend with, and pictures have no opacity and no turn of their own
   const isLost = ({ paint }: (typeof layers)[number], i: number) =>
     (i === layers.length - 1 && blendCss(paint) !== 'normal') ||
-    (paint.type === 'IMAGE' && (paint.opacity ?? 1) !== 1)
+    (paint.type === 'IMAGE' && ((paint.opacity ?? 1) !== 1 || (paint.rotation ?? 0) % 360 !== 0))
   set('background', layers.map(({ value }) => value).join(', '), {
     ...(layers.some(isLost) && { hint: { id: 'unsupported_fill_look' } }),
   })
@@ -265,10 +265,8 @@ function effectDecls(node: EngineNodeChange, set: Set) {
   const shadows: string[] = []
   const filters: string[] = []
   const text = isText(node.type)
-  const cast =
-    text ||
-    isVectorClass(node) ||
-    (!visiblePaints(node.fillPaints).length && !visiblePaints(node.strokePaints).length)
+  // without a fill a shadow is that of what the layer shows
+  const cast = text || isVectorClass(node) || !visiblePaints(node.fillPaints).length
   for (const { type, offset, radius = 0, spread = 0, color, blurOpType } of visibleEffects(node)) {
     const shade = cssColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
     const place = [px(offset?.x ?? 0), px(offset?.y ?? 0)]

@@ -182,6 +182,15 @@ describe('sections', () => {
     ])
   })
 
+  test.each<[string, string, EngineNodeChange]>([
+    ['unsupported_fill_look', 'background', { fillPaints: [{ type: 'IMAGE', rotation: 90 }] }],
+    ['unsupported_fill_look', 'background', { fillPaints: [solid(black, { blendMode: 'MULTIPLY' })] }],
+    ['negative_gap', 'gap', { stackMode: 'HORIZONTAL', stackSpacing: -8 }],
+  ])('%s is said where CSS falls short', (id, property, node) => {
+    const lines = cssSections(input({ type: 'FRAME', ...node })).flatMap((section) => section.lines)
+    expect(lines.find(({ code }) => code.startsWith(`${property}:`))?.hint).toEqual({ id })
+  })
+
   test('a drawing comes as SVG', () => {
     const markup = '<svg>\r\n <g>\n<path d="M0 0"/>\n<text>a</text>\n</g>\n</svg>'
     const { lines } = svgSection(markup, true)

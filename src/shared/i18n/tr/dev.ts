@@ -93,8 +93,8 @@ export const dev: Catalogue = {
   'Gradients can’t be written here. This is the gradient’s first color.':
     'Gradyanlar burada yazılamaz. Bu, gradyanın ilk rengidir.',
   'This fill can’t be written as a color.': 'Bu dolgu renk olarak yazılamaz.',
-  'A fill’s own opacity or blend mode can’t be written here.':
-    'Bir dolgunun kendi opaklığı veya karışım modu burada yazılamaz.',
+  'A fill’s own opacity, rotation or blend mode can’t be written here.':
+    'Bir dolgunun kendi opaklığı, dönüşü veya karışım modu burada yazılamaz.',
   'Gaps can’t be negative in code. Give the layers inside negative margins.':
     'Kodda boşluklar eksi olamaz. İçteki katmanlara eksi kenar boşluğu ver.',
   'Export this drawing and add it to your project. Its rotation and effects are part of the file.':
