@@ -495,3 +495,26 @@ CREATE TABLE folder_members (
   PRIMARY KEY (folder_id, email)
 );
 CREATE INDEX folder_members_email ON folder_members (email);
+
+-- Previews --------------------------------------------------------------------------------------------------
+
+CREATE TABLE previews (
+  id TEXT PRIMARY KEY,
+  user_id TEXT NOT NULL,             -- who wrote it first
+  file_key TEXT,                     -- its key in the cloud, where it is shared
+  manifest TEXT,                     -- JSON; null until everything else is there
+  expires_at BIGINT,
+  updated_at BIGINT NOT NULL
+);
+CREATE INDEX previews_user ON previews (user_id);
+CREATE INDEX previews_file ON previews (file_key);
+CREATE INDEX previews_end ON previews (expires_at);
+
+CREATE TABLE preview_files (
+  preview_id TEXT NOT NULL,
+  name TEXT NOT NULL,                -- "doc", or the hash of a picture
+  object TEXT NOT NULL,
+  size BIGINT NOT NULL,
+  PRIMARY KEY (preview_id, name)
+);
+CREATE INDEX preview_files_object ON preview_files (object);

@@ -151,6 +151,45 @@ async function buildPages() {
   rmSync(old, { recursive: true, force: true })
 }
 
+/** The viewer of previews in one file, which opens from a disk: its libraries, faces and styles lie in it. */
+async function buildPreview() {
+  const { build } = await import('vite')
+  const config = join(root, 'vite.config.ts')
+  const { loadConfigFromFile } = await import('vite')
+  const { config: pages } = await loadConfigFromFile({ command: 'build', mode: 'production' }, config)
+  const written = await build({
+    configFile: false,
+    root: join(root, 'src/renderer/preview'),
+    base: './',
+    plugins: pages.plugins.filter((plugin) => !['device-frames', 'styles-last'].includes(plugin?.name)),
+    worker: pages.worker,
+    logLevel: 'warn',
+    build: {
+      target: 'es2023',
+      write: false,
+      assetsInlineLimit: Number.POSITIVE_INFINITY,
+      cssCodeSplit: false,
+      modulePreload: false,
+      reportCompressedSize: false,
+      chunkSizeWarningLimit: 100_000,
+      rolldownOptions: { output: { charset: 'ascii', codeSplitting: false } },
+    },
+  })
+  const files = new Map(written.output.map((file) => [file.fileName, file]))
+  const textOf = (name) => {
+    const file = files.get(name.replace(/^\.\//, ''))
+    return String(file.code ?? file.source)
+  }
+  const html = textOf('index.html')
+    .replace(/<script type="module"[^>]*src="([^"]+)"[^>]*><\/script>/, '')
+    .replace(/<link rel="stylesheet"[^>]*href="([^"]+)"[^>]*>/, (_, name) => `<style>${textOf(name)}</style>`)
+  const script = written.output.find(({ isEntry }) => isEntry).code.replaceAll('</script', '<\\/script')
+  mkdirSync(join(out, 'preview'), { recursive: true })
+  // behind the data that it reads
+  const page = html.replace('</body>', () => `<script type="module">${script}</script></body>`)
+  writeFileSync(join(out, 'preview/index.html'), page)
+}
+
 export async function buildAll() {
   mkdirSync(out, { recursive: true })
   await whenChanged('launch', LAUNCH, () => buildPrograms({ launch: 'src/main/launch.ts' }))
@@ -175,6 +214,7 @@ export async function buildAll() {
     ['src/renderer', 'src/shared', 'src/store', 'engine', 'scripts/device-frames'],
     buildPages,
   )
+  await whenChanged('preview', ['src/renderer', 'src/shared', 'engine'], buildPreview)
 }
 
 if (process.argv[1] && import.meta.url.endsWith('/build.mjs') && process.argv[1].endsWith('build.mjs'))

@@ -1,4 +1,5 @@
 import { raiseOwned, tellRights } from '../access/revs.ts'
+import { dropPreviews } from '../files/previews.ts'
 import { leaveOrgs } from '../orgs/rules.ts'
 import type { Service } from '../service.ts'
 import { replaceOperator } from './operators.ts'
@@ -14,6 +15,7 @@ export async function deleteUser(service: Service, userId: string): Promise<void
       userId,
       service.now(),
     ])
+    await dropPreviews(t, 'user_id', userId)
     await leaveOrgs(service, t, userId)
     const own = ['members', 'edit_requests', 'opened', 'api_tokens', 'quotas', 'codes', ...BELL]
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])

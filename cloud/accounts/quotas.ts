@@ -24,19 +24,23 @@ export async function usageOf(db: Db, userId: string) {
     changes: number
     versions: number
     bases: number
+    previews: number
+    shown: number
   }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
        ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
        ${sum('snapshots', `room IN (${own})`)} AS documents,
        ${sum('rooms', `key IN (${own})`, 'bytes')} AS changes,
        ${sum('versions', `room IN (${own})`)} AS versions,
-       ${sum('branch_bases', `branch IN (${own})`)} AS bases`,
+       ${sum('branch_bases', `branch IN (${own})`)} AS bases,
+       (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
+       ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown`,
     [userId],
   )
   return {
-    storageBytes: usage.blobs + usage.documents + usage.changes + usage.versions + usage.bases,
+    storageBytes: usage.blobs + usage.documents + usage.changes + usage.versions + usage.bases + usage.shown,
     sharedFiles: usage.files,
-    previews: 0,
+    previews: usage.previews,
   }
 }
 
@@ -56,13 +60,17 @@ export async function requireRoom(
   service: Service,
   db: Db,
   userId: string,
-  kind: 'shared_files' | 'storage_bytes',
+  kind: 'shared_files' | 'storage_bytes' | 'previews',
   more: number,
 ) {
   const limit = await limitOf(service, db, userId, kind)
   const usage = await usageOf(db, userId)
-  if ((kind === 'shared_files' ? usage.sharedFiles : usage.storageBytes) + more > limit)
-    throw exceeded(kind, limit)
+  const used = {
+    shared_files: usage.sharedFiles,
+    storage_bytes: usage.storageBytes,
+    previews: usage.previews,
+  }
+  if (used[kind] + more > limit) throw exceeded(kind, limit)
 }
 
 /** People who edit get a tenth more than uploads: a picture too many stops nobody in the middle of a word. */
@@ -83,6 +91,7 @@ export async function countToday(service: Service, userId: string, kind: QuotaKi
 }
 
 const SENTENCES: Partial<Record<QuotaKind, string>> = {
+  previews: 'This account has as many previews as it may. Unpublish some first.',
   shared_files: 'This account holds as many files as it may. Delete some first.',
   storage_bytes: 'This account’s storage is full. Delete files or versions first.',
 }

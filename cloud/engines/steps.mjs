@@ -180,4 +180,24 @@ export const steps = [
      bytes BYTEA NOT NULL,
      PRIMARY KEY (owner, sha1)
    );`,
+  `CREATE TABLE previews (
+     id TEXT PRIMARY KEY,
+     user_id TEXT NOT NULL,
+     file_key TEXT,
+     manifest TEXT,
+     expires_at BIGINT,
+     updated_at BIGINT NOT NULL
+   );
+   CREATE INDEX previews_user ON previews (user_id);
+   CREATE INDEX previews_file ON previews (file_key);
+   CREATE INDEX previews_end ON previews (expires_at);
+   
+   CREATE TABLE preview_files (
+     preview_id TEXT NOT NULL,
+     name TEXT NOT NULL,
+     object TEXT NOT NULL,
+     size BIGINT NOT NULL,
+     PRIMARY KEY (preview_id, name)
+   );
+   CREATE INDEX preview_files_object ON preview_files (object);`,
 ]

@@ -22,6 +22,7 @@ import { registerOrgs } from './orgs.ts'
 import { notice } from './page.ts'
 import { registerPages } from './pages.ts'
 import { registerPeople } from './people.ts'
+import { registerPreviews } from './previews.ts'
 import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
 import { registerRest } from './rest.ts'
@@ -58,6 +59,7 @@ const GROUPS: Group[] = [
   registerOrgPeople,
   registerAdministration,
   registerRest,
+  registerPreviews,
   registerPages,
 ]
 

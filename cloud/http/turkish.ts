@@ -36,6 +36,9 @@ export const turkish: Catalogue = {
   'To open it, connect Mirelo to {server} and create an account with this email address.':
     "Açmak için Mirelo'yu {server} adresine bağla ve bu e-posta adresiyle hesap oluştur.",
   'Open in Mirelo': "Mirelo'da aç",
+  'This preview has expired': 'Bu önizlemenin süresi doldu',
+  'Previews open where this service has Mirelo for browsers.':
+    'Önizlemeler, bu hizmette tarayıcılar için Mirelo bulunduğunda açılır.',
   '{n} new notifications': '{n} yeni bildirim',
   'In its settings you choose what Mirelo writes to you about.':
     "Mirelo'nun sana ne hakkında yazacağını ayarlarından seçersin.",

@@ -1,4 +1,5 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import { dropPreviews } from '../files/previews.ts'
 import type { Service } from '../service.ts'
 
 const HOUR = 60 * 60 * 1000
@@ -41,6 +42,9 @@ export async function sweep(service: Service): Promise<void> {
     await db.all('DELETE FROM uploads WHERE id = $1', [id])
   }
 
+  const over = await db.all<{ id: string }>('SELECT id FROM previews WHERE expires_at <= $1', [now])
+  for (const { id } of over) await db.tx((t) => dropPreviews(t, 'id', id))
+
   // a file's history goes last: while there is some, there may be more
   const files = await db.all<{ key: string }>(
     `SELECT key FROM files f WHERE deleted_at <= $1
@@ -61,6 +65,7 @@ async function clearFile({ db }: Service, key: string) {
     )
     if (frames.length < ROWS) break
   }
+  await db.tx((t) => dropPreviews(t, 'file_key', key))
   for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
   await db.all('DELETE FROM branch_bases WHERE branch = $1', [key])
   await db.all('DELETE FROM branches WHERE key = $1', [key])
@@ -85,6 +90,7 @@ async function dropLoose({ db, objects }: Service, before: number) {
     const loose = await db.all<{ id: string }>(
       `UPDATE objects SET sha256 = '' WHERE id > $1 AND id <= $2 AND at <= $3
          AND NOT EXISTS (SELECT 1 FROM file_blobs b WHERE b.object = objects.id)
+         AND NOT EXISTS (SELECT 1 FROM preview_files p WHERE p.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM branch_bases b WHERE b.object = objects.id) RETURNING id`,

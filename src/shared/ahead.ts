@@ -36,7 +36,9 @@ export async function fetchFile(address: string, options?: RequestInit): Promise
   const answer = await fetch(address, options)
   if (!answer.ok) throw new Error(`${address} is missing (${answer.status})`)
   const bytes = await bytesOf(answer)
-  return address.endsWith('.wasm') ? WebAssembly.compile(bytes) : bytes
+  // a page that is one file has its libraries in their addresses
+  const isLibrary = address.endsWith('.wasm') || address.startsWith('data:application/wasm')
+  return isLibrary ? WebAssembly.compile(bytes) : bytes
 }
 
 /** Read straight into their place: the browser's own ways copy them twice more, each time into fresh memory. */

@@ -41,6 +41,7 @@ export const COUNTS = {
   recoveryCodes: 10,
   /** Counters of layer ids handed out at a time. */
   idBlock: 1024,
+  previewImages: 10_000,
   /** Layers that one call may ask pictures of. */
   renders: 100,
 } as const

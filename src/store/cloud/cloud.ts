@@ -5,6 +5,7 @@ import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { highestCounter } from '../counters.ts'
+import { previewService } from '../previews/service.ts'
 import { SerialQueue } from '../queue.ts'
 import { newFileKey } from '../workspace/rules.ts'
 import { remoteBranches } from './branches.ts'
@@ -260,6 +261,29 @@ export function cloudFor(place: Workplace, outside: Outside) {
   })
   const orgs = orgsFor({ place, links, uploads, notifications, time })
 
+  const previews =
+    place.previews &&
+    previewService({
+      ...place.previews,
+      client: links.client,
+      now: Date.now,
+      randomText: random,
+      fileName: name,
+      roomKey: (fileKey) => links.record(fileKey)?.key ?? null,
+      image: (id) => blobs.get(id),
+      async devMode(fileKey) {
+        const api = place.devMode.api()
+        const [devResources, codeConnect] = await Promise.all([
+          api.devResources(fileKey),
+          api.codeConnect(fileKey),
+        ])
+        return devResources.length + codeConnect.length > 0 ? { fileKey, devResources, codeConnect } : null
+      },
+      pack: (message) => place.pack(message),
+      log,
+    })
+  if (previews) place.previews?.keep(previews.blobRefs)
+
   journals.sentUpTo = (fileKey) => {
     const linked = links.record(fileKey)?.acked
     const kept = onDisk[fileKey]?.acked
@@ -298,6 +322,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     versions,
     branches,
     thumbnails,
+    previews,
     notifications,
     orgs,
     /** What a page that is about to show a file will ask for: another page opened it. */
@@ -334,6 +359,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
       talk.sessionChanged()
       orgs.sessionChanged()
       if (status.signedIn) void images.resume()
+      if (status.signedIn) previews?.sessionChanged()
       if (status.signedIn && sharing?.followsDrafts) void finishUploads()
       void drafts.sessionChanged()
       return status

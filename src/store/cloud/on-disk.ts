@@ -10,6 +10,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   const { ws, documents, blobs, hosts, operations, log, serviceEvents, comments, devMode } = store
   const { dirs } = documents.store.parts
   const saved = join(dirs.root, 'multiplayer.json')
+  const previews = join(dirs.root, 'previews.json')
   const files = documents.store
   return {
     ws,
@@ -74,6 +75,18 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     createOrgFile: (input) => hosts.createOrgFile(input),
     importFig: (bytes, name, space) => operations.importFigBytes(bytes, name, null, space),
     orgCaches: orgCaches(dirs),
+    previews: {
+      load: () => readJsonOrNull(previews),
+      save: (records) => writeJsonAtomic(dirs.tmp, previews, records),
+      html: {
+        template: () => readFile(new URL('./preview/index.html', import.meta.url), 'utf8'),
+        // beside the target: the temporary folder may be on another volume
+        write: (path, bytes) => atomicWrite(join(path, '..'), path, bytes),
+      },
+      keep(refs) {
+        operations.previewRefs = refs
+      },
+    },
     pack: encodeSnapshot,
     unpack: (bytes) => packedSnapshot(bytes).message(),
   }

@@ -42,6 +42,9 @@ export function servedWithCloud(
 
   return {
     ...api,
+    ...(cloud.previews && {
+      previews: cloud.previews.repository as unknown as StoreRepositories['previews'],
+    }),
     files: {
       ...withRoomVersions(files, cloud.versions),
       async open(fileKey, options) {

@@ -9,6 +9,7 @@ import type { PersonalHost } from '../hosts/personal.ts'
 import type { Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
 import type { OrgHost } from '../orgs/host.ts'
+import type { PreviewsHost } from '../previews/service.ts'
 import type { ChangesAfter } from '../server.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import type { Entry, ReadTree } from './merge.ts'
@@ -75,6 +76,11 @@ export interface Workplace {
   importFig(bytes: Uint8Array, name: string, space: FileSpace): Promise<FileMeta>
   /** What is kept of a person's organisations. */
   orgCaches: Pick<OrgHost, 'cachedOrgIds' | 'loadCache' | 'saveCache'>
+  /** Published previews, and the road to HTML files; only where there is a disk. */
+  previews?: Pick<PreviewsHost, 'load' | 'save' | 'html'> & {
+    /** Pictures that they show stay. */
+    keep(refs: () => Promise<string[]>): void
+  }
   /** Between a message and the container that rooms keep it in. */
   pack(message: Uint8Array): Uint8Array
   unpack(bytes: Uint8Array): Promise<Uint8Array>

@@ -1,0 +1,146 @@
+import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import { t as text } from '../../src/shared/i18n/index.ts'
+import { PREVIEW_ID, readManifest } from '../../src/shared/preview/package.ts'
+import { accessOf } from '../access/access.ts'
+import { requireRoom } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { type Db, one } from '../engines/db.ts'
+import { discard, keep, receive } from '../files/bytes.ts'
+import { dropPreviews } from '../files/previews.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import { html, notice, page } from './page.ts'
+import type { BytesAnswer, Group } from './serve.ts'
+
+interface PreviewRow {
+  id: string
+  user_id: string
+  manifest: string | null
+  expires_at: number | null
+}
+
+const over = () => new Refusal('link_expired', 'This preview has expired')
+/** A published preview keeps its address, and what it shows may change. */
+const FRESH = { 'cache-control': 'no-cache' }
+
+/** Read-only copies of files that their editors publish. */
+export const registerPreviews: Group = (serve, service) => {
+  const { db, objects } = service
+  const rowOf = (t: Db, id: string) =>
+    one(t.all<PreviewRow>('SELECT id, user_id, manifest, expires_at FROM previews WHERE id = $1', [id]))
+
+  async function published(id: string): Promise<PreviewRow & { manifest: string }> {
+    const preview = await rowOf(db, id)
+    if (!preview?.manifest) throw notFound()
+    if (preview.expires_at !== null && preview.expires_at <= service.now()) throw over()
+    return { ...preview, manifest: preview.manifest }
+  }
+
+  /** The caller's own, made where nobody has the id. */
+  async function ownPreview(id: string, { user }: Caller): Promise<void> {
+    if (!PREVIEW_ID.test(id)) throw new Refusal('invalid', 'Not a preview’s id', { field: 'id' })
+    const known = await rowOf(db, id)
+    if (!known) await requireRoom(service, db, user.id, 'previews', 1)
+    // one that is never published ends by itself
+    const until = service.now() + LIFETIMES.upload
+    await db.all(
+      `INSERT INTO previews (id, user_id, expires_at, updated_at) VALUES ($1, $2, $3, $4)
+       ON CONFLICT (id) DO NOTHING`,
+      [id, user.id, until, service.now()],
+    )
+    if ((await rowOf(db, id))?.user_id !== user.id) throw forbidden()
+  }
+
+  async function put(id: string, name: string, bytes: Parameters<typeof receive>[1], caller: Caller) {
+    await ownPreview(id, caller)
+    await requireRoom(service, db, caller.user.id, 'storage_bytes', bytes.size)
+    const received = await receive(service, bytes)
+    if (name !== 'doc' && received.sha1 !== name) {
+      await discard(service, received.id)
+      throw new Refusal('hash_mismatch', 'Those bytes have another hash')
+    }
+    await keep(service, received, (t, object) =>
+      t.all(
+        `INSERT INTO preview_files (preview_id, name, object, size) VALUES ($1, $2, $3, $4)
+         ON CONFLICT (preview_id, name) DO UPDATE SET object = $3, size = $4`,
+        [id, name, object, received.size],
+      ),
+    )
+    return {}
+  }
+
+  async function get(id: string, name: string, headers: Record<string, string>): Promise<BytesAnswer> {
+    await published(id)
+    const file = await one(
+      db.all<{ object: string; size: number }>(
+        'SELECT object, size FROM preview_files WHERE preview_id = $1 AND name = $2',
+        [id, name],
+      ),
+    )
+    if (!file) throw notFound()
+    return { bytes: await objects.get(file.object), size: file.size, headers }
+  }
+
+  serve('POST /previews/:id/images/missing', async ({ params: { id }, body, caller }) => {
+    await ownPreview(id, caller)
+    const rows = await db.all<{ name: string }>('SELECT name FROM preview_files WHERE preview_id = $1', [id])
+    const there = new Set(rows.map(({ name }) => name))
+    return { missing: [...new Set(body.sha1s)].filter((sha1) => !there.has(sha1)) }
+  })
+  serve('PUT /previews/:id/images/:sha1', ({ params, bytes, caller }) =>
+    put(params.id, params.sha1, bytes, caller),
+  )
+  serve('GET /previews/:id/images/:sha1', ({ params }) => get(params.id, params.sha1, {}))
+  serve('PUT /previews/:id/doc', ({ params, bytes, caller }) => put(params.id, 'doc', bytes, caller))
+  serve('GET /previews/:id/doc', ({ params }) => get(params.id, 'doc', FRESH))
+  serve('GET /previews/:id/manifest', async ({ params }) => JSON.parse((await published(params.id)).manifest))
+
+  serve('PUT /previews/:id/manifest', async ({ params: { id }, body, caller }) => {
+    await ownPreview(id, caller)
+    const manifest = readManifest(body.manifest)
+    if (manifest?.previewId !== id)
+      throw new Refusal('invalid', 'That isn’t a preview', { field: 'manifest' })
+    const known = await one(db.all('SELECT key FROM files WHERE key = $1', [body.fileKey]))
+    if (known) {
+      const { rights } = await accessOf(service, { id: caller.user.id, guest: false }, body.fileKey)
+      if (rights.role === 'viewer' || !rights.canExport) throw forbidden()
+    }
+    await db.tx(async (t) => {
+      await t.all(
+        'UPDATE previews SET manifest = $2, file_key = $3, expires_at = $4, updated_at = $5 WHERE id = $1',
+        [id, JSON.stringify(manifest), known ? body.fileKey : null, manifest.expiresAt, service.now()],
+      )
+      // pictures of what it showed before
+      const files = await t.all<{ name: string }>('SELECT name FROM preview_files WHERE preview_id = $1', [
+        id,
+      ])
+      const shown = new Set(['doc', ...manifest.images])
+      for (const { name } of files)
+        if (!shown.has(name))
+          await t.all('DELETE FROM preview_files WHERE preview_id = $1 AND name = $2', [id, name])
+    })
+    return { url: `${service.origin}/p/${id}` }
+  })
+
+  serve('DELETE /previews/:id', async ({ params: { id }, caller }) => {
+    const preview = await rowOf(db, id)
+    if (preview?.user_id !== caller.user.id) throw notFound()
+    await db.tx((t) => dropPreviews(t, 'id', id))
+    return {}
+  })
+
+  serve('GET /p/:id', async ({ params: { id }, languages }) => {
+    if (service.settings.web) return { redirect: `/?preview&p=${id}` }
+    const name = await published(id).then(
+      ({ manifest }) => String(JSON.parse(manifest).fileName),
+      (error: Refusal) => error,
+    )
+    if (typeof name !== 'string')
+      return { status: name.status, html: notice(languages, 'There is nothing here', name.message) }
+    return {
+      html: page(languages, () => ({
+        title: name,
+        body: html`<h1>${name}</h1><p>${text('Previews open where this service has Mirelo for browsers.')}</p>`,
+      })),
+    }
+  })
+}

@@ -1,0 +1,68 @@
+import { readCanvasChunks } from '../../shared/container/index.ts'
+import { decodeOlderMessage } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { INLINE_ID, type PreviewManifest, readManifest } from '../../shared/preview/package.ts'
+import { base64ToBytes, encodeMessage, SCHEMA_BINARY } from '../../shared/schema/index.ts'
+import { inflateRaw } from '../../store/page/inflate.ts'
+
+/** What the viewer shows, and how it gets its pictures. */
+export interface LoadedPreview {
+  manifest: PreviewManifest
+  document: Uint8Array
+  image(hash: string): Promise<Uint8Array | null>
+}
+
+const damaged = () => new Error(t('This preview is damaged.'))
+
+const given = (manifest: unknown): PreviewManifest => {
+  const read = readManifest(manifest)
+  if (!read) throw damaged()
+  return read
+}
+
+/** The package that the page itself holds, or the published one that its address names. */
+export async function loadPreview(): Promise<LoadedPreview> {
+  const inline = document.getElementById(INLINE_ID)?.textContent
+  if (inline) {
+    const { manifest, doc, images } = JSON.parse(inline)
+    const known = new Map<string, string>(Object.entries(images))
+    return {
+      manifest: given(manifest),
+      document: await unpacked(base64ToBytes(doc)),
+      image: async (hash) => {
+        const bytes = known.get(hash)
+        return bytes === undefined ? null : base64ToBytes(bytes)
+      },
+    }
+  }
+  // of the page's own server alone: an address must not bring in somebody else's package
+  const id = new URLSearchParams(location.search).get('p') ?? ''
+  const read = async (path: string) => {
+    const answer = await fetch(`/previews/${encodeURIComponent(id)}/${path}`)
+    if (answer.status === 410) throw new Error(t('This preview has expired.'))
+    if (answer.status === 403 || answer.status === 404) throw new Error(t('This preview isn’t available any more.'))
+    if (!answer.ok) throw new Error(t('This preview can’t be opened right now.'))
+    return answer
+  }
+  const manifest = given(await (await read('manifest')).json())
+  const listed = new Set(manifest.images)
+  return {
+    manifest,
+    document: await unpacked(new Uint8Array(await (await read('doc')).arrayBuffer())),
+    image: async (hash) =>
+      listed.has(hash) ? new Uint8Array(await (await read(`images/${hash}`)).arrayBuffer()) : null,
+  }
+}
+
+/** The document's message out of its container, as this page's engine reads it. */
+async function unpacked(bytes: Uint8Array): Promise<Uint8Array> {
+  try {
+    const [schema, message] = await Promise.all(
+      readCanvasChunks(bytes).chunks.map((chunk) => inflateRaw(new Uint8Array(chunk))),
+    )
+    const isCurrent = schema!.length === SCHEMA_BINARY.length && schema!.every((byte, i) => byte === SCHEMA_BINARY[i])
+    return isCurrent ? message! : encodeMessage(decodeOlderMessage(schema!, message!).message)
+  } catch {
+    throw damaged()
+  }
+}

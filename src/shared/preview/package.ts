@@ -1,0 +1,94 @@
+import { isObject } from '../json.ts'
+
+/** A read-only copy of a file that whoever has its address can open. */
+export interface PreviewManifest {
+  format: typeof PREVIEW_FORMAT
+  previewId: string
+  fileName: string
+  /** ms */
+  publishedAt: number
+  /** Null: it stays. */
+  expiresAt: number | null
+  pages: PreviewPage[]
+  /** The document's name in the package. */
+  snapshot: string
+  documentFormatVersion: number
+  derivedDataVersion: number
+  /** Hashes of the pictures that came along. */
+  images: string[]
+  options: { inspect: boolean; export: boolean }
+  devMode?: { fileKey: string; devResources: unknown[]; codeConnect: unknown[] }
+}
+export interface PreviewPage {
+  id: string
+  name: string
+  /** Frontmost first. */
+  frames: { id: string; name: string; type: string }[]
+}
+export interface PreviewPackage {
+  manifest: PreviewManifest
+  doc: Uint8Array
+  images: Map<string, Uint8Array>
+}
+
+export interface PreviewOptions {
+  pageIds: 'all' | string[]
+  inspect: boolean
+  export: boolean
+  expiresInDays: 7 | 30 | null
+}
+
+/** A published preview, as the computer that published it remembers it. */
+export interface PreviewRecord {
+  previewId: string
+  fileKey: string
+  createdAt: number
+  updatedAt: number
+  expiresAt: number | null
+  options: PreviewOptions
+  blobRefs: string[]
+  url: string
+}
+
+export const PREVIEW_FORMAT = 'mirelo-preview-1'
+export const PREVIEW_SNAPSHOT = 'document.fig'
+export const PREVIEW_ID = /^[0-9A-Za-z]{22}$/
+/** Where an HTML file has its package, and where the page for it waits for one. */
+export const INLINE_ID = 'mirelo-preview'
+export const INLINE_PLACE = '<!--preview-data-->'
+
+const MOST_PAGES = 1000
+const GUID = /^\d+:\d+$/
+
+export function validPreviewOptions(given: unknown): PreviewOptions {
+  const { pageIds, inspect, export: exports, expiresInDays } = isObject(given) ? given : {}
+  const pages = Array.isArray(pageIds)
+    ? pageIds.filter((id): id is string => typeof id === 'string' && GUID.test(id)).slice(0, MOST_PAGES)
+    : []
+  return {
+    pageIds: pages.length > 0 ? pages : 'all',
+    inspect: inspect !== false,
+    export: exports !== false,
+    expiresInDays: expiresInDays === 7 || expiresInDays === 30 ? expiresInDays : null,
+  }
+}
+
+const isText = (value: unknown) => typeof value === 'string'
+
+/** Null for what isn't a preview's description. */
+export function readManifest(value: unknown): PreviewManifest | null {
+  if (!isObject(value)) return null
+  const { format, previewId, fileName, pages, images, expiresAt } = value
+  const isPage = (page: unknown) =>
+    isObject(page) && isText(page.id) && isText(page.name) && Array.isArray(page.frames)
+  const isSound =
+    format === PREVIEW_FORMAT &&
+    isText(previewId) &&
+    isText(fileName) &&
+    Array.isArray(pages) &&
+    pages.every(isPage) &&
+    Array.isArray(images) &&
+    images.every((id) => isText(id) && /^[0-9a-f]{40}$/.test(id)) &&
+    (expiresAt === null || typeof expiresAt === 'number')
+  return isSound ? (value as unknown as PreviewManifest) : null
+}

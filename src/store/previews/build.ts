@@ -1,0 +1,80 @@
+import { messageImageHashes } from '../../shared/document/index.ts'
+import {
+  INLINE_ID,
+  INLINE_PLACE,
+  PREVIEW_FORMAT,
+  PREVIEW_SNAPSHOT,
+  type PreviewManifest,
+  type PreviewOptions,
+  type PreviewPackage,
+} from '../../shared/preview/package.ts'
+import {
+  bytesToBase64,
+  DOCUMENT_FORMAT_VERSION,
+  decodeMessage,
+  encodeMessage,
+} from '../../shared/schema/index.ts'
+import { keepPages, previewPagesOf, treeOf } from './pages.ts'
+
+const DAY = 24 * 60 * 60 * 1000
+
+interface PreviewInput {
+  /** The document as the editor encodes it, with the outlines of its texts. */
+  snapshot: Uint8Array
+  fileName: string
+  previewId: string
+  now: number
+  options: PreviewOptions
+  /** Null for a picture that isn't here. */
+  readImage(id: string): Promise<Uint8Array | null>
+  devMode: PreviewManifest['devMode'] | null
+}
+
+export async function buildPreviewPackage(
+  input: PreviewInput,
+  codecs: { pack(message: Uint8Array): Uint8Array },
+): Promise<PreviewPackage> {
+  const { snapshot, options, now } = input
+  const whole = decodeMessage(snapshot)
+  if (!treeOf(whole).document) throw new Error('the snapshot has no document')
+  const message = keepPages(whole, options.pageIds)
+  const images = new Map<string, Uint8Array>()
+  for (const id of [...messageImageHashes(message)].sort()) {
+    const bytes = await input.readImage(id)
+    if (bytes) images.set(id, bytes)
+  }
+  const { inspect, export: exports, expiresInDays } = options
+  const manifest: PreviewManifest = {
+    format: PREVIEW_FORMAT,
+    previewId: input.previewId,
+    fileName: input.fileName,
+    publishedAt: now,
+    expiresAt: expiresInDays && now + expiresInDays * DAY,
+    pages: previewPagesOf(message),
+    snapshot: PREVIEW_SNAPSHOT,
+    documentFormatVersion: DOCUMENT_FORMAT_VERSION,
+    derivedDataVersion: (whole as { derivedDataVersion?: number }).derivedDataVersion ?? 0,
+    images: [...images.keys()],
+    options: { inspect, export: exports },
+    ...(inspect && input.devMode && { devMode: input.devMode }),
+  }
+  return { manifest, doc: codecs.pack(message === whole ? snapshot : encodeMessage(message)), images }
+}
+
+const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`)
+
+/** The viewer's page with a package in it, which opens from a disk without any network. */
+export function inlinePreviewHtml(template: string, { manifest, doc, images }: PreviewPackage): string {
+  if (!template.includes(INLINE_PLACE)) throw new Error('the viewer page has no place for the preview’s data')
+  const data = JSON.stringify({
+    manifest,
+    doc: bytesToBase64(doc),
+    images: Object.fromEntries([...images].map(([id, bytes]) => [id, bytesToBase64(bytes)])),
+  })
+  // names may hold anything, also the end of a script
+  const safe = data.replaceAll('<', '\\u003c')
+  const element = `<script type="application/json" id="${INLINE_ID}">${safe}</script>`
+  return template
+    .replace(/<title>[^<]*<\/title>/, () => `<title>${escapeHtml(manifest.fileName)}</title>`)
+    .replace(INLINE_PLACE, () => element)
+}

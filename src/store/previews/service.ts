@@ -1,0 +1,177 @@
+import { t } from '../../shared/i18n/index.ts'
+import { isObject } from '../../shared/json.ts'
+import {
+  type PreviewManifest,
+  type PreviewPackage,
+  type PreviewRecord,
+  validPreviewOptions,
+} from '../../shared/preview/package.ts'
+import { isFileKey, isStoreError, StoreError } from '../../shared/store/index.ts'
+import type { CloudClient } from '../cloud/client.ts'
+import type { Log } from '../log.ts'
+import { SerialQueue } from '../queue.ts'
+import { buildPreviewPackage, inlinePreviewHtml } from './build.ts'
+
+export interface PreviewsHost {
+  client: CloudClient
+  now(): number
+  randomText(length: number): string
+  /** Null for a file that isn't here. */
+  fileName(fileKey: string): string | null
+  /** The file's key in the cloud, where it is shared. */
+  roomKey(fileKey: string): string | null
+  image(id: string): Promise<Uint8Array | null>
+  devMode(fileKey: string): Promise<PreviewManifest['devMode'] | null>
+  pack(message: Uint8Array): Uint8Array
+  load(): Promise<unknown>
+  save(records: readonly PreviewRecord[]): Promise<void>
+  /** The viewer's page, and where an HTML file goes; a store without them exports none. */
+  html?: { template(): Promise<string>; write(path: string, bytes: Uint8Array): Promise<void> }
+  log: Log
+}
+
+const ID_LENGTH = 22
+const logIn = () => t('Log in to share previews')
+
+/** Read-only copies of files: published at an address, or written as one HTML file. */
+export function previewService(host: PreviewsHost) {
+  const { client } = host
+  const queue = new SerialQueue()
+  const signedIn = () => client.session !== null
+  const records = async () => {
+    const saved = await host.load()
+    return (Array.isArray(saved) ? saved : []).filter(
+      (each): each is PreviewRecord => isObject(each) && typeof each.previewId === 'string',
+    )
+  }
+  const needSession = () => {
+    if (!signedIn()) throw new StoreError('offline', logIn())
+  }
+  const nameOf = (fileKey: unknown) => {
+    if (!isFileKey(fileKey)) throw new StoreError('invalid', 'Not a file key')
+    const name = host.fileName(fileKey)
+    if (name === null) throw new StoreError('not-found', t("This file isn't in your workspace"))
+    return name
+  }
+
+  async function packageFor(fileKey: string, given: unknown, previewId: string) {
+    const { snapshot, options: asked } = isObject(given) ? given : {}
+    if (!(snapshot instanceof Uint8Array)) throw new StoreError('invalid', 'A preview needs the snapshot')
+    const options = validPreviewOptions(asked)
+    const made = await buildPreviewPackage(
+      {
+        snapshot,
+        options,
+        previewId,
+        fileName: nameOf(fileKey),
+        now: host.now(),
+        readImage: (id) => host.image(id).catch(() => null),
+        devMode: options.inspect ? await host.devMode(fileKey).catch(() => null) : null,
+      },
+      host,
+    ).catch((error: Error) => {
+      throw new StoreError('invalid', t("The preview couldn't be made: {reason}", { reason: error.message }))
+    })
+    return { made, options }
+  }
+
+  async function uploadPreview({ manifest, doc, images }: PreviewPackage, fileKey: string): Promise<string> {
+    const params = { id: manifest.previewId }
+    const { missing } = await client.call('POST /previews/:id/images/missing', {
+      params,
+      body: { sha1s: manifest.images },
+    })
+    for (const sha1 of missing) {
+      const bytes = images.get(sha1)
+      if (bytes) await client.call('PUT /previews/:id/images/:sha1', { params: { ...params, sha1 }, bytes })
+    }
+    await client.call('PUT /previews/:id/doc', { params, bytes: doc })
+    const body = { manifest: { ...manifest }, fileKey: host.roomKey(fileKey) ?? fileKey }
+    return (await client.call('PUT /previews/:id/manifest', { params, body })).url
+  }
+
+  /** One that the service doesn't know any more is as good as unpublished. */
+  const unpublish = (id: string) =>
+    client.call('DELETE /previews/:id', { params: { id } }).catch((error) => {
+      if (!isStoreError(error) || error.code !== 'not-found') throw error
+    })
+
+  const sweepExpired = () =>
+    queue.run(async () => {
+      if (!signedIn()) return []
+      const known = await records()
+      const gone: string[] = []
+      for (const { previewId, expiresAt } of known) {
+        if (expiresAt === null || expiresAt > host.now()) continue
+        const isGone = await unpublish(previewId).then(
+          () => true,
+          () => false,
+        )
+        if (isGone) gone.push(previewId)
+      }
+      if (gone.length > 0) await host.save(known.filter(({ previewId }) => !gone.includes(previewId)))
+      return gone
+    })
+
+  return {
+    /** Pictures that previews still show. */
+    blobRefs: async () => (await records()).flatMap(({ blobRefs }) => blobRefs),
+    sessionChanged() {
+      sweepExpired().catch((error) => host.log('warn', "expired previews weren't removed", error))
+    },
+    repository: {
+      status: async () =>
+        signedIn() ? { publish: true, reason: null } : { publish: false, reason: logIn() },
+      list: async (fileKey?: unknown) =>
+        (await records()).filter((record) => fileKey === undefined || record.fileKey === fileKey),
+      async publish(fileKey: string, given: unknown): Promise<PreviewRecord> {
+        nameOf(fileKey)
+        needSession()
+        return queue.run(async () => {
+          const known = await records()
+          const earlier = known.find((record) => record.fileKey === fileKey)
+          const previewId = earlier?.previewId ?? host.randomText(ID_LENGTH)
+          const { made, options } = await packageFor(fileKey, given, previewId)
+          const url = await uploadPreview(made, fileKey)
+          const { publishedAt, expiresAt, images: blobRefs } = made.manifest
+          const record: PreviewRecord = {
+            previewId,
+            fileKey,
+            createdAt: earlier?.createdAt ?? publishedAt,
+            updatedAt: publishedAt,
+            expiresAt,
+            options,
+            blobRefs,
+            url,
+          }
+          await host.save([...known.filter((each) => each.previewId !== previewId), record])
+          return record
+        })
+      },
+      async stop(previewId: unknown): Promise<void> {
+        needSession()
+        await queue.run(async () => {
+          const known = await records()
+          const record = known.find((each) => each.previewId === previewId)
+          if (!record) throw new StoreError('not-found', t('No such preview'))
+          await unpublish(record.previewId)
+          await host.save(known.filter((each) => each !== record))
+        })
+      },
+      sweepExpired,
+      async exportHtml(fileKey: string, given: unknown, path: unknown) {
+        nameOf(fileKey)
+        if (typeof path !== 'string' || !path) throw new StoreError('invalid', 'exportHtml needs a path')
+        const { html } = host
+        if (!html) throw new StoreError('io', t("The preview viewer isn't part of this build"))
+        const template = await html.template().catch(() => {
+          throw new StoreError('io', t("The preview viewer isn't part of this build"))
+        })
+        const { made } = await packageFor(fileKey, given, host.randomText(ID_LENGTH))
+        const bytes = new TextEncoder().encode(inlinePreviewHtml(template, made))
+        await html.write(path, bytes)
+        return { path, bytes: bytes.length, images: made.images.size }
+      },
+    },
+  }
+}
