@@ -1,11 +1,16 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { out } from '../scripts/build.mjs'
+import { findBrowser } from '../scripts/setup.mjs'
 import { type Application, startApplication, until } from './application.ts'
 import { type EditorHands, openEditor } from './editor.ts'
 import { CloudProcess, ownBrowser, shareByLink } from './people.ts'
 
 // Outside programs ask the service about a shared file; an editor answers, or one that nobody sees.
 
-const cloud = new CloudProcess()
+const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 const browser = ownBrowser()
 let ada: Application
 let editor: EditorHands
@@ -33,6 +38,18 @@ async function tokenOf(email: string): Promise<string> {
   return (await send('/me/tokens', { description: 'Reports', scopes, expiresInDays: 1 }, token)).token
 }
 
+/** 100 by 60. */
+async function drawCard(): Promise<string> {
+  await ada.window.keyboard.press('r')
+  await editor.drag([400, 300], [500, 360])
+  return editor.page.evaluate(() => {
+    const { engine } = window.__quorixEditor!
+    const [ref] = engine.getSelection().refs
+    engine.setProps([ref!], { name: 'Card' })
+    return ref!
+  })
+}
+
 test('outside programs read a file and change its variables, also while nobody has it open', {
   timeout: 240_000,
 }, async () => {
@@ -44,14 +61,7 @@ test('outside programs read a file and change its variables, also while nobody h
       .created[0]!
     return { variable, mode: engine.variableCollections()[0]!.modes[0]!.modeId }
   })
-  await ada.window.keyboard.press('r')
-  await editor.drag([400, 300], [500, 360])
-  const layer = await editor.page.evaluate(() => {
-    const { engine } = window.__quorixEditor!
-    const [ref] = engine.getSelection().refs
-    engine.setProps([ref!], { name: 'Card' })
-    return ref!
-  })
+  const layer = await drawCard()
   const link = await shareByLink(ada, editor, browser, cloud.origin)
   const key = /\/f\/([\w-]+)/.exec(link)![1]!
   const token = await tokenOf('ada@example.com')
@@ -97,4 +107,44 @@ test('outside programs read a file and change its variables, also while nobody h
   const { json: local } = await ask(`files/${key}/variables/local`)
   expect(Object.values(local.meta.variables)).toMatchObject([{ name: 'blue', resolvedType: 'COLOR' }])
   expect((await ada.state()).windows[0].state.tabs).toEqual([])
+})
+
+test('a preview opens for anybody: at its address, and from one file without any network', {
+  timeout: 240_000,
+}, async () => {
+  editor = await openEditor(ada, 'Shop')
+  await drawCard()
+  const { page } = editor
+  await page.getByRole('button', { name: 'Share', exact: true }).click()
+  await page.getByRole('button', { name: 'Preview' }).click()
+  await page.getByRole('combobox', { name: 'Address works' }).click()
+  await page.getByRole('option', { name: '7 days' }).click()
+  await page.getByRole('button', { name: 'Publish', exact: true }).click()
+  const address = await page.getByRole('link', { name: /\/p\// }).getAttribute('href')
+  const saved = join(ada.userData, 'Shop.html')
+  await ada.chooseFiles([saved])
+  await page.getByRole('button', { name: 'Export as HTML…' }).click()
+  await page.getByText(/Preview exported/).waitFor()
+
+  const stranger = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  try {
+    for (const [at, offline] of [
+      [address!, false],
+      [pathToFileURL(saved).href, true],
+    ] as const) {
+      const context = await stranger.newContext({ offline })
+      const shown = await context.newPage()
+      await shown.goto(at)
+      await shown.getByRole('button', { name: 'Card' }).click()
+      await shown.getByText('width: 100px;').waitFor()
+      await context.close()
+    }
+    await page.getByRole('button', { name: 'Unpublish' }).click()
+    await page.getByText('Preview unpublished').waitFor()
+    const late = await stranger.newPage()
+    await late.goto(address!)
+    await late.getByText('This preview isn’t available any more.').waitFor()
+  } finally {
+    await stranger.close()
+  }
 })

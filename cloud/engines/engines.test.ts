@@ -109,6 +109,8 @@ inFolder('brings an older database up to date', async () => {
     'folder_members',
     'branches',
     'branch_bases',
+    'previews',
+    'preview_files',
   ])
     await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')

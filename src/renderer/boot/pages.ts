@@ -13,6 +13,7 @@ const FLAGS: readonly (readonly [flag: string, folder: string])[] = [
   ['gallery', 'gallery'],
   ['playground', 'playground'],
   ['admin', 'admin'],
+  ['preview', 'preview'],
   ['present', 'present'],
   ['editor', 'editor'],
   ['newtab', 'tabs'],

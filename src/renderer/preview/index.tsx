@@ -93,14 +93,20 @@ function Viewer({ preview }: { preview: LoadedPreview }) {
     document.title = fileName
   }, [fileName])
   useEffect(
-    () => engine?.on('SELECTION_CHANGED', (event) => setSelected((event as { refs?: string[] }).refs?.[0] ?? null)),
+    () =>
+      engine?.on('SELECTION_CHANGED', (event) =>
+        setSelected((event as { refs?: string[] }).refs?.[0] ?? null),
+      ),
     [engine],
   )
   const frames = pages.find(({ id }) => id === page)?.frames ?? []
-  const show = (frame: string) => {
-    engine?.setSelection([frame])
-    engine?.command('ZOOM_TO_SELECTION')
-  }
+  /** Chosen in the list, perhaps while the engine was still on its way. */
+  const [asked, setAsked] = useState<{ frame: string } | null>(null)
+  useEffect(() => {
+    if (!engine || engine.destroyed || !asked) return
+    engine.setSelection([asked.frame])
+    engine.command('ZOOM_TO_SELECTION')
+  }, [engine, asked])
   return (
     <div className="preview">
       <header className="preview-bar">
@@ -127,7 +133,7 @@ function Viewer({ preview }: { preview: LoadedPreview }) {
         <ul>
           {frames.map(({ id, name }) => (
             <li key={id}>
-              <button type="button" aria-current={id === selected} onClick={() => show(id)}>
+              <button type="button" aria-current={id === selected} onClick={() => setAsked({ frame: id })}>
                 <Icon name="16.frame" />
                 <span>{name || t('Untitled')}</span>
               </button>
@@ -139,8 +145,14 @@ function Viewer({ preview }: { preview: LoadedPreview }) {
         {error && <EmptyState size="page" icon="24.file" title={error} />}
         <canvas ref={canvas} tabIndex={0} aria-label={fileName} />
       </main>
-      {engine && selected && (options.inspect || options.export) && (
-        <Inspector engine={engine} layer={selected} preview={preview} />
+      {(options.inspect || options.export) && (
+        <aside className="preview-right" aria-label={t('Inspect')}>
+          {engine && selected ? (
+            <Inspector engine={engine} layer={selected} preview={preview} />
+          ) : (
+            <p className="preview-note">{t('Select a layer to see how it is built.')}</p>
+          )}
+        </aside>
       )}
     </div>
   )
@@ -165,7 +177,7 @@ function Inspector({ engine, layer, preview }: { engine: Engine; layer: string; 
     setTimeout(() => URL.revokeObjectURL(link.href), 1000)
   }
   return (
-    <aside className="preview-right" aria-label={t('Inspect')}>
+    <>
       <h2>{name || t('Untitled')}</h2>
       {size && (
         <p className="preview-note">
@@ -179,6 +191,6 @@ function Inspector({ engine, layer, preview }: { engine: Engine; layer: string; 
           <Button onClick={() => void save('SVG')}>{t('Save as {format}', { format: 'SVG' })}</Button>
         </footer>
       )}
-    </aside>
+    </>
   )
 }

@@ -40,7 +40,8 @@ export async function loadPreview(): Promise<LoadedPreview> {
   const read = async (path: string) => {
     const answer = await fetch(`/previews/${encodeURIComponent(id)}/${path}`)
     if (answer.status === 410) throw new Error(t('This preview has expired.'))
-    if (answer.status === 403 || answer.status === 404) throw new Error(t('This preview isn’t available any more.'))
+    if (answer.status === 403 || answer.status === 404)
+      throw new Error(t('This preview isn’t available any more.'))
     if (!answer.ok) throw new Error(t('This preview can’t be opened right now.'))
     return answer
   }
@@ -60,7 +61,8 @@ async function unpacked(bytes: Uint8Array): Promise<Uint8Array> {
     const [schema, message] = await Promise.all(
       readCanvasChunks(bytes).chunks.map((chunk) => inflateRaw(new Uint8Array(chunk))),
     )
-    const isCurrent = schema!.length === SCHEMA_BINARY.length && schema!.every((byte, i) => byte === SCHEMA_BINARY[i])
+    const isCurrent =
+      schema!.length === SCHEMA_BINARY.length && schema!.every((byte, i) => byte === SCHEMA_BINARY[i])
     return isCurrent ? message! : encodeMessage(decodeOlderMessage(schema!, message!).message)
   } catch {
     throw damaged()

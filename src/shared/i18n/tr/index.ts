@@ -25,6 +25,7 @@ import { organizations } from './organizations.ts'
 import { panels } from './panels.ts'
 import { plugins } from './plugins.ts'
 import { presence } from './presence.ts'
+import { preview } from './preview.ts'
 import { prototype } from './prototype.ts'
 import { settings } from './settings.ts'
 import { share } from './share.ts'
@@ -66,6 +67,7 @@ export const TR: Catalogue = {
   ...tools,
   ...actions,
   ...share,
+  ...preview,
   ...find,
   ...convert,
 }

@@ -7,6 +7,7 @@ import { SettingsView } from '../../../sharing/SettingsView.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { EmbedView } from './EmbedView.tsx'
 import { openFileOf } from './open-file.ts'
+import { PreviewView } from './PreviewView.tsx'
 
 export function ShareDialog() {
   const isOpen = useUi((ui) => ui.shareOpen)
@@ -32,7 +33,7 @@ export function useCopied(): [isCopied: boolean, note: () => void] {
 function OpenDialog() {
   const t = useT()
   const ed = useEditor()
-  const [view, setView] = useState<'people' | 'settings' | 'embed'>('people')
+  const [view, setView] = useState<'people' | 'settings' | 'embed' | 'preview'>('people')
   const [people, setPeople] = useState<SharedPeople | null>(null)
   useEffect(() => {
     const own = new SharedPeople(openFileOf(ed))
@@ -54,6 +55,7 @@ function OpenDialog() {
   if (!people) return null
   if (view === 'settings')
     return <SettingsView people={people} onBack={() => setView('people')} onClose={close} />
+  if (view === 'preview') return <PreviewView onBack={() => setView('people')} onClose={close} />
   if (view === 'embed') return <EmbedView people={people} onBack={() => setView('people')} onClose={close} />
   return (
     <Dialog
@@ -63,15 +65,21 @@ function OpenDialog() {
       title={t('Share “{name}”', { name: ed.source.fileName })}
       onClose={close}
       footer={
-        <AccountGate>
-          <Button variant="ghost" icon="24.code" onClick={() => setView('embed')}>
-            {t('Get embed code')}
+        <>
+          {/* one HTML file needs no account */}
+          <Button variant="ghost" icon="24.play" onClick={() => setView('preview')}>
+            {t('Preview')}
           </Button>
-          <span className="sharing-gap" />
-          <Button icon="24.link" loading={isCopying} onClick={() => void copy()}>
-            {isCopied ? t('Copied') : t('Copy link')}
-          </Button>
-        </AccountGate>
+          <AccountGate>
+            <Button variant="ghost" icon="24.code" onClick={() => setView('embed')}>
+              {t('Get embed code')}
+            </Button>
+            <span className="sharing-gap" />
+            <Button icon="24.link" loading={isCopying} onClick={() => void copy()}>
+              {isCopied ? t('Copied') : t('Copy link')}
+            </Button>
+          </AccountGate>
+        </>
       }
     >
       <PeopleView people={people} onSettings={() => setView('settings')} />

@@ -1,0 +1,65 @@
+import { createHash } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { PREVIEW_FORMAT } from '../../src/shared/preview/package.ts'
+import { sweep } from '../jobs/sweep.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(() => cloud.stop())
+
+const id = 'p'.repeat(22)
+const params = { id }
+const picture = new TextEncoder().encode('a picture')
+const sha1 = createHash('sha1').update(picture).digest('hex')
+const manifest = (more = {}) => ({
+  format: PREVIEW_FORMAT,
+  previewId: id,
+  fileName: 'Plan',
+  pages: [],
+  images: [sha1],
+  expiresAt: null,
+  ...more,
+})
+
+it('shows a preview to everybody from its last step on, until its end', async () => {
+  const key = await cloud.addFile()
+  const missing = { params, body: { sha1s: [sha1] } }
+  expect((await cloud.call('editor', 'POST /previews/:id/images/missing', missing)).json).toEqual({
+    missing: [sha1],
+  })
+  const image = { params: { id, sha1 }, bytes: picture }
+  expect((await cloud.call('editor', 'PUT /previews/:id/images/:sha1', image)).status).toBe(200)
+  const other = { params: { id, sha1: sha1.replace(/./, 'f') }, bytes: picture }
+  expect((await cloud.call('editor', 'PUT /previews/:id/images/:sha1', other)).json.code).toBe(
+    'hash_mismatch',
+  )
+  await cloud.call('editor', 'PUT /previews/:id/doc', { params, bytes: picture })
+  expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(404)
+  // whoever wrote it first owns it
+  expect((await cloud.call('stranger', 'PUT /previews/:id/doc', { params, bytes: picture })).status).toBe(403)
+
+  const publish = (more = {}, who: 'editor' | 'viewer' = 'editor') =>
+    cloud.call(who, 'PUT /previews/:id/manifest', {
+      params,
+      body: { manifest: manifest(more), fileKey: key },
+    })
+  expect((await publish({ format: 'other' })).status).toBe(400)
+  const { url } = (await publish()).json
+  expect(url).toBe(`${cloud.service.origin}/p/${id}`)
+  expect((await cloud.call(null, 'GET /previews/:id/manifest', { params })).json).toMatchObject({
+    fileName: 'Plan',
+  })
+  expect((await cloud.call(null, 'GET /previews/:id/images/:sha1', { params: { id, sha1 } })).bytes).toEqual(
+    picture,
+  )
+
+  await publish({ expiresAt: cloud.service.now() + 1000 })
+  cloud.service.faults.ahead += 2000
+  expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(410)
+  await sweep(cloud.service)
+  expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(404)
+  expect((await cloud.call('editor', 'DELETE /previews/:id', { params })).status).toBe(404)
+})

@@ -1,0 +1,159 @@
+import { useEffect, useMemo, useState } from 'react'
+import {
+  type PreviewOptions,
+  type PreviewRecord,
+  validPreviewOptions,
+} from '../../../../shared/preview/package.ts'
+import { Banner, Button, Checkbox, Dialog, Select, Switch, showToast, useT } from '../../../design/index.ts'
+import { useEditor } from '../../controller/hooks.ts'
+import { shareAccess } from './preview.ts'
+
+interface ViewProps {
+  onBack: () => void
+  onClose: () => void
+}
+
+type Kind = 'publish' | 'stop' | 'export'
+
+const FAILED = {
+  publish: "Couldn't publish the preview: {error}",
+  stop: "Couldn't unpublish the preview: {error}",
+  export: "Couldn't export the preview: {error}",
+}
+
+/** A copy of the file to look at, for whoever has its address, or as one HTML file. */
+export function PreviewView({ onBack, onClose }: ViewProps) {
+  const t = useT()
+  const ed = useEditor()
+  const access = useMemo(() => shareAccess(ed), [ed])
+  const [status, setStatus] = useState<{ publish: boolean; reason: string | null } | null>(null)
+  const [record, setRecord] = useState<PreviewRecord | null>(null)
+  const [options, setOptions] = useState<PreviewOptions>(validPreviewOptions({}))
+  const [busy, setBusy] = useState<Kind | null>(null)
+  useEffect(() => {
+    access.status().then(setStatus, (error: Error) => setStatus({ publish: false, reason: error.message }))
+    access.current().then(
+      (current) => {
+        setRecord(current)
+        if (current) setOptions(current.options)
+      },
+      () => {},
+    )
+  }, [access])
+
+  const change = (patch: Partial<PreviewOptions>) => setOptions((old) => ({ ...old, ...patch }))
+  const pages = ed.engine.pages()
+  const isChosen = (page: string) => options.pageIds === 'all' || options.pageIds.includes(page)
+  const choose = (page: string, on: boolean) => {
+    const chosen = pages.map(({ guid }) => guid).filter((id) => (id === page ? on : isChosen(id)))
+    // one at least: an empty preview is nobody's wish
+    if (chosen.length > 0) change({ pageIds: chosen.length === pages.length ? 'all' : chosen })
+  }
+
+  async function run(kind: Kind) {
+    setBusy(kind)
+    try {
+      if (kind === 'publish') {
+        const published = await access.publish(options)
+        setRecord(published)
+        await navigator.clipboard.writeText(published.url)
+        showToast({ message: t('Preview published. Its address is copied') })
+      } else if (kind === 'stop' && record) {
+        await access.stop(record.previewId)
+        setRecord(null)
+        showToast({ message: t('Preview unpublished') })
+      } else if (kind === 'export') {
+        const saved = await access.exportHtml?.run(options)
+        if (saved && 'bytes' in saved)
+          showToast({ message: t('Preview exported ({size} MB)', { size: (saved.bytes / 1e6).toFixed(1) }) })
+      }
+    } catch (error) {
+      showToast({ message: t(FAILED[kind], { error: (error as Error).message }) })
+    }
+    setBusy(null)
+  }
+
+  return (
+    <Dialog
+      open
+      size="medium"
+      className="sharing"
+      title={t('Preview')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onBack}>{t('Back')}</Button>
+          <span className="sharing-gap" />
+          {access.exportHtml && (
+            <Button loading={busy === 'export'} disabled={busy !== null} onClick={() => void run('export')}>
+              {t('Export as HTML…')}
+            </Button>
+          )}
+          <Button
+            variant="primary"
+            loading={busy === 'publish'}
+            disabled={busy !== null || !status?.publish}
+            onClick={() => void run('publish')}
+          >
+            {record ? t('Publish again') : t('Publish')}
+          </Button>
+        </>
+      }
+    >
+      <p className="sharing-note">
+        {t('A copy to look at: whoever has its address opens it in a browser, without an account.')}
+      </p>
+      {status?.reason && <Banner>{status.reason}</Banner>}
+      {record && (
+        <div className="sharing-row">
+          <a href={record.url} target="_blank" rel="noreferrer">
+            {record.url}
+          </a>
+          <span className="sharing-gap" />
+          <Button loading={busy === 'stop'} disabled={busy !== null} onClick={() => void run('stop')}>
+            {t('Unpublish')}
+          </Button>
+        </div>
+      )}
+      {pages.length > 1 && (
+        <>
+          <h3>{t('Pages')}</h3>
+          <ul className="sharing-pages">
+            {pages.map(({ guid, name }) => (
+              <li key={guid}>
+                <Checkbox
+                  label={name}
+                  checked={isChosen(guid)}
+                  onChange={(on) => choose(guid, on === true)}
+                />
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+      <h3>{t('People can')}</h3>
+      <Switch
+        showLabel
+        label={t('Inspect layers')}
+        checked={options.inspect}
+        onChange={(inspect) => change({ inspect })}
+      />
+      <Switch
+        showLabel
+        label={t('Export layers')}
+        checked={options.export}
+        onChange={(on) => change({ export: on })}
+      />
+      <h3>{t('Address works')}</h3>
+      <Select
+        label={t('Address works')}
+        value={String(options.expiresInDays ?? 'always')}
+        options={[
+          { value: 'always', label: t('Until you unpublish it') },
+          ...([7, 30] as const).map((n) => ({ value: String(n), label: t('{n} days', { n }) })),
+        ]}
+        onChange={(to) => change({ expiresInDays: to === '7' ? 7 : to === '30' ? 30 : null })}
+      />
+    </Dialog>
+  )
+}

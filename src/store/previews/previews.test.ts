@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { documentOf, layer, page, testEngine } from '../../../engine/fixture.ts'
+import { readManifest, validPreviewOptions } from '../../shared/preview/package.ts'
+import { decodeMessage } from '../../shared/schema/index.ts'
+import { StoreError } from '../../shared/store/index.ts'
+import type { CloudClient } from '../cloud/client.ts'
+import { buildPreviewPackage, inlinePreviewHtml } from './build.ts'
+import { previewPagesOf } from './pages.ts'
+import { previewService } from './service.ts'
+
+const snapshot = () => {
+  const engine = testEngine(
+    documentOf(
+      page('0:3', 'Second', '"'),
+      layer('1:1', '0:1', '!', { type: 'SYMBOL', name: 'Button' }),
+      layer('1:2', '1:1', '!'),
+      layer('1:3', '0:1', '"', { name: 'Unused' }),
+      layer('1:4', '0:3', '!', { type: 'INSTANCE', name: 'Back', symbolData: { symbolID: '1:1' } }),
+      layer('1:5', '0:3', '"', { name: 'Hidden', visible: false }),
+      layer('1:6', '0:3', '#', { name: 'Front' }),
+    ),
+  )
+  return engine.encodeDocumentKiwi()
+}
+const input = (options: object = {}) => ({
+  snapshot: snapshot(),
+  fileName: 'A </script> $& B',
+  previewId: 'x'.repeat(22),
+  now: 1000,
+  options: validPreviewOptions(options),
+  readImage: async () => null,
+  devMode: null,
+})
+const plain = { pack: (message: Uint8Array) => message }
+
+test('a preview holds the chosen pages and what their layers are made of', async () => {
+  const { manifest, doc } = await buildPreviewPackage(input({ pageIds: ['0:3'], expiresInDays: 7 }), plain)
+  expect(readManifest(JSON.parse(JSON.stringify(manifest)))).toBeTruthy()
+  expect(manifest.expiresAt).toBe(1000 + 7 * 86_400_000)
+  expect(manifest.pages.map(({ name, frames }) => [name, frames.map((frame) => frame.name)])).toEqual([
+    ['Second', ['Front', 'Back']],
+  ])
+  const kept = (decodeMessage(doc).nodeChanges ?? []).map(({ name }) => name)
+  expect(kept).toContain('Button')
+  expect(kept).not.toContain('Unused')
+  expect(previewPagesOf(decodeMessage(doc))).toHaveLength(1)
+  await expect(buildPreviewPackage(input({ pageIds: ['9:9'] }), plain)).rejects.toThrow('none of the chosen')
+  const html = inlinePreviewHtml('<title>x</title><!--preview-data-->', { manifest, doc, images: new Map() })
+  expect(html.match(/<\/script>/g)).toHaveLength(1)
+  expect(html).toContain('<title>A &#60;/script&#62; $&#38; B</title>')
+})
+
+test('publishing again keeps the address, and what the service forgot is unpublished', async () => {
+  let saved: unknown = null
+  const calls: string[] = []
+  const gone = new Set<string>()
+  let now = 1000
+  const client = {
+    session: {},
+    async call(route: string, { params }: { params: { id: string } }) {
+      calls.push(route)
+      if (route.startsWith('DELETE') && gone.has(params.id)) throw new StoreError('not-found', 'gone')
+      return route.endsWith('missing') ? { missing: [] } : { url: `https://a/p/${params.id}` }
+    },
+  } as unknown as CloudClient
+  const { repository } = previewService({
+    client,
+    now: () => now,
+    randomText: (length) => 'r'.repeat(length),
+    fileName: () => 'Plan',
+    roomKey: () => null,
+    image: async () => null,
+    devMode: async () => null,
+    pack: plain.pack,
+    load: async () => saved,
+    save: async (records) => {
+      saved = structuredClone(records)
+    },
+    log() {},
+  })
+  const fileKey = 'A'.repeat(22)
+  const given = { snapshot: snapshot(), options: { expiresInDays: 30 } }
+  const first = await repository.publish(fileKey, given)
+  now = 2000
+  const second = await repository.publish(fileKey, given)
+  expect([second.previewId, second.createdAt, second.updatedAt]).toEqual([first.previewId, 1000, 2000])
+  gone.add(first.previewId)
+  await repository.stop(first.previewId)
+  expect(await repository.list(fileKey)).toEqual([])
+  await expect(repository.stop(first.previewId)).rejects.toMatchObject({ code: 'not-found' })
+  await expect(repository.exportHtml(fileKey, given, '/x')).rejects.toMatchObject({ code: 'io' })
+})
