@@ -12,7 +12,7 @@ import { commentsOnDisk } from './comments/disk.ts'
 import { CommentsService } from './comments/service.ts'
 import { devModeOnDisk } from './dev-mode/disk.ts'
 import type { DevModeService } from './dev-mode/service.ts'
-import { ensureDir, readJsonOrNull } from './disk/atomic.ts'
+import { ensureDir, readJsonOrNull, readJsonWithBackup, writeJsonWithBackup } from './disk/atomic.ts'
 import { readDeviceOrdinal, writeDeviceOrdinal } from './disk/device.ts'
 import { lockWorkspace, type WorkspaceLock } from './disk/lock.ts'
 import { SchemaRegistry } from './disk/schemas.ts'
@@ -28,6 +28,7 @@ import { routedLibraries } from './libraries/router.ts'
 import { DiskShelf } from './libraries/shelf.ts'
 import { consoleLog, type Log } from './log.ts'
 import { FileOperationsOnDisk } from './operations.ts'
+import { PersonalPlugins } from './plugins/personal.ts'
 import type { ChangesAfter, Owner, ServedStore } from './server.ts'
 import { withServices } from './services.ts'
 import { loadWorkspace, type WorkspaceDirs, workspaceDirs } from './workspace/local.ts'
@@ -96,6 +97,7 @@ export class LocalStore implements ServedStore {
   readonly documents: Documents
   readonly blobs: LocalBlobs
   readonly devMode: DevModeService
+  readonly plugins: PersonalPlugins
   readonly comments: CommentsService
   readonly branches: BranchService
   readonly operations: FileOperationsOnDisk
@@ -121,6 +123,12 @@ export class LocalStore implements ServedStore {
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
     this.devMode = devModeOnDisk(parts.dirs, parts.ws)
     this.devMode.events.on((d) => this.serviceEvents.emit({ topic: 'devmode', d }))
+    const pluginLists = join(parts.dirs.root, 'plugins.json')
+    this.plugins = new PersonalPlugins({
+      load: async () => (await readJsonWithBackup(pluginLists))?.value ?? null,
+      save: (record) => writeJsonWithBackup(parts.dirs.tmp, pluginLists, record),
+    })
+    this.plugins.events.on((d) => this.serviceEvents.emit({ topic: 'plugins', d }))
     this.comments = new CommentsService(commentsOnDisk(parts.dirs.files, parts.dirs.tmp))
     this.comments.onChange((fileKey) => this.serviceEvents.emit({ topic: 'comments', d: { fileKey } }))
     this.operations = new FileOperationsOnDisk({
@@ -256,6 +264,7 @@ export class LocalStore implements ServedStore {
       blobs: this.blobs,
       libraries: routedLibraries(this.#parts.libraries, this.ws),
       devMode: this.devMode.api(),
+      plugins: this.plugins.api(),
       branches: branchRepository(this.branches) as unknown as StoreRepositories['branches'],
       comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],
       store: {

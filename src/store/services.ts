@@ -32,7 +32,7 @@ export function refuseOrgPlace(org: unknown): void {
  * The repositories of services that this store doesn't run. Each method is there and answers "unavailable",
  * so that callers can tell a service that is missing from a call that went wrong.
  */
-function unavailable(name: RepositoryName): Repository {
+export function unavailable(name: RepositoryName): Repository {
   const refuse = async () => {
     throw notHere()
   }

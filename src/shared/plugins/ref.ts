@@ -41,3 +41,27 @@ function cleanSource(value: unknown): PluginRef['source'] | null {
 export const refKey = ({ id, kind, source }: Pick<PluginRef, 'id' | 'kind' | 'source'>): string =>
   `${source.type}:${kind}:${id}`
 export const sameRef = (a: PluginRef, b: PluginRef): boolean => refKey(a) === refKey(b)
+
+const RECENTS_MAX = 20
+
+export interface PersonalLists {
+  saved: readonly PluginRef[]
+  /** Most recent first. */
+  recents: readonly PluginRef[]
+}
+
+export const refsIn = (value: unknown): PluginRef[] =>
+  (Array.isArray(value) ? value : []).map(cleanRef).filter((ref) => typeof ref !== 'string')
+
+const without = (list: readonly PluginRef[], ref: PluginRef) => list.filter((each) => !sameRef(each, ref))
+
+/** A plugin that runs again may have another name by now. */
+export const ran = ({ saved, recents }: PersonalLists, ref: PluginRef): PersonalLists => ({
+  saved: saved.map((each) => (sameRef(each, ref) ? ref : each)),
+  recents: [ref, ...without(recents, ref)].slice(0, RECENTS_MAX),
+})
+
+export const withSaved = ({ saved, recents }: PersonalLists, ref: PluginRef, on: boolean): PersonalLists => ({
+  saved: on ? [...without(saved, ref), ref] : without(saved, ref),
+  recents,
+})

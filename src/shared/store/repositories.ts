@@ -1,6 +1,7 @@
 import type { CodeConnectMapping, NewMapping } from '../dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../dev/resource.ts'
 import type { DevStatusReport } from '../dev/review/mark.ts'
+import type { PersonalLists, PluginRef } from '../plugins/ref.ts'
 import type { BranchesRepository } from './branches.ts'
 import type {
   Acknowledgement,
@@ -193,6 +194,13 @@ export interface DevModeEvent {
   what: 'resources' | 'codeConnect'
 }
 
+/** The plugins that somebody saved and ran lately. */
+export interface PluginsRepository {
+  local(): Promise<PersonalLists>
+  setSaved(ref: PluginRef, saved: boolean): Promise<void>
+  ranRecently(ref: PluginRef): Promise<void>
+}
+
 export interface StoreInfo {
   wid: string
   generation: number
@@ -220,6 +228,8 @@ interface BuiltRepositories {
   store: ProcessRepository
   libraries: LibrariesRepository
   devMode: DevModeRepository
+  /** What organisations add comes with their service. */
+  plugins: PluginsRepository & Omit<PendingRepository<'plugins'>, keyof PluginsRepository>
   branches: BranchesRepository
   orgs: OrgsRepository
   teams: TeamsRepository

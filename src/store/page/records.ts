@@ -39,6 +39,8 @@ export const KEYS = {
     `${KV_PREFIX}dev.${fileKey}.${record}`,
   blob: (sha1: string) => `${KV_PREFIX}blob.${sha1}`,
   cloud: `${KV_PREFIX}cloud`,
+  /** Those that the person saved and ran lately. */
+  plugins: `${KV_PREFIX}plugins`,
   /** This browser's number among its account's computers. */
   device: `${KV_PREFIX}device`,
   /** Who this browser is to the service. */

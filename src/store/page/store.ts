@@ -22,6 +22,7 @@ import { LocalLibraries } from '../libraries/local.ts'
 import { routedLibraries } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
+import { PersonalPlugins } from '../plugins/personal.ts'
 import { checkThumbnail, pngSize } from '../png.ts'
 import type { StoreExtension } from '../root.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
@@ -85,6 +86,7 @@ const LONGEST_COPY_NAME = 300
 /** The whole store inside one page, over a key-value storage: the same protocol, no other process. */
 export class MemoryStore implements ServedStore {
   readonly devMode: DevModeService
+  readonly plugins: PersonalPlugins
   readonly comments: CommentsService
   readonly serviceEvents = new Emitter<{ topic: StoreTopic; d: unknown }>()
   /** The key of each file whose thumbnail changed. */
@@ -155,6 +157,14 @@ export class MemoryStore implements ServedStore {
     })
     this.comments.onChange((fileKey) => this.serviceEvents.emit({ topic: 'comments', d: { fileKey } }))
     this.devMode.events.on((d) => this.serviceEvents.emit({ topic: 'devmode', d }))
+    this.plugins = new PersonalPlugins({
+      load: async () => readRecord(storage.get(KEYS.plugins)),
+      async save(record) {
+        writeRecord(storage, KEYS.plugins, record)
+        await settled(storage)
+      },
+    })
+    this.plugins.events.on((d) => this.serviceEvents.emit({ topic: 'plugins', d }))
     this.#unwatch = storage.watch((key, value) => followOtherPage(this, key, value))
   }
 
@@ -222,6 +232,7 @@ export class MemoryStore implements ServedStore {
       blobs: this.blobs,
       libraries: routedLibraries(this.libraries, this.ws),
       devMode: this.devMode.api(),
+      plugins: this.plugins.api(),
       comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],
     })
     return this.extension?.serve(api) ?? api

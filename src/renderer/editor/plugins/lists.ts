@@ -1,9 +1,8 @@
-import { cleanRef, type PluginRef, sameRef } from '../../../shared/plugins/ref.ts'
+import { cleanRef, type PersonalLists, type PluginRef, refsIn } from '../../../shared/plugins/ref.ts'
 import { keepRecord, keptRecord } from '../../kept.ts'
 
 const PREFS_KEY = 'quorix-plugins'
 const LISTS_KEY = 'quorix-plugin-lists'
-const RECENTS_MAX = 20
 
 export const isKept = (key: string | null): boolean => key === PREFS_KEY || key === LISTS_KEY
 
@@ -32,30 +31,8 @@ export function readPrefs(): PluginPrefs {
 export const keepPrefs = ({ hotReload, developerVm, last }: PluginPrefs) =>
   keepRecord(PREFS_KEY, { hotReload, developerVm, last })
 
-export interface PersonalLists {
-  saved: readonly PluginRef[]
-  /** Most recent first. */
-  recents: readonly PluginRef[]
-}
-
-const refsIn = (value: unknown): PluginRef[] =>
-  (Array.isArray(value) ? value : []).map(cleanRef).filter((ref) => typeof ref !== 'string')
-
 export function readLists(): PersonalLists {
   const { saved, recents } = keptRecord(LISTS_KEY)
   return { saved: refsIn(saved), recents: refsIn(recents) }
 }
 export const keepLists = ({ saved, recents }: PersonalLists) => keepRecord(LISTS_KEY, { saved, recents })
-
-const without = (list: readonly PluginRef[], ref: PluginRef) => list.filter((each) => !sameRef(each, ref))
-
-/** A plugin that runs again may have another name by now. */
-export const ran = ({ saved, recents }: PersonalLists, ref: PluginRef): PersonalLists => ({
-  saved: saved.map((each) => (sameRef(each, ref) ? ref : each)),
-  recents: [ref, ...without(recents, ref)].slice(0, RECENTS_MAX),
-})
-
-export const withSaved = ({ saved, recents }: PersonalLists, ref: PluginRef, on: boolean): PersonalLists => ({
-  saved: on ? [...without(saved, ref), ref] : without(saved, ref),
-  recents,
-})

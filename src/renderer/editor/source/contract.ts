@@ -10,6 +10,7 @@ import type {
   LibraryDiff,
   LibraryRecord,
   LibraryVersion,
+  PluginsRepository,
   PublishAsset,
   PublishPreview,
   PublishRequest,
@@ -233,5 +234,7 @@ export interface DocumentSource {
   readonly fileOps?: FileOps
   readonly libraries?: LibraryAccess
   readonly devMode?: DevModeAccess
+  /** The person's own lists of plugins. */
+  readonly plugins?: PluginsRepository & { watch(listener: () => void): () => void }
   close?(): Promise<void>
 }

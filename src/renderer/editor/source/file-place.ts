@@ -23,6 +23,7 @@ export class FilePlace {
   readonly previews: PreviewOps
   readonly libraries: LibraryAccess
   readonly devMode: DevModeAccess
+  readonly plugins: StoreClient['plugins']
 
   #meta: FileMeta
   #trashed = false
@@ -48,6 +49,7 @@ export class FilePlace {
     this.previews = this.#previewOperations()
     this.libraries = libraryAccess(store, this)
     this.devMode = devModeAccess(store, this.fileKey)
+    this.plugins = store.plugins
     this.#endWatch = store.workspace.watch((event) => this.#follow(event))
     void this.#readOrgFolder()
   }

@@ -7,20 +7,17 @@ import {
   parseManifest,
   runnableIn,
 } from '../../../../shared/plugins/manifest.ts'
-import { type PluginRef, sameRef } from '../../../../shared/plugins/ref.ts'
+import {
+  type PersonalLists,
+  type PluginRef,
+  ran,
+  sameRef,
+  withSaved,
+} from '../../../../shared/plugins/ref.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { perFile } from '../../per-file.ts'
-import {
-  isKept,
-  keepLists,
-  keepPrefs,
-  type PluginPrefs,
-  ran,
-  readLists,
-  readPrefs,
-  withSaved,
-} from '../../plugins/lists.ts'
+import { isKept, keepLists, keepPrefs, type PluginPrefs, readLists, readPrefs } from '../../plugins/lists.ts'
 import type { PluginRun, RunSpec } from '../../plugins/run/run.ts'
 import type { PluginEntry, PluginLists, PluginService } from '../../plugins/service.ts'
 import { PluginUiStore } from '../../plugins/windows/ui-store.ts'
@@ -61,6 +58,7 @@ export class Plugins implements PluginService {
   /** By the ids of the lists. */
   #manifests = new Map<string, PluginManifest>()
   #off = () => {}
+  #unwatch = () => {}
   #disposed = false
 
   constructor(ed: EditorController, desktop = desktopPlugins()) {
@@ -71,7 +69,10 @@ export class Plugins implements PluginService {
     if (desktop)
       this.#off = desktop.onChanged(({ id }) => void (id === null ? this.refresh() : this.hotReload(id)))
     window.addEventListener('storage', this.#follow)
+    const unwatch = ed.source.plugins?.watch(() => void this.#readKept())
+    this.#unwatch = unwatch ?? this.#unwatch
     void this.refresh()
+    void this.#readKept()
   }
 
   /** Other files' editors keep the same lists and choices. */
@@ -100,6 +101,16 @@ export class Plugins implements PluginService {
     const found = (await this.#desktop?.listDevelopment().catch(() => [])) ?? []
     const development = await Promise.all(found.map((each) => this.#developmentEntry(each)))
     if (!this.#disposed) this.#set({ development })
+  }
+
+  /** The store knows best; the page's own copy fills the menus until it has answered. */
+  async #readKept(): Promise<void> {
+    const lists = await this.#ed.source.plugins?.local().catch(() => null)
+    if (lists && !this.#disposed) this.#take(lists)
+  }
+  #take(lists: PersonalLists) {
+    this.#set(lists)
+    keepLists(lists)
   }
 
   async #developmentEntry({ id, name, path }: DevelopmentPlugin): Promise<PluginEntry> {
@@ -187,6 +198,7 @@ export class Plugins implements PluginService {
       this.#set({ running, ...lists, last: { ref, command } })
       keepLists(lists)
       keepPrefs(this.#state)
+      this.#ed.source.plugins?.ranRecently(ref).catch(() => {})
     }
     try {
       await run.start()
@@ -223,9 +235,8 @@ export class Plugins implements PluginService {
 
   isSaved = (ref: PluginRef): boolean => this.#state.saved.some((each) => sameRef(each, ref))
   setSaved(ref: PluginRef, on: boolean): void {
-    const lists = withSaved(this.#state, ref, on)
-    this.#set(lists)
-    keepLists(lists)
+    this.#take(withSaved(this.#state, ref, on))
+    this.#ed.source.plugins?.setSaved(ref, on).catch(() => {})
   }
   toggle(preference: 'hotReload' | 'developerVm'): void {
     this.#set({ [preference]: !this.#state[preference] })
@@ -280,6 +291,7 @@ export class Plugins implements PluginService {
   dispose(): void {
     this.#disposed = true
     this.#off()
+    this.#unwatch()
     window.removeEventListener('storage', this.#follow)
     for (const { run } of [...this.#runs.values()]) void run.close()
   }
