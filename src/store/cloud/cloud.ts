@@ -162,7 +162,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
     {
       ...files,
       async destination(fileKey) {
-        const folder = ws.files.get(fileKey)?.folderId
+        const { folderId: folder, space } = ws.files.get(fileKey) ?? {}
+        if (space) return orgs.pathOf(space)
         return (folder && ws.folders.get(folder)?.name) || t('Drafts')
       },
       landed(fileKey) {

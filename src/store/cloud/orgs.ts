@@ -1,4 +1,5 @@
 import { messageImageHashes } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import type { FileMeta, FileSpace, OrgEvent, StoreRepositories } from '../../shared/store/index.ts'
 import type { NotificationsService } from '../notifications/service.ts'
@@ -120,6 +121,21 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
   return {
     ...repositories,
     sessionChanged: () => service.sessionChanged(),
+    /** A place in the words in which people see it; what can't be read is left out. */
+    async pathOf({ orgId, teamId, projectId }: FileSpace): Promise<string> {
+      const nameOf = (read: Promise<unknown>) =>
+        read.then(
+          (found) => (found as { name?: string } | null)?.name,
+          () => undefined,
+        )
+      const names = await Promise.all([
+        nameOf(repositories.orgs.get(orgId)),
+        ...(projectId && teamId
+          ? [nameOf(repositories.teams.get(teamId)), nameOf(repositories.projects.get(projectId))]
+          : [t('Drafts')]),
+      ])
+      return names.filter(Boolean).join(' › ')
+    },
     /** Where a file of the cloud lies, as far as anybody looked. */
     placeOf: (key: string) => service.placeOf(key),
     refused(refusal: Omit<Refusal, 'orgId'>) {

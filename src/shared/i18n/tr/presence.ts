@@ -45,6 +45,7 @@ export const presence: Catalogue = {
   'Request sent. You’ll be notified when an editor answers.':
     'İstek gönderildi. Bir düzenleyen yanıtladığında haber verilecek.',
   'Couldn’t ask to edit: {error}': 'Düzenleme izni istenemedi: {error}',
+  'You can only view this file.': 'Bu dosyayı yalnızca görüntüleyebilirsin.',
   'You can only view and comment on this file.': 'Bu dosyayı yalnızca görüntüleyebilir ve yorumlayabilirsin.',
   'Any of this file’s editors can give you access': 'Bu dosyayı düzenleyen herkes sana izin verebilir',
   Requested: 'İstendi',

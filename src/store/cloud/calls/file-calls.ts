@@ -67,6 +67,7 @@ export class FileCalls {
   }
 
   async members(fileKey: string, isFresh = false): Promise<FileMember[]> {
+    if (this.links.isGuest) return []
     const params = this.#params(fileKey)
     const load = () => this.links.client.call('GET /files/:key/members', { params })
     return (await this.#shared(`members:${fileKey}`, isFresh, load)).members

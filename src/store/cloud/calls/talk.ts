@@ -44,7 +44,7 @@ export function talkThroughCloud(
 
   const comments: CommentsCloud = {
     get signedIn() {
-      return links.signedIn
+      return links.signedIn && !links.isGuest
     },
     roomKey: (fileKey) => links.record(fileKey)?.key ?? null,
     call,
@@ -75,7 +75,7 @@ export function talkThroughCloud(
 
   const cloud: NotificationsCloud = {
     get signedIn() {
-      return links.signedIn
+      return links.signedIn && !links.isGuest
     },
     call,
     onSession: (listener) => sessions.on(listener),
@@ -83,7 +83,7 @@ export function talkThroughCloud(
   const notifications = new NotificationsService(cloud, {
     time,
     connect,
-    address: () => links.client.inboxAddress(),
+    address: () => (links.isGuest ? null : links.client.inboxAddress()),
   })
   notifications.onChange((d) => store.serviceEvents.emit({ topic: 'notifications', d }))
 

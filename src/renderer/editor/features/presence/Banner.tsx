@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { FileInfo } from '../../../../shared/cloud/records.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
+import { useAccount } from '../../../account/use-account.ts'
 import { Button, Icon, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { watchFile } from './service.ts'
@@ -9,6 +10,9 @@ import { watchFile } from './service.ts'
 export function ViewerBanner() {
   const t = useT()
   const { fileKey } = useEditor().source
+  const { state, run } = useAccount()
+  // who came by a link alone
+  const isGuest = state !== null && !state.user
   const [isClosed, setClosed] = useState(false)
   const [isAsked, setAsked] = useState(false)
   const [isOutside, setOutside] = useState(false)
@@ -48,9 +52,16 @@ export function ViewerBanner() {
           ? t('This branch is merged or archived. You can only look at it.')
           : isOutside
             ? t('Your organization only allows you to view this file.')
-            : t('You can only view and comment on this file.')}
+            : isGuest
+              ? t('You can only view this file.')
+              : t('You can only view and comment on this file.')}
       </span>
-      {!isOutside && !isOver && (
+      {isGuest && (
+        <Button variant="primary" onClick={() => void run('log-in')}>
+          {t('Log in')}
+        </Button>
+      )}
+      {!isOutside && !isOver && !isGuest && (
         <Button
           variant="primary"
           disabled={isAsked || !fileKey}
