@@ -143,6 +143,13 @@ CREATE TABLE members (
 CREATE INDEX members_user ON members (user_id);
 CREATE INDEX members_email ON members (email);
 
+-- People who have a file by its team, and may not open it
+CREATE TABLE exclusions (
+  file_key TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  PRIMARY KEY (file_key, user_id)
+);
+
 CREATE TABLE edit_requests (
   file_key TEXT NOT NULL,
   user_id TEXT NOT NULL,

@@ -73,13 +73,22 @@ export async function accessOf(
   if (!row) throw notFound()
   if (row.main_key !== null)
     return accessOfBranch(service, person, { ...row, main_key: row.main_key }, pass, db)
-  const place = row.folder_id && !person.guest ? await placeFor(db, person.id, row.folder_id) : null
+  const isInTeam = row.folder_id && !person.guest && !(await isExcluded(db, key, person.id))
+  const place = isInTeam ? await placeFor(db, person.id, row.folder_id!) : null
   const bounds = await boundsOf(db, row, person.id)
   if (!bounds) return judge(service, person, { ...row, place }, pass)
   const access = judge(service, person, { ...linkWithin(row, bounds), place }, pass)
   if (bounds.role !== null) await passGates(service, db, row.org_id ?? '', person)
   const { link_access, proto_link_access } = row
   return within({ ...access, file: { ...access.file, link_access, proto_link_access } }, bounds)
+}
+
+async function isExcluded(db: Db, key: string, userId: string): Promise<boolean> {
+  const found = await db.all('SELECT 1 AS one FROM exclusions WHERE file_key = $1 AND user_id = $2', [
+    key,
+    userId,
+  ])
+  return found.length > 0
 }
 
 /** A branch has the people and the link of its main file. Merged or archived, it is only looked at. */

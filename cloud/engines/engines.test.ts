@@ -102,6 +102,7 @@ inFolder('brings an older database up to date', async () => {
     'org_parts',
     'policy_acks',
     'icons',
+    'exclusions',
     'teams',
     'team_members',
     'team_requests',

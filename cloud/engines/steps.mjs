@@ -200,4 +200,9 @@ export const steps = [
      PRIMARY KEY (preview_id, name)
    );
    CREATE INDEX preview_files_object ON preview_files (object);`,
+  `CREATE TABLE exclusions (
+     file_key TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     PRIMARY KEY (file_key, user_id)
+   );`,
 ]

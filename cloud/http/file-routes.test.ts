@@ -76,6 +76,22 @@ const rows: { [R in keyof typeof fileRoutes]: Row<R> } = {
     '200 200 200 403 401 403',
     '200 200 200 404 401 403',
   ],
+  'GET /files/:key/exclusions': [
+    (key) => ({ params: { key } }),
+    '200 200 403 403 401 403',
+    '200 200 403 404 401 403',
+  ],
+  // 404: nobody has it by a team
+  'PUT /files/:key/exclusions/:user': [
+    (key) => ({ params: { key, user: 'somebody' } }),
+    '404 404 403 403 401 403',
+    '404 404 403 404 401 403',
+  ],
+  'DELETE /files/:key/exclusions/:user': [
+    (key) => ({ params: { key, user: 'somebody' } }),
+    '404 404 403 403 401 403',
+    '404 404 403 404 401 403',
+  ],
   'GET /files/:key/requests': [
     (key) => ({ params: { key } }),
     '200 200 403 403 401 403',

@@ -1,5 +1,6 @@
 import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
+import { placeOf } from '../access/team-people.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
@@ -64,7 +65,7 @@ export const registerFiles: Group = (serve, service) => {
 
   serve('GET /files/:key', async ({ access, caller }) => {
     if (!caller.guest && !access.locked) await noteVisit(service, access.file.key, caller.user.id)
-    return fileInfo(service, access)
+    return { ...fileInfo(service, access), ...(!access.locked && { org: await placeOf(db, access.file) }) }
   })
 
   serve('PATCH /files/:key', async ({ access, body, caller }) => {

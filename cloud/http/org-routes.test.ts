@@ -258,6 +258,15 @@ it('gives a file to whom its folder is open, and takes it back when it moves', a
   }
   expect(await found()).toEqual([1, 1])
 
+  // one file is kept from somebody who has all others
+  const person = { key, user: cloud.people.viewer.id }
+  const excluded = await cloud.call('editor', 'PUT /files/:key/exclusions/:user', { params: person })
+  expect(excluded.json.people.map(({ name, excluded }) => [name, excluded])).toContainEqual(['viewer', true])
+  expect(await roles()).toBe('editor+ owner+ not_found viewer')
+  expect(await found()).toEqual([0, 1])
+  await cloud.call('editor', 'DELETE /files/:key/exclusions/:user', { params: person })
+  expect(await roles()).toBe('editor+ owner+ viewer viewer')
+
   // whoever edits it at the moment is judged anew
   const before = await rev()
   await cloud.call('owner', 'DELETE /teams/:team/members/:principal', {

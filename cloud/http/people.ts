@@ -3,6 +3,7 @@ import type { FileRow } from '../access/access.ts'
 import { membersOf, requestsOf, setMember } from '../access/members.ts'
 import { tellRoom } from '../access/notices.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
+import { teamPeople } from '../access/team-people.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail, userById } from '../accounts/users.ts'
@@ -11,7 +12,8 @@ import { wantsLetter } from '../comments/rules.ts'
 import { prefsOf, ring } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
-import { forbidden, Refusal } from '../refusal.ts'
+import { tellListed } from '../orgs/files.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { sendLetter } from './letters.ts'
 import type { Group } from './serve.ts'
@@ -81,6 +83,37 @@ export const registerPeople: Group = (serve, service) => {
     tellRights(service, `file:${key}`)
     return { members: await membersOf(db, key) }
   })
+
+  serve('GET /files/:key/exclusions', async ({ access: { file } }) => ({
+    people: await teamPeople(db, file),
+  }))
+
+  const exclude =
+    (isExcluded: boolean) =>
+    async ({
+      access: { file },
+      params: { user },
+    }: {
+      access: { file: FileRow }
+      params: { user: string }
+    }) => {
+      const { key } = file
+      const person = (await teamPeople(db, file)).find(({ userId }) => userId === user)
+      if (!person) throw notFound()
+      if (person.owner) throw forbidden()
+      await db.tx(async (t) => {
+        const sql = isExcluded
+          ? 'INSERT INTO exclusions (file_key, user_id) VALUES ($1, $2) ON CONFLICT (file_key, user_id) DO NOTHING'
+          : 'DELETE FROM exclusions WHERE file_key = $1 AND user_id = $2'
+        await t.all(sql, [key, user])
+        await raiseRights(t, `file:${key}`)
+      })
+      tellRights(service, `file:${key}`)
+      await tellListed(service, file)
+      return { people: await teamPeople(db, file) }
+    }
+  serve('PUT /files/:key/exclusions/:user', exclude(true))
+  serve('DELETE /files/:key/exclusions/:user', exclude(false))
 
   serve('GET /files/:key/requests', async ({ params: { key } }) => ({ requests: await requestsOf(db, key) }))
 

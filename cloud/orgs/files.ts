@@ -82,7 +82,9 @@ export async function filesWhere(
      FROM files f LEFT JOIN users o ON o.id = f.owner_id
      LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $1
      LEFT JOIN folders d ON d.id = f.folder_id LEFT JOIN thumbnails p ON p.file_key = f.key
-     WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND ${where} ORDER BY f.updated_at DESC, f.key`,
+     WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND (f.owner_id = $1 OR m.role IS NOT NULL
+       OR NOT EXISTS (SELECT 1 FROM exclusions e WHERE e.file_key = f.key AND e.user_id = $1))
+       AND ${where} ORDER BY f.updated_at DESC, f.key`,
     [user.id, ...args],
   )
   const shown = rows.filter(({ folder_id, name }) => shows(folder_id, name))

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { FileMember } from '../../shared/cloud/records.ts'
+import type { FileMember, TeamPerson } from '../../shared/cloud/records.ts'
 import { ServerDialog } from '../account/ServerDialog.tsx'
 import { useAccount } from '../account/use-account.ts'
 import { Avatar, Banner, Button, Dialog, Icon, Select, showToast, useT } from '../design/index.ts'
@@ -14,7 +14,7 @@ interface PeopleViewProps {
 
 export function PeopleView({ people, onSettings }: PeopleViewProps) {
   const t = useT()
-  const { info, members, requests } = usePeople(people)
+  const { info, members, requests, team } = usePeople(people)
   const { state, available, run } = useAccount()
   const [connects, setConnects] = useState(false)
   if (!people.fileKey) return <p className="sharing-note">{t('Sharing needs a file in your workspace.')}</p>
@@ -44,6 +44,8 @@ export function PeopleView({ people, onSettings }: PeopleViewProps) {
     role: 'owner',
     pending: false,
   }
+  const named = new Set(members.map(({ email }) => email.toLowerCase()))
+  const inherited = team.filter(({ email }) => !named.has(email.toLowerCase()))
   return (
     <div className="sharing-people">
       {info?.access.capped === 'external' && (
@@ -57,6 +59,20 @@ export function PeopleView({ people, onSettings }: PeopleViewProps) {
           <MemberRow key={member.email} people={people} member={member} me={me.email} />
         ))}
       </ul>
+      {inherited.length > 0 && (
+        <>
+          <h3>
+            {info?.org?.teamName
+              ? t('People in {team}', { team: info.org.teamName })
+              : t('People in this team')}
+          </h3>
+          <ul>
+            {inherited.map((person) => (
+              <TeamPersonRow key={person.userId} people={people} person={person} me={me.id} />
+            ))}
+          </ul>
+        </>
+      )}
       {requests.length > 0 && (
         <>
           <h3>{t('Requests')}</h3>
@@ -85,13 +101,18 @@ function LinkRow({ people, onSettings }: PeopleViewProps) {
   const t = useT()
   const { info } = usePeople(people)
   const { audience, role } = audienceOf(info)
-  const isOpen = audience === 'anyone'
+  const icon = { anyone: '24.globe', org: '24.people', invited: '24.lock' } as const
+  const reaches = {
+    anyone: t('Anyone'),
+    org: t('Anyone at {org}', { org: info?.org?.name ?? '' }),
+    invited: t('People invited to file'),
+  }
   const text = (
     <>
       <span className="sharing-icon">
-        <Icon name={isOpen ? '24.globe' : '24.lock'} />
+        <Icon name={icon[audience]} />
       </span>
-      <span className="sharing-name">{isOpen ? t('Anyone') : t('People invited to file')}</span>
+      <span className="sharing-name">{reaches[audience]}</span>
       {role !== 'none' && (
         <span className="sharing-role">{role === 'editor' ? t('can edit') : t('can view')}</span>
       )}
@@ -104,6 +125,54 @@ function LinkRow({ people, onSettings }: PeopleViewProps) {
         {text}
         <Icon name="24.chevron.right" />
       </button>
+    </li>
+  )
+}
+
+interface TeamPersonRowProps {
+  people: SharedPeople
+  person: TeamPerson
+  me: string
+}
+
+/** Somebody who has the file by its team; that can be taken back for this file alone. */
+function TeamPersonRow({ people, person, me }: TeamPersonRowProps) {
+  const t = useT()
+  const { userId, email, name, picture, role, owner, excluded } = person
+  const isMe = userId === me
+  const own = owner
+    ? t('owner')
+    : excluded
+      ? t('No access')
+      : role === 'viewer'
+        ? t('can view')
+        : t('can edit')
+  return (
+    <li className="sharing-row" data-excluded={excluded || undefined}>
+      <Avatar name={name || email} src={picture} size={28} />
+      <span className="sharing-name">
+        <span>
+          {name || email}
+          {isMe && ` ${t('(you)')}`}
+        </span>
+        {name && <small>{email}</small>}
+      </span>
+      {owner || isMe || !people.canShare ? (
+        <span className="sharing-role">{own}</span>
+      ) : (
+        <Select
+          label={t('{email} access', { email })}
+          variant="ghost"
+          width="hug"
+          value="now"
+          options={[
+            { value: 'now', label: own },
+            '-',
+            { value: 'other', label: excluded ? t('Give access back') : t('Remove access') },
+          ]}
+          onChange={(choice) => choice === 'other' && void people.setInheritedAccess(person, excluded)}
+        />
+      )}
     </li>
   )
 }

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { randomText } from '../../shared/cloud/keys.ts'
 import { getLocale, intlLocale } from '../../shared/i18n/index.ts'
 import { Button, Dialog, Select, Switch, TextInput, useT } from '../design/index.ts'
-import { type LinkPatch, type SharedPeople, usePeople } from './people.ts'
+import { audienceOf, type LinkPatch, type SharedPeople, usePeople } from './people.ts'
 import './sharing.css'
 
 const DAY = 24 * 60 * 60_000
@@ -21,8 +21,14 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
   const [changes, setChanges] = useState<LinkPatch>({})
   const [isSaving, setSaving] = useState(false)
   const change = (more: LinkPatch) => setChanges({ ...changes, ...more })
-  const access = changes.linkAccess ?? info?.linkAccess ?? 'none'
-  const isOpen = access !== 'none'
+  const { linkAccess = info?.linkAccess ?? 'none', orgLinkAccess = info?.orgLinkAccess ?? 'none' } = changes
+  const { audience, role: access } = audienceOf({ linkAccess, orgLinkAccess, org: info?.org })
+  const isOpen = audience === 'anyone'
+  const setAudience = (to: string, role: 'viewer' | 'editor' = access === 'editor' ? access : 'viewer') =>
+    change({
+      linkAccess: to === 'anyone' ? role : 'none',
+      ...(info?.org && { orgLinkAccess: to === 'org' ? role : 'none' }),
+    })
   const hasPassword =
     changes.linkPassword === undefined ? (info?.passwordProtected ?? false) : changes.linkPassword !== null
   const expiresAt =
@@ -63,27 +69,30 @@ export function SettingsView({ people, onBack, onClose }: ViewProps) {
         <Row label={t('Who can open the link')}>
           <Select
             label={t('Who can open the link')}
-            value={isOpen ? 'anyone' : 'invited'}
+            value={audience as string}
             options={[
               { value: 'invited', label: t('People invited to file') },
+              ...(info?.org ? [{ value: 'org', label: t('Anyone at {org}', { org: info.org.name }) }] : []),
               { value: 'anyone', label: t('Anyone') },
             ]}
-            onChange={(to) => change({ linkAccess: to === 'anyone' ? 'viewer' : 'none' })}
+            onChange={(to) => setAudience(to)}
           />
         </Row>
+        {audience !== 'invited' && (
+          <Row label={t('They')}>
+            <Select
+              label={t('They')}
+              value={access as 'viewer' | 'editor'}
+              options={[
+                { value: 'viewer', label: t('can view') },
+                { value: 'editor', label: t('can edit') },
+              ]}
+              onChange={(role) => setAudience(audience, role)}
+            />
+          </Row>
+        )}
         {isOpen && (
           <>
-            <Row label={t('They')}>
-              <Select
-                label={t('They')}
-                value={access}
-                options={[
-                  { value: 'viewer', label: t('can view') },
-                  { value: 'editor', label: t('can edit') },
-                ]}
-                onChange={(linkAccess) => change({ linkAccess })}
-              />
-            </Row>
             <Row label={t('Link expires')}>
               <Select
                 label={t('Link expires')}

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import type { EditRequest, FileInfo, FileMember } from '../../shared/cloud/records.ts'
+import type { EditRequest, FileInfo, FileMember, TeamPerson } from '../../shared/cloud/records.ts'
 import type { RoomPeer, RoomRole } from '../../shared/cloud/room.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { linkWith, type OpenIntent } from '../../shared/shared-link.ts'
@@ -20,13 +20,15 @@ export interface People {
   info: FileInfo | null
   members: readonly FileMember[]
   requests: readonly EditRequest[]
+  /** People who have the file by its team. */
+  team: readonly TeamPerson[]
 }
 
 export type LinkPatch = Partial<
-  Pick<FileInfo, 'linkAccess' | 'viewersCanCopy' | 'protoLinkAccess' | 'linkExpiresAt'>
+  Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' | 'viewersCanCopy' | 'protoLinkAccess' | 'linkExpiresAt'>
 > & { linkPassword?: string | null }
 
-const NOBODY: People = { state: null, info: null, members: [], requests: [] }
+const NOBODY: People = { state: null, info: null, members: [], requests: [], team: [] }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const fail = (message: string) => void showToast({ kind: 'error', message })
@@ -98,7 +100,9 @@ export class SharedPeople {
       this.#ask<FileInfo>('fileInfo').catch(() => null),
     ])
     this.#set({ members, info })
-    if (state.role !== 'viewer') await this.#readRequests()
+    if (state.role === 'viewer') return
+    await this.#readRequests()
+    if (info?.org?.teamId) this.#set({ team: await this.#ask<TeamPerson[]>('exclusions').catch(() => []) })
   }
 
   async #readRequests(): Promise<void> {
@@ -144,6 +148,11 @@ export class SharedPeople {
     })
   }
 
+  /** What somebody may do here by the file's team, given back or taken away for this file alone. */
+  setInheritedAccess({ userId }: TeamPerson, keeps: boolean): Promise<boolean> {
+    return this.#change(async () => ({ team: await this.#ask(keeps ? 'include' : 'exclude', userId) }))
+  }
+
   answer({ userId }: EditRequest, approve: boolean): Promise<boolean> {
     return this.#change(async () => {
       const requests = await this.#ask<EditRequest[]>('answerRequest', userId, approve)
@@ -184,7 +193,11 @@ export class SharedPeople {
 export const usePeople = (people: SharedPeople) => useSyncExternalStore(people.subscribe, people.get)
 
 /** Whom a file's link reaches. */
-export function audienceOf(info: FileInfo | null): { audience: 'anyone' | 'invited'; role: string } {
-  if (!info || info.linkAccess === 'none') return { audience: 'invited', role: 'none' }
-  return { audience: 'anyone', role: info.linkAccess }
+export function audienceOf(info: Pick<FileInfo, 'linkAccess' | 'orgLinkAccess' | 'org'> | null): {
+  audience: 'anyone' | 'org' | 'invited'
+  role: FileInfo['linkAccess']
+} {
+  if (info && info.linkAccess !== 'none') return { audience: 'anyone', role: info.linkAccess }
+  if (info?.org && info.orgLinkAccess !== 'none') return { audience: 'org', role: info.orgLinkAccess }
+  return { audience: 'invited', role: 'none' }
 }

@@ -17,6 +17,7 @@ import {
   OneOf,
   OrNull,
   SharedFile,
+  TeamPerson,
   Text,
 } from './records.ts'
 import type { Route } from './route.ts'
@@ -24,6 +25,7 @@ import type { Route } from './route.ts'
 export const Key = Type.String({ pattern: '^(?![0-9A-Za-z]{22}$)[\\w-]{6,64}$' })
 const Members = Type.Object({ members: Type.Array(FileMember) })
 const Requests = Type.Object({ requests: Type.Array(EditRequest) })
+const TeamPeople = Type.Object({ people: Type.Array(TeamPerson) })
 /** Numbers of a query come as text. */
 const Whole = Type.String({ pattern: '^\\d{1,15}$' })
 
@@ -115,6 +117,10 @@ export const fileRoutes = {
     body: Type.Object({ approve: Type.Boolean() }),
     answer: Requests,
   },
+  /** People who have the file by its team, and whether they may open it. */
+  'GET /files/:key/exclusions': { who: 'editor', ofMain: true, answer: TeamPeople },
+  'PUT /files/:key/exclusions/:user': { who: 'editor', ofMain: true, inRoom: true, answer: TeamPeople },
+  'DELETE /files/:key/exclusions/:user': { who: 'editor', ofMain: true, inRoom: true, answer: TeamPeople },
   'POST /files/:key/transfer': {
     who: 'owner',
     ofMain: true,

@@ -129,6 +129,14 @@ export const FileInfo = Type.Object({
   updatedAt: Time,
   trashedAt: OrNull(Time),
   branch: Type.Optional(Type.Object({ mainKey: Type.String() })),
+  org: Type.Optional(
+    Type.Object({
+      id: Type.String(),
+      name: Type.String(),
+      teamId: OrNull(Type.String()),
+      teamName: OrNull(Type.String()),
+    }),
+  ),
 })
 export type FileInfo = Static<typeof FileInfo>
 
@@ -183,6 +191,19 @@ export const EditRequest = Type.Object({
   picture: Type.String(),
 })
 export type EditRequest = Static<typeof EditRequest>
+
+/** Somebody who has a file by its team. */
+export const TeamPerson = Type.Object({
+  userId: Type.String(),
+  email: Type.String(),
+  name: Type.String(),
+  picture: Type.String(),
+  role: OneOf('editor', 'viewer'),
+  /** Nobody takes their access away. */
+  owner: Type.Boolean(),
+  excluded: Type.Boolean(),
+})
+export type TeamPerson = Static<typeof TeamPerson>
 
 export const FileReport = Type.Object({
   key: Type.String(),

@@ -1,5 +1,11 @@
 import { ACTIVITY_KINDS, type ActivityKind } from '../../../shared/cloud/activity.ts'
-import type { EditRequest, FileInfo, FileMember, FileReport } from '../../../shared/cloud/records.ts'
+import type {
+  EditRequest,
+  FileInfo,
+  FileMember,
+  FileReport,
+  TeamPerson,
+} from '../../../shared/cloud/records.ts'
 import type { FromRoom } from '../../../shared/cloud/room.ts'
 import type { Answer } from '../../../shared/cloud/routes.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -100,6 +106,18 @@ export class FileCalls {
     await this.links.client.call('POST /files/:key/requests/:user', { params, body: { approve } })
     if (approve) this.#reads.delete(`members:${fileKey}`)
     return this.requests(fileKey, true)
+  }
+
+  /** People who have an organisation's file by its team. */
+  async teamPeople(fileKey: string): Promise<TeamPerson[]> {
+    const params = this.#params(fileKey)
+    return (await this.links.client.call('GET /files/:key/exclusions', { params })).people
+  }
+
+  async exclude(fileKey: string, user: string, isExcluded: boolean): Promise<TeamPerson[]> {
+    const params = { ...this.#params(fileKey), user }
+    const route = isExcluded ? 'PUT /files/:key/exclusions/:user' : 'DELETE /files/:key/exclusions/:user'
+    return (await this.links.client.call(route, { params })).people
   }
 
   async requestEdit(fileKey: string): Promise<void> {

@@ -1,5 +1,4 @@
 import { messageImageHashes } from '../../../shared/document/index.ts'
-import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { StoreError } from '../../../shared/store/index.ts'
 import type { Cloud } from '../cloud.ts'
@@ -14,9 +13,6 @@ export function multiplayerRepository(cloud: Cloud, owner?: object) {
   const state = async (fileKey: string) => {
     await copies.settled(fileKey)
     return links.state(fileKey)
-  }
-  const later = async () => {
-    throw new StoreError('unavailable', t("This service isn't available here"))
   }
 
   return {
@@ -83,6 +79,9 @@ export function multiplayerRepository(cloud: Cloud, owner?: object) {
     invite: (fileKey: string, email: unknown, role: unknown) =>
       calls.invite(fileKey, String(email), role === 'viewer' ? role : 'editor'),
     removeMember: (fileKey: string, email: unknown) => calls.removeMember(fileKey, String(email)),
+    exclusions: (fileKey: string) => calls.teamPeople(fileKey),
+    exclude: (fileKey: string, user: unknown) => calls.exclude(fileKey, String(user), true),
+    include: (fileKey: string, user: unknown) => calls.exclude(fileKey, String(user), false),
     fileReport: (fileKey: string) => calls.report(fileKey),
     fileActivity: (fileKey: string, query: unknown) => calls.activity(fileKey, (query ?? {}) as Fields),
     uploads: async () => tracker.list(),
@@ -93,9 +92,6 @@ export function multiplayerRepository(cloud: Cloud, owner?: object) {
     restAnswer: (fileKey: string, id: unknown, answer: unknown) =>
       cloud.renderers.restAnswer(fileKey, String(id), answer),
     // with organisations
-    exclusions: later,
-    exclude: later,
-    include: later,
   }
 }
 

@@ -1,0 +1,45 @@
+import type { FileInfo, TeamPerson } from '../../src/shared/cloud/records.ts'
+import { type Db, one } from '../engines/db.ts'
+import { placeFor } from '../orgs/folders.ts'
+import type { FileRow } from './access.ts'
+
+/** The organisation and the team that a file lies in. */
+export async function placeOf(db: Db, { org_id, folder_id }: FileRow): Promise<FileInfo['org']> {
+  if (!org_id) return undefined
+  const place = await one(
+    db.all<{ id: string; name: string; team_id: string | null; team: string | null }>(
+      `SELECT o.id, o.name, t.id AS team_id, t.name AS team FROM orgs o
+       LEFT JOIN folders f ON f.id = $2 LEFT JOIN teams t ON t.id = f.team_id WHERE o.id = $1`,
+      [org_id, folder_id],
+    ),
+  )
+  return place && { id: place.id, name: place.name, teamId: place.team_id, teamName: place.team }
+}
+
+/** Everybody whom a file's team lets open it, also those who may not open this one. */
+export async function teamPeople(db: Db, { key, owner_id, folder_id }: FileRow): Promise<TeamPerson[]> {
+  if (!folder_id) return []
+  const rows = await db.all<{
+    id: string
+    email: string
+    name: string
+    picture: string
+    leads: number
+    excluded: number
+  }>(
+    `SELECT u.id, u.email, u.name, u.picture, CASE WHEN t.owner_id = u.id THEN 1 ELSE 0 END AS leads,
+       (SELECT COUNT(*) FROM exclusions e WHERE e.file_key = $2 AND e.user_id = u.id) AS excluded
+     FROM folders f JOIN teams t ON t.id = f.team_id JOIN team_members m ON m.team_id = t.id
+     JOIN org_people p ON p.org_id = t.org_id AND p.email = m.email JOIN users u ON u.id = p.user_id
+     WHERE f.id = $1 ORDER BY lower(u.name), u.id`,
+    [folder_id, key],
+  )
+  const people: TeamPerson[] = []
+  for (const { id, leads, excluded, ...person } of rows) {
+    const place = await placeFor(db, id, folder_id)
+    if (!place) continue
+    const owner = id === owner_id || leads === 1
+    people.push({ ...person, userId: id, role: place.role, owner, excluded: excluded > 0 })
+  }
+  return people
+}
