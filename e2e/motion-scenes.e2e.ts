@@ -401,4 +401,12 @@ test('keys mean what is selected in the timeline, and Escape calls a drag off', 
     .first()
     .click({ position: { x: 400, y: 300 } })
   expect(await page.evaluate(() => window.__quorixEditor!.ui.get().motion!.selectedKeyframes)).toEqual([])
+
+  // and so does whoever takes another layer in the list
+  await key(0).click()
+  await hands.select([OTHER])
+  expect(await page.evaluate(() => window.__quorixEditor!.ui.get().motion!.selectedKeyframes)).toEqual([])
+  await page.keyboard.press('Delete')
+  expect(await page.evaluate((ref) => window.__quorixEditor!.engine.readNode(ref), OTHER)).toBeNull()
+  expect(await times()).toEqual([500, 2000])
 })

@@ -157,10 +157,10 @@ export function roughHeight(layer: Layer): number {
 }
 
 /** The box of a layer's own ink, strokes and effects included, in its own space. */
-export function drawnBox(layer: Layer): Box {
+export function drawnBox(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
   const ink = ownInk(layer)
   let [left, top, right, bottom] = [0, 0, 0, 0]
-  for (const effect of layer.get('effects')) {
+  for (const effect of effects) {
     const reach = effectReach(effect)
     // A blur spreads the shadows below it too, so reaches add up rather than overlap.
     if (effect.type === 'DROP_SHADOW') {
@@ -183,9 +183,12 @@ export function drawnBox(layer: Layer): Box {
   }
 }
 
-/** The box of all a layer shows with its children, in its own space; as lines, also of what is cut off or hidden. */
-export function drawnBounds(layer: Layer, lines = false): Box {
-  const own = drawnBox(layer)
+/**
+ * The box of all a layer shows with its children, in its own space; as lines, also of what is cut off or hidden; with
+ * other `effects`, as if it had those.
+ */
+export function drawnBounds(layer: Layer, lines = false, effects?: readonly Effect[]): Box {
+  const own = drawnBox(layer, effects)
   if (!lines && (clipsChildren(layer) || layer.get('type') === 'TRANSFORM')) return own
   if (layer.children.length === 0) return own
   const e = { x0: own.x, y0: own.y, x1: own.x + own.width, y1: own.y + own.height }

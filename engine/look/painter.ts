@@ -109,7 +109,8 @@ class LayerPainter {
       return this.content(shadows)
     }
     if (post.length > 0 || filtered) this.look = wholeLook(this.look)
-    const bounds = rectOf(drawnBounds(layer))
+    // The filter makes the shadows' room itself, and each pixel that it begins with costs time.
+    const bounds = filtered ? this.unshadowed() : rectOf(drawnBounds(layer))
     const whole = scratch.keep(new (kit().Paint)())
     whole.setAlphaf(opacity)
     whole.setBlendMode(nativeBlend(mode))
@@ -134,9 +135,17 @@ class LayerPainter {
     }
     const paint = this.scratch.keep(new (kit().Paint)())
     paint.setImageFilter(shadowFilter(this.scratch, this.effects, false))
-    this.canvas.saveLayer(paint, rectOf(drawnBounds(this.layer)))
+    this.canvas.saveLayer(paint, this.unshadowed())
     this.body(false)
     this.canvas.restore()
+  }
+
+  /** The bounds of what the shadows are made from. */
+  private unshadowed(): number[] {
+    // grain throws the pixels of turned layers further than its reach
+    if (this.effects.some(({ type }) => type === 'GRAIN')) return rectOf(drawnBounds(this.layer))
+    const others = this.effects.filter((e) => !isShadow(e, 'DROP_SHADOW'))
+    return rectOf(drawnBounds(this.layer, false, others))
   }
 
   /** How many draws the layer takes: a single one can carry the layer's opacity itself. */

@@ -97,12 +97,40 @@ export function attachChosen(ed: EditorController, { canvas }: EditorParts): () 
     },
     options,
   )
-  // whoever takes something on the canvas means that from then on
+  // whoever takes something on the canvas or in the layer list means that from then on
   const leave = () => {
     const { selectedKeyframes, selectedClip, selectedAudio } = ed.ui.get().motion ?? {}
     if (selectedKeyframes?.length || selectedClip || selectedAudio)
-      motionHostOf(ed).set({ selectedKeyframes: [], selectedClip: null, selectedAudio: null })
+      motionHostOf(ed).set({
+        selectedKeyframes: [],
+        selectedClip: null,
+        clipEasing: null,
+        selectedAudio: null,
+      })
   }
+  const inLayers = ({ target }: Event) => target instanceof Element && target.closest('.layers') !== null
   canvas.addEventListener('pointerdown', leave, { signal: end.signal })
-  return () => end.abort()
+  window.addEventListener('pointerdown', (event) => inLayers(event) && leave(), options)
+  // by keys and by search too; a clip brings the selection of its layer along
+  const off = ed.engine.on('SELECTION_CHANGED', ({ refs }) => {
+    if (isTimelineShown(ed.ui.get()) && !isOfLayers(motionHostOf(ed), refs)) leave()
+  })
+  return () => {
+    end.abort()
+    off()
+  }
+}
+
+/** What is selected in the timeline lies on these layers alone. */
+function isOfLayers(host: MotionHost, refs: readonly string[]): boolean {
+  const { selectedKeyframes: keys = [], selectedClip, selectedAudio } = host.ui
+  if (selectedAudio) return false
+  const own = (host.getModel()?.layers ?? []).filter(({ node }) => refs.includes(node))
+  const ids = new Set(
+    own.flatMap(({ clips, tracks }) => [
+      ...clips.map(({ id }) => id),
+      ...tracks.flatMap(({ keyframes }) => keyframes.map(({ id }) => id)),
+    ]),
+  )
+  return [...keys, ...(selectedClip ? [selectedClip] : [])].every((id) => ids.has(id))
 }
