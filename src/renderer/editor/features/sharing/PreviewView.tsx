@@ -118,7 +118,7 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
       {pages.length > 1 && (
         <>
           <h3>{t('Pages')}</h3>
-          <ul className="sharing-pages">
+          <ul className="sharing-choices">
             {pages.map(({ guid, name }) => (
               <li key={guid}>
                 <Checkbox
@@ -132,18 +132,20 @@ export function PreviewView({ onBack, onClose }: ViewProps) {
         </>
       )}
       <h3>{t('People can')}</h3>
-      <Switch
-        showLabel
-        label={t('Inspect layers')}
-        checked={options.inspect}
-        onChange={(inspect) => change({ inspect })}
-      />
-      <Switch
-        showLabel
-        label={t('Export layers')}
-        checked={options.export}
-        onChange={(on) => change({ export: on })}
-      />
+      <div className="sharing-choices">
+        <Switch
+          showLabel
+          label={t('Inspect layers')}
+          checked={options.inspect}
+          onChange={(inspect) => change({ inspect })}
+        />
+        <Switch
+          showLabel
+          label={t('Export layers')}
+          checked={options.export}
+          onChange={(on) => change({ export: on })}
+        />
+      </div>
       <h3>{t('Address works')}</h3>
       <Select
         label={t('Address works')}
