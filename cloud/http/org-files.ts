@@ -3,11 +3,11 @@ import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { registerFile } from '../files/register.ts'
-import { browse, filesIn, filesWhere, placeToFill, putInto, tellPlaced } from '../orgs/files.ts'
-import { folderOf, foldersOf, listed, projectRecord } from '../orgs/folders.ts'
+import { browse, filesIn, filesWhere, placeToFill, putInto, tellPlaced, trashIn } from '../orgs/files.ts'
+import { folderOf, foldersOf, foldersOfAll, listed, projectRecord } from '../orgs/folders.ts'
 import { folderMembers } from '../orgs/members.ts'
 import { orgOf } from '../orgs/orgs.ts'
-import { manages, teamOf, teamRecord } from '../orgs/teams.ts'
+import { teamOf, teamRecord, teamsWhere } from '../orgs/teams.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
@@ -53,19 +53,15 @@ export const registerOrgFiles: Group = (serve, service) => {
 
   serve('GET /teams/:team/trash', async ({ caller, params }) => {
     const team = await teamOf(db, caller, params.team, 'read')
-    const folders = await foldersOf(db, team)
-    const mine = [...folders.values()].filter(({ role }) => role === 'editor')
-    const ids = new Set(mine.map(({ id }) => id))
-    const files = await filesWhere(
-      service,
-      caller,
-      'f.trashed_at IS NOT NULL AND d.team_id = $2',
-      [team.id],
-      () => ({ role: 'editor', manages: manages(team) }),
-      (folderId) => folderId !== null && ids.has(folderId),
-    )
-    const trashed = mine.filter(({ trashed_at }) => trashed_at !== null)
-    return { projects: trashed.map((folder) => projectRecord(folders, folder)), files }
+    return trashIn(service, caller, [{ team, folders: await foldersOf(db, team) }], 'd.team_id = $2', team.id)
+  })
+
+  serve('GET /orgs/:org/trash', async ({ caller, params }) => {
+    const { id } = await orgOf(db, caller, params.org)
+    const teams = await teamsWhere(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [id])
+    const byTeam = await foldersOfAll(db, teams)
+    const all = teams.map((team) => ({ team, folders: byTeam.get(team.id) ?? new Map() }))
+    return trashIn(service, caller, all, 'f.org_id = $2', id)
   })
 
   serve('GET /orgs/:org/drafts', async ({ caller, params, query }) => {

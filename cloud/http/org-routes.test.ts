@@ -109,6 +109,7 @@ const rows: { [R in keyof typeof orgRoutes]: Row<R> } = {
   ],
   'GET /orgs/:org/files': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
   'GET /orgs/:org/search': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
+  'GET /orgs/:org/trash': [({ org }) => ({ params: { org } }), '200 200 200 200 404 401'],
   'GET /teams/:team/trash': [({ team }) => ({ params: { team } }), '200 200 200 200 404 401'],
   'GET /orgs/:org/drafts': [({ org }) => ({ params: { org } }), '200 200 200 403 404 401'],
   'POST /orgs/:org/drafts': [

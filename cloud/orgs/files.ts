@@ -112,6 +112,33 @@ export const filesIn = (service: Service, caller: Caller, team: Team, folder: Fo
     manages: manages(team),
   }))
 
+/** What a team's editors may restore. `where` says which files, by `arg`. */
+export async function trashIn(
+  service: Service,
+  caller: Caller,
+  teams: readonly { team: Team; folders: Map<string, Folder> }[],
+  where: string,
+  arg: string,
+) {
+  const places = new Map<string, PlaceRole>()
+  const projects: OrgProject[] = []
+  for (const { team, folders } of teams)
+    for (const folder of folders.values()) {
+      if (folder.role !== 'editor') continue
+      places.set(folder.id, { role: 'editor', manages: manages(team) })
+      if (folder.trashed_at !== null) projects.push(projectRecord(folders, folder))
+    }
+  const files = await filesWhere(
+    service,
+    caller,
+    `f.trashed_at IS NOT NULL AND ${where}`,
+    [arg],
+    (folderId) => places.get(folderId) ?? null,
+    (folderId) => folderId !== null && places.has(folderId),
+  )
+  return { projects, files }
+}
+
 /** Everything of these names that somebody finds in an organisation, but for the trash. */
 export async function browse(
   service: Service,

@@ -68,6 +68,7 @@ export const OrgProject = Type.Object({
   trashedAt: OrNull(Time),
 })
 export type OrgProject = Static<typeof OrgProject>
+const Trash = Type.Object({ projects: Type.Array(OrgProject), files: Type.Array(File) })
 
 const Name = Type.String({ minLength: 1, maxLength: 100, pattern: '\\S' })
 const Id = Text(64, 1)
@@ -244,11 +245,9 @@ export const orgRoutes = {
       files: Type.Array(File),
     }),
   },
-  /** What the caller may restore. */
-  'GET /teams/:team/trash': {
-    who: 'account',
-    answer: Type.Object({ projects: Type.Array(OrgProject), files: Type.Array(File) }),
-  },
+  /** What the caller may restore of a team, or of all. */
+  'GET /teams/:team/trash': { who: 'account', answer: Trash },
+  'GET /orgs/:org/trash': { who: 'account', answer: Trash },
   /** The caller's own, which no folder holds. Members. */
   'GET /orgs/:org/drafts': {
     who: 'account',

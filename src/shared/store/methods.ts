@@ -124,6 +124,7 @@ export const STORE_METHODS = {
     'leave',
     'remove',
     'trashedDrafts',
+    'trashed',
     'update',
     'setIcon',
     'removeIcon',
@@ -392,7 +393,7 @@ export const RETRY_SAFE: ReadonlySet<string> = new Set([
   ]),
   ...methodsOf('comments', ['list', 'mentionable']),
   ...methodsOf('notifications', ['list', 'prefs']),
-  ...methodsOf('orgs', ['list', 'get', 'people', 'drafts', 'search', 'files', 'groups']),
+  ...methodsOf('orgs', ['list', 'get', 'people', 'drafts', 'search', 'files', 'trashed', 'groups']),
   ...methodsOf('teams', ['list', 'get', 'page', 'members', 'requests']),
   ...methodsOf('projects', ['list', 'get', 'page', 'members', 'files', 'trashed']),
   ...methodsOf('admin', [

@@ -63,6 +63,11 @@ export interface OrgSearch {
   files: OrgFile[]
 }
 
+export interface OrgTrash {
+  projects: OrgProject[]
+  files: OrgFile[]
+}
+
 export interface OrgsRepository {
   list(): Promise<OrgSummary[]>
   get(orgId: string): Promise<OrgInfo>
@@ -75,6 +80,8 @@ export interface OrgsRepository {
   people(orgId: string, options?: { text?: string; limit?: number }): Promise<OrgPeople>
   drafts(orgId: string): Promise<OrgFile[]>
   trashedDrafts(orgId: string): Promise<OrgFile[]>
+  /** What the person may restore of all teams. */
+  trashed(orgId: string): Promise<OrgTrash>
   createDraft(orgId: string, input?: NewOrgFile): Promise<MadeOrgFile>
   files(orgId: string): Promise<OrgFile[]>
   search(orgId: string, text: string): Promise<OrgSearch>
@@ -176,7 +183,7 @@ export interface ProjectsRepository {
   trashFiles(keys: string[]): Promise<void>
   restoreFiles(keys: string[]): Promise<void>
   deleteFilesForever(keys: string[]): Promise<void>
-  trashed(teamId: string): Promise<{ projects: OrgProject[]; files: OrgFile[] }>
+  trashed(teamId: string): Promise<OrgTrash>
 }
 
 /** What an organisation's admins do, in the console. */

@@ -42,6 +42,13 @@ export class AccountOrgs {
         if (key.startsWith(own) || key.startsWith('|')) entries.delete(key)
   }
 
+  /** Makes one answer old, also one that is on its way. */
+  expire(key: string): void {
+    this.freshAt.delete(key)
+    this.loading.delete(key)
+    this.refreshing.delete(key)
+  }
+
   orgOfTeam(teamId: string): string | null {
     return this.#orgOfTeam.get(teamId) ?? null
   }

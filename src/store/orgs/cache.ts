@@ -16,6 +16,8 @@ export interface OrgCache {
   project: Record<string, OrgProject>
   /** By folder, and under `DRAFTS`. Their copies on this computer aren't noted here: they change by themselves. */
   files: Record<string, OrgFile[]>
+  /** Every file that they see there. Any write makes it go: `files` is kept in line instead. */
+  allFiles: OrgFile[] | null
   teamMembers: Record<string, OrgMember[]>
   requests: Record<string, TeamRequest[]>
   projectMembers: Record<string, OrgMember[]>
@@ -41,6 +43,7 @@ export const emptyCache = (orgId: string, uid: string): OrgCache => ({
   projects: {},
   project: {},
   files: {},
+  allFiles: null,
   teamMembers: {},
   requests: {},
   projectMembers: {},

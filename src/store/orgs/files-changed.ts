@@ -27,7 +27,8 @@ export async function filesChanged(
     org.lists.add(list)
     return org
   }
-  for (const [orgId, { files }] of account.caches)
+  for (const [orgId, { files, allFiles }] of account.caches) {
+    for (const { key, projectId } of allFiles ?? []) if (moving.has(key)) touch(orgId, projectId)
     for (const [list, held] of Object.entries(files)) {
       const gone = held.filter(({ key }) => moving.has(key))
       if (gone.length === 0) continue
@@ -37,6 +38,7 @@ export async function filesChanged(
       moved.push(...gone)
       files[list] = held.filter(({ key }) => !moving.has(key))
     }
+  }
   const destination = to ? account.orgOfProject(to) : null
   if (destination) touch(destination, to!)
   if (added) touch(added.orgId, added.projectId)

@@ -145,6 +145,11 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       })
       return service.withCopies(given(files))
     },
+    async trashed(org) {
+      service.requireSession()
+      const trash = await client.call('GET /orgs/:org/trash', { params: { org: String(org) } })
+      return { projects: given(trash.projects), files: await service.withCopies(given(trash.files)) }
+    },
     async createDraft(given, input) {
       const orgId = String(given)
       const made = await createOrgFile(
@@ -159,9 +164,7 @@ export function orgsRepository(service: OrgService): OrgsRepository {
       return made
     },
     async files(org) {
-      service.requireSession()
-      const { files } = await client.call('GET /orgs/:org/files', { params: { org: String(org) } })
-      return service.withCopies(given(files))
+      return service.withCopies(await service.read((reads) => reads.allFiles(String(org))))
     },
     async search(org, text): Promise<OrgSearch> {
       service.requireSession()

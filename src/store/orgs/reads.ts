@@ -154,6 +154,18 @@ export function orgReads({ client }: Pick<OrgCloud, 'client'>, account: AccountO
       files: (list) => list,
     }),
 
+    allFiles: (org: string): Read<OrgFile[]> => ({
+      entry: 'allfiles',
+      orgId: org,
+      get: (cache) => cache.allFiles ?? undefined,
+      set(cache, list) {
+        cache.allFiles = list ? withoutCopies(list) : null
+      },
+      fetch: async () => given((await client.call('GET /orgs/:org/files', { params: { org } })).files),
+      event: { type: 'files.changed', orgId: org, projectId: null },
+      files: (list) => list,
+    }),
+
     members: (team: string): Read<OrgMember[]> => ({
       entry: `members:${team}`,
       orgId: account.orgOfTeam(team),

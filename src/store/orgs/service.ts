@@ -199,6 +199,7 @@ export class OrgService {
     account.wrote(orgId)
     const cache = account.caches.get(orgId)
     if (!cache) return
+    cache.allFiles = null
     change(cache)
     void this.save(account, orgId)
   }
@@ -413,6 +414,7 @@ export class OrgService {
       }
       case 'files':
         if (!orgId) return
+        account.expire(keyOf(reads.allFiles(orgId)))
         await renew(projectId ? reads.files(orgId, projectId) : reads.drafts(orgId))
         this.emit({ type: 'files.changed', orgId, projectId })
         return

@@ -382,12 +382,9 @@ function frameOf(view: OrgView, page: OrgPage, location: HomeLocation, arranged:
       return {
         title: t('Trash'),
         items: [
-          ...page.teams.flatMap(({ team, projects }) =>
-            projects.map((folder) => folderItem(folder, team.name)),
-          ),
-          ...arranged(page.drafts).map((file) => fileItem(file, t('Drafts'))),
-          ...page.teams.flatMap(({ team, files }) =>
-            arranged(files).map((file) => fileItem(file, team.name)),
+          ...page.projects.map((folder) => folderItem(folder, page.teamNames[folder.teamId])),
+          ...arranged([...page.drafts, ...page.files]).map((file) =>
+            fileItem(file, file.teamId ? page.teamNames[file.teamId] : t('Drafts')),
           ),
         ],
         empty: empty('24.trash.outline', 'Trash is empty'),

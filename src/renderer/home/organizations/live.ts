@@ -11,6 +11,9 @@ export interface Live<T> {
   reload: () => void
 }
 
+/** So many answers are shown at once when their place is gone back to, until the next one is there. */
+const REMEMBERED = 30
+
 /** Reads something of the person's organisations, and again whenever the store tells of a change. */
 export function useOrgData<T>(
   { org, onReconnect }: Pick<FilesBackend, 'org' | 'onReconnect'>,
@@ -23,22 +26,33 @@ export function useOrgData<T>(
   const latest = useRef({ key, read, ignores })
   latest.current = { key, read, ignores }
   const started = useRef(0)
+  const [remembered] = useState(() => new Map<string, T>())
   const reload = useCallback(() => {
     const turn = ++started.current
     const { key, read } = latest.current
     read().then(
-      (data) => turn === started.current && setState({ key, data, error: null }),
-      (error) =>
-        turn === started.current &&
+      (data) => {
+        if (turn !== started.current) return
+        remembered.delete(key)
+        remembered.set(key, data)
+        for (const oldest of [...remembered.keys()].slice(0, -REMEMBERED)) remembered.delete(oldest)
+        setState({ key, data, error: null })
+      },
+      (error) => {
+        if (turn !== started.current) return
+        remembered.delete(key)
         // a page that is shown stays: the next answer may come
-        setState((old) => (old.key === key && old.data ? old : { key, data: undefined, error })),
+        setState((old) => (old.key === key && old.data ? old : { key, data: undefined, error }))
+      },
     )
-  }, [])
+  }, [remembered])
   useEffect(reload, [reload, key])
   useEffect(() => {
     const events = afterBursts(reload)
     const stops = [
       org.orgs.watch((event) => {
+        // they may be somebody else now
+        if (event.type === 'orgs.changed') remembered.clear()
         const means = event.type !== 'cache.stale' && event.type !== 'access.blocked'
         if (means && !latest.current.ignores(event)) events.call()
       }),
@@ -48,6 +62,7 @@ export function useOrgData<T>(
       events.cancel()
       for (const stop of stops) stop()
     }
-  }, [org, onReconnect, reload])
-  return { ...state, reload }
+  }, [org, onReconnect, reload, remembered])
+  const earlier = state.key === key ? undefined : remembered.get(key)
+  return { ...(earlier === undefined ? state : { key, data: earlier, error: null }), reload }
 }

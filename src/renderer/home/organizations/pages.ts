@@ -17,13 +17,18 @@ export type OrgPage =
   | {
       kind: 'trash'
       drafts: OrgFile[]
-      teams: { team: OrgTeam; projects: OrgProject[]; files: OrgFile[] }[]
+      projects: OrgProject[]
+      files: OrgFile[]
+      teamNames: Record<string, string>
     }
   | { kind: 'search'; text: string; result: OrgSearch }
   | { kind: 'none' }
 
 /** A part of a page that may be missing. */
 const or = <T>(read: Promise<T>, missing: T): Promise<T> => read.catch(() => missing)
+
+const namesOf = (teams: readonly OrgTeam[]): Record<string, string> =>
+  Object.fromEntries(teams.map(({ id, name }) => [id, name]))
 
 const isLive = ({ trashedAt }: { trashedAt: number | null }) => trashedAt === null
 
@@ -38,7 +43,7 @@ export async function loadOrgPage(
       return {
         kind: 'all-projects',
         files: files.filter(isLive),
-        teamNames: Object.fromEntries(all.map(({ id, name }) => [id, name])),
+        teamNames: namesOf(all),
       }
     }
     case 'org-drafts':
@@ -55,18 +60,12 @@ export async function loadOrgPage(
     case 'project':
       return { kind: 'project', ...(await projects.page(location.projectId)) }
     case 'org-trash': {
-      const mine = await or(teams.list(orgId, 'browse'), [])
-      const [drafts, trashed] = await Promise.all([
-        orgs.trashedDrafts(orgId),
-        // of teams that they only see nobody may read the trash
-        Promise.all(
-          mine.map((team) =>
-            or(projects.trashed(team.id), { projects: [], files: [] }).then((all) => ({ team, ...all })),
-          ),
-        ),
+      const [drafts, { projects, files }, all] = await Promise.all([
+        or(orgs.trashedDrafts(orgId), []),
+        orgs.trashed(orgId),
+        or(teams.list(orgId, 'browse'), []),
       ])
-      const teamsWithAny = trashed.filter(({ projects, files }) => projects.length + files.length > 0)
-      return { kind: 'trash', drafts, teams: teamsWithAny }
+      return { kind: 'trash', drafts, projects, files, teamNames: namesOf(all) }
     }
     case 'search': {
       const text = location.text.trim()
