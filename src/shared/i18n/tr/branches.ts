@@ -79,6 +79,8 @@ export const branches: Catalogue = {
   'Request review': 'İnceleme iste',
   'Close request': 'İsteği kapat',
   'Merge branch': 'Dalı birleştir',
+  // two files, not the shapes of the vector command
+  'branch|Merge': 'Birleştir',
   'Review changes': 'Değişiklikleri incele',
   Before: 'Önce',
   'No changes': 'Değişiklik yok',

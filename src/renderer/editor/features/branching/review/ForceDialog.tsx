@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { tx } from '../../../../../shared/i18n/index.ts'
 import type { MergeDirection, MergeSide } from '../../../../../shared/merge/index.ts'
 import { Button, Dialog, RadioGroup, useT } from '../../../../design/index.ts'
 
@@ -40,7 +41,7 @@ export function ForceDialog({ direction, onClose, onConfirm }: ForceDialogProps)
         <>
           <Button onClick={onClose}>{t('Cancel')}</Button>
           <Button variant="destructive" loading={busy} onClick={() => void confirm()}>
-            {t(action)}
+            {tx('branch', action)}
           </Button>
         </>
       }

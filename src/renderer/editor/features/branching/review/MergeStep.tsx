@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { tx } from '../../../../../shared/i18n/index.ts'
 import type { BranchRecord } from '../../../../../shared/store/index.ts'
 import { Button, TextArea, TextInput, useT } from '../../../../design/index.ts'
 
@@ -29,7 +30,7 @@ export function MergeStep({ record, onMerge }: MergeStepProps) {
         onChange={setDescription}
       />
       <Button variant="primary" loading={busy} onClick={() => void merge()}>
-        {t('Merge')}
+        {tx('branch', 'Merge')}
       </Button>
     </div>
   )
