@@ -67,7 +67,7 @@ export function openDoor(
         ),
       )
     passing
-      .socket(request, socket, head, key, request.socket.remoteAddress ?? '')
+      .socket(request, socket, head, key, addressOf(request))
       .then((isPassed) => isPassed || open())
       .catch(() => socket.destroy())
   })
