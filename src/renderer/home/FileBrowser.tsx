@@ -18,6 +18,7 @@ import { handleKey, onMenuCommand } from './keys.ts'
 import { tell } from './messages.ts'
 import { PlaceBar } from './PlaceBar.tsx'
 import { locationKey, newFileFolder, sortOf } from './places.ts'
+import { SharedFiles } from './SharedFiles.tsx'
 import { Sidebar } from './Sidebar.tsx'
 import { inOrder } from './selection.ts'
 import { slots } from './slots.ts'
@@ -143,7 +144,9 @@ function Screen({ first, onReady }: Omit<FileBrowserProps, 'backend'>) {
         <DropTarget dest={newFileFolder(place)} filesOnly className="home-content">
           {(over) => (
             <>
-              {items.length > 0 ? (
+              {place.kind === 'shared' ? (
+                <SharedFiles />
+              ) : items.length > 0 ? (
                 <Collection
                   location={place}
                   items={items}

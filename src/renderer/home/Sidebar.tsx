@@ -1,5 +1,6 @@
 import { memo, useState } from 'react'
 import type { ListedFile } from '../../shared/store/index.ts'
+import { useAccount } from '../account/use-account.ts'
 import { FileKindIcon, IconButton, ScrollArea, SidebarHeader, SidebarItem, useT } from '../design/index.ts'
 import { useBrowser, useBrowserState } from './browser.ts'
 import { sidebarFileMenu } from './commands.ts'
@@ -13,6 +14,7 @@ import { walk } from './walk.ts'
 const PLACES = [
   ['recents', '24.recent', 'Recents'],
   ['drafts', '24.file', 'Drafts'],
+  ['shared', '24.people', 'Shared'],
   ['folders', '24.view.grid', 'All folders'],
   ['starred', '24.star.outline', 'Starred'],
   ['trash', '24.trash.outline', 'Trash'],
@@ -29,6 +31,7 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
   const t = useT()
   const browser = useBrowser()
   const place = useBrowserState(({ location }) => location.kind)
+  const signedIn = Boolean(useAccount().state?.user)
   const [showsStarred, setShowsStarred] = useState(true)
   const [showsFolders, setShowsFolders] = useState(true)
 
@@ -59,7 +62,7 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
       />
       <ScrollArea className="home-places">
         <div className="home-places-list">
-          {PLACES.map((each) =>
+          {PLACES.filter(([kind]) => kind !== 'shared' || signedIn).map((each) =>
             each[0] === 'drafts' ? (
               <DropTarget key="drafts" dest={null}>
                 {(over) => entry(each, over)}

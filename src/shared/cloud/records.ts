@@ -172,6 +172,7 @@ export const SharedFile = Type.Object({
   editorType: EditorType,
   updatedAt: Time,
 })
+export type SharedFile = Static<typeof SharedFile>
 
 export const FileMember = Type.Object({
   email: Type.String(),

@@ -95,6 +95,32 @@ test('sends what was made offline once the room is ready, and wins until it is e
   expect(nameIn(copy)).toBe('mine again')
 })
 
+test('takes from the room what it sent and lost before it was on disk, and still sends what has its number now', async () => {
+  const first = start()
+  await first.welcome(5)
+  await first.edit(rename('lost'))
+  await idle()
+  expect(first.sent()).toEqual([1])
+  first.link.stop()
+
+  const again = start({ ...newDisk('file-1234567890', 'a'.repeat(24)), record: first.disk.record })
+  const child = { sessionID: 9, localID: 1 }
+  const added: Message = {
+    type: 'NODE_CHANGES',
+    nodeChanges: [
+      { guid: child, phase: 'CREATED', type: 'FRAME', parentIndex: { guid: FIRST_PAGE_GUID, position: 'a' } },
+    ],
+  }
+  await again.edit(added)
+  await idle()
+  again.line().events.open()
+  again.line().say({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
+  await again.frame(1, 5, 1, rename('lost'))
+  again.line().say({ t: 'ready' })
+  await idle()
+  expect([nameIn(again), again.sent(), again.link.pendingCount]).toEqual(['lost', [1], 1])
+})
+
 test('after a break only those parts of a change go out again that never came back', async () => {
   const layer = (localID: number) => ({
     guid: { sessionID: 1, localID },

@@ -11,6 +11,7 @@ import {
   type RoomPeer,
   type ToRoom,
 } from '../../shared/cloud/room.ts'
+import { bytesEqual } from '../../shared/document/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../queue.ts'
@@ -57,6 +58,10 @@ export class RoomLink {
   #socket: Socket | null = null
   #stopped = false
   #loaded = false
+  /** The last entry of the journal when this link began. */
+  #kept = 0
+  /** This copy's numbers in the room since then. */
+  readonly #sessions = new Set<number>()
   #attempt = 0
   #session = 0
   /** The last entry of the journal that this link knows of. */
@@ -170,9 +175,11 @@ export class RoomLink {
         }
         if (finish !== 'done') return this.#lost(DROPPED)
       }
-      if (!this.#loaded)
-        for (const { seq, message } of await host.own(host.record.acked))
-          if (!this.#adopt(seq, message)) return
+      if (!this.#loaded) {
+        const own = await host.own(host.record.acked)
+        this.#kept = Math.max(host.record.acked, ...own.map(({ seq }) => seq))
+        for (const { seq, message } of own) if (!this.#adopt(seq, message)) return
+      }
       this.#loaded = true
       const schema = await host.schema()
       if (this.#socket !== ahead) return
@@ -281,6 +288,7 @@ export class RoomLink {
     const { host } = this
     const { record } = host
     this.#session = message.sessionID
+    this.#sessions.add(message.sessionID)
     this.limited = message.limited === 'editors'
     if (!this.limited) record.role = message.role
     else if (record.role === 'viewer') record.role = 'editor'
@@ -315,7 +323,7 @@ export class RoomLink {
     const { host } = this
     const { record } = host
     if (seq <= record.since) return
-    if (record.sessions.includes(sessionID)) this.#echoed(batch)
+    if (this.#knows(sessionID, batch, message)) this.#echoed(batch)
     else {
       const frame = this.#readable(message)
       if (frame) {
@@ -329,6 +337,17 @@ export class RoomLink {
     record.since = seq
     await host.save(false)
     if (this.connection === 'live') this.#compaction.consider()
+  }
+
+  /**
+   * Whether a frame brings back what this copy has. A page or computer may go while a change is on its way to the room
+   * and not yet on disk: then only the room has it, and the journal gave its number to another change.
+   */
+  #knows(sessionID: number, batch: number, message: Uint8Array): boolean {
+    if (!this.host.record.sessions.includes(sessionID)) return false
+    if (this.#sessions.has(sessionID)) return true
+    const [part] = this.#waiting.partsOf(batch)
+    return part ? bytesEqual(part.message, message) : batch <= this.#kept
   }
 
   async #compact(seq: number): Promise<boolean> {

@@ -94,6 +94,8 @@ class IdbStorage implements KeyValueStorage {
           this.#readAgain(keys.filter((key) => typeof key === 'string')).catch(() => {})
       }
     }
+    // a page that goes away has no other turn
+    globalThis.addEventListener?.('pagehide', this.#writeNow)
     db.onversionchange = () => {
       this.#closed = true
       db.close()
@@ -101,6 +103,8 @@ class IdbStorage implements KeyValueStorage {
       this.onClosedElsewhere?.()
     }
   }
+
+  readonly #writeNow = () => void this.flush().catch(() => {})
 
   async load() {
     const transaction = this.db.transaction([EAGER, SIZES], 'readonly')
@@ -182,6 +186,7 @@ class IdbStorage implements KeyValueStorage {
   async close(): Promise<void> {
     await this.flush().catch(() => {})
     this.#closed = true
+    globalThis.removeEventListener?.('pagehide', this.#writeNow)
     this.db.close()
     this.#channel?.close()
   }
@@ -232,6 +237,8 @@ class IdbStorage implements KeyValueStorage {
         put(isLazy(key) ? LAZY : EAGER, key, value)
         if (isLazy(key)) put(SIZES, key, value === null ? null : value.length)
       }
+      // it is done then, even if the page is gone before it hears of it
+      transaction.commit()
       await committed(transaction)
       this.#channel?.postMessage({ keys: [...batch.keys()] })
     } catch (error) {

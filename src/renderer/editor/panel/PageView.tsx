@@ -17,6 +17,7 @@ import {
 import { useEditor } from '../controller/hooks.ts'
 import { panelPart } from '../registry.ts'
 import { PartBoundary } from '../shell/PartBoundary.tsx'
+import { ForEditors } from './ForEditors.tsx'
 import type { PageSectionProps, PanelParts } from './places.ts'
 
 type PagePlace = Extract<keyof PanelParts, `page.${string}`>
@@ -37,13 +38,15 @@ export function PageView(props: PageSectionProps) {
   return (
     <>
       {put('page.relaunch')}
-      <PanelSection title={t('Page')} actions={put('page.mode-button')}>
-        <PropertyGrid>
-          <PageColorRow {...props} />
-          {put('page.mode-rows')}
-        </PropertyGrid>
-      </PanelSection>
-      {put('page.styles')}
+      <ForEditors>
+        <PanelSection title={t('Page')} actions={put('page.mode-button')}>
+          <PropertyGrid>
+            <PageColorRow {...props} />
+            {put('page.mode-rows')}
+          </PropertyGrid>
+        </PanelSection>
+        {put('page.styles')}
+      </ForEditors>
       {props.node && put('page.export')}
       {put('page.mcp')}
     </>

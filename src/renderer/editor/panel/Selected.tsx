@@ -5,6 +5,7 @@ import { panelPart } from '../registry.ts'
 import { PartBoundary } from '../shell/PartBoundary.tsx'
 import { AppearanceSection } from './appearance/AppearanceSection.tsx'
 import { ButtonSection } from './button/ButtonSection.tsx'
+import { ForEditors } from './ForEditors.tsx'
 import { componentSelection } from './header/context.ts'
 import { TypeHeader } from './header/TypeHeader.tsx'
 import { LayoutSection } from './layout/LayoutSection.tsx'
@@ -66,7 +67,8 @@ export function Selected(given: Given) {
     return Found && draw(name, Found, only)
   }
   const paints = [put('fill'), put('stroke')]
-  if (editing && nodes.length === 1 && nodes[0]?.guid === editing) return [put('vector-edit'), ...paints]
+  if (editing && nodes.length === 1 && nodes[0]?.guid === editing)
+    return <ForEditors>{[put('vector-edit'), ...paints]}</ForEditors>
 
   const component = componentSelection(ed, nodes)
   const inInstance = nodes.every(isInstanceLayer)
@@ -78,25 +80,27 @@ export function Selected(given: Given) {
   const motion = mode === 'motion'
   const list = (
     <>
-      {header}
-      {nodes.length === 1 && inInstance && put('instance-text')}
-      {put('relaunch')}
-      {draw('button', ButtonSection)}
-      {draw('boolean-note', VectorOperationNote)}
-      {motion && put('motion.animations')}
-      {motion && put('motion.text-stagger')}
-      {(motion && put('motion.transform')) || draw('position', PositionSection)}
-      {draw('layout', LayoutSection)}
-      {draw('appearance', AppearanceSection)}
-      {draw('mask', MaskSection)}
-      {shown.has('transform') && put('transform')}
-      {shown.has('typography') && put('typography', isTextNode)}
-      {paints}
-      {motion && put('motion.path-trim')}
-      {shown.has('effects') && put('effects')}
-      {shown.has('selectionColors') && put('selection-colors')}
-      {shown.has('layoutGuide') && put('layout-guide')}
-      {motion && put('motion.audio')}
+      <ForEditors>
+        {header}
+        {nodes.length === 1 && inInstance && put('instance-text')}
+        {put('relaunch')}
+        {draw('button', ButtonSection)}
+        {draw('boolean-note', VectorOperationNote)}
+        {motion && put('motion.animations')}
+        {motion && put('motion.text-stagger')}
+        {(motion && put('motion.transform')) || draw('position', PositionSection)}
+        {draw('layout', LayoutSection)}
+        {draw('appearance', AppearanceSection)}
+        {draw('mask', MaskSection)}
+        {shown.has('transform') && put('transform')}
+        {shown.has('typography') && put('typography', isTextNode)}
+        {paints}
+        {motion && put('motion.path-trim')}
+        {shown.has('effects') && put('effects')}
+        {shown.has('selectionColors') && put('selection-colors')}
+        {shown.has('layoutGuide') && put('layout-guide')}
+        {motion && put('motion.audio')}
+      </ForEditors>
       {put('export')}
     </>
   )

@@ -57,6 +57,9 @@ export const files: Catalogue = {
   'Try again': 'Yeniden dene',
   'Your files aren’t answering right now.': 'Dosyaların şu anda yanıt vermiyor.',
   "The store isn't connected": 'Dosyalarına şu anda ulaşılamıyor',
+  'Nothing shared with you yet': 'Henüz seninle paylaşılan bir şey yok',
+  'Files that others invite you to show up here, and those you opened by a link.':
+    'Başkalarının seni davet ettiği ve bağlantıyla açtığın dosyalar burada görünür.',
   'Nothing of this kind here': 'Burada bu türden bir şey yok',
   'Show everything': 'Her şeyi göster',
   'No recent files': 'Son kullanılan dosya yok',

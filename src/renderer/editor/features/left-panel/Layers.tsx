@@ -58,7 +58,7 @@ function Layers({ list }: { list: LayerList }) {
   const { ed } = list
   const holder = useRef<HTMLDivElement>(null)
   const large = useUi((ui) => ui.mode === 'social')
-  const still = useUi((ui) => ui.mode === 'dev')
+  const still = useUi((ui) => ui.mode === 'dev' || ui.viewOnly === true)
   const rowHeight = large ? LAYER_ROW_LARGE : size['layer-row']
   const height = useRef(rowHeight)
   height.current = rowHeight

@@ -17,6 +17,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { dividerName, dividerTitle, isDivider } from '../../controller/page-names.ts'
 import { pageMenu, runPageMenuItem } from '../../menus/index.ts'
+import { ForEditors } from '../../panel/ForEditors.tsx'
 import { dragPage, type PageDrop } from './page-drag.ts'
 
 declare module '../../controller/ui-state.ts' {
@@ -126,15 +127,17 @@ export function EditorPages() {
               onClick={() => runEditorCommand(ed, find.id)}
             />
           )}
-          <IconButton
-            icon="24.plus.small"
-            tone="secondary"
-            label={t('Add new page')}
-            onClick={() => {
-              setOpen(true)
-              createPage(ed)
-            }}
-          />
+          <ForEditors>
+            <IconButton
+              icon="24.plus.small"
+              tone="secondary"
+              label={t('Add new page')}
+              onClick={() => {
+                setOpen(true)
+                createPage(ed)
+              }}
+            />
+          </ForEditors>
         </>
       }
     >

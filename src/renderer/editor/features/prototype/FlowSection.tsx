@@ -12,6 +12,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
+import { ForEditors } from '../../panel/ForEditors.tsx'
 import { exitToCanvas } from '../../panel/handlers.ts'
 import { flowLink } from '../presentation/start.ts'
 import type { PageFrame } from './layers.ts'
@@ -37,7 +38,11 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
       <PanelSection
         title={t('Flow starting point')}
         empty
-        actions={<IconButton icon="24.plus.small" label={t('Add starting point')} onClick={add} />}
+        actions={
+          <ForEditors>
+            <IconButton icon="24.plus.small" label={t('Add starting point')} onClick={add} />
+          </ForEditors>
+        }
       />
     )
   }
@@ -64,11 +69,13 @@ export function FlowSection({ frame, frames }: { frame: NodeRecord; frames: read
           {typeof window.quorix !== 'object' && (
             <IconButton icon="24.link" label={t('Copy flow link')} onClick={copyLink} />
           )}
-          <IconButton
-            icon="24.minus.small"
-            label={t('Remove flow starting point')}
-            onClick={() => write(null, 'Remove starting point')}
-          />
+          <ForEditors>
+            <IconButton
+              icon="24.minus.small"
+              label={t('Remove flow starting point')}
+              onClick={() => write(null, 'Remove starting point')}
+            />
+          </ForEditors>
         </>
       }
     >

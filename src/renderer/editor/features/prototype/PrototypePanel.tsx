@@ -3,6 +3,7 @@ import { isFrame } from '../../../../shared/document/kinds.ts'
 import { liveInteractions } from '../../../../shared/prototype/interactions.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { useCurrentPage, useEditor, useEngineSelection, useNodes } from '../../controller/hooks.ts'
+import { ForEditors } from '../../panel/ForEditors.tsx'
 import { InteractionDetails } from './details/InteractionDetails.tsx'
 import type { OpenInteraction } from './details/open.ts'
 import { FlowSection } from './FlowSection.tsx'
@@ -24,18 +25,27 @@ export function PrototypePanel() {
   const layers = useNodes(refs).filter((node) => node !== null)
   const [open, setOpen] = useOpenDetails()
 
-  if (layers.length === 0) return <PageSettings page={page} frames={frames} />
+  if (layers.length === 0)
+    return (
+      <ForEditors>
+        <PageSettings page={page} frames={frames} />
+      </ForEditors>
+    )
   const only = layers.length === 1 ? layers[0]! : null
   const topLevel = only !== null && isTopLevel(ed, only.guid)
   const areFrames = layers.every(isFrame)
   return (
     <>
       {only && topLevel && areFrames && <FlowSection key={only.guid} frame={only} frames={frames} />}
-      <InteractionsSection layers={layers} frames={frames} open={open} onOpen={setOpen} />
-      {layers.every(hasVideoFill) && <VideoSection layers={layers} />}
-      {(!topLevel || areFrames) && <ScrollSection layers={layers} topLevel={topLevel} isFrame={areFrames} />}
-      {layers.every(({ type }) => type === 'TEXT') && <TextInputSection layers={layers} />}
-      <CursorSection layers={layers} />
+      <ForEditors>
+        <InteractionsSection layers={layers} frames={frames} open={open} onOpen={setOpen} />
+        {layers.every(hasVideoFill) && <VideoSection layers={layers} />}
+        {(!topLevel || areFrames) && (
+          <ScrollSection layers={layers} topLevel={topLevel} isFrame={areFrames} />
+        )}
+        {layers.every(({ type }) => type === 'TEXT') && <TextInputSection layers={layers} />}
+        <CursorSection layers={layers} />
+      </ForEditors>
       <div className="prototype-end">
         <Button fullWidth onClick={() => ed.engine.setSelection([])}>
           {t('Show prototype settings')}

@@ -29,6 +29,7 @@ import {
 import { sameData } from '../../controller/canvas-facades.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import { exportItems } from '../../export/run.ts'
+import { ForEditors } from '../ForEditors.tsx'
 import { exitToCanvas, readLayers } from '../handlers.ts'
 import { useOpenItem } from '../ItemList.tsx'
 import type { Shows } from '../looks.ts'
@@ -94,28 +95,32 @@ function Settings({ nodes, page = false }: { nodes: readonly NodeRecord[]; page?
         title={t('Export')}
         empty={!differ && list.length === 0}
         actions={
-          <IconButton
-            icon="24.plus.small"
-            label={t('Add export settings')}
-            onClick={() => write([...list, nextExportSetting(list)], 'Add export settings')}
-          />
+          <ForEditors>
+            <IconButton
+              icon="24.plus.small"
+              label={t('Add export settings')}
+              onClick={() => write([...list, nextExportSetting(list)], 'Add export settings')}
+            />
+          </ForEditors>
         }
       >
         {differ && <p className="panel-list-note">{t('Click + to replace mixed content')}</p>}
         {list.length > 0 && (
-          <div className="panel-list" data-export-settings="">
-            {list.map((setting, index) => (
-              <Row
-                // rows have no names of their own, and keep their places
-                key={index}
-                setting={setting}
-                open={open?.index === index}
-                onChange={(next) => change(index, next)}
-                onRemove={() => remove(index)}
-                onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
-              />
-            ))}
-          </div>
+          <ForEditors>
+            <div className="panel-list" data-export-settings="">
+              {list.map((setting, index) => (
+                <Row
+                  // rows have no names of their own, and keep their places
+                  key={index}
+                  setting={setting}
+                  open={open?.index === index}
+                  onChange={(next) => change(index, next)}
+                  onRemove={() => remove(index)}
+                  onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
+                />
+              ))}
+            </div>
+          </ForEditors>
         )}
         {(differ || list.length > 0) && (
           <div className="export-run">

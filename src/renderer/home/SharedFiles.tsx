@@ -1,0 +1,109 @@
+import { useMemo, useState } from 'react'
+import type { SharedFile } from '../../shared/cloud/records.ts'
+import { useLocale } from '../boot/locale.ts'
+import {
+  CollectionView,
+  EmptyState,
+  FileKindIcon,
+  type ListColumn,
+  ListHeader,
+  ListRow,
+  ScrollArea,
+  Spinner,
+  timeAgo,
+  useNow,
+  useT,
+} from '../design/index.ts'
+import { useBrowser } from './browser.ts'
+import { errorText } from './messages.ts'
+import { useOrgData } from './organizations/live.ts'
+
+/** What others share with the person, wherever it was opened before. */
+export function SharedFiles() {
+  const t = useT()
+  const locale = useLocale()
+  const browser = useBrowser()
+  const { shared } = browser.backend
+  const { data, error, reload } = useOrgData(
+    browser.backend,
+    'shared',
+    () => shared.list() as Promise<SharedFile[]>,
+  )
+  const [selected, setSelected] = useState<string | null>(null)
+  const columns = useMemo<ListColumn[]>(
+    () => [
+      { id: 'name', label: t('Name') },
+      { id: 'owner', label: t('Owner') },
+      { id: 'access', label: t('Access'), width: 'minmax(0, 0.8fr)' },
+      { id: 'date', label: t('Last modified'), width: 'minmax(120px, 0.8fr)' },
+    ],
+    // `t` is the same function in every language
+    [t, locale],
+  )
+
+  if (error)
+    return (
+      <EmptyState
+        size="page"
+        icon="24.file"
+        title={t('Couldn’t load files')}
+        body={errorText(error)}
+        action={{ label: t('Try again'), onClick: reload }}
+      />
+    )
+  if (!data)
+    return (
+      <div className="home-waiting">
+        <Spinner size={24} />
+      </div>
+    )
+  if (data.length === 0)
+    return (
+      <EmptyState
+        size="page"
+        icon="24.file"
+        title={t('Nothing shared with you yet')}
+        body={t('Files that others invite you to show up here, and those you opened by a link.')}
+      />
+    )
+  return (
+    <ScrollArea className="home-shared">
+      <CollectionView
+        layout="list"
+        label={t('Shared')}
+        className="home-collection"
+        data-layout="list"
+        header={<ListHeader columns={columns} />}
+        onNavigate={setSelected}
+        onClearSelection={() => setSelected(null)}
+      >
+        {data.map(({ key, name, owner, role, editorType, updatedAt }) => (
+          <ListRow
+            key={key}
+            id={key}
+            aria-label={name}
+            columns={columns}
+            selected={key === selected}
+            onSelect={() => setSelected(key)}
+            onOpen={() => void browser.openShared(key, {})}
+            cells={{
+              name: (
+                <>
+                  <span className="home-row-picture">
+                    <FileKindIcon kind={editorType} />
+                  </span>
+                  <span className="home-row-name">{name}</span>
+                </>
+              ),
+              owner: owner.name || owner.email,
+              access: role === 'viewer' ? t('can view') : t('can edit'),
+              date: <Edited at={updatedAt} />,
+            }}
+          />
+        ))}
+      </CollectionView>
+    </ScrollArea>
+  )
+}
+
+const Edited = ({ at }: { at: number }) => timeAgo(at, Math.max(useNow(at), at))
