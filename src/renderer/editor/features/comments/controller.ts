@@ -43,6 +43,8 @@ export interface CommentsHost {
   reveal(anchor: CommentAnchor): void
   selectTool(): void
   say(toast: ToastOptions): void
+  /** What failed works again: nobody has to read of it any more. */
+  works?(): void
   /** The address that opens the file at a thread. */
   linkTo(threadId: string): Promise<string>
   copy(text: string): Promise<void>
@@ -142,6 +144,7 @@ export class CommentsController {
     try {
       const data = await write
       this.#take(data)
+      this.host.works?.()
       return data
     } catch (error) {
       this.host.say({ kind: 'error', message: (error instanceof Error && error.message) || onError })

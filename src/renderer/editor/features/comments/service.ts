@@ -1,6 +1,6 @@
 import { linkWith } from '../../../../shared/shared-link.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
-import { showToast } from '../../../design/index.ts'
+import { dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { pageTransform, upFrom } from '../../controller/geometry.ts'
 import { modeOf } from '../../controller/modes.ts'
@@ -37,6 +37,7 @@ export const layersOf = (ed: EditorController): Layers => ({
 function hostOf(ed: EditorController, fileKey: string): CommentsHost {
   const { engine } = ed
   const layers = layersOf(ed)
+  let failed: ReturnType<typeof showToast> | null = null
   return {
     anchorAt(x, y) {
       const time = modeOf(ed) === 'motion' ? (ed.ui.get().motion?.timeUs ?? 0) / 1000 : undefined
@@ -51,7 +52,14 @@ function hostOf(ed: EditorController, fileKey: string): CommentsHost {
       engine.centerOn(x, y, ed.store.camera.zoom)
     },
     selectTool: () => ed.setTool('COMMENT'),
-    say: (toast) => void showToast(toast),
+    say(toast) {
+      const id = showToast(toast)
+      if (toast.kind === 'error') failed = id
+    },
+    works() {
+      if (failed !== null) dismissToast(failed)
+      failed = null
+    },
     async linkTo(threadId) {
       const { multiplayer } = getStoreClient()
       const info = (await multiplayer.fileInfo(fileKey).catch(() => null)) as { link?: string } | null
