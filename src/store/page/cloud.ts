@@ -1,6 +1,7 @@
 import { deflateSync, inflateSync } from 'fflate'
 import { figContainer } from '../../shared/container/index.ts'
 import { messageImageHashes, newDocumentMessage } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
 import {
   DOCUMENT_FORMAT_VERSION,
   decodeMessage,
@@ -115,7 +116,7 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
     },
     create: ({ fileKey, name, snapshot, space }) =>
       store.addFile({ fileKey, name, snapshot, space, folderId: null, isReceived: true }),
-    createOrgFile: ({ name = 'Untitled', space, editorType }) =>
+    createOrgFile: ({ name = t('Untitled'), space, editorType }) =>
       store.addFile({
         name,
         space,

@@ -1,4 +1,5 @@
 import { NodeTable, newDocumentMessage, withNewAssetIdentity } from '../../shared/document/index.ts'
+import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage, sessionIdFor } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
@@ -287,7 +288,7 @@ export class MemoryStore implements ServedStore {
     editorType?: EditorType
   }): Promise<FileMeta> {
     return this.addFile({
-      name: (typeof input?.name === 'string' && input.name.trim()) || 'Untitled',
+      name: (typeof input?.name === 'string' && input.name.trim()) || t('Untitled'),
       folderId: input?.folderId ?? null,
       snapshot: encodeMessage(newDocumentMessage({ thumbnail: true })),
       editorType: input?.editorType,
