@@ -40,7 +40,7 @@ const { it } = testEngine(
       backingAnimationPresetId: { assetRef: { key: 'position' } },
       timelineOffset: 1000,
     }),
-    layer('3:1', '0:1', '"', { type: 'SYMBOL', timelineDefinitions: DURATION }),
+    layer('3:1', '0:1', '"', { type: 'SYMBOL', name: 'Badge', timelineDefinitions: DURATION }),
     layer('3:2', '3:1', '!'),
     ...track('4:1', '3:2', 'MOTION_ROTATION', 0),
   ),
@@ -57,7 +57,7 @@ test('a design lists what moves in it, as the layer list does', () => {
   ])
   const [badge, slid, faded] = model.layers
   expect(slid!.clips).toMatchObject([{ preset: 'position', startUs: 1000, durationUs: 500_000 }])
-  expect(badge!.instance).toEqual({ offsetUs: 300, durationUs: 2_000_000 })
+  expect(badge).toMatchObject({ name: 'Badge', instance: { offsetUs: 300, durationUs: 2_000_000 } })
   expect(faded!.tracks[0]!.keyframes.map(({ timeUs, value }) => [timeUs, value.value])).toEqual([
     [1000, 0.5],
     [2000, 1],

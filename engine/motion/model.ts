@@ -39,7 +39,7 @@ export function timelineModel(layer: DocNode): TimelineModel | null {
   for (const child of inListOrder(root)) add(child, 0)
   return {
     root: root.key,
-    rootName: root.rec.name ?? '',
+    rootName: root.get('name'),
     timelineId: stored ? guidKey(stored) : root.key,
     durationUs,
     playback,
@@ -64,7 +64,7 @@ function timelineLayer(node: DocNode, depth: number): TimelineLayer | null {
   if (!tracks.length && !clips.length && !instance) return null
   return {
     node: node.key,
-    name: rec.name ?? '',
+    name: node.get('name'),
     icon: node.type,
     depth,
     tracks,

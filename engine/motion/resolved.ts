@@ -60,7 +60,7 @@ export function motionResolved(layer: DocNode): ResolvedMotion | null {
     if (plan)
       layers.push({
         node: node.key,
-        name: node.rec.name ?? '',
+        name: node.get('name'),
         anchor: { x: plan.anchor.x * 100, y: plan.anchor.y * 100 },
         properties: propertiesOf(node, plan),
       })
