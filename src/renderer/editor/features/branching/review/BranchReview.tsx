@@ -79,17 +79,21 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
         ...(title && { title }),
         ...(description && { description }),
       })
-      showToast({ message: say('Branch merged') })
-      close()
-      await branching.refresh()
-      await openFile(record.mainFileKey)
     } catch (error) {
-      if ((error as { code?: string }).code !== 'stale')
-        return fail('Couldn’t merge the branch: {error}', error)
-      showToast({ message: say('The files changed. Review the changes again.') })
-      setStep('summary')
-      await load()
+      // its answer may be all that was lost
+      const now = await branches.get(branchFileKey).catch(() => null)
+      if (now?.status !== 'merged') {
+        if ((error as { code?: string }).code !== 'stale')
+          return fail('Couldn’t merge the branch: {error}', error)
+        showToast({ message: say('The files changed. Review the changes again.') })
+        setStep('summary')
+        return load()
+      }
     }
+    showToast({ message: say('Branch merged') })
+    close()
+    await branching.refresh()
+    await openFile(record.mainFileKey)
   }
   const force = async (side: MergeSide) => {
     setPicks(Object.fromEntries((preview?.conflicts ?? []).map(({ id }) => [id, side])))
