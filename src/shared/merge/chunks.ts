@@ -89,7 +89,10 @@ export class ChunkSet {
   }
 
   tableFor(key: GuidText): NodeTable | undefined {
-    return this.tables.find((table) => table.nodes.has(key))
+    const { tables } = this
+    // a deleted component is told of where people saw it
+    const seen = tables.find(({ nodes }) => nodes.has(key) && !nodes.get(key)!.isSoftDeleted)
+    return seen ?? tables.find(({ nodes }) => nodes.has(key))
   }
 
   chunk(display: GuidText): MergeChunk {

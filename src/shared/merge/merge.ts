@@ -68,9 +68,10 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
   const { base, changes, model } = run
   const { target, source } = run.tables
   const set = new ChunkSet([source, target, base], (display) => {
-    const phase = changes.source.get(display)?.phase
-    if (phase === 'created') return base.nodes.has(display) ? null : phase
-    return phase === 'removed' ? phase : null
+    const delta = changes.source.get(display)
+    if (delta?.phase === 'created' && base.nodes.has(display)) return null
+    const phase = delta && seenPhase(run, delta)
+    return phase === 'updated' ? null : (phase ?? null)
   })
   const displayOf = (key: GuidText) => displayNodeOf(set.tableFor(key) ?? source, key)
   const rootInBase = copyRoots(base)
@@ -84,8 +85,9 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
     const display = displayOf(key)
     set.markChanged(display, run.sides.source)
     const chunk = set.chunk(display)
-    chunk.nodeChanges.push({ guid: key, phase: delta.phase })
-    stats[delta.phase]++
+    const phase = seenPhase(run, delta)
+    chunk.nodeChanges.push({ guid: key, phase })
+    stats[phase]++
     addDetail(run, chunk, delta, rootInBase(display) === display)
     for (const ref of newRefs(model, delta, base.nodes.get(key), source.nodes.get(key)))
       refs.push([chunk, ref])
@@ -107,12 +109,19 @@ function chunksOf(run: Run): { chunks: MergeChunk[]; stats: MergeStats } {
   return { chunks, stats }
 }
 
+/** A deleted component stays in the document, unseen, as long as instances need it. */
+function seenPhase({ base, tables }: Run, { key, phase }: NodeDelta): NodeDelta['phase'] {
+  const [was, is] = [base, tables.source].map(({ nodes }) => nodes.get(key)?.isSoftDeleted === true)
+  return phase !== 'updated' || was === is ? phase : is ? 'removed' : 'created'
+}
+
 function addDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibraryCopy: boolean) {
   if (delta.phase === 'updated' && chunk.phase === null && isLibraryCopy) chunk.libraryUpdate = true
   chunk.details ??= []
   if (chunk.details.length >= CHUNK_DETAILS_MAX) return
   const fields = new Map<string, ChangeDetail['fields'][number]['change']>()
-  if (delta.phase === 'updated') {
+  const phase = seenPhase(run, delta)
+  if (phase === 'updated') {
     for (const { field, before, after } of delta.fields)
       fields.set(field, before === ABSENT ? 'added' : after === ABSENT ? 'removed' : 'changed')
     for (const { field } of delta.items) if (!fields.has(field)) fields.set(field, 'changed')
@@ -122,7 +131,7 @@ function addDetail(run: Run, chunk: MergeChunk, delta: NodeDelta, isLibraryCopy:
     guid: delta.key,
     name: node?.name ?? '',
     type: node?.type ?? '',
-    phase: delta.phase,
+    phase,
     fields: [...fields].flatMap(([field, change]) => (EDIT_STAMPS.has(field) ? [] : [{ field, change }])),
   })
 }

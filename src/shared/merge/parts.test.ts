@@ -113,6 +113,18 @@ describe('batch', () => {
 })
 
 describe('chunks', () => {
+  it('tells of a component that was deleted while instances keep it, where it was', () => {
+    const gone = { parentIndex: { guid: id('0:2'), position: '~' }, isSoftDeleted: true }
+    const branch = change(base, { guid: id('1:1'), ...gone })
+    const { chunks, stats } = mergeTables({ base, main: base, branch, direction: 'merge' }).result
+    expect(stats).toMatchObject({ removed: 1, updated: 0 })
+    expect(chunks).toMatchObject([
+      { displayNode: '1:1', phase: 'removed', canvasId: '0:1', details: [{ phase: 'removed', fields: [] }] },
+    ])
+    const back = mergeTables({ base: branch, main: branch, branch: base, direction: 'merge' }).result
+    expect(back.chunks[0].phase).toBe('created')
+  })
+
   it('shows a change under its design, collection or library copy', () => {
     const copies = change(
       base,

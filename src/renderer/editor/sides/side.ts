@@ -61,8 +61,10 @@ export async function sizedPicture(
   { engine, image }: Side,
   layer: string,
 ): Promise<{ bytes: Uint8Array; width: number; height: number } | null> {
-  const size = engine.destroyed ? null : engine.readNode(layer, { fields: ['size'] })?.size
-  if (!size) return null
+  const node = engine.destroyed ? null : engine.readNode(layer, { fields: ['size', 'isSoftDeleted'] })
+  const size = node?.size
+  // a deleted component that instances keep is nowhere to be seen
+  if (!size || node.isSoftDeleted) return null
   const scale = Math.min(MOST, LONGEST / Math.max(1, size.x, size.y))
   const setting: Setting = {
     imageType: 'PNG',
