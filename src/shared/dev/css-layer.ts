@@ -90,7 +90,7 @@ function placeDecls(input: InspectInput, set: Set) {
   const { x, y } = sizeOf(node)
   const m = node.transform
   const middle = m && { x: (m.m00 * x + m.m01 * y) / 2 + m.m02, y: (m.m10 * x + m.m11 * y) / 2 + m.m12 }
-  set('position', 'absolute')
+  set('position', 'absolute', input.parentInFlow ? { hint: { id: 'parent_not_positioned' } } : {})
   set('left', px(middle ? middle.x - x / 2 : 0))
   set('top', px(middle ? middle.y - y / 2 : 0))
 }

@@ -191,6 +191,15 @@ describe('sections', () => {
     expect(lines.find(({ code }) => code.startsWith(`${property}:`))?.hint).toEqual({ id })
   })
 
+  test('a freely placed layer asks for a parent that holds it, unless that is placed so itself', () => {
+    const hints = (parentInFlow: boolean) =>
+      cssSections(input({ type: 'FRAME' }, { parent: { type: 'FRAME' }, parentInFlow }))
+        .flatMap(({ lines }) => lines)
+        .flatMap(({ code, hint }) => (hint ? [[code, hint.id]] : []))
+    expect(hints(true)).toEqual([['position: absolute;', 'parent_not_positioned']])
+    expect(hints(false)).toEqual([])
+  })
+
   test('a drawing comes as SVG', () => {
     const markup = '<svg>\r\n <g>\n<path d="M0 0"/>\n<text>a</text>\n</g>\n</svg>'
     const { lines } = svgSection(markup, true)

@@ -29,6 +29,8 @@ export interface InspectInput {
   parentStackMode: string | null
   /** Null for a layer that lies on the page itself. */
   parent: InspectedParent | null
+  /** The parent stands in a row, column or grid: by its own code it doesn't hold what is placed freely in it. */
+  parentInFlow?: boolean
   /** A wrapping layer whose children all stretch. */
   childrenFill: boolean
   /** By what each one is bound to: "FONT_SIZE", "fillPaints[0].color". */

@@ -64,6 +64,20 @@ test('a wrapping layer whose children all stretch', () => {
   expect(doc.inspect('1:2')!.parentStackMode).toBe('HORIZONTAL')
 })
 
+test('a parent that stands in a row, and one that is placed freely in it', () => {
+  const engine = testEngine(
+    documentOf(
+      layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL' }),
+      layer('1:2', '1:1', '!', { type: 'FRAME' }),
+      layer('1:3', '1:2', '!', {}),
+      layer('1:4', '1:1', '"', { type: 'FRAME', stackPositioning: 'ABSOLUTE' }),
+      layer('1:5', '1:4', '!', {}),
+    ),
+  )
+  const doc = new ViewerDoc(engine)
+  expect(['1:2', '1:3', '1:5'].map((id) => doc.inspect(id)!.parentInFlow)).toEqual([false, true, false])
+})
+
 const photo = [{ type: 'IMAGE', image: { hash: [10, 255] } }] as AssetNode['fillPaints']
 
 test('icons and pictures in a layer', () => {

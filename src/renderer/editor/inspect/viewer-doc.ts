@@ -2,7 +2,7 @@ import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
 import { type BoundVariable, type InspectInput, sizeOf } from '../../../shared/dev/inspection.ts'
 import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
 import { devStatusOf, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
-import { isComponentSet, isGroup, isLayer, takesStatus } from '../../../shared/document/kinds.ts'
+import { isComponentSet, isFlow, isGroup, isLayer, takesStatus } from '../../../shared/document/kinds.ts'
 import {
   type Box,
   IDENTITY,
@@ -254,6 +254,7 @@ export class ViewerDoc {
       node,
       parentStackMode: parent?.stackMode ?? null,
       parent,
+      parentInFlow: parentId !== null && this.inFlow(parentId),
       childrenFill: wraps(node) && this.childrenFill(id),
       variables: this.variablesOf(id),
       styles: {
@@ -263,6 +264,15 @@ export class ViewerDoc {
         effect: styleOf(node.styleIdForEffect),
       },
     }
+  }
+
+  private inFlow(id: string): boolean {
+    const above = this.parentOf(id)
+    if (above === null) return false
+    const [own, around] = [id, above].map((each) =>
+      this.engine.readNode(each, { fields: ['stackPositioning', 'stackMode'] }),
+    )
+    return isFlow(around?.stackMode) && own?.stackPositioning !== 'ABSOLUTE'
   }
 
   private childIds(id: string): string[] {

@@ -97,6 +97,8 @@ export const dev: Catalogue = {
     'Bir dolgunun kendi opaklığı, dönüşü veya karışım modu burada yazılamaz.',
   'Gaps can’t be negative in code. Give the layers inside negative margins.':
     'Kodda boşluklar eksi olamaz. İçteki katmanlara eksi kenar boşluğu ver.',
+  'Counted from the layer around it: give that one “position: relative”.':
+    'Çevresindeki katmana göre ölçülür: ona “position: relative” ver.',
   'Export this drawing and add it to your project. Its rotation and effects are part of the file.':
     'Bu çizimi dışa aktarıp projene ekle. Dönüşü ve efektleri dosyanın içindedir.',
   'The corners have different radii. Only the largest one can be written here.':
