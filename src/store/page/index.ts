@@ -6,6 +6,7 @@ import type { KeyValueStorage } from './storage.ts'
 export { connectStore } from './connect.ts'
 export type { DevStore } from './dev-store.ts'
 export { inflateRaw } from './inflate.ts'
+export { whenFree } from './locks.ts'
 
 /** The people of a page that signs them in by itself. */
 export interface PagePeople {

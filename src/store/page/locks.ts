@@ -2,6 +2,8 @@ export interface FileLock {
   release(): void
 }
 
+const lockName = (fileKey: string) => `mirelo:file:${fileKey}`
+
 /** A page that reloads may meet the lock of its former self for a moment. */
 const PATIENCE_MS = 600
 
@@ -15,7 +17,7 @@ export async function lockFile(fileKey: string): Promise<FileLock | null> {
   return new Promise((resolve, reject) => {
     navigator.locks
       .request(
-        `mirelo:file:${fileKey}`,
+        lockName(fileKey),
         { signal: AbortSignal.timeout(PATIENCE_MS) },
         () => new Promise<void>((release) => resolve({ release })),
       )
@@ -23,6 +25,11 @@ export async function lockFile(fileKey: string): Promise<FileLock | null> {
         error?.name === 'AbortError' || error?.name === 'TimeoutError' ? resolve(null) : reject(error),
       )
   })
+}
+
+/** Resolves once no page edits the file any more; another one may be quicker then. */
+export async function whenFree(fileKey: string, signal: AbortSignal): Promise<void> {
+  await navigator.locks.request(lockName(fileKey), { signal }, () => {})
 }
 
 /** Runs the task while no other page of the browser runs one of that name. */

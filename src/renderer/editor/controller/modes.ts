@@ -50,6 +50,8 @@ function railTabIn(mode: EditorMode, tab: string, socialFile: boolean): string {
   return tab === 'templates' ? 'file' : tab
 }
 
+const VIEWER_TOOLS: readonly string[] = ['MOVE', 'HAND', 'COMMENT']
+
 /** Brings the engine in line with the mode and with the settings it mirrors. */
 export function syncEngine(ed: EditorController): void {
   const { engine } = ed
@@ -57,7 +59,11 @@ export function syncEngine(ed: EditorController): void {
   const { mode, annotationCategory, motion = MOTION_START } = ed.ui.get()
   const dev = mode === 'dev'
   const viewOnly = isViewOnly(ed)
-  if (Boolean(ed.ui.get().viewOnly) !== viewOnly) ed.ui.set({ viewOnly })
+  if (Boolean(ed.ui.get().viewOnly) !== viewOnly) {
+    ed.ui.set({ viewOnly })
+    // somebody may lose the right to draw with a tool in hand
+    if (viewOnly && !VIEWER_TOOLS.includes(ed.store.tool)) ed.setTool('MOVE')
+  }
   engine.setViewerMode(dev || viewOnly, { devEdits: !viewOnly, inspect: dev })
   engine.setAnnotationView(answers.annotationsShown?.(ed) ?? dev, dev)
   engine.setAnnotationFilter(annotationCategory ?? null)

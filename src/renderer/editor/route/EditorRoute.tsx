@@ -13,6 +13,7 @@ import { type Adoption, awaitAdoption, editorBridge, prewarm } from './adoption.
 import { memorySource } from './built-in.ts'
 import { LogInHere } from './LogInHere.tsx'
 import { mark } from './marks.ts'
+import { OpenElsewhere } from './OpenElsewhere.tsx'
 import { acquire, openAhead, release } from './open-documents.ts'
 import { PrototypeOnly, usePrototypeOnly } from './PrototypeOnly.tsx'
 import { downloadProgress, setOpenProgress } from './progress.ts'
@@ -45,6 +46,8 @@ interface OpenResult {
   error: string | null
   /** The document is lost, not just out of reach. */
   lost?: boolean
+  /** Another page of this browser edits it. */
+  elsewhere?: boolean
 }
 
 interface Opening {
@@ -93,7 +96,8 @@ function useStoreSource(fileKey: string | null, tabId: string | null): Omit<Open
         const lost = isStoreError(reason) && reason.code === 'corrupt'
         if (lost) console.warn(reason)
         const error = lost ? t('The document is damaged') : t(plainReason(messageOf(reason)))
-        if (wanted) setResult({ fileKey, source: null, error, lost })
+        const elsewhere = isWebApp() && isStoreError(reason) && reason.code === 'already-open'
+        if (wanted) setResult({ fileKey, source: null, error, lost, elsewhere })
       },
     )
     return () => {
@@ -151,6 +155,7 @@ export function EditorRoute() {
   }, [])
 
   const error = local.error ?? stored.error
+  if (stored.elsewhere && fileKey) return <OpenElsewhere fileKey={fileKey} />
   if (error) {
     return (
       <div className="editor-status" role="status">

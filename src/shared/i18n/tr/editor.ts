@@ -4,6 +4,8 @@ import type { Catalogue } from '../runtime.ts'
 export const editor: Catalogue = {
   Canvas: 'Tuval',
   'Loading file': 'Dosya yükleniyor',
+  'This file is open in another tab': 'Bu dosya başka bir sekmede açık',
+  'It opens here as soon as you close it there.': 'Orada kapattığın anda burada açılır.',
   'The file could not be opened: {error}': 'Dosya açılamadı: {error}',
   'This file was recovered after an unexpected quit':
     'Bu dosya beklenmedik bir kapanmanın ardından kurtarıldı',
