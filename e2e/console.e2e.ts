@@ -1,0 +1,78 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Application, startApplication } from './application.ts'
+import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+
+const cloud = new CloudProcess()
+let app: Application
+beforeAll(() => cloud.start())
+afterAll(async () => {
+  await app?.stop()
+  await cloud.stop()
+})
+
+async function call(email: string, method: string, path: string, body?: object) {
+  const headers = { 'content-type': 'application/json' }
+  const login = { method: 'POST', headers, body: JSON.stringify({ email }) }
+  const { token } = await (await fetch(`${cloud.origin}/dev/token`, login)).json()
+  const answer = await fetch(cloud.origin + path, {
+    method,
+    headers: { ...headers, authorization: `Bearer ${token}` },
+    body: body && JSON.stringify(body),
+  })
+  expect(answer.status, path).toBe(200)
+  return answer.json()
+}
+
+test('an admin settles people in the console, over the real service', { timeout: 180_000 }, async () => {
+  const browser = ownBrowser()
+  app = await startApplication({ env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
+  await (await app.frame('welcome')).getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp('Ada')
+  await leftWelcome(app)
+  const home = await app.frame('files')
+  const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
+  const area = (name: string) => home.getByRole('tab', { name }).click()
+  const row = (text: string) => home.locator('[data-row]', { hasText: text }).first()
+  const choose = async (person: string, entry: string) => {
+    await row(person).hover()
+    await row(person).locator('.admin-row-menu').click()
+    await home.getByRole('menuitem', { name: entry }).click()
+  }
+  await home.locator('.home-space').click()
+  await home.getByRole('menuitem', { name: 'Create organization…' }).click()
+  await home.getByRole('textbox', { name: 'Organization name' }).fill('Studio')
+  await home.getByRole('dialog').getByRole('button', { name: 'Create organization' }).click()
+  await press('Admin')
+
+  // an address counts once, however it is written
+  await area('People')
+  await press('Add people')
+  await home
+    .getByRole('textbox', { name: 'Emails' })
+    .fill('ben@example.com, BEN@example.com, eve@example.com')
+  await press('Add people')
+  await home.getByText('Invited 2 people').waitFor()
+  await row('eve@example.com').waitFor()
+
+  // the last admin can't step down; who is removed is gone
+  await choose('ada@example.com', 'Make member')
+  await home.getByText('An organization needs at least one admin').waitFor()
+  await choose('eve@example.com', 'Remove from organization')
+  await press('Remove')
+  await row('eve@example.com').waitFor({ state: 'detached' })
+
+  // somebody asks for a seat from elsewhere
+  const { orgs } = await call('ada@example.com', 'GET', '/orgs')
+  const org = `/orgs/${orgs[0].id}`
+  const carol = { emails: ['carol@example.com'], role: 'member', seat: 'view' }
+  await call('ada@example.com', 'POST', `${org}/admin/people`, carol)
+  await call('carol@example.com', 'POST', `${org}/seat-requests`, { seat: 'full', note: 'For the launch' })
+  await area('Seat requests')
+  await row('For the launch').getByRole('button', { name: 'Approve' }).click()
+  await home.getByText(/^Approved Full seat/).waitFor()
+  expect((await call('carol@example.com', 'GET', org)).org.seat).toBe('full')
+
+  await area('Activity')
+  await row('Approved a seat request').waitFor()
+  await row('Removed a member').waitFor()
+})
