@@ -184,4 +184,12 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
     gate: { kind: 'ip', ip: '127.0.0.1' },
   })
   expect((await open('owner')).status).toBe(200)
+  // a guest is told when their access ends
+  const expiresAt = Date.now() + 86_400_000
+  const userIds = [cloud.people.stranger.id]
+  await cloud.call('owner', 'PUT /orgs/:org/admin/guests/expiration', {
+    params,
+    body: { userIds, expiresAt },
+  })
+  expect((await cloud.call('stranger', 'GET /orgs/:org', { params })).json.org.guestExpiresAt).toBe(expiresAt)
 })

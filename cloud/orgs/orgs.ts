@@ -21,6 +21,8 @@ export interface Org {
   email: string
   role: OrgRole
   seat: Seat
+  /** When a guest's access ends. */
+  expires_at: number | null
 }
 
 /** Whoever calls, and from where: the organisation's log says so. */
@@ -39,7 +41,8 @@ export async function orgOf(
 ): Promise<Org> {
   const org = await one(
     db.all<Org>(
-      `SELECT o.id, o.name, o.settings, o.created_at, o.icon, p.email, p.role, p.seat, p.workspace_id
+      `SELECT o.id, o.name, o.settings, o.created_at, o.icon, p.email, p.role, p.seat, p.workspace_id,
+         p.expires_at
        FROM orgs o JOIN org_people p ON p.org_id = o.id
        WHERE o.id = $1 AND p.user_id = $2 AND o.deleted_at IS NULL`,
       [id, user.id],
@@ -84,6 +87,7 @@ export async function orgInfo(db: Db, org: Org, userId: string): Promise<OrgInfo
     counts: { members: counts.people - counts.guests, guests: counts.guests, teams: counts.teams },
     settings: settingsOf(org),
     governancePlus: (await partOf(db, id, 'governance')).governancePlus,
+    guestExpiresAt: org.expires_at,
   }
 }
 

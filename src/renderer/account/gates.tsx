@@ -125,9 +125,10 @@ interface GuestExpiryProps {
   orgName: string
   expiresAt: number | null
   now: number
+  className?: string
 }
 
-export function GuestExpiryBanner({ orgName, expiresAt, now }: GuestExpiryProps) {
+export function GuestExpiryBanner({ orgName, expiresAt, now, className }: GuestExpiryProps) {
   const days = guestDaysLeft(expiresAt, now)
   if (days === null) return null
   const values = { org: orgName }
@@ -141,7 +142,7 @@ export function GuestExpiryBanner({ orgName, expiresAt, now }: GuestExpiryProps)
           values,
         )
   return (
-    <Banner tone="warning" data-days={days}>
+    <Banner tone="warning" className={className} data-days={days}>
       {text}
     </Banner>
   )

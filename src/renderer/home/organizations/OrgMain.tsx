@@ -3,6 +3,7 @@ import type { OrgFile, OrgTeam } from '../../../shared/cloud/orgs/records.ts'
 import { SEAT_LABEL } from '../../../shared/cloud/orgs/words.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BrowseSortKey, OrgProject } from '../../../shared/store/index.ts'
+import { GuestExpiryBanner } from '../../account/gates.tsx'
 import { pickFiles } from '../../boot/pick-files.ts'
 import {
   Banner,
@@ -17,6 +18,7 @@ import {
   SegmentedControl,
   Spinner,
   Tabs,
+  useNow,
   useT,
 } from '../../design/index.ts'
 import { useBrowserState } from '../browser.ts'
@@ -50,6 +52,7 @@ export function OrgMain() {
   const { browser, orgId, info, name } = view
   const location = useBrowserState((now) => now.location)
   const key = locationKey(location)
+  const now = useNow()
   const live = useOrgData(browser.backend, key, () => loadOrgPage(browser.backend.org, orgId, location))
   const isHere = live.key === key
   if (isHere && live.error) return <Failed error={live.error} onRetry={live.reload} />
@@ -58,6 +61,9 @@ export function OrgMain() {
   const showsSeat = info?.seat === 'view' && info.role !== 'guest'
   return (
     <>
+      {info?.guestExpiresAt != null && (
+        <GuestExpiryBanner className="org-banner" orgName={name} expiresAt={info.guestExpiresAt} now={now} />
+      )}
       {showsSeat && (
         <Banner
           className="org-banner"

@@ -60,6 +60,7 @@ export const organisationOperations = (desk: Desk) => {
       },
       settings: org.settings,
       governancePlus: org.governance.governancePlus,
+      guestExpiresAt: me.guestExpiresAt ?? null,
     }
   }
 

@@ -96,6 +96,8 @@ export interface OrgInfo {
   settings: OrgSettings
   /** Only an explicit false counts as off. */
   governancePlus?: boolean
+  /** When the person's own access as a guest ends. */
+  guestExpiresAt?: number | null
 }
 
 export interface TeamMe {
