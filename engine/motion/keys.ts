@@ -93,7 +93,7 @@ export function putKey(
     write.create(hostOf(layer), {
       ...wayFields(layer),
       type: 'KEYFRAME_TRACK',
-      name: fieldKey(field),
+      name: specOf(field)?.label ?? fieldKey(field),
       keyframeBindingLocation: locationOf(field),
     })
   const there = track.motion.find(({ rec }) => Number(rec.keyframeTimeUs ?? 0n) === timeUs)
