@@ -202,3 +202,17 @@ it('works with a whole key only: an empty one would sign for everybody', async (
   const text = cloud.service.vault.sign('pass', 'ada', 1)
   expect((await openVault(data, null)).check('pass', text, 0)).toBe('ada')
 })
+
+it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
+  'goes on while a newer service gives its tables another column',
+  async () => {
+    const { db } = cloud.service
+    const read = () => db.all("SELECT * FROM revs WHERE scope = 'none'")
+    // more often than there are connections, so that they all remember it
+    const often = () => Promise.all(Array.from({ length: 40 }, read))
+    await often()
+    await db.all('ALTER TABLE revs ADD COLUMN newer BIGINT')
+    await often()
+    expect(await db.tx((t) => t.all("SELECT * FROM revs WHERE scope = 'none'"))).toEqual([])
+  },
+)

@@ -6,6 +6,8 @@ import { steps } from './steps.mjs'
 const CONNECTIONS = 20
 /** How often a transaction begins again that met another one. */
 const TRIES = 30
+/** ms until a statement's answer is given up: of a computer that lost its power, the network tells nobody. */
+const PATIENCE = 30_000
 /** Statements that a connection remembers: lists of many lengths make many of them. */
 const MOST_NAMES = 1000
 /** Locks in the database: of processes that start at once one makes the tables; and who works on it at all. */
@@ -35,6 +37,8 @@ const ofPostgres = (value: Value) =>
 /** Two transactions touched the same, and only one could have it. */
 const MET = ['40001', '40P01']
 const UNIQUE = '23505'
+/** A newer service gave a table another column, and this connection remembers the statement as it was. */
+const CHANGED = 'cached plan must not change result type'
 
 function kindOf(code: string | undefined): DbError['kind'] {
   if (code === UNIQUE) return 'unique'
@@ -44,6 +48,10 @@ function kindOf(code: string | undefined): DbError['kind'] {
   const away = !code || /^(08|57P|53300|E[A-Z]+$)/.test(code)
   return away ? 'away' : 'other'
 }
+
+/** The driver knows this, its types don't. */
+const within = (statement: pg.QueryConfig): pg.QueryConfig =>
+  Object.assign(statement, { query_timeout: PATIENCE })
 
 const dbError = (error: Error & { code?: string }) =>
   error instanceof DbError ? error : new DbError(kindOf(error.code), error.message)
@@ -65,10 +73,11 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
   pool.on('error', () => {})
 
   const names = new Map<string, string>()
+  let named = 0
   function nameOf(sql: string): string | undefined {
     const name = names.get(sql)
     if (name || names.size >= MOST_NAMES) return name
-    names.set(sql, `s${names.size}`)
+    names.set(sql, `s${named++}`)
     return names.get(sql)
   }
   let full = false
@@ -78,8 +87,12 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
     if (full && !/^\s*(select|delete)\b/i.test(sql)) throw new DbError('full', 'The disk is full')
     const values = args.map(ofPostgres)
     try {
-      return (await on.query({ name: nameOf(sql), text: sql, values })).rows as T[]
+      return (await on.query(within({ name: nameOf(sql), text: sql, values }))).rows as T[]
     } catch (error) {
+      if ((error as Error).message === CHANGED) {
+        names.delete(sql)
+        throw new DbError('met', CHANGED)
+      }
       throw dbError(error as Error)
     }
   }
@@ -134,7 +147,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
       return result
     } catch (error) {
       await last
-      await client.query('ROLLBACK').catch(lost)
+      await client.query(within({ text: 'ROLLBACK' })).catch(lost)
       throw error
     } finally {
       client.off('error', lost)

@@ -3,6 +3,9 @@ import type { S3ServiceException } from '@aws-sdk/client-s3'
 import { isId } from '../../src/shared/cloud/keys.ts'
 import { type Bytes, counted, type Objects } from './objects.ts'
 
+/** ms that a store may say nothing. */
+const SILENCE = 20_000
+
 /** Where a bucket is, read from `https://id:secret@host/bucket/folder?region=…`. */
 export interface Bucket {
   endpoint: string
@@ -58,6 +61,8 @@ export async function bucketObjects({
     credentials: { accessKeyId: id, secretAccessKey: secret },
     // the bucket's name as a part of the host's works with few stores only
     forcePathStyle: true,
+    // by itself it waits for ever for a store that stands still
+    requestHandler: { connectionTimeout: 5000, socketTimeout: SILENCE },
     // many stores refuse the checksums that this one sends otherwise
     requestChecksumCalculation: 'WHEN_REQUIRED',
     responseChecksumValidation: 'WHEN_REQUIRED',

@@ -99,7 +99,11 @@ export async function joinNodes(db: Db, address: string | null, say: (line: stri
       await enter()
       for (const hear of woken) hear()
     }
-    const rows = await others()
+    const all = await others()
+    // whoever is to live for longer than anybody may: the database's clock was set back. The living enter again
+    const longest = now + 2 * LIFE
+    const rows = all.filter((node) => node.alive_until <= longest)
+    if (rows.length < all.length) await db.all('DELETE FROM nodes WHERE alive_until > $1', [longest])
     living = new Map(rows.map((node) => [node.address, node.alive_until]))
     leading = rows.every((node) => id < node.id)
   }

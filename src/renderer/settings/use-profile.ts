@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { Profile } from '../../shared/cloud/records.ts'
 import { accountCall } from '../account/call.ts'
 import { useAccount } from '../account/use-account.ts'
-import { showToast } from '../design/index.ts'
+import { dismissToast, showToast } from '../design/index.ts'
 
 export type ProfilePatch = Partial<Pick<Profile, 'name' | 'picture' | 'role' | 'viewHistory'>>
 
@@ -12,6 +12,7 @@ export function useProfile() {
   const userId = account.state?.user?.id ?? null
   const [profile, setProfile] = useState<Profile | null>(null)
   const [error, setError] = useState<string | null>(null)
+  const failure = useRef(0)
   const current = useRef(userId)
   current.current = userId
 
@@ -30,9 +31,10 @@ export function useProfile() {
     try {
       const saved = await accountCall<Profile>('PATCH', '/me/profile', patch)
       if (current.current === userId) setProfile(saved)
+      dismissToast(failure.current)
       return true
     } catch (reason) {
-      showToast({ kind: 'error', message: (reason as Error).message })
+      failure.current = showToast({ kind: 'error', message: (reason as Error).message })
       return false
     }
   }

@@ -71,7 +71,12 @@ function useMainAction(panel: RefObject<HTMLElement | null>): void {
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
       if (event.key !== 'Enter' || event.isComposing || (event.target as Element).closest(OWN_ENTER)) return
       const main = element.querySelector<HTMLElement>(MAIN_ACTION)
-      if (!main) return
+      if (!main) {
+        // nothing is ready yet, so the field it left goes on taking what is typed
+        const field = event.target
+        if (field instanceof HTMLInputElement) setTimeout(() => field.focus({ preventScroll: true }))
+        return
+      }
       event.preventDefault()
       // the field commits its text first, as it does before a click
       setTimeout(() => main.click())

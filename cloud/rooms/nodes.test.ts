@@ -1,0 +1,22 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { openSqlite } from '../engines/sqlite.ts'
+import { joinNodes } from './nodes.ts'
+
+it('takes over from a process that died before the clock was set back', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-nodes-'))
+  const db = await openSqlite(folder, await readFile(new URL('../schema.sql', import.meta.url), 'utf8'))
+  const hour = 3_600_000
+  const enter = (id: string, until: number) =>
+    db.all('INSERT INTO nodes (id, address, alive_until) VALUES ($1, $2, $3)', [id, `${id}:1`, until])
+  await enter('dead', Date.now() + hour)
+  await enter('living', Date.now() + 9000)
+  await db.all("INSERT INTO rooms (key, owner) VALUES ('a', 'dead'), ('b', 'living')")
+  const nodes = await joinNodes(Object.assign(db, { hold: async () => true }), 'own:1', () => {})
+  expect([await nodes.ownerOf('a'), await nodes.ownerOf('b')]).toEqual([null, 'living:1'])
+  await nodes.stop()
+  await db.close()
+  await rm(folder, { recursive: true })
+})
