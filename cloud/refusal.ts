@@ -32,6 +32,17 @@ const OF_RULES: Partial<Record<StoreErrorCode, RefusalCode>> = {
   'not-found': 'not_found',
 }
 
+/** Whether the bucket's server is out of reach, stands still or has troubles of its own. */
+const isStoreAway = ({ name, code, $metadata }: Error & Away) =>
+  name === 'TimeoutError' ||
+  /^E(CONNREFUSED|HOST|NET|NOTFOUND)/.test(code ?? '') ||
+  ($metadata?.httpStatusCode ?? 0) >= 500
+
+interface Away {
+  code?: string
+  $metadata?: { httpStatusCode?: number }
+}
+
 /** What an error tells who called; null for a fault of the service. */
 export function refusalFrom(error: Error & { code?: string; statusCode?: number }): Refusal | null {
   if (error instanceof Refusal) return error
@@ -40,8 +51,8 @@ export function refusalFrom(error: Error & { code?: string; statusCode?: number 
   const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
   if (full)
     return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')
-  if (error instanceof DbError && ['met', 'away'].includes(error.kind))
-    return new Refusal('busy', 'The server is busy. Try again in a moment.')
+  const away = error instanceof DbError ? ['met', 'away'].includes(error.kind) : isStoreAway(error)
+  if (away) return new Refusal('busy', 'The server is busy. Try again in a moment.')
   // only what somebody sent nests so deep
   if (error instanceof RangeError && /call stack/.test(error.message))
     return new Refusal('invalid', 'That is nested too deep')

@@ -182,7 +182,8 @@ CREATE TABLE file_activity (
 CREATE TABLE nodes (
   id TEXT PRIMARY KEY,               -- a process of the service
   address TEXT NOT NULL,
-  alive_until BIGINT NOT NULL
+  alive_until BIGINT NOT NULL,
+  key_name TEXT NOT NULL DEFAULT ''  -- of the master key that it has
 );
 
 CREATE TABLE rooms (

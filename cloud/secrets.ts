@@ -32,6 +32,8 @@ export async function passwordFits(password: string, stored: string | null | und
 
 /** What the master key protects. */
 export interface Vault {
+  /** Tells master keys apart, and nothing about them. */
+  readonly keyName: string
   /** A text that only this service can have written, good until `expiresAt`. `purpose` keeps kinds apart. */
   sign(purpose: string, data: unknown, expiresAt: number): string
   /** Its data; null for what is forged, changed, of another purpose or too old. */
@@ -49,6 +51,7 @@ export async function openVault(folder: string, hex: string | null): Promise<Vau
     createHmac('sha256', key).update(`${purpose}\n${body}`).digest('base64url')
 
   return {
+    keyName: name,
     sign(purpose, data, expiresAt) {
       const body = Buffer.from(JSON.stringify([expiresAt, data])).toString('base64url')
       return `${body}.${mac(purpose, body)}`

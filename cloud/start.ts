@@ -36,7 +36,8 @@ export async function startService(settings: Settings): Promise<Running> {
   let nodes: Nodes | undefined
   let bus: (Bus & { stop?(): Promise<void> }) | undefined
   try {
-    nodes = settings.database ? await joinNodes(db, settings.peer, settings.say) : oneNode()
+    const vault = await openVault(settings.data, settings.key)
+    nodes = settings.database ? await joinNodes(db, settings.peer, vault.keyName, settings.say) : oneNode()
     const { clock } = nodes
     bus = settings.database ? await postgresBus(settings.database) : memoryBus()
     const faults: Faults = {
@@ -58,7 +59,7 @@ export async function startService(settings: Settings): Promise<Running> {
       passing: noPassing,
       mail: settings.smtp ? smtpMail(settings.smtp) : folderMail(join(settings.data, 'mail'), settings.say),
       provider: settings.oidc ? openProvider(settings.oidc) : null,
-      vault: await openVault(settings.data, settings.key),
+      vault,
       line: roomLine(),
       jobs: new RestJobs(
         (id) => {

@@ -205,4 +205,5 @@ export const steps = [
      user_id TEXT NOT NULL,
      PRIMARY KEY (file_key, user_id)
    );`,
+  `ALTER TABLE nodes ADD COLUMN key_name TEXT NOT NULL DEFAULT ''`,
 ]

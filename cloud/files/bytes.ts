@@ -48,8 +48,10 @@ export async function receive(
   const { bytes, digest } = hashing(arriving(stream))
   const id = await newObject(service, size)
   await service.objects.put(id, bytes, size).catch(async (error) => {
+    // a store that fails would fail in this too, and take as long again: what is left is swept away
+    if (!(error instanceof SizeError)) throw error
     await discard(service, id)
-    throw error instanceof SizeError ? new Refusal('invalid', error.message) : error
+    throw new Refusal('invalid', error.message)
   })
   return { id, size, ...digest() }
 }

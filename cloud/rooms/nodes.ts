@@ -51,7 +51,12 @@ interface NodeRow {
 }
 
 /** Enters this process among the others; `address` is where they reach it, null where it is to be the only one. */
-export async function joinNodes(db: Db, address: string | null, say: (line: string) => void): Promise<Nodes> {
+export async function joinNodes(
+  db: Db,
+  address: string | null,
+  keyName: string,
+  say: (line: string) => void,
+): Promise<Nodes> {
   const id = random(12)
   const woken: (() => void)[] = []
   const looks: (() => void)[] = []
@@ -66,10 +71,11 @@ export async function joinNodes(db: Db, address: string | null, say: (line: stri
       id,
     ])
   const enter = () =>
-    db.all('INSERT INTO nodes (id, address, alive_until) VALUES ($1, $2, $3)', [
+    db.all('INSERT INTO nodes (id, address, alive_until, key_name) VALUES ($1, $2, $3, $4)', [
       id,
       address ?? '',
       clock() + LIFE,
+      keyName,
     ])
 
   const end = Date.now() + PATIENCE
@@ -81,7 +87,16 @@ export async function joinNodes(db: Db, address: string | null, say: (line: stri
     await new Promise((done) => setTimeout(done, LOOK))
   }
   // whoever has it alone knows that all others are dead
-  await db.all('DELETE FROM nodes WHERE alive_until <= $1', [address === null ? clock() + LIFE : clock()])
+  await db.all('DELETE FROM nodes WHERE alive_until <= $1', [address === null ? Number.MAX_SAFE_INTEGER : clock()])
+  // half of all log-ins would fail, and nobody would see why
+  const strange = await db.all("SELECT id FROM nodes WHERE alive_until > $1 AND key_name NOT IN ('', $2)", [
+    clock(),
+    keyName,
+  ])
+  if (strange.length > 0)
+    throw new SettingError(
+      'The other processes on this database have another MIRELO_CLOUD_KEY. All of them need the same.',
+    )
   await enter()
 
   async function renew() {
