@@ -87,7 +87,9 @@ export async function joinNodes(
     await new Promise((done) => setTimeout(done, LOOK))
   }
   // whoever has it alone knows that all others are dead
-  await db.all('DELETE FROM nodes WHERE alive_until <= $1', [address === null ? Number.MAX_SAFE_INTEGER : clock()])
+  await db.all('DELETE FROM nodes WHERE alive_until <= $1', [
+    address === null ? Number.MAX_SAFE_INTEGER : clock(),
+  ])
   // half of all log-ins would fail, and nobody would see why
   const strange = await db.all("SELECT id FROM nodes WHERE alive_until > $1 AND key_name NOT IN ('', $2)", [
     clock(),
