@@ -124,6 +124,8 @@ test('a branch is reviewed picture by picture, merged, and the merge undone', as
   await expect.poll(() => read(main, PROMO), { timeout: 20_000 }).toBeNull()
   expect(await read(main, BUTTON)).toMatchObject({ red: 1 })
   await shot('merged')
+  // the branch is still open, and work done in it would go nowhere
+  await expect.poll(() => branch.page.getByText('won’t reach the main file').count()).toBe(1)
 
   await fileMenu(main, 'Show version history')
   const history = main.page.getByRole('region', { name: 'Version history' })

@@ -4,6 +4,8 @@ import type { Catalogue } from '../runtime.ts'
 export const branches: Catalogue = {
   'No review was requested': 'İnceleme istenmedi',
   'This branch was merged': 'Bu dal birleştirildi',
+  'This branch was merged. What you change here won’t reach the main file.':
+    'Bu dal birleştirildi. Burada yaptığınız değişiklikler ana dosyaya ulaşmaz.',
   'This branch is archived. Restore it first.': 'Bu dal arşivde. Önce geri yükleyin.',
   "A merged branch can't be restored. Duplicate it instead.":
     'Birleştirilmiş bir dal geri yüklenemez. Bunun yerine çoğaltın.',

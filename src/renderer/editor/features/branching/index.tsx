@@ -10,6 +10,7 @@ import type { Feature } from '../../registry.ts'
 import { BranchTitle } from './BranchTitle.tsx'
 import { CreateBranch } from './CreateBranch.tsx'
 import { MainChangedNotice } from './MainChangedNotice.tsx'
+import { MergedNotice } from './MergedNotice.tsx'
 import { BranchReview } from './review/BranchReview.tsx'
 import { UpdateFromMain } from './review/UpdateFromMain.tsx'
 import { type Branching as BranchingService, branchingOf, useBranching } from './state.ts'
@@ -21,6 +22,7 @@ function Branching() {
   return (
     <>
       <MainChangedNotice />
+      <MergedNotice />
       {window?.kind === 'create' && <CreateBranch branching={branching} />}
       {window?.kind === 'branches' && <AllBranches branching={branching} />}
       {window?.kind === 'review' && (
