@@ -74,7 +74,13 @@ function useMainAction(panel: RefObject<HTMLElement | null>): void {
       if (!main) {
         // nothing is ready yet, so the field it left goes on taking what is typed
         const field = event.target
-        if (field instanceof HTMLInputElement) setTimeout(() => field.focus({ preventScroll: true }))
+        if (!(field instanceof HTMLInputElement)) return
+        const caret = field.selectionEnd
+        setTimeout(() => {
+          field.focus({ preventScroll: true })
+          // fields select their text when they are entered
+          if (caret !== null) field.setSelectionRange(caret, caret)
+        })
         return
       }
       event.preventDefault()
