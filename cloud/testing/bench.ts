@@ -1,6 +1,7 @@
 // Run by `npm run bench cloud`: prints one line a figure.
 import { killRepeatedly } from './kills.ts'
 import { drawThroughOutages } from './outages.ts'
+import { hasServers, startServers } from './servers.ts'
 import { troubleProcesses } from './several.ts'
 import { measureProcesses, measureSpeed } from './speed.ts'
 
@@ -21,8 +22,11 @@ const { echo, relayed, changes } = await measureSpeed()
 print('cloud.echo', Number(echo.toFixed(1)), 'ms')
 print('cloud.echo.relayed', Number(relayed.toFixed(1)), 'ms')
 print('cloud.changes', Math.round(changes), 'changes/s')
-const shared = await measureProcesses()
-if (shared) {
+if (hasServers()) {
+  const servers = await startServers({ isSafe: true })
+  process.env.MIRELO_TEST_DATABASE = servers.database
+  process.env.MIRELO_TEST_OBJECTS = servers.objects
+  const shared = await measureProcesses()
   print('cloud.shared.one', Math.round(shared.one), 'changes/s')
   print('cloud.shared.three', Math.round(shared.three), 'changes/s')
   print('cloud.shared.ratio', Number((shared.three / shared.one).toFixed(2)), 'times')
@@ -32,5 +36,6 @@ if (shared) {
   print('cloud.shared.frozen', Math.round(back), 'ms')
   print('cloud.shared.restarted', Math.round(restarted), 'ms')
   print('cloud.shared.lost', problems.length, 'changes')
+  await servers.stop()
 }
 process.exit(lost === 0 && outages.problems.length === 0 ? 0 : 1)

@@ -11,7 +11,6 @@ import { encodeChangeUp } from '../../src/shared/cloud/room.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { sleep } from './kills.ts'
 import { bundleService, freePort, ServiceProcess } from './process.ts'
-import { hasServers, startServers } from './servers.ts'
 import { enginesFor, startTestCloud } from './service.ts'
 
 const ROOMS = 500
@@ -183,12 +182,8 @@ export interface SharedSpeed {
   database: number
 }
 
-/** Null where there is no PostgreSQL to measure with. */
-export async function measureProcesses(): Promise<SharedSpeed | null> {
-  if (!hasServers()) return null
-  const servers = await startServers({ isSafe: true })
-  process.env.MIRELO_TEST_DATABASE = servers.database
-  process.env.MIRELO_TEST_OBJECTS = servers.objects
+/** On the servers of this run. */
+export async function measureProcesses(): Promise<SharedSpeed> {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
   const bundle = await bundleService()
   try {
@@ -198,7 +193,6 @@ export async function measureProcesses(): Promise<SharedSpeed | null> {
     return { one, three, database: await pgbench((await enginesFor(data))!.database) }
   } finally {
     for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
-    await servers.stop()
   }
 }
 
