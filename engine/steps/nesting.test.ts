@@ -27,6 +27,19 @@ test('no step nests layers deeper than documents go', () => {
   expect(engine.events().some(({ type }) => type === 'DOCUMENT_CHANGED')).toBe(true)
 })
 
+test('a step that nests thousands of layers is taken back whole', () => {
+  const engine = testEngine(documentOf(layer('2:1', '0:1', '"')))
+  const before = engine.it.doc.size
+  engine.txnBegin('Nest')
+  for (const node of nested(3000))
+    engine.applyChanges(
+      { type: 'NODE_CHANGES', sessionID: 1, nodeChanges: [{ ...node, phase: 'CREATED' }] },
+      'user',
+    )
+  engine.txnCommit()
+  expect(engine.it.doc.size).toBe(before)
+})
+
 test.each([
   ['frames', {}],
   ['groups', { resizeToFit: true }],

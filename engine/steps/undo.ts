@@ -41,15 +41,20 @@ export function revert(doc: Doc, edits: Edits) {
   for (const [node, fields] of plan) if (hasKeys(fields)) doc.assign(node, fields as Partial<NodeChange>)
   // deepest first, and only while nothing that others made lies inside
   const own = new Set(created.map(({ created: rec }) => doc.node(rec!.guid)))
-  const removable = (node: DocNode): boolean =>
-    [...node.nodes, ...node.motion].every((child) => own.has(child) && removable(child))
-  const drop = (node: DocNode) => {
-    for (const child of [...node.nodes, ...node.motion]) drop(child)
-    doc.drop(node)
+  /** A node and all that lies in it; null when others made some of that. Layers may lie thousands deep here. */
+  const ownTree = (top: DocNode): DocNode[] | null => {
+    const tree = [top]
+    for (const node of tree)
+      for (const child of [...node.nodes, ...node.motion]) {
+        if (!own.has(child)) return null
+        tree.push(child)
+      }
+    return tree
   }
   for (const { created: rec } of created) {
     const node = doc.node(rec!.guid)
-    if (node && removable(node)) drop(node)
+    const tree = node && ownTree(node)
+    if (tree) for (const each of tree.reverse()) doc.drop(each)
     else if (node?.rec.isSlotContent && node.parent) keepFilled(node.parent, edits)
   }
 }
