@@ -25,6 +25,9 @@ function theme() {
   return { dark: currentTheme().resolved === 'dark', colors }
 }
 
+/** The last error of each plugin, which stays in sight until somebody closes it. */
+const complaints = new Map<string, number>()
+
 /** As much of a plugin's words as fits on the screen. */
 const short = (text: string) => text.slice(0, 1000)
 
@@ -75,7 +78,14 @@ export function pluginEnvironment(
     flags: run.flags,
     write: () => run.write(),
   })
-  let complaint = 0
+  const quiet = () => dismissToast(complaints.get(pluginId) ?? 0)
+  const complain = (message: string) => {
+    // the last of many
+    quiet()
+    complaints.set(pluginId, showToast({ kind: 'error', message }))
+  }
+  // whoever starts it again wants to see what it says now
+  quiet()
   let notices: ReturnType<typeof runNotices>
   let window: ReturnType<typeof runWindow>
 
@@ -87,16 +97,13 @@ export function pluginEnvironment(
       write(`[${name}]`, ...values)
       const [first] = values
       if (level !== 'error' || !spec.development || typeof first !== 'string') return
-      // the last of many
-      dismissToast(complaint)
-      complaint = showToast({ kind: 'error', message: `${name}: ${short(first.split('\n', 1)[0])}` })
+      complain(`${name}: ${short(first.split('\n', 1)[0])}`)
     },
     tell({ kind, text: whole }) {
       const text = short(whole)
       if (kind === 'message') showToast({ message: text })
-      else if (kind === 'too-long')
-        showToast({ kind: 'error', message: t('{name} took too long and was stopped', { name }) })
-      else showToast({ kind: 'error', message: t('{name} failed: {error}', { name, error: text }) })
+      else if (kind === 'too-long') complain(t('{name} took too long and was stopped', { name }))
+      else complain(t('{name} failed: {error}', { name, error: text }))
     },
     ops(run) {
       const context = contextOf(run)

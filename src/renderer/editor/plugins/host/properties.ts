@@ -47,6 +47,9 @@ import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/e
 import { fromTransform, paintsFromApi, paintsToApi, toTransform } from './values/paints.ts'
 import { fieldName } from './variables.ts'
 
+/** Lists of layers would take seconds to draw more. */
+const MOST_NAME = 100_000
+
 const PROPS: Readonly<Record<string, Accessor>> = {
   type: only((_it, node) => apiType(node), 'isStateGroup'),
   parent: only((it, node) => handleAt(it, parentIdOf(node)), 'parentIndex'),
@@ -54,10 +57,11 @@ const PROPS: Readonly<Record<string, Accessor>> = {
   name: {
     fields: ['name'],
     get: (_it, node) => node.name ?? '',
-    set: (it, node, value) =>
-      typeof value === 'string'
-        ? writeFields(it, node.guid, { name: value, autoRename: false }, 'name')
-        : refuse('in set_name: Expected a string'),
+    set(it, node, value) {
+      if (typeof value !== 'string') return refuse('in set_name: Expected a string')
+      if (value.length > MOST_NAME) refuse(`in set_name: A name holds at most ${MOST_NAME} characters`)
+      writeFields(it, node.guid, { name: value, autoRename: false }, 'name')
+    },
   },
   width: only((_it, { size }) => size?.x ?? 0, 'size'),
   height: only((_it, { size }) => size?.y ?? 0, 'size'),

@@ -128,6 +128,7 @@ test('requests are answered by the plugin, or by its end', async () => {
 test.each([
   ['2.0.0', 'x', 'Unknown plugin api version "2.0.0"'],
   ['1.0.0', '', 'Code string cannot be empty'],
-  ['1.0.0', 'a\nb\nimport("x")', 'SyntaxError: possible import expression rejected around line 3'],
+  ['1.0.0', 'a\n// b\nimport("x")', 'SyntaxError: possible import expression rejected around line 3'],
   ['1.0.0', 'a.import("x"); reimport("y")', null],
+  ['1.0.0', '/** @type {import("./vuzir").Node} */\nlet a', null],
 ])('%s %j', (api, code, refusal) => expect(codeRefusal(api, code)).toBe(refusal))
