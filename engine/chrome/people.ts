@@ -18,7 +18,8 @@ export function drawPeople(pen: CanvasPen) {
   }
   const { chat } = it
   const at = chat?.point ? it.toScreen(chat.point.x, chat.point.y) : it.input?.last
-  if (chat && at) drawBubble(pen, chat.text, at.x + 12, at.y + 16, hex(pen.color('selection')), chat.opacity)
+  if (chat && at)
+    drawBubble(pen, chat.text, at.x + 12, at.y + 16, hex(pen.color('selection')), chat.opacity, true)
 }
 
 /** px that a line of a bubble takes. */
@@ -31,12 +32,33 @@ const byte = (part: number) =>
     .padStart(2, '0')
 const hex = (color: ArrayLike<number>) => `#${byte(color[0]!)}${byte(color[1]!)}${byte(color[2]!)}`
 
+/** The end of a line that is too long: whoever writes sees the last letter. */
+function endOf(pen: CanvasPen, line: string): string {
+  const letters = Array.from(line)
+  const from = (start: number) => (start ? `…${letters.slice(start).join('')}` : line)
+  let [low, high] = [0, letters.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (pen.measure(from(middle)) <= WIDEST) high = middle
+    else low = middle + 1
+  }
+  return from(low)
+}
+
 /** What somebody says beside their pointer. It shows empty as well: they are about to write. */
-function drawBubble(pen: CanvasPen, text: string, x: number, y: number, color: string, opacity = 1) {
+function drawBubble(
+  pen: CanvasPen,
+  text: string,
+  x: number,
+  y: number,
+  color: string,
+  opacity = 1,
+  own = false,
+) {
   const lines = text
     .split('\n')
     .slice(-2)
-    .map((line) => pen.fitted(line, WIDEST))
+    .map((line, i, { length }) => (own && i === length - 1 ? endOf(pen, line) : pen.fitted(line, WIDEST)))
   const width = Math.max(24, ...lines.map((line) => pen.measure(line, 11))) + 16
   const alpha = byte(opacity)
   pen.rect({ x, y, width, height: lines.length * LINE + 8 }, color + alpha, null, 12)

@@ -3,7 +3,7 @@ import type { EditorParts } from '../../registry.ts'
 import { presenceOf } from './service.ts'
 
 /** Tells the room what this person does on the canvas, and draws the others there. */
-export function attachPresence(ed: EditorController, { area }: EditorParts): (() => void) | undefined {
+export function attachPresence(ed: EditorController, { area, view }: EditorParts): (() => void) | undefined {
   const presence = presenceOf(ed)
   if (!presence) return
   presence.start()
@@ -52,8 +52,12 @@ export function attachPresence(ed: EditorController, { area }: EditorParts): (()
       before = follows ? uiMinimized : null
     }),
   )
+  // the middle of what panels leave free is another one as soon as they go
+  const room = new ResizeObserver(() => requestAnimationFrame(() => presence.followNow()))
+  room.observe(view)
   return () => {
     for (const off of offs) off()
+    room.disconnect()
     end.abort()
     cancelAnimationFrame(frame)
     presence.stop()

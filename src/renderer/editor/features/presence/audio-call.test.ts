@@ -32,6 +32,9 @@ function room() {
           async setRemoteDescription({ sdp }: { sdp: string }) {
             log.push(sdp)
             connection.ontrack({ streams: [{}] })
+            // as a browser does for a connection that is closed meanwhile
+            await null
+            if (log.includes('closed')) await new Promise(() => {})
           },
           addIceCandidate: async () => log.push('ice'),
           close: () => log.push('closed'),
@@ -96,6 +99,40 @@ test('after a failure the same side offers again, and the other takes the fresh 
   expect(bo.connections.map(({ log }) => log.includes('closed'))).toEqual([true, false])
   sync(1)
   expect(ann.connections.at(-1)!.log.at(-1)).toBe('closed')
+})
+
+test('an offer that comes before the room says who is in the call is kept', async () => {
+  const { person, said } = room()
+  const ann = person(1)
+  const bo = person(2)
+  await bo.call.join()
+  bo.call.sync(2, [2])
+  await ann.call.join()
+  ann.call.sync(1, [1, 2])
+  await settle()
+  bo.call.sync(2, [2])
+  bo.call.sync(2, [1, 2])
+  expect(said).toEqual(['1>2 offer', '2>1 answer'])
+  expect(bo.connections.map(({ log }) => log.includes('closed'))).toEqual([false])
+  bo.call.sync(2, [2])
+  expect(bo.connections[0]!.log.at(-1)).toBe('closed')
+})
+
+test('people who left while they were being connected hear each other the next time', async () => {
+  const { person, said, sync } = room()
+  const ann = person(1)
+  const bo = person(2)
+  await Promise.all([ann.call.join(), bo.call.join()])
+  bo.call.signal(1, { kind: 'rtc', type: 'offer', sdp: 'offer of 1' })
+  await null
+  bo.call.leave()
+  await settle()
+  expect(bo.connections[0]!.log).toEqual(['speaks', 'offer of 1', 'closed'])
+  await bo.call.join()
+  said.length = 0
+  sync(1, 2)
+  await settle()
+  expect(said).toEqual(['1>2 offer', '2>1 answer'])
 })
 
 test('a microphone that comes after leaving is let go', async () => {

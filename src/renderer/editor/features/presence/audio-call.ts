@@ -37,7 +37,15 @@ export interface AudioDevices {
 interface Line {
   connection: RTCPeerConnection
   voice: Voice | null
+  /** The room said that they are in the call. Their offer may come before that. */
+  announced: boolean
+  /** Resolves `ended`. */
+  end(): void
+  ended: Promise<void>
 }
+
+/** Some work on a line. What a browser was doing on a connection that is closed meanwhile never answers. */
+const within = (line: Line, work: () => Promise<void>): Promise<void> => Promise.race([work(), line.ended])
 
 const METER_MS = 200
 const SPEAKS_ABOVE = 18
@@ -110,7 +118,9 @@ export class AudioCall {
     this.#me = me
     this.#wanted = inCall.filter((id) => id !== me)
     if (!this.get().inCall || me === 0) return
-    for (const id of [...this.#lines.keys()]) if (!this.#wanted.includes(id)) this.#drop(id)
+    for (const [id, line] of [...this.#lines])
+      if (this.#wanted.includes(id)) line.announced = true
+      else if (line.announced) this.#drop(id)
     for (const id of this.#wanted) this.#offer(id)
   }
 
@@ -133,30 +143,41 @@ export class AudioCall {
     if (signal.type === 'offer') {
       // the other side began anew: its old connection is gone
       this.#drop(from)
-      const { connection } = this.#open(from)
-      await connection.setRemoteDescription({ type: 'offer', sdp: signal.sdp })
-      const answer = await connection.createAnswer()
-      await connection.setLocalDescription(answer)
-      this.send(from, { kind: 'rtc', type: 'answer', sdp: answer.sdp ?? '' })
-    } else if (signal.type === 'answer')
-      await this.#lines.get(from)?.connection.setRemoteDescription({ type: 'answer', sdp: signal.sdp })
-    else if (signal.type === 'ice') await this.#lines.get(from)?.connection.addIceCandidate(signal.candidate)
+      const line = this.#open(from)
+      const { connection } = line
+      return within(line, async () => {
+        await connection.setRemoteDescription({ type: 'offer', sdp: signal.sdp })
+        const answer = await connection.createAnswer()
+        await connection.setLocalDescription(answer)
+        this.send(from, { kind: 'rtc', type: 'answer', sdp: answer.sdp ?? '' })
+      })
+    }
+    const line = this.#lines.get(from)
+    if (!line) return
+    const { connection } = line
+    if (signal.type === 'answer')
+      await within(line, () => connection.setRemoteDescription({ type: 'answer', sdp: signal.sdp }))
+    else if (signal.type === 'ice') await within(line, () => connection.addIceCandidate(signal.candidate))
   }
 
   #offer(id: number): void {
     if (this.#lines.has(id) || id <= this.#me) return
-    const { connection } = this.#open(id)
-    this.#run(id, async () => {
-      const offer = await connection.createOffer()
-      await connection.setLocalDescription(offer)
-      if (this.#lines.get(id)?.connection === connection)
-        this.send(id, { kind: 'rtc', type: 'offer', sdp: offer.sdp ?? '' })
-    })
+    const line = this.#open(id)
+    const { connection } = line
+    this.#run(id, () =>
+      within(line, async () => {
+        const offer = await connection.createOffer()
+        await connection.setLocalDescription(offer)
+        if (this.#lines.get(id) === line) this.send(id, { kind: 'rtc', type: 'offer', sdp: offer.sdp ?? '' })
+      }),
+    )
   }
 
   #open(id: number): Line {
     const connection = this.devices.connection(this.servers)
-    const line: Line = { connection, voice: null }
+    let end = () => {}
+    const ended = new Promise<void>((done) => (end = done))
+    const line: Line = { connection, voice: null, announced: this.#wanted.includes(id), end, ended }
     this.#lines.set(id, line)
     const microphone = this.#microphone
     const track = microphone?.getAudioTracks()[0]
@@ -184,6 +205,7 @@ export class AudioCall {
     if (!line) return
     this.#lines.delete(id)
     line.connection.close()
+    line.end()
     line.voice?.end()
   }
 
