@@ -1,6 +1,6 @@
 // Others in a file: script of each frame while 50 people move in it, and of the panel that lists 1,000 threads.
 // Aims: 2 ms a frame, 100 ms until the panel shows, 16 ms a frame while it scrolls.
-import { rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { WebSocket } from 'ws'
@@ -96,6 +96,9 @@ try {
 
   const link = await shareByLink(app, editor, browser, cloud.origin)
   const key = new URL(link).pathname.split('/').at(-1)!
+  // the notes go to the service first: a thousand pins that come anew would be counted as people who move
+  const notes = join(userData, 'workspace/files', fileKey, 'comments.json')
+  while (readFileSync(notes, 'utf8').includes('"c_')) await sleep(500)
   for (let i = 1; i < PEOPLE; i++) {
     const answer = await fetch(`${cloud.origin}/dev/token`, {
       method: 'POST',

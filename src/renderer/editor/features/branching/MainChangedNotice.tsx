@@ -1,5 +1,5 @@
 import { Button, IconButton, useT } from '../../../design/index.ts'
-import { useEditor } from '../../controller/hooks.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
 import { branchingOf, useBranching } from './state.ts'
 import './branching.css'
 
@@ -11,7 +11,8 @@ export function MainChangedNotice() {
     ({ record, mainChanged, quietUntil, window }) =>
       record?.status === 'active' && mainChanged && !window && quietUntil < Date.now(),
   )
-  if (!shows || !branching) return null
+  const viewOnly = useUi((ui) => ui.viewOnly)
+  if (!shows || !branching || viewOnly) return null
   const { fileKey } = branching
   return (
     <div className="branch-notice" role="status">

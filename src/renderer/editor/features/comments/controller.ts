@@ -82,6 +82,7 @@ export class CommentsController {
   /** Drafts that couldn't be saved while another was being written. */
   readonly #waiting: NonNullable<CommentsView['draft']>[] = []
   #reloads: Promise<void> = Promise.resolve()
+  #next: Promise<void> | null = null
   #started: Promise<void> | null = null
   #unwatch: (() => void) | null = null
   #told = false
@@ -112,7 +113,9 @@ export class CommentsController {
   }
 
   reload(): Promise<void> {
-    this.#reloads = this.#reloads.then(async () => {
+    // one that hasn't begun sees what this one would: news come in hundreds when a file is shared
+    this.#next ??= this.#reloads.then(async () => {
+      this.#next = null
       try {
         this.#take(await this.comments.list())
         await this.#readPeople()
@@ -120,7 +123,8 @@ export class CommentsController {
         console.warn("comments: couldn't read", error)
       }
     })
-    return this.#reloads
+    this.#reloads = this.#next
+    return this.#next
   }
 
   /** Somebody may have joined since. */
