@@ -1,10 +1,11 @@
 // Others in a file: script of each frame while 50 people move in it, and of the panel that lists 1,000 threads.
 // Aims: 2 ms a frame, 100 ms until the panel shows, 16 ms a frame while it scrolls.
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import type { Frame } from 'playwright-core'
 import { WebSocket } from 'ws'
-import { startApplication } from '../../e2e/application.ts'
+import { pressClosing, startApplication, until } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { generatedFiles } from '../../e2e/generated-files.ts'
 import { CloudProcess, ownBrowser, shareByLink } from '../../e2e/people.ts'
@@ -19,8 +20,9 @@ const MOVING_MS = 5000
 const SEND_MS = 50
 
 await buildAll()
-const { userData, files } = await generatedFiles(1, 2000)
-const [fileKey] = files as [string]
+const { userData, files } = await generatedFiles(2, 2000)
+// a thousand notes that go to the service with their file would be counted as people who move
+const [fileKey, crowdKey] = files as [string, string]
 const you = { id: 'local', name: 'You', email: null, picture: null }
 const comments = Array.from({ length: THREADS }, (_, i) => {
   const id = `c_${String(i).padStart(16, '0')}`
@@ -60,21 +62,24 @@ try {
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await page.locator('.comment-pin').first().waitFor()
   await sleep(5000)
-  const cdp = await app.window.context().newCDPSession(page)
-  await cdp.send('Performance.enable')
-  /** The script of each frame during some work. */
-  const framesOf = async (work: () => Promise<unknown>) => {
-    let [from, to] = [0, 0]
-    const times = await traceFrames(app.browser, page, async () => {
-      await shown(page)
-      from = await clockOf(cdp)
-      await work()
-      await shown(page)
-      to = await clockOf(cdp)
-    })
-    // a busy machine adds time without a core
-    return times(from, to).map(({ cpuMs }) => cpuMs)
+  /** The script of each frame of a page during some work. */
+  const framesIn = async (page: Frame) => {
+    const cdp = await app.window.context().newCDPSession(page)
+    await cdp.send('Performance.enable')
+    return async (work: () => Promise<unknown>) => {
+      let [from, to] = [0, 0]
+      const times = await traceFrames(app.browser, page, async () => {
+        await shown(page)
+        from = await clockOf(cdp)
+        await work()
+        await shown(page)
+        to = await clockOf(cdp)
+      })
+      // a busy machine adds time without a core
+      return times(from, to).map(({ cpuMs }) => cpuMs)
+    }
   }
+  const framesOf = await framesIn(page)
   const say = (name: string, value: number) => console.log(`people.${name} ${value.toFixed(2)} ms`)
 
   const opening = await framesOf(async () => {
@@ -94,11 +99,12 @@ try {
   say('scroll.worst', Math.max(...scrolling))
   await app.window.keyboard.press('v')
 
-  const link = await shareByLink(app, editor, browser, cloud.origin)
+  pressClosing(app.window, 'Control+w')
+  await until('the closed tab', async () => (await app.state()).windows[0].state.tabs.length === 0)
+  const shared = await openEditor(app, 'File 2', crowdKey)
+  await shared.page.waitForFunction(() => window.__quorixOpen?.firstFrame)
+  const link = await shareByLink(app, shared, browser, cloud.origin)
   const key = new URL(link).pathname.split('/').at(-1)!
-  // the notes go to the service first: a thousand pins that come anew would be counted as people who move
-  const notes = join(userData, 'workspace/files', fileKey, 'comments.json')
-  while (readFileSync(notes, 'utf8').includes('"c_')) await sleep(500)
   for (let i = 1; i < PEOPLE; i++) {
     const answer = await fetch(`${cloud.origin}/dev/token`, {
       method: 'POST',
@@ -114,7 +120,7 @@ try {
     )
     socket.on('message', () => {})
   }
-  await page.locator('.people-more').waitFor()
+  await shared.page.locator('.people-more').waitFor()
   let turn = 0
   moving = setInterval(() => {
     turn++
@@ -128,7 +134,7 @@ try {
   await sleep(2000)
   if (process.env.MIRELO_SHOTS)
     await app.window.screenshot({ path: join(process.env.MIRELO_SHOTS, 'crowd.png') })
-  const crowd = await framesOf(() => sleep(MOVING_MS))
+  const crowd = await (await framesIn(shared.page))(() => sleep(MOVING_MS))
   say('moving', median(crowd))
   say('moving.mean', crowd.reduce((sum, ms) => sum + ms, 0) / crowd.length)
   if (process.env.VERBOSE) console.error(crowd.length, 'frames')

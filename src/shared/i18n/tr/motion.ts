@@ -128,11 +128,11 @@ export const motion: Catalogue = {
   'Separate into X and Y': 'X ve Y olarak ayır',
   'Combine X and Y': "X ve Y'yi birleştir",
   'Nothing moves here yet. Select a layer and add a keyframe or an animation.':
-    'Burada henüz hiçbir şey hareket etmiyor. Bir katman seçip anahtar kare ya da animasyon ekleyin.',
+    'Burada henüz hiçbir şey hareket etmiyor. Bir katman seçip anahtar kare ya da animasyon ekle.',
   'Draw a frame to animate what lies in it': 'İçindekileri canlandırmak için bir çerçeve çizin',
   "Couldn't add audio": 'Ses eklenemedi',
   'Audio files can be up to 100 MB': 'Ses dosyaları en fazla 100 MB olabilir',
-  'Select a top-level frame to export animations': 'Animasyon dışa aktarmak için üst düzey bir çerçeve seçin',
+  'Select a top-level frame to export animations': 'Animasyon dışa aktarmak için üst düzey bir çerçeve seç',
   'The animation is too long to export': 'Animasyon dışa aktarılamayacak kadar uzun',
   'Videos are at most {n} pixels wide and high: it became smaller':
     'Videolar en fazla {n} piksel genişliğinde ve yüksekliğinde olabilir: küçültüldü',

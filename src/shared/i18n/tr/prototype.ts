@@ -127,7 +127,7 @@ export const prototype: Catalogue = {
   Flow: 'Akış',
   Interactions: 'Etkileşimler',
   'Add interaction': 'Etkileşim ekle',
-  'Click + to add an interaction to each layer': 'Her katmana etkileşim eklemek için + düğmesine tıklayın',
+  'Click + to add an interaction to each layer': 'Her katmana etkileşim eklemek için + düğmesine tıkla',
   'Remove interaction': 'Etkileşimi kaldır',
   'Show prototype settings': 'Prototip ayarlarını göster',
 
@@ -212,21 +212,21 @@ export const prototype: Catalogue = {
   if: 'eğer',
   else: 'değilse',
   'else if': 'değilse eğer',
-  'Choose variable': 'Değişken seçin',
+  'Choose variable': 'Değişken seç',
   Expression: 'İfade',
   Collection: 'Koleksiyon',
-  'Choose collection': 'Koleksiyon seçin',
+  'Choose collection': 'Koleksiyon seç',
 
   // conditions
   Condition: 'Koşul',
-  'Write condition': 'Koşul yazın',
+  'Write condition': 'Koşul yaz',
   'Expression builder': 'İfade oluşturucu',
   'Create variable': 'Değişken oluştur',
   'Add else if': '“Değilse eğer” ekle',
   'Remove condition': 'Koşulu kaldır',
   'Add action to else': '“Değilse” için eylem ekle',
   'Add action to branch': 'Koşul için eylem ekle',
-  'Type an expression': 'Bir ifade yazın',
+  'Type an expression': 'Bir ifade yaz',
   "A string isn't closed": 'Bir metnin tırnağı kapanmamış',
   '“{name}” has no such mode': '“{name}” için böyle bir mod yok',
   'No variable named “{name}”': '“{name}” adlı değişken yok',
@@ -246,7 +246,7 @@ export const prototype: Catalogue = {
   'Copy flow link': 'Akış bağlantısını kopyala',
   'Link screens': 'Ekranları bağlayın',
   'Drag from a round handle of a layer to the screen that it leads to.':
-    'Katmanın yuvarlak tutamacını, götüreceği ekrana sürükleyin.',
+    'Katmanın yuvarlak tutamacını, götüreceği ekrana sürükle.',
   'Play the prototype': 'Prototipi oynatın',
   'Press play at the top to try what you have linked.':
     'Bağladıklarınızı denemek için üstteki oynat düğmesine basın.',
