@@ -46,6 +46,8 @@ export default defineConfig({
           hookTimeout: 120_000,
           // real programs on a busy machine: a second try tells a slow start from a fault
           retry: 2,
+          // what a busy machine takes longer for still comes
+          expect: { poll: { timeout: 20_000 } },
           // each file starts a browser of its own, so they run after the others and few at a time
           maxWorkers: 3,
           sequence: { groupOrder: 2 },

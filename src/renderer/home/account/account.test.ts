@@ -84,3 +84,13 @@ test('older notifications are asked for once and listed once', async () => {
   await notifications.loadMore()
   expect(asked).toHaveLength(2)
 })
+
+test('an answer that comes late takes no news from the list', async () => {
+  const answers: ((page: NotificationPage) => void)[] = []
+  const list = new NotificationList({ list: () => new Promise((done) => answers.push(done)) })
+  const reads = [list.loadFirst(), list.loadFirst()]
+  answers[1]!({ items: [], unread: 1, pending: 0 })
+  answers[0]!({ items: [], unread: 0, pending: 0 })
+  await Promise.all(reads)
+  expect(list.page?.unread).toBe(1)
+})

@@ -75,14 +75,18 @@ export class Bell {
 export class NotificationList {
   page: NotificationPage | null = null
   #loading = false
+  #asked = 0
 
   constructor(
     private readonly service: Pick<NotificationsService, 'list'>,
     private readonly query: NotificationQuery = {},
   ) {}
 
+  /** News may come while an earlier answer is on its way: that one must not take their place. */
   async loadFirst(): Promise<void> {
-    this.page = await this.service.list(this.query).catch(() => this.page)
+    const asked = ++this.#asked
+    const page = await this.service.list(this.query).catch(() => this.page)
+    if (asked === this.#asked) this.page = page
   }
 
   async loadMore(): Promise<void> {
