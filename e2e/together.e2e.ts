@@ -140,6 +140,8 @@ test('developers share links and statuses, and a design edited elsewhere counts 
   // he edits in the same second
   for (const reason of ['First', 'Second']) {
     await ben.window.keyboard.press('Shift+D')
+    // Dev Mode would refuse the edit, and the key may still be on its way
+    await second.page.getByRole('region', { name: 'Inspect panel' }).waitFor({ state: 'hidden' })
     await move(second)
     await ben.window.keyboard.press('Shift+D')
     await expect.poll(() => status(first).innerText()).toContain('Changed')

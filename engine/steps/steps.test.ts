@@ -534,6 +534,10 @@ test('a design is stamped when it is edited; by the hundred within ten seconds, 
     expect(editAt(105)).toEqual([100, 105])
     expect(editAt(110)).toEqual([110, 110])
     expect(editAt(111, [plain])).toEqual([111, 110])
+    // edited, given a status and edited again within one second: the last edit comes later than the status
+    expect(editAt(111, [handed])).toEqual([111, 111])
+    engine.setProps([handed], { sectionStatusInfo: { status: 'BUILD', lastUpdateUnixTimestamp: 111 } })
+    expect(editAt(111, [handed])).toEqual([111, 112])
   } finally {
     vi.useRealTimers()
   }

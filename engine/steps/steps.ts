@@ -539,8 +539,10 @@ function stampEdited(doc: Doc, trace: Trace) {
   const now = Math.floor(Date.now() / 1000)
   const lag = trace.size > LARGE ? LARGE_LAG : 1
   const isOld = ({ rec: { editInfo, sectionStatusInfo } }: DocNode) => {
-    const age = now - (editInfo?.lastEditedAt ?? 0)
-    // a status tells by the second whether its design changed since
+    const edited = editInfo?.lastEditedAt ?? 0
+    // a status tells by the second whether its design changed since, and this is later
+    if (sectionStatusInfo && edited <= (sectionStatusInfo.lastUpdateUnixTimestamp ?? 0)) return true
+    const age = now - edited
     return age < 0 || age >= (sectionStatusInfo ? 1 : lag)
   }
   for (const design of touchedDesigns(trace, isOld)) stamp(doc, design, now)
