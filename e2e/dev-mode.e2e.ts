@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { NodeChange } from '../src/shared/schema/index.ts'
@@ -233,11 +233,12 @@ test('a layer’s motion is read as timings and code, and played over the canvas
 test('assets are saved one by one and together, and only web addresses become links', async () => {
   await row('Card').click()
   const folder = join(app.userData, 'assets')
-  mkdirSync(folder)
+  mkdirSync(folder, { recursive: true })
   await app.chooseFiles([join(folder, 'star.svg')], [folder])
   await press('Download Star icon')
-  await until('the icon', () => readdirSync(folder).length === 1)
-  expect(readFileSync(join(folder, 'star.svg'), 'utf8')).toContain('<svg')
+  // there before it is written
+  const icon = join(folder, 'star.svg')
+  await until('the icon', () => existsSync(icon) && readFileSync(icon, 'utf8').includes('<svg'))
   await press('Add export settings')
   await press('Add export settings')
   await press('Export Card')
@@ -245,10 +246,11 @@ test('assets are saved one by one and together, and only web addresses become li
   expect(readdirSync(folder).sort()).toEqual(['Card.png', 'Card@2x.png', 'Card@3x.png', 'star.svg'])
 
   await press('Add a dev resource link')
-  await app.window.keyboard.type('javascript:alert(1)')
+  const link = ed.page.getByRole('textbox', { name: 'Dev resource link' })
+  await link.fill('javascript:alert(1)')
   await keys('Enter')
   await ed.page.getByRole('alert').filter({ hasText: 'https://' }).waitFor()
-  await ed.page.getByRole('textbox', { name: 'Dev resource link' }).fill('https://github.com/acme/card')
+  await link.fill('https://github.com/acme/card')
   await keys('Enter')
   await button('card · github.com').waitFor()
 })
