@@ -153,9 +153,8 @@ async function buildPages() {
 
 /** The viewer of previews in one file, which opens from a disk: its libraries, faces and styles lie in it. */
 async function buildPreview() {
-  const { build } = await import('vite')
+  const { build, loadConfigFromFile } = await import('vite')
   const config = join(root, 'vite.config.ts')
-  const { loadConfigFromFile } = await import('vite')
   const { config: pages } = await loadConfigFromFile({ command: 'build', mode: 'production' }, config)
   const written = await build({
     configFile: false,

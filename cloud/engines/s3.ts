@@ -1,4 +1,4 @@
-import type { Readable } from 'node:stream'
+import { Readable } from 'node:stream'
 import type { S3ServiceException } from '@aws-sdk/client-s3'
 import { isId } from '../../src/shared/cloud/keys.ts'
 import { type Bytes, counted, type Objects } from './objects.ts'
@@ -74,7 +74,6 @@ export async function bucketObjects({
   const isAway = (error: S3ServiceException) => error.$metadata?.httpStatusCode === 404
 
   async function put(where: { Bucket: string; Key: string }, bytes: Bytes, size: number): Promise<void> {
-    const { Readable } = await import('node:stream')
     const body = Readable.from(withoutEnd(counted(size)(bytes)), { objectMode: false })
     let failed: Error | undefined
     body.on('error', (error) => {

@@ -21,69 +21,31 @@ const refuse = (message: string): never => {
   throw new Refused(message)
 }
 
-interface Mode {
-  id: string
-  name: string
-  parentModeId?: string
-}
 interface Model {
-  collections: Map<
-    string,
-    { id: string; name: string; remote: boolean; isExtension: boolean; parent: string | null; modes: Mode[] }
-  >
-  variables: Map<
-    string,
-    {
-      id: string
-      name: string
-      collection: string
-      type: string
-      remote: boolean
-      /** By mode, the variable that gives the value there. */
-      aliases: Map<string, string>
-    }
-  >
   /** The document's ids by those of outside programs. */
   ids: Map<string, string>
+  /** Collections and variables of libraries, which only their own files change. */
+  remote: Set<string>
+  /** For each variable, those that give its values. */
+  leads: Map<string, string[]>
 }
 
 /** What a request is checked against. */
 export function modelOf(engine: Engine): Model {
-  const ids = new Map<string, string>()
-  const collections: Model['collections'] = new Map()
-  for (const each of engine.variableCollections({ includeRemote: true })) {
-    ids.set(restId(each), each.id)
-    collections.set(each.id, {
-      id: each.id,
-      name: each.name,
-      remote: each.remote === true,
-      isExtension: each.isExtension === true,
-      parent: (each.parentCollectionId as string | undefined) ?? null,
-      modes: each.modes.map(({ modeId, name, parentModeId }) => ({
-        id: modeId,
-        name,
-        ...(parentModeId !== undefined && { parentModeId: String(parentModeId) }),
-      })),
-    })
-  }
-  const variables: Model['variables'] = new Map()
-  for (const each of engine.variables(null, { includeRemote: true })) {
-    ids.set(restId(each), each.id)
-    const values = Object.entries(each.valuesByMode as Fields)
-    variables.set(each.id, {
-      id: each.id,
-      name: each.name,
-      collection: String(each.variableCollectionId),
-      type: String(each.resolvedType),
-      remote: each.remote === true,
-      aliases: new Map(
-        values.flatMap(([mode, value]): [string, string][] =>
-          isObject(value) && typeof value.alias === 'string' ? [[mode, value.alias]] : [],
+  const variables = engine.variables(null, { includeRemote: true })
+  const all = [...engine.variableCollections({ includeRemote: true }), ...variables]
+  return {
+    ids: new Map(all.map((each) => [restId(each), each.id])),
+    remote: new Set(all.flatMap(({ id, remote }) => (remote === true ? [id] : []))),
+    leads: new Map(
+      variables.map(({ id, valuesByMode }) => [
+        id,
+        Object.values(valuesByMode as Fields).flatMap((value) =>
+          isObject(value) && typeof value.alias === 'string' ? [value.alias] : [],
         ),
-      ),
-    })
+      ]),
+    ),
   }
-  return { collections, variables, ids }
 }
 
 const LISTS = ['variableCollections', 'variableModes', 'variables', 'variableModeValues'] as const
@@ -180,7 +142,7 @@ class Writer {
       return
     }
     const collection = this.id(change.id, 'collection')
-    if (this.model.collections.get(collection)?.remote) refuse(`${change.id} belongs to a library`)
+    if (this.model.remote.has(collection)) refuse(`${change.id} belongs to a library`)
     if (action === 'DELETE') this.run('DELETE_VARIABLE_COLLECTION', { collection }, `Deleting ${change.id}`)
     else if (name !== undefined)
       this.run('RENAME_VARIABLE_COLLECTION', { collection, name: String(name) }, `Renaming ${change.id}`)
@@ -221,7 +183,7 @@ class Writer {
       return
     }
     const variable = this.id(change.id, 'variable')
-    if (this.model.variables.get(variable)?.remote) refuse(`${change.id} belongs to a library`)
+    if (this.model.remote.has(variable)) refuse(`${change.id} belongs to a library`)
     if (action === 'DELETE')
       return void this.run('DELETE_VARIABLES', { variables: [variable] }, `Deleting ${change.id}`)
     if (name !== undefined)
@@ -258,15 +220,15 @@ class Writer {
 
 /** A variable that leads back to itself would have no value. */
 function refuseCircles({ engine, led }: Writer): void {
-  const { variables } = modelOf(engine)
+  const { leads } = modelOf(engine)
   for (const start of led) {
     const seen = new Set<string>()
-    const open = [...(variables.get(start)?.aliases.values() ?? [])]
+    const open = [...(leads.get(start) ?? [])]
     for (let id = open.pop(); id !== undefined; id = open.pop()) {
-      if (id === start) refuse(`${variables.get(start)?.name} would lead back to itself`)
+      if (id === start) refuse(`${engine.variable(start)?.name} would lead back to itself`)
       if (seen.has(id)) continue
       seen.add(id)
-      open.push(...(variables.get(id)?.aliases.values() ?? []))
+      open.push(...(leads.get(id) ?? []))
     }
   }
 }
