@@ -47,7 +47,10 @@ interface Away {
 export function refusalFrom(error: Error & { code?: string; statusCode?: number }): Refusal | null {
   if (error instanceof Refusal) return error
   const ofRules = isStoreError(error) && OF_RULES[error.code]
-  if (ofRules) return new Refusal(ofRules, error.message)
+  if (ofRules) {
+    const { code = '', ...detail } = (error.detail ?? {}) as { code?: string }
+    return new Refusal(code in REFUSALS ? (code as RefusalCode) : ofRules, error.message, detail)
+  }
   const full = (error instanceof DbError && error.kind === 'full') || error.code === 'ENOSPC'
   if (full)
     return new Refusal('capacity_reached', 'The server has no room left. Your changes stay on your computer.')

@@ -2,6 +2,7 @@ import type { Bus } from './engines/bus.ts'
 import type { Db } from './engines/db.ts'
 import type { Mail } from './engines/mail.ts'
 import type { Objects } from './engines/objects.ts'
+import type { Outside } from './engines/outside.ts'
 import type { Provider } from './engines/provider.ts'
 import type { Passing } from './http/passing.ts'
 import type { RoomLine } from './rooms/line.ts'
@@ -35,6 +36,8 @@ export interface Service {
   objects: Objects
   bus: Bus
   mail: Mail
+  /** Other people's servers, by the addresses that somebody typed. */
+  outside: Outside
   /** Where people may sign in instead, when one is set. */
   provider: Provider | null
   vault: Vault

@@ -30,6 +30,10 @@ export interface Settings {
   web: string | null
   /** Servers that help two people's computers to reach each other for an audio call. */
   ice: IceServer[]
+  /** Name servers that know the domains of organisations; none: the machine's own. */
+  dns: string[]
+  /** Organisations may name addresses of this network: for their identity provider and for webhooks. */
+  local: boolean
   /** Opens /dev and lifts the limits by minute and day. Only on a loopback host. */
   dev: boolean
   /** Lines for the person who started the service. */
@@ -129,6 +133,9 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     throw new SettingError(
       `MIRELO_CLOUD_WEB needs the folder of a web build, and ${web} holds no index.html.`,
     )
+  const dns = list(of('DNS'))
+  const unknown = dns.find((text) => !isIP(text.replace(/^\[(.+)\](:\d+)?$|^([\d.]+):\d+$/, '$1$3')))
+  if (unknown) throw new SettingError(`MIRELO_CLOUD_DNS needs addresses such as 10.0.0.2, not “${unknown}”.`)
   const dev = of('DEV') === '1'
   if (dev && !isLoopback(host))
     throw new SettingError('MIRELO_CLOUD_DEV opens every account: it works on a loopback address only.')
@@ -147,6 +154,8 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     oidc,
     web,
     ice: list(of('ICE')).map(iceServer),
+    dns,
+    local: of('LOCAL') === '1',
     dev,
     say: console.log,
   }

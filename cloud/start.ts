@@ -7,6 +7,7 @@ import { type Bus, memoryBus } from './engines/bus.ts'
 import { type Db, DbError } from './engines/db.ts'
 import { folderMail, smtpMail } from './engines/mail.ts'
 import { dropUnfinished, folderObjects, type Objects } from './engines/objects.ts'
+import { openOutside } from './engines/outside.ts'
 import { openPostgres } from './engines/postgres.ts'
 import { postgresBus } from './engines/postgres-bus.ts'
 import { openProvider } from './engines/provider.ts'
@@ -58,6 +59,7 @@ export async function startService(settings: Settings): Promise<Running> {
       nodes,
       passing: noPassing,
       mail: settings.smtp ? smtpMail(settings.smtp) : folderMail(join(settings.data, 'mail'), settings.say),
+      outside: openOutside(settings),
       provider: settings.oidc ? openProvider(settings.oidc) : null,
       vault,
       line: roomLine(),

@@ -1,4 +1,3 @@
-import { resolveTxt } from 'node:dns/promises'
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
@@ -257,9 +256,9 @@ export const registerAdministration: Group = (serve, service) => {
       // only names that the organisation added are looked up
       const { domains } = await partOf(db, org, 'identity')
       const isAdded = domains.some(({ domain }) => domain === name)
-      const records = isAdded ? await resolveTxt(name).catch(() => []) : []
+      const records = isAdded ? await service.outside.records(name) : []
       return (desk) => {
-        Object.assign(desk.org.identity, { taken, dns: { [name]: records.map((parts) => parts.join('')) } })
+        Object.assign(desk.org.identity, { taken, dns: { [name]: records } })
       }
     },
   )

@@ -86,6 +86,8 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
     oidc: null,
     web: null,
     ice: [],
+    dns: [],
+    local: false,
     dev: true,
     say: (line) => line.includes('failed:') && console.error(line),
     ...settings,

@@ -1,8 +1,8 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, test, vi } from 'vitest'
+import { isLocalHost } from '../../shared/cloud/addresses.ts'
 import { type LinkTitleOptions, linkTitle, type Resolver } from './link-title.ts'
-import { isLocalHost } from './local.ts'
 import { decode, readHead, titleOf } from './title.ts'
 
 test('hosts of this machine and its network', () => {

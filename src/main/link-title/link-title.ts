@@ -3,7 +3,7 @@ import * as http from 'node:http'
 import * as https from 'node:https'
 import { isIP } from 'node:net'
 import { Readable } from 'node:stream'
-import { isLocalHost } from './local.ts'
+import { isLocalHost } from '../../shared/cloud/addresses.ts'
 import { decode, readHead, titleOf } from './title.ts'
 
 const LINK_TITLE_TIMEOUT_MS = 5000

@@ -7,7 +7,7 @@ import {
   type Resolver,
   systemResolver,
 } from '../link-title/link-title.ts'
-import { isLocalHost } from '../link-title/local.ts'
+import { isLocalHost } from '../../shared/cloud/addresses.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS']
 /** What a browser keeps a page from setting. */

@@ -95,3 +95,37 @@ export function ipInCidr(ip: string, cidr: string): boolean {
   const prefix = length === undefined ? range.length * 8 : Number(length)
   return range.every((byte, at) => ((byte ^ (address[at] ?? 0)) & maskOf(prefix, at)) === 0)
 }
+
+const LOCAL = [
+  '0.0.0.0/8',
+  '10.0.0.0/8',
+  '100.64.0.0/10',
+  '127.0.0.0/8',
+  '169.254.0.0/16',
+  '172.16.0.0/12',
+  '192.168.0.0/16',
+  '::/127',
+  'fc00::/7',
+  'fe80::/10',
+  '::ffff:0:0/96',
+]
+
+/** Whether a name or an address means this machine or its own network. */
+export function isLocalHost(hostname: string): boolean {
+  const [host = ''] = hostname
+    .replace(/^\[|\]$/g, '')
+    .toLowerCase()
+    .split('%', 1)
+  const bytes = parseIp(host)
+  if (!bytes) return /(^|\.)localhost\.?$|\.local\.?$/.test(host)
+  const inside = addressInside(bytes)
+  return LOCAL.some((range) => ipInCidr(host, range)) || (inside !== null && isLocalHost(inside.join('.')))
+}
+
+/** Gateways lead some IPv6 addresses to the IPv4 address written in them. */
+function addressInside(bytes: IpBytes): IpBytes | null {
+  if (bytes.length === 4) return null
+  if (bytes[0] === 0x20 && bytes[1] === 0x02) return bytes.slice(2, 6)
+  const isGateway = [0, 0x64, 0xff, 0x9b].every((byte, at) => bytes[at] === byte)
+  return isGateway ? bytes.slice(12) : null
+}

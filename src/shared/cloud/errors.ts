@@ -71,6 +71,8 @@ export interface RefusalBody {
   gate?: { kind: string; orgId: string; [field: string]: unknown }
   /** domain_unverified: the records that were found. */
   found?: string[]
+  /** A network range whose test isn't over: when it is; null while none runs. */
+  enforceableAt?: number | null
   /** rate_limited: seconds. */
   retryAfter?: number
 }

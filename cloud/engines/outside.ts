@@ -1,0 +1,98 @@
+import { lookup, Resolver } from 'node:dns/promises'
+import { request as plainRequest } from 'node:http'
+import { request } from 'node:https'
+import { isIP } from 'node:net'
+import { isLocalHost } from '../../src/shared/cloud/addresses.ts'
+
+/** What the service reaches on somebody's word: pages that they name, and what the name servers say of a domain. */
+export interface Outside {
+  /** Asks an address that somebody typed. Fails for addresses of this network, and after 10 seconds. */
+  call(address: string, asked?: Asked): Promise<{ status: number; text: string }>
+  /** The TXT records of a domain; none where nobody knows it. */
+  records(domain: string): Promise<string[]>
+}
+
+export interface Asked {
+  method?: 'GET' | 'POST'
+  headers?: Record<string, string>
+  body?: string
+}
+
+export interface OutsideSettings {
+  /** Addresses of this network too, and without encryption. */
+  local: boolean
+  /** Name servers to ask instead of the machine's own. */
+  dns: string[]
+}
+
+const PATIENCE = 10_000
+const LONGEST = 1024 * 1024
+
+/** Why an address isn't called, as people read it. */
+export class OutsideError extends Error {}
+
+export function openOutside({ local, dns }: OutsideSettings): Outside {
+  /** The address to connect to. None when any of a name's addresses is local: the next look-up might give that one. */
+  async function addressOf(hostname: string) {
+    const host = hostname.replace(/^\[|\]$/g, '')
+    const family = isIP(host)
+    const addresses = family
+      ? [{ address: host, family }]
+      : await lookup(host, { all: true }).catch(() => {
+          throw new OutsideError(`Nobody knows ${host}`)
+        })
+    if (!local && [host, ...addresses.map(({ address }) => address)].some(isLocalHost))
+      throw new OutsideError('That address isn’t on the public internet')
+    return addresses[0]
+  }
+
+  return {
+    async call(address, { method = 'GET', headers, body } = {}) {
+      const url = URL.canParse(address) ? new URL(address) : null
+      if (!url || !(url.protocol === 'https:' || (local && url.protocol === 'http:')))
+        throw new OutsideError('The address must start with https://')
+      const pinned = await addressOf(url.hostname)
+      const signal = AbortSignal.timeout(PATIENCE)
+      const options = {
+        method,
+        headers: { ...headers, ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }) },
+        signal,
+        agent: false,
+        // connects to the address that was tested, whatever the name means by now
+        lookup: (_: string, { all }: { all?: boolean }, answer: (...given: never[]) => void) =>
+          (answer as (...given: unknown[]) => void)(
+            null,
+            ...(all ? [[pinned]] : [pinned.address, pinned.family]),
+          ),
+      }
+      return new Promise((resolve, reject) => {
+        const fail = () => reject(new OutsideError(`${url.host} didn’t answer`))
+        const send = url.protocol === 'https:' ? request : plainRequest
+        const sent = send(url, options as never, (answer) => {
+          const chunks: Buffer[] = []
+          let size = 0
+          answer.on('data', (chunk: Buffer) => {
+            size += chunk.length
+            chunks.push(chunk)
+            if (size <= LONGEST) return
+            reject(new OutsideError(`${url.host} sent too much`))
+            sent.destroy()
+          })
+          answer.on('error', fail)
+          answer.on('end', () =>
+            resolve({ status: answer.statusCode ?? 502, text: Buffer.concat(chunks).toString() }),
+          )
+        })
+        sent.on('error', fail)
+        sent.end(body)
+      })
+    },
+
+    async records(domain) {
+      const resolver = new Resolver({ timeout: 3000, tries: 2 })
+      if (dns.length > 0) resolver.setServers(dns)
+      const found = await resolver.resolveTxt(domain).catch(() => [])
+      return found.map((parts) => parts.join(''))
+    },
+  }
+}
