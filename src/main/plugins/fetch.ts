@@ -1,3 +1,4 @@
+import { isLocalHost } from '../../shared/cloud/addresses.ts'
 import type { FetchAnswer } from '../../shared/plugins/calls.ts'
 import { domainsAllow, domainsName, refusedText } from '../../shared/plugins/domains.ts'
 import {
@@ -7,7 +8,6 @@ import {
   type Resolver,
   systemResolver,
 } from '../link-title/link-title.ts'
-import { isLocalHost } from '../../shared/cloud/addresses.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS']
 /** What a browser keeps a page from setting. */
