@@ -160,14 +160,31 @@ it('keeps content from people who haven’t met its rules, in open rooms too', a
   })
   expect(await revs()).not.toEqual(before)
   const { id } = policy.json.policy
-  expect((await open('viewer')).json).toMatchObject({
-    code: 'policy_required',
-    gate: { kind: 'policy', orgId: org, policies: [{ id, title: 'Care', text: 'Be careful.' }] },
-  })
+  const gate = { kind: 'policy', orgId: org, policies: [{ id, title: 'Care', text: 'Be careful.' }] }
+  expect((await open('viewer')).json).toMatchObject({ code: 'policy_required', gate })
+  // nor do they read its lists, or put anything into it
+  const inTeam = { params: { team: team.json.team.id } }
+  const body = { key: `file-${'z'.repeat(22)}`, name: 'Mine', orgId: org, projectId: project }
+  const lists = async () => {
+    const answers = await Promise.all([
+      cloud.call('viewer', 'GET /orgs/:org/teams', { params }),
+      cloud.call('viewer', 'GET /orgs/:org/search', { params, query: { text: 'p' } }),
+      cloud.call('viewer', 'GET /orgs/:org/groups', { params }),
+      cloud.call('viewer', 'GET /teams/:team/page', inTeam),
+      cloud.call('viewer', 'GET /projects/:project/files', { params: { project } }),
+      cloud.call('viewer', 'POST /files', { body }),
+    ])
+    return [...new Set(answers.map(({ json }) => json.code))]
+  }
+  expect(await lists()).toEqual(['policy_required'])
+  const record = async (who: Person) => (await cloud.call(who, 'GET /orgs/:org', { params })).json.org
+  expect(await record('viewer')).toMatchObject({ name: 'Studio', gate })
   expect((await open('stranger')).json.code).toBe('not_found')
   const agree = { params: { org, policy: id } }
   await cloud.call('viewer', 'POST /orgs/:org/policies/:policy/acknowledge', agree)
   expect((await open('viewer')).json.role).toBe('editor')
+  expect(await lists()).toEqual([undefined])
+  expect((await record('viewer')).gate).toBeNull()
 
   // a seat that can't edit, an address from elsewhere
   await cloud.call('owner', 'PATCH /orgs/:org/admin/people', {

@@ -5,6 +5,7 @@ import { addEvent, noteVisit } from '../files/activity.ts'
 import { draftOf, fileInfo } from '../files/records.ts'
 import { registerFile } from '../files/register.ts'
 import { tellListed, tellPlaced } from '../orgs/files.ts'
+import { passGates } from '../orgs/gates.ts'
 import { Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
@@ -12,7 +13,8 @@ import type { Group } from './serve.ts'
 export const registerFiles: Group = (serve, service) => {
   const { db } = service
 
-  serve('POST /files', async ({ body, caller }) => {
+  serve('POST /files', async ({ body, caller, ip }) => {
+    if (body.orgId) await passGates(service, db, body.orgId, { id: caller.user.id, ip })
     const file = await registerFile(service, caller, body)
     if (body.orgId) await tellPlaced(service, body.key, body.orgId, [body.projectId ?? null])
     return { file }

@@ -3,6 +3,7 @@ import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgGroup, SeatRequest } from '../../src/shared/cloud/orgs/records.ts'
 import { iconMime } from '../../src/shared/store/icons.ts'
 import { one } from '../engines/db.ts'
+import { passGates } from '../orgs/gates.ts'
 import { type By, orgInfo, orgOf, tellOrg } from '../orgs/orgs.ts'
 import { note, withRules } from '../orgs/rules.ts'
 import { teamOf, teamRecord } from '../orgs/teams.ts'
@@ -46,6 +47,8 @@ export const registerOrgPeople: Group = (serve, service) => {
 
   serve('GET /orgs/:org/groups', async (call) => {
     const org = await orgOf(db, call.caller, call.params.org, 'member')
+    // the console lists them, where admins change the rules that stand before the rest
+    if (org.role !== 'admin') await passGates(service, db, org.id, { id: call.caller.user.id, ip: call.ip })
     const groups = await ruled(call, org.id, 'member', ({ orgs }) => orgs.groups(org.id))
     return { groups: groups.map((group) => ({ ...group, canManage: org.role === 'admin' })) }
   })

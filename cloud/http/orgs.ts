@@ -3,6 +3,7 @@ import { t as text } from '../../src/shared/i18n/index.ts'
 import { raiseOrg, tellRights } from '../access/revs.ts'
 import { exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
 import { one } from '../engines/db.ts'
+import { gateBefore } from '../orgs/gates.ts'
 import { importShared } from '../orgs/import-shared.ts'
 import { iconUrl, type Org, orgInfo, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { dropPerson, note, peopleOf } from '../orgs/rules.ts'
@@ -50,9 +51,11 @@ export const registerOrgs: Group = (serve, service) => {
     return { org: await orgInfo(db, org, user.id) }
   })
 
-  serve('GET /orgs/:org', async ({ caller, params }) => ({
-    org: await orgInfo(db, await orgOf(db, caller, params.org), caller.user.id),
-  }))
+  serve('GET /orgs/:org', async ({ caller, params, ip }) => {
+    const { user } = caller
+    const org = await orgInfo(db, await orgOf(db, caller, params.org), user.id)
+    return { org: { ...org, gate: await gateBefore(service, org.id, { id: user.id, ip }) } }
+  })
 
   serve('PATCH /orgs/:org', async (call) => {
     const org = await orgOf(db, call.caller, call.params.org, 'admin')

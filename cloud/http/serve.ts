@@ -16,6 +16,7 @@ import { type Access, accessOf, peopleKeyOf } from '../access/access.ts'
 import { type Caller, callerOf } from '../accounts/sessions.ts'
 import { callerOfToken } from '../accounts/tokens.ts'
 import { counted } from '../engines/objects.ts'
+import { passGatesTo } from '../orgs/gates.ts'
 import { forbidden, notFound, Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { isOwnAddress, isPrivate } from '../settings.ts'
@@ -106,6 +107,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       const caller = route.who === 'anybody' ? null : await callerFor(service, route, token)
       const params = request.params as Record<string, string>
       checkParams(params)
+      if (caller && !route.beforeGates) await passGatesTo(service, params, { id: caller.user.id, ip })
       if (route.ofMain) params.key = await peopleKeyOf(service.db, params.key)
       const answer = async () => {
         // judged inside the room's line: rights may have changed while the call waited for its turn

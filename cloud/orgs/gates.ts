@@ -1,6 +1,7 @@
 import { ipInCidr } from '../../src/shared/cloud/addresses.ts'
 import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPolicy } from '../../src/shared/cloud/orgs/identity-records.ts'
+import type { OrgInfo } from '../../src/shared/cloud/orgs/records.ts'
 import { type Db, one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -32,6 +33,40 @@ interface Standing {
   role: 'admin' | 'member' | 'guest' | null
   expires_at: number | null
   two_factor: string | null
+}
+
+const OF_TEAM = 'SELECT org_id FROM teams WHERE id = $1'
+const OF_FOLDER = 'SELECT t.org_id FROM folders f JOIN teams t ON t.id = f.team_id WHERE f.id = $1'
+
+/** The same for a call, by the organisation, team or folder in its address. */
+export async function passGatesTo(
+  service: Service,
+  { org, team, project }: { org?: string; team?: string; project?: string },
+  person: { id: string; ip?: string },
+): Promise<void> {
+  const { db } = service
+  const inside = team ?? project
+  const found =
+    org === undefined && inside !== undefined
+      ? await one(db.all<{ org_id: string }>(team ? OF_TEAM : OF_FOLDER, [inside]))
+      : undefined
+  const orgId = org ?? found?.org_id
+  if (orgId !== undefined) await passGates(service, db, orgId, person)
+}
+
+/** What stands before an organisation for somebody, as its record tells them; null for nothing. */
+export async function gateBefore(
+  service: Service,
+  orgId: string,
+  person: { id: string; ip?: string },
+): Promise<OrgInfo['gate']> {
+  try {
+    await passGates(service, service.db, orgId, person)
+    return null
+  } catch (error) {
+    if (error instanceof Refusal && error.detail.gate) return error.detail.gate as OrgInfo['gate']
+    throw error
+  }
 }
 
 /** Refuses whoever hasn't met an organisation's rules. Where `ip` isn't known, the person was let in from it before. */

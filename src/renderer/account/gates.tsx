@@ -13,12 +13,16 @@ export interface GatePolicy {
 
 /** What the service says stands in the way. */
 export type AccessGate =
-  { kind: 'two_factor' } | { kind: 'ip'; ip?: string } | { kind: 'policy'; policies: GatePolicy[] }
+  | { kind: 'two_factor' }
+  | { kind: 'ip'; ip?: string }
+  | { kind: 'policy'; policies: GatePolicy[] }
+  /** Their access as a guest ended. */
+  | { kind: 'guest' }
 
 /** A gate as it came from elsewhere; null for one that this build doesn't know. */
 export function readGate(value: unknown): AccessGate | null {
   const gate = value as Partial<Record<'kind' | 'ip' | 'policies', unknown>> | null | undefined
-  if (gate?.kind === 'two_factor') return { kind: 'two_factor' }
+  if (gate?.kind === 'two_factor' || gate?.kind === 'guest') return { kind: gate.kind }
   if (gate?.kind === 'ip') return { kind: 'ip', ...(typeof gate.ip === 'string' && { ip: gate.ip }) }
   if (gate?.kind === 'policy' && Array.isArray(gate.policies))
     return { kind: 'policy', policies: gate.policies as GatePolicy[] }
@@ -50,6 +54,20 @@ export function IpBlocked({ orgName, ip }: { orgName: string; ip?: string }) {
         icon="24.globe"
         title={t('{org} only allows access from approved networks.', { org: orgName })}
         body={ip ? `${body} ${t('Your IP address: {ip}', { ip })}` : body}
+      />
+    </div>
+  )
+}
+
+export function GuestEnded({ orgName }: { orgName: string }) {
+  const t = useT()
+  return (
+    <div data-gate="guest" className="gate">
+      <EmptyState
+        size="page"
+        icon="24.lock.small"
+        title={t('Your guest access to {org} has ended.', { org: orgName })}
+        body={t('Whoever invited you can ask an admin to extend it.')}
       />
     </div>
   )

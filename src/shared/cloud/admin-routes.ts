@@ -105,7 +105,7 @@ const LogFilters = Type.Partial(
   }),
 )
 const Approve = Type.Object({ approve: Flag })
-const account = { who: 'account' } as const
+const account = { who: 'account', beforeGates: true } as const
 
 /** What an organisation's admins see and settle. Below `admin/` every call is theirs alone. */
 export const adminRoutes = {

@@ -95,7 +95,8 @@ export const orgRoutes = {
     body: Type.Object({ name: Name, importSharedFiles: Type.Optional(Type.Boolean()) }),
     answer: OneOrg,
   },
-  'GET /orgs/:org': { who: 'account', answer: OneOrg },
+  /** Also tells what stands before the rest of it. */
+  'GET /orgs/:org': { who: 'account', beforeGates: true, answer: OneOrg },
   /** Admins. */
   'PATCH /orgs/:org': { who: 'account', body: Type.Object({ name: Name }), answer: OneOrg },
   /** Admins, who type the organisation's name. */
@@ -105,7 +106,7 @@ export const orgRoutes = {
     answer: Nothing,
   },
   /** Leaves it. The last admin stays. */
-  'DELETE /orgs/:org/me': { who: 'account', answer: Nothing },
+  'DELETE /orgs/:org/me': { who: 'account', beforeGates: true, answer: Nothing },
   /** Members. */
   'GET /orgs/:org/people': {
     who: 'account',

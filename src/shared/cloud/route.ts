@@ -16,6 +16,8 @@ export interface Route {
   answer: TSchema | 'bytes' | 'page'
   /** Needs an account, though guests may see the file. */
   account?: true
+  /** Answers people of an organisation who haven't met its rules yet: it is how they do, or how an admin changes them. */
+  beforeGates?: true
   /** Answers those who lack the link's password too. */
   withoutPass?: true
   /** For programs: takes an account's token with this scope instead of a session. */

@@ -1,4 +1,4 @@
-import { type AccessGate, IpBlocked, TwoFactorRequired } from '../../account/gates.tsx'
+import { type AccessGate, GuestEnded, IpBlocked, TwoFactorRequired } from '../../account/gates.tsx'
 import { PolicyGate } from '../../account/PolicyGate.tsx'
 import { useT } from '../../design/index.ts'
 import { openSettings } from '../../settings/state.ts'
@@ -12,6 +12,7 @@ export function OrgGate({ gate, onMet }: { gate: AccessGate; onMet: () => void }
   if (gate.kind === 'two_factor')
     return <TwoFactorRequired orgName={orgName} onSetUp={() => openSettings('security')} />
   if (gate.kind === 'ip') return <IpBlocked orgName={orgName} ip={gate.ip} />
+  if (gate.kind === 'guest') return <GuestEnded orgName={orgName} />
   return (
     <PolicyGate
       title={t('Agree to {org}’s policies to go on.', { org: orgName })}

@@ -1,6 +1,5 @@
 import { lazy, Suspense, useEffect, useMemo, useState } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
-import { isStoreError } from '../../../shared/store/index.ts'
 import { readGate } from '../../account/gates.tsx'
 import { useAccount } from '../../account/use-account.ts'
 import {
@@ -9,6 +8,7 @@ import {
   ScrollArea,
   SidebarHeader,
   SidebarItem,
+  useNow,
   useT,
 } from '../../design/index.ts'
 import { useBrowser, useBrowserState } from '../browser.ts'
@@ -66,9 +66,10 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
     }
   }, [browser, view])
 
-  const gate = isStoreError(live.error)
-    ? readGate((live.error.detail as { gate?: unknown } | undefined)?.gate)
-    : null
+  const now = useNow()
+  // an end comes by itself: nobody tells of it
+  const isOver = info?.guestExpiresAt != null && info.guestExpiresAt <= now
+  const gate = readGate(info?.gate) ?? (isOver ? ({ kind: 'guest' } as const) : null)
   if (place.kind === 'admin' && info)
     return (
       <Suspense>
@@ -108,9 +109,11 @@ function OrgSidebar({ teamName }: { teamName: string }) {
   const { browser, orgId, info, isAdmin, ask } = useOrg()
   const place = useBrowserState(({ location }) => location)
   const { teams } = browser.backend.org
+  const gate = info?.gate?.kind
   const { data: mine } = useOrgData(
     browser.backend,
-    `mine:${orgId}`,
+    // with a rule met, what it kept back is there
+    `mine:${orgId}:${gate ?? ''}`,
     () => teams.list(orgId, 'mine'),
     ({ type }) => type !== 'teams.changed' && type !== 'orgs.changed',
   )
@@ -150,7 +153,7 @@ function OrgSidebar({ teamName }: { teamName: string }) {
             <SidebarHeader
               title={t('Your teams')}
               action={
-                isGuest ? undefined : (
+                isGuest || gate ? undefined : (
                   <IconButton
                     icon="24.plus.small"
                     label={t('New team')}

@@ -98,6 +98,8 @@ export interface OrgInfo {
   governancePlus?: boolean
   /** When the person's own access as a guest ends. */
   guestExpiresAt?: number | null
+  /** What the person has to meet before they reach anything else of it. */
+  gate?: { kind: string; orgId: string; [field: string]: unknown } | null
 }
 
 export interface TeamMe {

@@ -173,6 +173,9 @@ export const organizations: Catalogue = {
     'Onaylı bir ağa geç veya başka bir hesapla oturum aç.',
   'Your IP address: {ip}': 'IP adresin: {ip}',
   'Switch to your work account': 'İş hesabına geç',
+  'Your guest access to {org} has ended.': '{org} konuk erişimin sona erdi.',
+  'Whoever invited you can ask an admin to extend it.':
+    'Seni davet eden, bir yöneticiden uzatmasını isteyebilir.',
   'Your guest access to {org} ends today.': '{org} konuk erişimin bugün bitiyor.',
   'Your guest access to {org} ends in 1 day.': '{org} konuk erişimin 1 gün içinde bitiyor.',
   'Your guest access to {org} ends in {n} days.': '{org} konuk erişimin {n} gün içinde bitiyor.',

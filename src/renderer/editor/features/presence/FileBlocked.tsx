@@ -1,7 +1,13 @@
 import { useEffect, useState } from 'react'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { accountBridge } from '../../../account/api.ts'
-import { IpBlocked, NetworkRestricted, readGate, TwoFactorRequired } from '../../../account/gates.tsx'
+import {
+  GuestEnded,
+  IpBlocked,
+  NetworkRestricted,
+  readGate,
+  TwoFactorRequired,
+} from '../../../account/gates.tsx'
 import { PolicyGate } from '../../../account/PolicyGate.tsx'
 import { EmptyState, useT } from '../../../design/index.ts'
 import { openSettings } from '../../../settings/state.ts'
@@ -38,6 +44,8 @@ export function FileBlocked({ code, gate: given }: { code: string; gate?: unknow
       return <TwoFactorRequired orgName={orgName} onSetUp={() => openSettings('security')} />
     case 'ip':
       return <IpBlocked orgName={orgName} ip={gate.ip} />
+    case 'guest':
+      return <GuestEnded orgName={orgName} />
     case 'policy':
       return (
         <PolicyGate
