@@ -526,3 +526,35 @@ CREATE TABLE preview_files (
   PRIMARY KEY (preview_id, name)
 );
 CREATE INDEX preview_files_object ON preview_files (object);
+
+-- Private plugins --------------------------------------------------------------------------------------------
+
+CREATE TABLE plugins (
+  id TEXT PRIMARY KEY,
+  org_id TEXT NOT NULL,
+  user_id TEXT NOT NULL,             -- who published the current version
+  version BIGINT NOT NULL DEFAULT 0, -- 0 until the first is committed
+  created_at BIGINT NOT NULL,
+  updated_at BIGINT NOT NULL
+);
+CREATE INDEX plugins_org ON plugins (org_id);
+
+CREATE TABLE plugin_versions (
+  plugin_id TEXT NOT NULL,
+  version BIGINT NOT NULL,
+  user_id TEXT NOT NULL,
+  record TEXT NOT NULL,              -- JSON: kind, name, description, manifest
+  created_at BIGINT NOT NULL,
+  PRIMARY KEY (plugin_id, version)
+);
+
+CREATE TABLE plugin_parts (
+  plugin_id TEXT NOT NULL,
+  version BIGINT NOT NULL,
+  name TEXT NOT NULL,                -- "code", "ui", "ui:key"
+  sha1 TEXT NOT NULL,
+  size BIGINT NOT NULL,
+  object TEXT,                       -- null until it is here
+  PRIMARY KEY (plugin_id, version, name)
+);
+CREATE INDEX plugin_parts_object ON plugin_parts (object);

@@ -26,6 +26,7 @@ export async function usageOf(db: Db, userId: string) {
     bases: number
     previews: number
     shown: number
+    plugins: number
   }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
        ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
@@ -34,11 +35,19 @@ export async function usageOf(db: Db, userId: string) {
        ${sum('versions', `room IN (${own})`)} AS versions,
        ${sum('branch_bases', `branch IN (${own})`)} AS bases,
        (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
-       ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown`,
+       ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
+       ${sum('plugin_parts', 'plugin_id IN (SELECT id FROM plugins WHERE user_id = $1)')} AS plugins`,
     [userId],
   )
   return {
-    storageBytes: usage.blobs + usage.documents + usage.changes + usage.versions + usage.bases + usage.shown,
+    storageBytes:
+      usage.blobs +
+      usage.documents +
+      usage.changes +
+      usage.versions +
+      usage.bases +
+      usage.shown +
+      usage.plugins,
     sharedFiles: usage.files,
     previews: usage.previews,
   }

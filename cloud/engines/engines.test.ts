@@ -113,6 +113,9 @@ inFolder('brings an older database up to date', async () => {
     'branch_bases',
     'previews',
     'preview_files',
+    'plugins',
+    'plugin_versions',
+    'plugin_parts',
   ])
     await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')

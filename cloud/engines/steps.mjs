@@ -206,4 +206,31 @@ export const steps = [
      PRIMARY KEY (file_key, user_id)
    );`,
   `ALTER TABLE nodes ADD COLUMN key_name TEXT NOT NULL DEFAULT ''`,
+  `CREATE TABLE plugins (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     version BIGINT NOT NULL DEFAULT 0,
+     created_at BIGINT NOT NULL,
+     updated_at BIGINT NOT NULL
+   );
+   CREATE INDEX plugins_org ON plugins (org_id);
+   CREATE TABLE plugin_versions (
+     plugin_id TEXT NOT NULL,
+     version BIGINT NOT NULL,
+     user_id TEXT NOT NULL,
+     record TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     PRIMARY KEY (plugin_id, version)
+   );
+   CREATE TABLE plugin_parts (
+     plugin_id TEXT NOT NULL,
+     version BIGINT NOT NULL,
+     name TEXT NOT NULL,
+     sha1 TEXT NOT NULL,
+     size BIGINT NOT NULL,
+     object TEXT,
+     PRIMARY KEY (plugin_id, version, name)
+   );
+   CREATE INDEX plugin_parts_object ON plugin_parts (object);`,
 ]

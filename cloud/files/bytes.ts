@@ -93,7 +93,14 @@ export async function keep(
       // lost or damaged on the disk: what just came takes its place everywhere
       if (known && !same) {
         await t.all("UPDATE objects SET sha256 = '' WHERE id = $1", [known.id])
-        for (const table of ['file_blobs', 'snapshots', 'versions', 'branch_bases', 'preview_files'])
+        for (const table of [
+          'file_blobs',
+          'snapshots',
+          'versions',
+          'branch_bases',
+          'preview_files',
+          'plugin_parts',
+        ])
           await t.all(`UPDATE ${table} SET object = $1 WHERE object = $2`, [id, known.id])
       }
       if (!same) await t.all('UPDATE objects SET sha256 = $1 WHERE id = $2', [sha256, id])

@@ -43,6 +43,10 @@ const BODIES: { [R in RouteName]?: Sent<R>['body'] } = {
   'PATCH /orgs/:org/admin/policies/:id': { enabled: true },
   'PUT /orgs/:org/admin/guests/expiration': { userIds: ['x'], expiresAt: null },
   'PUT /orgs/:org/admin/key-management': { source: 'managed' },
+  'POST /orgs/:org/admin/plugins/approvals': {
+    ...{ pluginId: 'x', kind: 'plugin', name: 'x', scope: { type: 'org' } },
+  },
+  'POST /orgs/:org/admin/plugins/requests/:id': { approve: true },
 }
 
 it('opens administration to admins alone', async () => {

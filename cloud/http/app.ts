@@ -22,6 +22,7 @@ import { registerOrgs } from './orgs.ts'
 import { notice } from './page.ts'
 import { registerPages } from './pages.ts'
 import { registerPeople } from './people.ts'
+import { registerPlugins } from './plugins.ts'
 import { registerPreviews } from './previews.ts'
 import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
@@ -60,6 +61,7 @@ const GROUPS: Group[] = [
   registerAdministration,
   registerRest,
   registerPreviews,
+  registerPlugins,
   registerPages,
 ]
 

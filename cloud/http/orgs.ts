@@ -6,6 +6,7 @@ import { one } from '../engines/db.ts'
 import { gateBefore } from '../orgs/gates.ts'
 import { importShared } from '../orgs/import-shared.ts'
 import { iconUrl, type Org, orgInfo, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { dropPlugins } from '../orgs/plugins.ts'
 import { dropPerson, note, peopleOf } from '../orgs/rules.ts'
 import { Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
@@ -77,6 +78,7 @@ export const registerOrgs: Group = (serve, service) => {
       await t.all('UPDATE orgs SET deleted_at = $2 WHERE id = $1', [org.id, service.now()])
       // nobody's work goes with it: files become their owners' drafts again
       await t.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE org_id = $1', [org.id])
+      await dropPlugins(t, 'org_id', org.id)
       return scopes
     })
     for (const scope of scopes) tellRights(service, scope)

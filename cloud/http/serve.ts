@@ -216,6 +216,9 @@ function checker(shape: TSchema) {
   }
 }
 
+/** Their routes look them up as they are. */
+const FREE_NAMES: ReadonlySet<string> = new Set(['email', 'name', 'principal', 'node', 'part'])
+
 function checkParams(params: Record<string, string>) {
   for (const [name, value] of Object.entries(params)) {
     const right =
@@ -223,7 +226,7 @@ function checkParams(params: Record<string, string>) {
         ? isRoomKey(value)
         : name === 'sha1'
           ? SHA1.test(value)
-          : name === 'email' || name === 'name' || name === 'principal' || name === 'node' || isId(value)
+          : FREE_NAMES.has(name) || isId(value)
     if (!right) throw notFound()
   }
 }

@@ -1,5 +1,6 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { dropPreviews } from '../files/previews.ts'
+import { dropUnfinished } from '../orgs/plugins.ts'
 import type { Service } from '../service.ts'
 
 const HOUR = 60 * 60 * 1000
@@ -44,6 +45,8 @@ export async function sweep(service: Service): Promise<void> {
 
   const over = await db.all<{ id: string }>('SELECT id FROM previews WHERE expires_at <= $1', [now])
   for (const { id } of over) await db.tx((t) => dropPreviews(t, 'id', id))
+
+  await dropUnfinished(db, now - LIFETIMES.upload)
 
   // a file's history goes last: while there is some, there may be more
   const files = await db.all<{ key: string }>(
@@ -91,6 +94,7 @@ async function dropLoose({ db, objects }: Service, before: number) {
       `UPDATE objects SET sha256 = '' WHERE id > $1 AND id <= $2 AND at <= $3
          AND NOT EXISTS (SELECT 1 FROM file_blobs b WHERE b.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM preview_files p WHERE p.object = objects.id)
+         AND NOT EXISTS (SELECT 1 FROM plugin_parts p WHERE p.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM branch_bases b WHERE b.object = objects.id) RETURNING id`,

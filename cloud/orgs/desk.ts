@@ -20,6 +20,8 @@ const PARTS = [
   'identity',
   'governance',
   'planTokens',
+  'approvals',
+  'pluginRequests',
 ] as const
 type Part = (typeof PARTS)[number]
 
@@ -34,6 +36,8 @@ const firstParts = (): Pick<OrgState, Part> => ({
   guestRequests: [],
   groups: [],
   planTokens: [],
+  approvals: [],
+  pluginRequests: [],
   identity: {
     idp: null,
     scimToken: null,
@@ -110,8 +114,6 @@ export async function readDesk(
       unassigned: [],
       libraries: [],
       librarySettings: {},
-      approvals: [],
-      pluginRequests: [],
       privatePlugins: [],
       ...parts,
     },

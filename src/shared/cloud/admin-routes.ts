@@ -106,6 +106,8 @@ const LogFilters = Type.Partial(
 )
 const Approve = Type.Object({ approve: Flag })
 const account = { who: 'account', beforeGates: true } as const
+export const Extension = OneOf('plugin', 'widget')
+export const OfKind = Type.Partial(Type.Object({ kind: Extension }))
 
 /** What an organisation's admins see and settle. Below `admin/` every call is theirs alone. */
 export const adminRoutes = {
@@ -294,6 +296,40 @@ export const adminRoutes = {
   },
   'POST /orgs/:org/admin/key-management/encrypt-next': { ...account, answer: Whole },
   'GET /orgs/:org/admin/developer-logs': { ...account, query: LogFilters, answer: Said('meta') },
+
+  /** Admins of a workspace too, for it alone. */
+  'GET /orgs/:org/admin/plugins': {
+    ...account,
+    query: OfKind,
+    answer: Said('approved', 'requests', 'private'),
+  },
+  'POST /orgs/:org/admin/plugins/approvals': {
+    ...account,
+    body: Type.Object({
+      pluginId: Text(200, 1),
+      kind: Extension,
+      name: Text(200, 1),
+      scope: Type.Union([
+        Type.Object({ type: OneOf('org') }),
+        Type.Object({ type: OneOf('workspace'), ids: Ids }),
+      ]),
+    }),
+    answer: Nothing,
+  },
+  'DELETE /orgs/:org/admin/plugins/approvals/:id': {
+    ...account,
+    query: Type.Partial(Type.Object({ kind: Extension, workspace: Id })),
+    answer: Nothing,
+  },
+  'POST /orgs/:org/admin/plugins/requests/:id': {
+    ...account,
+    body: Type.Object({
+      approve: Flag,
+      reason: Type.Optional(Text(1000)),
+      workspaceIds: Type.Optional(Ids),
+    }),
+    answer: Said('request'),
+  },
 } satisfies Record<string, Route>
 
 /** What everybody in an organisation does beside its files. */

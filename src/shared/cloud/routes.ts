@@ -7,6 +7,7 @@ import { fileRoutes } from './file-routes.ts'
 import { handOffRoutes } from './hand-off-routes.ts'
 import { orgRoutes } from './org-routes.ts'
 import { devRoutes, pageRoutes } from './page-routes.ts'
+import { pluginRoutes } from './plugin-routes.ts'
 import { previewRoutes } from './preview-routes.ts'
 import { restRoutes } from './rest-routes.ts'
 import type { Names, Route, ShapeOf } from './route.ts'
@@ -24,6 +25,7 @@ export const ROUTES = {
   ...adminRoutes,
   ...restRoutes,
   ...previewRoutes,
+  ...pluginRoutes,
   ...pageRoutes,
   ...devRoutes,
 }

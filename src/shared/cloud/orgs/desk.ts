@@ -132,6 +132,15 @@ export function refOf(desk: Desk, id: string): PersonRef {
 export const isAdmin = (desk: Desk): boolean =>
   desk.org.people.some(({ id, role }) => id === desk.me && role === 'admin')
 
+/** How far the word of whoever acts goes. */
+export const reachOf = (desk: Desk) => ({
+  orgAdmin: isAdmin(desk),
+  workspaces: new Set(
+    desk.org.workspaces.filter(({ admins }) => admins.some(({ id }) => id === desk.me)).map(({ id }) => id),
+  ),
+  workspaceOf: desk.org.people.find(({ id }) => id === desk.me)?.workspaceId ?? null,
+})
+
 export const orgEntity = ({ org }: Desk): ActivityEntity => ({ type: 'org', id: org.id, name: org.name })
 export const userEntity = ({ id, name, email }: PersonRef): ActivityEntity => ({
   type: 'user',

@@ -1,5 +1,5 @@
 /** Which libraries an organisation, a workspace or a team has at hand, and in which mode. */
-import { type Desk, isAdmin, log, refOf, refuse } from './desk.ts'
+import { type Desk, log, reachOf, refOf, refuse } from './desk.ts'
 import { LIBRARY_EDITOR_TYPES, type LibraryEditorType } from './records.ts'
 import type {
   Library,
@@ -22,13 +22,7 @@ export function newSetting(scope: LibraryScope, scopeName: string): LibrarySetti
 
 export const libraryOperations = (desk: Desk) => {
   const { org } = desk
-  const reach = () => ({
-    orgAdmin: isAdmin(desk),
-    workspaces: new Set(
-      org.workspaces.filter(({ admins }) => admins.some(({ id }) => id === desk.me)).map(({ id }) => id),
-    ),
-    workspaceOf: org.people.find(({ id }) => id === desk.me)?.workspaceId ?? null,
-  })
+  const reach = () => reachOf(desk)
   const teamOf = (id: string) => org.teams.find((team) => team.id === id)
   const rowsOf = (key: string) =>
     Object.entries(org.librarySettings)

@@ -1,6 +1,12 @@
 /** Which plugins and widgets may run, and what members ask for. */
-import { type Desk, log, refuse } from './desk.ts'
-import type { ApprovalScope, ExtensionKind, PluginApproval, PluginRequest } from './shelf-records.ts'
+import { type Desk, log, nextNumber, personOf, reachOf, refuse } from './desk.ts'
+import type {
+  ApprovalScope,
+  ExtensionKind,
+  ExtensionManifest,
+  PluginApproval,
+  PluginRequest,
+} from './shelf-records.ts'
 
 export interface ApprovalInput {
   pluginId: string
@@ -13,18 +19,44 @@ export interface PluginAnswer {
   reason?: string
   workspaceIds?: string[]
 }
+export interface PluginWish {
+  pluginId: string
+  kind: ExtensionKind
+  name: string
+  manifest: ExtensionManifest | null
+  reason: string
+  workspaceId?: string
+}
 
 const placeOf = ({ scope }: PluginApproval) => (scope.type === 'org' ? null : scope.id)
+const REQUESTS = { plugin: 'pluginRequests', widget: 'widgetRequests' } as const
 
 export const pluginOperations = (desk: Desk) => {
   const { org } = desk
+  /** Of the organisation or of a workspace. */
+  function requireAdmin() {
+    const reach = reachOf(desk)
+    if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'only admins can change this')
+    return reach
+  }
+  /** Admins of a workspace decide for it alone; null stands for the whole organisation. */
+  function decidesFor(places: readonly (string | null)[]): void {
+    const { orgAdmin, workspaces } = reachOf(desk)
+    if (!orgAdmin && !places.every((id) => id !== null && workspaces.has(id)))
+      refuse('forbidden', 'only admins can change this')
+  }
+
   function approve({ pluginId, kind, name, scope }: ApprovalInput): void {
     const places = scope.type === 'org' ? [null] : [...new Set(scope.ids)]
+    if (places.length === 0) refuse('invalid', 'Choose a workspace')
+    decidesFor(places)
     for (const id of places)
       if (id !== null && !org.workspaces.some((workspace) => workspace.id === id))
         refuse('not-found', `workspace ${id}`)
     for (const id of places) {
-      if (org.approvals.some((one) => one.pluginId === pluginId && placeOf(one) === id)) continue
+      const isSame = (one: PluginApproval) =>
+        one.pluginId === pluginId && one.kind === kind && placeOf(one) === id
+      if (org.approvals.some(isSame)) continue
       org.approvals.push({
         orgId: org.id,
         pluginId,
@@ -40,21 +72,29 @@ export const pluginOperations = (desk: Desk) => {
   }
 
   return {
-    admin: (_org: string, kind: ExtensionKind) => ({
-      approved: org.approvals.filter((one) => one.kind === kind),
-      requests: org.pluginRequests.filter((one) => one.kind === kind),
-      private: org.privatePlugins.filter((one) => one.kind === kind),
-    }),
+    admin(_org: string, kind: ExtensionKind) {
+      const { orgAdmin, workspaces } = requireAdmin()
+      const isNear = (place: string | null) => orgAdmin || (place !== null && workspaces.has(place))
+      return {
+        approved: org.approvals.filter(
+          (one) => one.kind === kind && (placeOf(one) === null || isNear(placeOf(one))),
+        ),
+        requests: org.pluginRequests.filter((one) => one.kind === kind && isNear(one.workspaceId)),
+        private: org.privatePlugins.filter((one) => one.kind === kind),
+      }
+    },
 
     approve(_org: string, input: ApprovalInput): void {
       if (!input.pluginId) refuse('invalid', 'an approval is {pluginId, kind, name, scope}')
       approve(input)
     },
 
-    unapprove(_org: string, pluginId: string, workspaceId?: string): void {
+    /** Without a kind, whatever has the id. */
+    unapprove(_org: string, pluginId: string, workspaceId?: string, kind?: ExtensionKind): void {
       if (!pluginId || pluginId.length > 200) refuse('invalid', 'bad plugin id')
+      decidesFor([workspaceId ?? null])
       const ends = (one: PluginApproval) =>
-        one.pluginId === pluginId && placeOf(one) === (workspaceId ?? null)
+        one.pluginId === pluginId && placeOf(one) === (workspaceId ?? null) && (!kind || one.kind === kind)
       for (const { kind, name } of org.approvals.filter(ends)) {
         const details = workspaceId ? { workspace_id: workspaceId } : {}
         log(desk, `${kind}_approvelist_remove`, { type: kind, id: pluginId, name }, details)
@@ -63,8 +103,10 @@ export const pluginOperations = (desk: Desk) => {
     },
 
     answer(_org: string, id: string, answer: PluginAnswer): PluginRequest {
+      requireAdmin()
       const request =
         org.pluginRequests.find((one) => one.id === id) ?? refuse('not-found', `plugin request ${id}`)
+      decidesFor([request.workspaceId])
       if (request.state !== 'pending') refuse('conflict', 'This request was already answered')
       const { pluginId, kind, name } = request
       const { workspaceIds: ids } = answer
@@ -76,6 +118,35 @@ export const pluginOperations = (desk: Desk) => {
         declineReason: answer.approve ? '' : (answer.reason ?? ''),
         answeredAt: desk.now(),
       })
+    },
+
+    /** A member asks for a plugin; who asks again meanwhile has asked already. */
+    request(_org: string, { workspaceId, ...wish }: PluginWish): PluginRequest {
+      const { id, email, name, role, workspaceId: own } = personOf(desk, desk.me)
+      if (role === 'guest' || !org.settings[REQUESTS[wish.kind]])
+        refuse('forbidden', "Members can't request plugins here")
+      const known = org.pluginRequests.find(
+        (one) =>
+          one.state === 'pending' &&
+          one.requestedBy.id === id &&
+          one.pluginId === wish.pluginId &&
+          one.kind === wish.kind,
+      )
+      if (known) return known
+      const request: PluginRequest = {
+        id: `pr${nextNumber(desk)}`,
+        orgId: org.id,
+        ...wish,
+        reason: wish.reason.trim(),
+        requestedBy: { id, email, name },
+        workspaceId: org.workspaces.some((one) => one.id === workspaceId) ? (workspaceId ?? null) : own,
+        state: 'pending',
+        declineReason: '',
+        createdAt: desk.now(),
+        answeredAt: null,
+      }
+      org.pluginRequests = [request, ...org.pluginRequests]
+      return request
     },
   }
 }

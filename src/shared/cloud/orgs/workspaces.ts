@@ -187,6 +187,7 @@ export const workspaceOperations = (desk: Desk) => {
       const workspace = workspaceOf(id)
       for (const one of [...org.people, ...org.teams]) if (one.workspaceId === id) one.workspaceId = null
       org.workspaces = org.workspaces.filter((one) => one !== workspace)
+      org.approvals = org.approvals.filter(({ scope }) => scope.type === 'org' || scope.id !== id)
       log(desk, 'workspace_delete', named('workspace', workspace))
     },
 

@@ -1,0 +1,195 @@
+import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import type { ExtensionKind, PluginRequest } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import type { Answer } from '../../src/shared/cloud/routes.ts'
+import { requireRoom } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { ring, tellInbox } from '../comments/tell.ts'
+import { one } from '../engines/db.ts'
+import { discard, keep, receive } from '../files/bytes.ts'
+import { partOf } from '../orgs/desk.ts'
+import { type By, type Org, orgOf } from '../orgs/orgs.ts'
+import { commitVersion, dropPlugins, orgOfPlugin, pluginsOf, startVersion } from '../orgs/plugins.ts'
+import { withRules } from '../orgs/rules.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import type { Group } from './serve.ts'
+
+type Plugins = OrganisationRules['plugins']
+const kindOf = (kind: ExtensionKind | undefined) => kind ?? 'plugin'
+
+/** Plugins that people publish to their organisation, and which ones may run in its files. */
+export const registerPlugins: Group = (serve, service) => {
+  const { db } = service
+
+  async function tell(orgId: string) {
+    const people = await db.all<{ user_id: string }>(
+      'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
+      [orgId],
+    )
+    for (const { user_id: userId } of people) tellInbox(service, { userId, message: { t: 'plugins', orgId } })
+  }
+
+  /** A plugin with the caller's organisation: nobody else finds it. */
+  async function found(caller: Caller, id: string) {
+    const plugin = await orgOfPlugin(db, id)
+    if (!plugin) throw notFound()
+    return { org: await orgOf(db, caller, plugin.org_id, 'member'), version: plugin.version }
+  }
+  async function published(caller: Caller, org: Org, id: string) {
+    const [plugin] = await pluginsOf(db, org, caller.user.id, id)
+    if (!plugin) throw notFound()
+    return plugin
+  }
+
+  serve('GET /orgs/:org/plugins', async ({ caller, params }) => ({
+    plugins: await pluginsOf(db, await orgOf(db, caller, params.org, 'member'), caller.user.id),
+  }))
+  serve('POST /orgs/:org/plugins', ({ caller, params, body }) =>
+    db.tx(async (t) =>
+      startVersion(t, await orgOf(t, caller, params.org, 'member'), caller.user.id, service.now(), body),
+    ),
+  )
+  serve('GET /plugins/:id', async ({ caller, params }) => {
+    const { org } = await found(caller, params.id)
+    return { plugin: await published(caller, org, params.id) }
+  })
+  serve('DELETE /plugins/:id', async ({ caller, params: { id } }) => {
+    const { org } = await found(caller, id)
+    if (!(await published(caller, org, id)).canManage) throw forbidden()
+    await db.tx((t) => dropPlugins(t, 'id', id))
+    await tell(org.id)
+    return {}
+  })
+
+  serve('PUT /plugins/:id/parts/:version/:part', async ({ caller, params, bytes }) => {
+    const { id, part: name } = params
+    const version = Number(params.version)
+    await found(caller, id)
+    const part = await one(
+      db.all<{ sha1: string; size: number }>(
+        `SELECT q.sha1, q.size FROM plugin_parts q
+         JOIN plugin_versions v ON v.plugin_id = q.plugin_id AND v.version = q.version
+         JOIN plugins p ON p.id = q.plugin_id
+         WHERE q.plugin_id = $1 AND q.version = $2 AND q.name = $3 AND v.user_id = $4 AND p.version < q.version`,
+        [id, version || 0, name, caller.user.id],
+      ),
+    )
+    if (!part) throw notFound()
+    await requireRoom(service, db, caller.user.id, 'storage_bytes', bytes.size)
+    const received = await receive(service, bytes)
+    if (received.sha1 !== part.sha1 || received.size !== part.size) {
+      await discard(service, received.id)
+      throw new Refusal('hash_mismatch', 'Those bytes have another hash')
+    }
+    await keep(service, received, (t, object) =>
+      t.all('UPDATE plugin_parts SET object = $4 WHERE plugin_id = $1 AND version = $2 AND name = $3', [
+        id,
+        version,
+        name,
+        object,
+      ]),
+    )
+    return {}
+  })
+  serve('GET /plugins/:id/parts/:version/:part', async ({ caller, params }) => {
+    const { version } = await found(caller, params.id)
+    const asked = Number(params.version) || 0
+    const part = await one(
+      db.all<{ object: string; size: number }>(
+        `SELECT object, size FROM plugin_parts
+         WHERE plugin_id = $1 AND version = $2 AND name = $3 AND object IS NOT NULL`,
+        [params.id, asked, params.part],
+      ),
+    )
+    if (!part || asked > version) throw notFound()
+    return { bytes: await service.objects.get(part.object), size: part.size }
+  })
+  serve('POST /plugins/:id/versions/:version/commit', async ({ caller, params: { id, version } }) => {
+    const { org } = await found(caller, id)
+    await db.tx((t) => commitVersion(t, id, Number(version) || 0, caller.user.id, service.now()))
+    await tell(org.id)
+    return { plugin: await published(caller, org, id) }
+  })
+
+  serve('GET /orgs/:org/plugins/approved', async ({ caller, params, query }) => {
+    const org = await orgOf(db, caller, params.org)
+    const approvals = await partOf(db, org.id, 'approvals')
+    return { approved: approvals.filter(({ kind }) => kind === kindOf(query.kind)) }
+  })
+  serve('GET /orgs/:org/plugins/requests', async ({ caller, params }) => {
+    const org = await orgOf(db, caller, params.org)
+    const requests = await partOf(db, org.id, 'pluginRequests')
+    return { requests: requests.filter(({ requestedBy }) => requestedBy.id === caller.user.id) }
+  })
+
+  /** Runs a rule as one of the organisation's people. */
+  async function ruled<T>(call: By & { params: { org: string } }, run: (plugins: Plugins) => T): Promise<T> {
+    const { caller, params } = call
+    const org = await orgOf(db, caller, params.org, 'member')
+    const privatePlugins = (await pluginsOf(db, org, caller.user.id)) as unknown[]
+    return db.tx((t) =>
+      withRules(
+        service,
+        t,
+        org,
+        call,
+        ({ plugins }) => run(plugins),
+        (desk) => {
+          desk.org.privatePlugins = privatePlugins as typeof desk.org.privatePlugins
+        },
+      ),
+    )
+  }
+
+  serve('POST /orgs/:org/plugins/requests', async (call) => {
+    const { params, body, caller } = call
+    const before = await partOf(db, params.org, 'pluginRequests')
+    const request = await ruled(call, (plugins) =>
+      plugins.request(params.org, body as Parameters<Plugins['request']>[1]),
+    )
+    await tell(params.org)
+    const admins = await db.all<{ user_id: string }>(
+      `SELECT user_id FROM org_people WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL`,
+      [params.org],
+    )
+    if (!before.some(({ id }) => id === request.id))
+      await ring(
+        service,
+        admins.map(({ user_id: userId }) => ({
+          ...{ userId, kind: 'plugin_request', actorId: caller.user.id, text: request.name },
+        })),
+      )
+    return { request }
+  })
+
+  serve(
+    'GET /orgs/:org/admin/plugins',
+    (call) =>
+      ruled(call, (plugins) => plugins.admin(call.params.org, kindOf(call.query.kind))) as Promise<
+        Answer<'GET /orgs/:org/admin/plugins'>
+      >,
+  )
+  serve('POST /orgs/:org/admin/plugins/approvals', async (call) => {
+    await ruled(call, (plugins) => plugins.approve(call.params.org, call.body))
+    await tell(call.params.org)
+    return {}
+  })
+  serve('DELETE /orgs/:org/admin/plugins/approvals/:id', async (call) => {
+    const { params, query } = call
+    await ruled(call, (plugins) => plugins.unapprove(params.org, params.id, query.workspace, query.kind))
+    await tell(params.org)
+    return {}
+  })
+  serve('POST /orgs/:org/admin/plugins/requests/:id', async (call) => {
+    const { params, body, caller } = call
+    const request: PluginRequest = await ruled(call, (plugins) => plugins.answer(params.org, params.id, body))
+    await tell(params.org)
+    const { requestedBy, name: text, state } = request
+    await ring(service, [
+      {
+        ...{ userId: requestedBy.id, kind: 'plugin_request_answer', actorId: caller.user.id, text },
+        state: state === 'declined' ? 'denied' : 'approved',
+      },
+    ])
+    return { request }
+  })
+}

@@ -1,0 +1,193 @@
+import { randomInt } from 'node:crypto'
+import type { ExtensionKind, PrivatePlugin } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import type { Body } from '../../src/shared/cloud/routes.ts'
+import { partsOfManifest } from '../../src/shared/plugins/published.ts'
+import { type Db, one } from '../engines/db.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import type { Org } from './orgs.ts'
+
+/** What `plugin_versions` holds as JSON. */
+type VersionRecord = Pick<PrivatePlugin, 'name' | 'description'> & {
+  kind: ExtensionKind
+  manifest: Record<string, unknown>
+}
+
+interface Row {
+  id: string
+  org_id: string
+  user_id: string
+  user_name: string | null
+  version: number
+  record: string
+  created_at: number
+  updated_at: number
+}
+interface Part {
+  plugin_id: string
+  name: string
+  sha1: string
+  size: number
+}
+/** A plugin as the service tells of it: with what its current version is made of. */
+export type Published = Omit<PrivatePlugin, 'manifest'> & {
+  manifest: Record<string, unknown>
+  parts: { name: string; sha1: string; size: number }[]
+}
+
+/** The published plugins of an organisation, or one of them, as one of its people sees them. */
+export async function pluginsOf(
+  db: Db,
+  { id: orgId, role }: Pick<Org, 'id' | 'role'>,
+  me: string,
+  pluginId: string | null = null,
+): Promise<Published[]> {
+  const rows = await db.all<Row>(
+    `SELECT p.*, v.record, u.name AS user_name FROM plugins p
+     JOIN plugin_versions v ON v.plugin_id = p.id AND v.version = p.version
+     LEFT JOIN users u ON u.id = p.user_id
+     WHERE p.org_id = $1 AND (p.id = $2 OR $2 = '') ORDER BY p.created_at, p.id`,
+    [orgId, pluginId ?? ''],
+  )
+  const parts = await db.all<Part>(
+    `SELECT q.plugin_id, q.name, q.sha1, q.size FROM plugin_parts q
+     JOIN plugins p ON p.id = q.plugin_id AND p.version = q.version
+     WHERE p.org_id = $1 AND (p.id = $2 OR $2 = '') ORDER BY q.name`,
+    [orgId, pluginId ?? ''],
+  )
+  return rows.map((row) => {
+    const record: VersionRecord = JSON.parse(row.record)
+    return {
+      id: row.id,
+      orgId,
+      ...record,
+      version: row.version,
+      parts: parts.flatMap(({ plugin_id, name, sha1, size }) =>
+        plugin_id === row.id ? { name, sha1, size } : [],
+      ),
+      publishedBy: { id: row.user_id, name: row.user_name || null },
+      createdAt: row.created_at,
+      updatedAt: row.updated_at,
+      canManage: role === 'admin' || row.user_id === me,
+    }
+  })
+}
+
+/** Whose plugin it is; a new one that was never committed is nobody's yet. */
+export const orgOfPlugin = (db: Db, id: string) =>
+  one(db.all<{ org_id: string; version: number }>('SELECT org_id, version FROM plugins WHERE id = $1', [id]))
+
+/** Starts a version and says which of its parts have to be sent. */
+export async function startVersion(
+  t: Db,
+  org: Org,
+  me: string,
+  now: number,
+  { pluginId, manifest, parts, name, description = '' }: Body<'POST /orgs/:org/plugins'>,
+) {
+  const wanted = partsOfManifest(manifest)
+  const given = parts.map((part) => part.name)
+  if (typeof wanted === 'string' || [...wanted].sort().join() !== [...given].sort().join())
+    throw new Refusal(
+      'invalid',
+      typeof wanted === 'string' ? wanted : `The manifest asks for the parts ${wanted.join(', ')}`,
+      { field: 'parts' },
+    )
+  const id = pluginId ?? newPluginId()
+  if (pluginId === undefined)
+    await t.all(
+      'INSERT INTO plugins (id, org_id, user_id, created_at, updated_at) VALUES ($1, $2, $3, $4, $4)',
+      [id, org.id, me, now],
+    )
+  else {
+    const [known] = await pluginsOf(t, org, me, pluginId)
+    if (!known) throw notFound()
+    if (!known.canManage) throw forbidden()
+  }
+
+  const [{ last }] = await t.all<{ last: number }>(
+    'SELECT CAST(COALESCE(MAX(version), 0) AS BIGINT) AS last FROM plugin_versions WHERE plugin_id = $1',
+    [id],
+  )
+  const version = last + 1
+  const fallback = typeof manifest.name === 'string' ? manifest.name.trim().slice(0, 100) : ''
+  const record: VersionRecord = {
+    kind: manifest.containsWidget === true ? 'widget' : 'plugin',
+    name: name?.trim() || fallback || id,
+    description,
+    manifest,
+  }
+  await t.all(
+    'INSERT INTO plugin_versions (plugin_id, version, user_id, record, created_at) VALUES ($1, $2, $3, $4, $5)',
+    [id, version, me, JSON.stringify(record), now],
+  )
+  const missing: string[] = []
+  for (const { name, sha1, size } of parts) {
+    const same = await one(
+      t.all<{ object: string }>(
+        `SELECT object FROM plugin_parts WHERE plugin_id = $1 AND sha1 = $2 AND size = $3 AND object IS NOT NULL`,
+        [id, sha1, size],
+      ),
+    )
+    if (!same) missing.push(name)
+    await t.all(
+      `INSERT INTO plugin_parts (plugin_id, version, name, sha1, size, object) VALUES ($1, $2, $3, $4, $5, $6)`,
+      [id, version, name, sha1, size, same?.object ?? null],
+    )
+  }
+  return { plugin: { id }, version, missing }
+}
+
+/** A version becomes the current one. The one before stays for those who are reading it. */
+export async function commitVersion(t: Db, id: string, version: number, me: string, now: number) {
+  const started = await one(
+    t.all<{ user_id: string }>('SELECT user_id FROM plugin_versions WHERE plugin_id = $1 AND version = $2', [
+      id,
+      version,
+    ]),
+  )
+  if (started?.user_id !== me) throw notFound()
+  const [{ n }] = await t.all<{ n: number }>(
+    'SELECT COUNT(*) AS n FROM plugin_parts WHERE plugin_id = $1 AND version = $2 AND object IS NULL',
+    [id, version],
+  )
+  if (n > 0) throw new Refusal('invalid', 'Parts of this version are missing', { field: 'parts' })
+  const [before] = await t.all<{ version: number }>('SELECT version FROM plugins WHERE id = $1', [id])
+  if (before.version > version)
+    throw new Refusal('head_moved', 'Somebody published a newer version meanwhile')
+  await t.all('UPDATE plugins SET version = $2, user_id = $3, updated_at = $4 WHERE id = $1', [
+    id,
+    version,
+    me,
+    now,
+  ])
+  for (const table of ['plugin_parts', 'plugin_versions'])
+    await t.all(`DELETE FROM ${table} WHERE plugin_id = $1 AND version < $2`, [
+      id,
+      Math.min(before.version, version),
+    ])
+}
+
+/** With all their versions; the bytes are swept away later. */
+export async function dropPlugins(t: Db, by: 'id' | 'org_id', value: string): Promise<void> {
+  for (const table of ['plugin_parts', 'plugin_versions'])
+    await t.all(`DELETE FROM ${table} WHERE plugin_id IN (SELECT id FROM plugins WHERE ${by} = $1)`, [value])
+  await t.all(`DELETE FROM plugins WHERE ${by} = $1`, [value])
+}
+
+/** Versions that nobody committed. */
+export async function dropUnfinished(db: Db, before: number): Promise<void> {
+  const old = await db.all<{ plugin_id: string; version: number; current: number }>(
+    `SELECT v.plugin_id, v.version, p.version AS current FROM plugin_versions v JOIN plugins p ON p.id = v.plugin_id
+     WHERE v.version > p.version AND v.created_at <= $1`,
+    [before],
+  )
+  for (const { plugin_id: id, version, current } of old)
+    await db.tx(async (t) => {
+      if (current === 0) return dropPlugins(t, 'id', id)
+      for (const table of ['plugin_parts', 'plugin_versions'])
+        await t.all(`DELETE FROM ${table} WHERE plugin_id = $1 AND version = $2`, [id, version])
+    })
+}
+
+/** 19 digits, as manifests have them. */
+const newPluginId = () => `${randomInt(1, 10)}${Array.from({ length: 18 }, () => randomInt(0, 10)).join('')}`
