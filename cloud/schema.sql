@@ -432,6 +432,15 @@ CREATE TABLE org_parts (
   PRIMARY KEY (org_id, part)
 );
 
+-- What an organisation is found by before anybody is logged in; written with its parts.
+CREATE TABLE org_names (
+  kind TEXT NOT NULL,               -- domain: proven to be theirs; tenant: an identity provider of theirs
+  name TEXT NOT NULL,
+  org_id TEXT NOT NULL,
+  PRIMARY KEY (kind, name)
+);
+CREATE INDEX org_names_org ON org_names (org_id);
+
 CREATE TABLE policy_acks (
   policy_id TEXT NOT NULL,
   user_id TEXT NOT NULL,

@@ -101,6 +101,7 @@ inFolder('brings an older database up to date', async () => {
     'org_people',
     'org_log',
     'org_parts',
+    'org_names',
     'policy_acks',
     'icons',
     'exclusions',

@@ -233,4 +233,11 @@ export const steps = [
      PRIMARY KEY (plugin_id, version, name)
    );
    CREATE INDEX plugin_parts_object ON plugin_parts (object);`,
+  `CREATE TABLE org_names (
+     kind TEXT NOT NULL,
+     name TEXT NOT NULL,
+     org_id TEXT NOT NULL,
+     PRIMARY KEY (kind, name)
+   );
+   CREATE INDEX org_names_org ON org_names (org_id);`,
 ]

@@ -5,6 +5,7 @@ import { raiseRights } from '../access/revs.ts'
 import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
+import { storeNames } from './domains.ts'
 import { gatesFor } from './gates.ts'
 import { type By, type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
@@ -139,6 +140,7 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
          ON CONFLICT (policy_id, user_id) DO UPDATE SET at = excluded.at`,
         [policy, me, agreed[me]],
       )
+  await storeNames(t, org)
   await storePeople(service, t, desk, before)
   const teams = new Map(before.teams.map((team) => [team.id, text(team)]))
   for (const team of org.teams)

@@ -1,17 +1,52 @@
 import { normalizeDomain } from '../../src/shared/cloud/governance.ts'
-import type { IdentityState } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { Db } from '../engines/db.ts'
+import { Refusal } from '../refusal.ts'
+
+/** A domain that an organisation proved to be theirs, or an identity provider's tenant. */
+type NameKind = 'domain' | 'tenant'
+
+/** Whose it is; null for nobody's. */
+export async function orgNamed(db: Db, kind: NameKind, name: string): Promise<string | null> {
+  const [row] = await db.all<{ org_id: string }>(
+    `SELECT n.org_id FROM org_names n JOIN orgs o ON o.id = n.org_id AND o.deleted_at IS NULL
+     WHERE n.kind = $1 AND n.name = $2`,
+    [kind, name],
+  )
+  return row?.org_id ?? null
+}
 
 /** The domain, if another organisation proved that it is theirs. */
 export async function domainTaken(db: Db, orgId: string, typed: string): Promise<string[]> {
   const domain = normalizeDomain(typed)
-  if (!domain) return []
-  const rows = await db.all<{ value: string }>(
-    `SELECT p.value FROM org_parts p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
-     WHERE p.part = 'identity' AND p.org_id <> $1 AND p.value LIKE $2`,
-    [orgId, `%"${domain}"%`],
+  const owner = domain && (await orgNamed(db, 'domain', domain))
+  return owner && owner !== orgId ? [domain] : []
+}
+
+/** Brings the names that an organisation is found by up to date with its state. */
+export async function storeNames(t: Db, { id, identity, governance }: OrgState): Promise<void> {
+  const idps = [...(identity.idp ? [identity.idp] : []), ...governance.extraIdps]
+  const wanted = new Set([
+    ...identity.domains.flatMap(({ domain, verified }) => (verified ? `domain ${domain}` : [])),
+    ...idps.map(({ tenantId }) => `tenant ${tenantId}`),
+  ])
+  const rows = await t.all<{ kind: NameKind; name: string }>(
+    'SELECT kind, name FROM org_names WHERE org_id = $1',
+    [id],
   )
-  const isTheirs = ({ value }: { value: string }) =>
-    (JSON.parse(value) as IdentityState).domains.some((one) => one.domain === domain && one.verified)
-  return rows.some(isTheirs) ? [domain] : []
+  for (const { kind, name } of rows)
+    if (!wanted.delete(`${kind} ${name}`))
+      await t.all('DELETE FROM org_names WHERE kind = $1 AND name = $2', [kind, name])
+  for (const each of wanted) {
+    const [kind, name] = each.split(' ')
+    const [stored] = await t.all(
+      `INSERT INTO org_names (kind, name, org_id) VALUES ($1, $2, $3)
+       ON CONFLICT (kind, name) DO UPDATE SET org_id = excluded.org_id
+         WHERE org_names.org_id IN (SELECT id FROM orgs WHERE deleted_at IS NOT NULL)
+       RETURNING name`,
+      [kind, name, id],
+    )
+    // two organisations proved it in the same moment
+    if (!stored) throw new Refusal('domain_taken', `${name} is verified by another organization`)
+  }
 }
