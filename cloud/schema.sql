@@ -441,6 +441,25 @@ CREATE TABLE org_names (
 );
 CREATE INDEX org_names_org ON org_names (org_id);
 
+-- Who is in a user group, by whose record in org_parts it is kept.
+CREATE TABLE group_people (
+  group_id TEXT NOT NULL,
+  org_id TEXT NOT NULL,
+  email TEXT NOT NULL,              -- of somebody in org_people
+  PRIMARY KEY (group_id, email)
+);
+CREATE INDEX group_people_email ON group_people (email);
+
+-- Teams and folders that a user group is in
+CREATE TABLE group_places (
+  place_id TEXT NOT NULL,           -- a team or a folder
+  group_id TEXT NOT NULL,
+  role TEXT NOT NULL,               -- editor, viewer
+  admin BIGINT NOT NULL DEFAULT 0,
+  PRIMARY KEY (place_id, group_id)
+);
+CREATE INDEX group_places_group ON group_places (group_id);
+
 CREATE TABLE policy_acks (
   policy_id TEXT NOT NULL,
   user_id TEXT NOT NULL,

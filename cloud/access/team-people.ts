@@ -29,9 +29,14 @@ export async function teamPeople(db: Db, { key, owner_id, folder_id }: FileRow):
   }>(
     `SELECT u.id, u.email, u.name, u.picture, CASE WHEN t.owner_id = u.id THEN 1 ELSE 0 END AS leads,
        (SELECT COUNT(*) FROM exclusions e WHERE e.file_key = $2 AND e.user_id = u.id) AS excluded
-     FROM folders f JOIN teams t ON t.id = f.team_id JOIN team_members m ON m.team_id = t.id
-     JOIN org_people p ON p.org_id = t.org_id AND p.email = m.email JOIN users u ON u.id = p.user_id
-     WHERE f.id = $1 ORDER BY lower(u.name), u.id`,
+     FROM folders f JOIN teams t ON t.id = f.team_id
+     JOIN org_people p ON p.org_id = t.org_id JOIN users u ON u.id = p.user_id
+     WHERE f.id = $1 AND p.email IN (
+       SELECT email FROM team_members WHERE team_id = t.id
+       UNION SELECT email FROM folder_members WHERE folder_id = f.id
+       UNION SELECT x.email FROM group_places g JOIN group_people x ON x.group_id = g.group_id
+       WHERE g.place_id IN (t.id, f.id))
+     ORDER BY lower(u.name), u.id`,
     [folder_id, key],
   )
   const people: TeamPerson[] = []

@@ -240,4 +240,19 @@ export const steps = [
      PRIMARY KEY (kind, name)
    );
    CREATE INDEX org_names_org ON org_names (org_id);`,
+  `CREATE TABLE group_people (
+     group_id TEXT NOT NULL,
+     org_id TEXT NOT NULL,
+     email TEXT NOT NULL,
+     PRIMARY KEY (group_id, email)
+   );
+   CREATE INDEX group_people_email ON group_people (email);
+   CREATE TABLE group_places (
+     place_id TEXT NOT NULL,
+     group_id TEXT NOT NULL,
+     role TEXT NOT NULL,
+     admin BIGINT NOT NULL DEFAULT 0,
+     PRIMARY KEY (place_id, group_id)
+   );
+   CREATE INDEX group_places_group ON group_places (group_id);`,
 ]

@@ -8,9 +8,10 @@ import {
   requirePlace,
   within,
 } from '../orgs/folders.ts'
-import { emailOf, folderMembers, letIn, setFolderMember } from '../orgs/members.ts'
+import { groupIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
+import { emailOf, folderMembers, groupOf, letIn, setFolderMember } from '../orgs/members.ts'
 import { type By, orgOf, tellOrg } from '../orgs/orgs.ts'
-import { type Team, teamOf } from '../orgs/teams.ts'
+import { type Role, type Team, teamOf } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import { inviteByLetter } from './orgs.ts'
@@ -129,6 +130,7 @@ export const registerFolders: Group = (serve, service) => {
         )
         deleted.push(...files.map(({ key }) => key))
         await t.all('DELETE FROM folder_members WHERE folder_id = $1', [id])
+        await t.all('DELETE FROM group_places WHERE place_id = $1', [id])
         await t.all('DELETE FROM folders WHERE id = $1', [id])
       }
       for (const key of deleted) await raiseRights(t, `file:${key}`)
@@ -151,6 +153,7 @@ export const registerFolders: Group = (serve, service) => {
 
   serve('PUT /projects/:project/members', async (call) => {
     const { caller, params, body, languages } = call
+    if (body.email === undefined) return setGroup(call, body.groupId ?? '', body.role)
     const email = body.email.toLowerCase()
     const { place, org, isNew } = await db.tx(async (t) => {
       const place = await folderOf(t, caller, params.project, 'edit')
@@ -170,6 +173,8 @@ export const registerFolders: Group = (serve, service) => {
   })
 
   serve('PATCH /projects/:project/members/:principal', async (call) => {
+    const groupId = groupOf(call.params.principal)
+    if (groupId !== null) return setGroup(call, groupId, call.body.role, true)
     const { place, email } = await member(call)
     await setFolderMember(db, place.folder.id, email, call.body.role)
     await tell(place.team, place.folder.id)
@@ -177,11 +182,33 @@ export const registerFolders: Group = (serve, service) => {
   })
 
   serve('DELETE /projects/:project/members/:principal', async (call) => {
+    const groupId = groupOf(call.params.principal)
+    if (groupId !== null) return setGroup(call, groupId, null, true)
     const { place, email } = await member(call, true)
     await db.all('DELETE FROM folder_members WHERE folder_id = $1 AND email = $2', [place.folder.id, email])
     await tell(place.team, place.folder.id)
     return { members: email === place.team.email ? [] : await members(place) }
   })
+
+  /** What a user group may do in a folder; null takes the folder from it. */
+  async function setGroup(
+    { caller, params }: By & { params: { project: string } },
+    groupId: string,
+    role: Role | null,
+    isKnown = false,
+  ) {
+    const place = await folderOf(db, caller, params.project, 'edit')
+    const { team, folder } = place
+    // guests don't see who else is in the organisation
+    if (team.org_role === 'guest') throw forbidden()
+    if (isKnown && !(await groupIn(db, folder.id, groupId))) throw notFound()
+    await db.tx(async (t) => {
+      if (role) await setGroupIn(t, team.org_id, folder.id, groupId, { role })
+      else await takeGroupOut(t, folder.id, groupId)
+    })
+    await tell(team, folder.id)
+    return { members: await members(place) }
+  }
 
   /** Somebody whom this folder was given to: editors change that, everybody gives up their own part. */
   async function member(

@@ -76,6 +76,8 @@ export const registerOrgPeople: Group = (serve, service) => {
     const org = await orgOfGroup(call.params.group)
     const answer = await ruled(call, org, 'admin', run)
     await tellOrg(service, org, { what: 'org' })
+    // whoever came or went has other teams now
+    await tellOrg(service, org, { what: 'teams' })
     return answer
   }
   serve('PATCH /groups/:group', async (call) => ({

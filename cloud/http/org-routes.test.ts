@@ -323,3 +323,62 @@ it('lets an invited address in once it is confirmed, and takes everything back w
   const types = log.map(({ event }) => JSON.parse(event).action.type)
   expect([types[0], types.at(-1)]).toEqual(['org_create', 'org_user_delete_external'])
 })
+
+it('gives user groups teams and folders, and with them whoever is in the group', async () => {
+  const { org, team, project } = await organisation()
+  const params = { org }
+  // "viewer" comes by the group alone
+  await cloud.call('owner', 'DELETE /teams/:team/members/:principal', {
+    params: { team, principal: viewer() },
+  })
+  const { json } = await cloud.call('owner', 'POST /orgs/:org/groups', {
+    params,
+    body: { name: 'Writers', userIds: [cloud.people.viewer.id] },
+  })
+  const { id: groupId } = json.group as { id: string }
+  const page = { params: { team } }
+  const mine = async () => {
+    const query = { filter: 'mine' as const }
+    const { teams } = (await cloud.call('viewer', 'GET /orgs/:org/teams', { params, query })).json
+    return teams.map(({ me, memberCount }) => [me?.role, memberCount])
+  }
+  expect(await mine()).toEqual([])
+  const added = await cloud.call('editor', 'PUT /teams/:team/members', {
+    ...page,
+    body: { groupId, role: 'viewer' },
+  })
+  const principal = `g:${groupId}`
+  expect(added.json.members[0]).toMatchObject({ principal, group: { name: 'Writers', memberCount: 1 } })
+  expect(await mine()).toEqual([['viewer', 4]])
+  const leave = { params: { team, principal: viewer() } }
+  expect((await cloud.call('viewer', 'DELETE /teams/:team/members/:principal', leave)).json.error).toContain(
+    'through a user group',
+  )
+
+  // a folder gives the group more than its team does, also once it is limited
+  const inFolder = { params: { project } }
+  await cloud.call('editor', 'PATCH /projects/:project', { ...inFolder, body: { access: 'limited' } })
+  const role = async () => (await cloud.call('viewer', 'GET /projects/:project', inFolder)).json.project?.me
+  expect(await role()).toBeUndefined()
+  await cloud.call('editor', 'PUT /projects/:project/members', {
+    ...inFolder,
+    body: { groupId, role: 'editor' },
+  })
+  expect(await role()).toBe('editor')
+  const change = (body: Sent<'POST /groups/:group/members'>['body']) =>
+    cloud.call('owner', 'POST /groups/:group/members', { params: { group: groupId }, body })
+  await change({ remove: [cloud.people.viewer.id] })
+  expect([await role(), await mine()]).toEqual([undefined, []])
+  await change({ add: [cloud.people.viewer.id] })
+  expect(await role()).toBe('editor')
+
+  // who can't see the organisation's people can't bring them in; a group that goes takes all of it along
+  const byGuest = { ...page, body: { groupId, role: 'viewer' as const } }
+  expect((await cloud.call('stranger', 'PUT /teams/:team/members', byGuest)).status).toBe(403)
+  const unknown = { ...page, body: { groupId: 'nobody', role: 'viewer' as const } }
+  expect((await cloud.call('owner', 'PUT /teams/:team/members', unknown)).status).toBe(404)
+  await cloud.call('owner', 'DELETE /groups/:group', { params: { group: groupId } })
+  expect([await role(), await mine()]).toEqual([undefined, []])
+  const { members } = (await cloud.call('owner', 'GET /teams/:team/page', page)).json
+  expect(members.map((member) => member.principal)).not.toContain(principal)
+})

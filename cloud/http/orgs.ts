@@ -3,7 +3,9 @@ import { t as text } from '../../src/shared/i18n/index.ts'
 import { raiseOrg, tellRights } from '../access/revs.ts'
 import { exceeded, limitOf, orgsMadeBy } from '../accounts/quotas.ts'
 import { one } from '../engines/db.ts'
+import { partOf } from '../orgs/desk.ts'
 import { gateBefore } from '../orgs/gates.ts'
+import { withPeople } from '../orgs/groups.ts'
 import { importShared } from '../orgs/import-shared.ts'
 import { iconUrl, type Org, orgInfo, orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { dropPlugins } from '../orgs/plugins.ts'
@@ -110,11 +112,16 @@ export const registerOrgs: Group = (serve, service) => {
   serve('GET /orgs/:org/people', async ({ caller, params, query }) => {
     const org = await orgOf(db, caller, params.org, 'member')
     const wanted = query.text?.trim().toLowerCase() ?? ''
-    const people = (await peopleOf(db, org.id))
+    const all = await peopleOf(db, org.id)
+    const people = all
       .filter(({ pending }) => !pending)
       .map(({ id, email, name, picture }) => ({ id, email, name: name ?? '', picture: picture ?? '' }))
       .filter(({ email, name }) => email.includes(wanted) || name.toLowerCase().includes(wanted))
-    return { people: people.slice(0, Number(query.limit ?? people.length)), groups: [] }
+    const groups = withPeople(await partOf(db, org.id, 'groups'), all).filter(({ name }) =>
+      name.toLowerCase().includes(wanted),
+    )
+    const most = Number(query.limit ?? Number.MAX_SAFE_INTEGER)
+    return { people: people.slice(0, most), groups: groups.slice(0, most) }
   })
 }
 

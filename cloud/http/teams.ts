@@ -1,13 +1,14 @@
 import { type Db, one } from '../engines/db.ts'
 import { foldersOf, listed } from '../orgs/folders.ts'
-import { emailOf, letIn, setTeamMember, teamMembers } from '../orgs/members.ts'
+import { groupIn, setGroupIn, takeGroupOut } from '../orgs/groups.ts'
+import { emailOf, groupOf, letIn, setTeamMember, teamMembers } from '../orgs/members.ts'
 import { type By, orgOf, settingsOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { note } from '../orgs/rules.ts'
 import { manages, roleIn, type Team, teamOf, teamRecord, teamsWhere } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import { inviteByLetter } from './orgs.ts'
-import type { Group } from './serve.ts'
+import type { Call, Group } from './serve.ts'
 
 /** Teams of an organisation, their people, and who asks to join. */
 export const registerTeams: Group = (serve, service) => {
@@ -162,8 +163,24 @@ export const registerTeams: Group = (serve, service) => {
     return { members: await teamMembers(db, team) }
   })
 
+  async function addGroup(call: Call<'PUT /teams/:team/members'>, groupId: string) {
+    const { role, admin } = call.body
+    const team = await db.tx(async (t) => {
+      const team = await teamOf(t, call.caller, call.params.team, 'edit')
+      const known = await groupIn(t, team.id, groupId)
+      const isAdmin = admin ?? known?.admin === 1
+      if (team.org_role === 'guest' || ((isAdmin || known?.admin === 1) && !manages(team))) throw forbidden()
+      const group = await setGroupIn(t, team.org_id, team.id, groupId, { role, admin: isAdmin })
+      await noteTeam(t, call, team, 'team_member_add', { user_group: group.name, role })
+      return team
+    })
+    await tell(team)
+    return { members: await teamMembers(db, team) }
+  }
+
   serve('PUT /teams/:team/members', async (call) => {
     const { caller, body, languages } = call
+    if (body.email === undefined) return addGroup(call, body.groupId ?? '')
     const email = body.email.toLowerCase()
     const { team, org, isNew } = await db.tx(async (t) => {
       const team = await teamOf(t, caller, call.params.team, 'edit')
@@ -192,7 +209,15 @@ export const registerTeams: Group = (serve, service) => {
 
   serve('PATCH /teams/:team/members/:principal', async (call) => {
     const team = await teamOf(db, call.caller, call.params.team, 'manage')
+    const groupId = groupOf(call.params.principal)
     await db.tx(async (t) => {
+      if (groupId !== null) {
+        const known = await groupIn(t, team.id, groupId)
+        if (!known) throw notFound()
+        const { role = known.role, admin = known.admin === 1 } = call.body
+        const { name } = await setGroupIn(t, team.org_id, team.id, groupId, { role, admin })
+        return noteTeam(t, call, team, 'team_member_change', { user_group: name, role, admin })
+      }
       const email = await emailOf(t, team.org_id, call.params.principal)
       const known = await memberOf(t, team, email)
       if (!known) throw notFound()
@@ -211,9 +236,20 @@ export const registerTeams: Group = (serve, service) => {
     const team = await teamOf(db, caller, params.team, 'read')
     const leaves = params.principal === `u:${caller.user.id}`
     if (!leaves && !manages(team)) throw forbidden()
+    const groupId = groupOf(params.principal)
     await db.tx(async (t) => {
+      if (groupId !== null) {
+        if (!(await groupIn(t, team.id, groupId))) throw notFound()
+        await takeGroupOut(t, team.id, groupId)
+        return noteTeam(t, call, team, 'team_member_remove', { user_group: groupId })
+      }
       const email = await emailOf(t, team.org_id, params.principal)
       const known = await memberOf(t, team, email)
+      if (!known && leaves && team.group_role)
+        throw new Refusal(
+          'invalid',
+          'You are in this team through a user group. An admin can take you out of it.',
+        )
       if (!known) throw notFound()
       requireChange(team, known, leaves)
       await t.all('DELETE FROM team_members WHERE team_id = $1 AND email = $2', [team.id, email])

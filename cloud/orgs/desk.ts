@@ -7,6 +7,7 @@ import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { storeNames } from './domains.ts'
 import { gatesFor } from './gates.ts'
+import { dropGroup, storeGroup, withPeople } from './groups.ts'
 import { type By, type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
 
@@ -91,6 +92,7 @@ export async function readDesk(
   const kept = Object.fromEntries(rows.map(({ part, value }) => [part, JSON.parse(value)]))
   const parts = { ...firstParts(), ...kept } as Pick<OrgState, Part>
   parts.governance.callerIp = by.ip
+  parts.groups = withPeople(parts.groups, people)
   const acks = await t.all<{ policy_id: string; at: number }>(
     'SELECT policy_id, at FROM policy_acks WHERE user_id = $1',
     [me],
@@ -133,6 +135,9 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
          ON CONFLICT (org_id, part) DO UPDATE SET value = excluded.value`,
         [org.id, part, text(org[part])],
       )
+  const groups = new Map(before.groups.map((group) => [group.id, text(group)]))
+  for (const group of org.groups) if (groups.get(group.id) !== text(group)) await storeGroup(t, org.id, group)
+  for (const { id } of before.groups) if (!org.groups.some((group) => group.id === id)) await dropGroup(t, id)
   for (const [policy, agreed] of Object.entries(org.governance.agreed))
     if (agreed[me] && agreed[me] !== before.governance.agreed[policy]?.[me])
       await t.all(

@@ -2,7 +2,7 @@ import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
-import { manages, type Role, roleIn, type Team, teamsWhere } from './teams.ts'
+import { better, manages, type Role, roleIn, type Team, teamsWhere } from './teams.ts'
 
 interface Row {
   id: string
@@ -13,7 +13,15 @@ interface Row {
   created_at: number
   trashed_at: number | null
   own_role: Role | null
+  /** By the user groups they are in. */
+  group_role: Role | null
 }
+
+/** Folders with what was given of them to the address `$2`. "editor" comes before "viewer". */
+const FOLDERS = `SELECT f.*, m.role AS own_role, g.role AS group_role`
+const GIVEN = `LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
+  LEFT JOIN (SELECT g.place_id, MIN(g.role) AS role FROM group_people x JOIN group_places g ON g.group_id = x.group_id
+             WHERE x.email = $2 GROUP BY g.place_id) g ON g.place_id = f.id`
 
 /** A folder with what one person may do in it; null hides it from them. */
 export interface Folder extends Row {
@@ -29,9 +37,7 @@ export const DEEPEST = 12
 /** All folders of a team. A limited one has its own people only, and the organisation's admins. */
 export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>> {
   const rows = await db.all<Row>(
-    `SELECT f.*, m.role AS own_role FROM folders f
-     LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
-     WHERE f.team_id = $1 ORDER BY lower(f.name), f.id`,
+    `${FOLDERS} FROM folders f ${GIVEN} WHERE f.team_id = $1 ORDER BY lower(f.name), f.id`,
     [team.id, team.email],
   )
   return judged(team, rows)
@@ -45,9 +51,7 @@ export async function foldersOfAll(
   const [first] = teams
   if (!first) return new Map()
   const rows = await db.all<Row>(
-    `SELECT f.*, m.role AS own_role FROM teams t JOIN folders f ON f.team_id = t.id
-     LEFT JOIN folder_members m ON m.folder_id = f.id AND m.email = $2
-     WHERE t.org_id = $1 ORDER BY lower(f.name), f.id`,
+    `${FOLDERS} FROM teams t JOIN folders f ON f.team_id = t.id ${GIVEN} WHERE t.org_id = $1 ORDER BY lower(f.name), f.id`,
     [first.org_id, first.email],
   )
   const byTeam = new Map(teams.map(({ id }) => [id, [] as Row[]]))
@@ -64,7 +68,7 @@ function judged(team: Team, rows: readonly Row[]): Map<string, Folder> {
     const around = byId.get(row.parent_id ?? '')
     const parent = around && judge(around)
     const given = parent ? parent.role : roleIn(team)
-    const own = row.own_role
+    const own = better(row.own_role, row.group_role)
     const open = row.access === 'limited' ? own : given === 'editor' ? given : (own ?? given)
     const folder = {
       ...row,

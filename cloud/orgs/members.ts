@@ -3,6 +3,7 @@ import { type Db, one } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import type { Folder } from './folders.ts'
+import { groupsIn } from './groups.ts'
 import { type By, type Org, settingsOf } from './orgs.ts'
 import { withRules } from './rules.ts'
 import type { Role, Team } from './teams.ts'
@@ -30,7 +31,20 @@ async function read(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMemb
      WHERE m.${column} = $1 ORDER BY lower(COALESCE(u.name, m.email)), m.email`,
     [id, team.org_id],
   )
-  return rows.map(({ user_id: userId, ...row }) => ({
+  const groups = (await groupsIn(db, team.org_id, id)).map(({ group, role, admin }) => ({
+    ...{
+      principal: `g:${group.id}`,
+      person: null,
+      email: null,
+      pending: false,
+      owner: false,
+      inherited: false,
+    },
+    group: { name: group.name, memberCount: group.memberCount },
+    role,
+    admin,
+  }))
+  const people = rows.map(({ user_id: userId, ...row }) => ({
     principal: userId ? `u:${userId}` : `e:${row.email}`,
     person: userId
       ? {
@@ -48,6 +62,7 @@ async function read(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMemb
     owner: kind === 'team' && userId === team.owner_id,
     inherited: false,
   }))
+  return [...groups, ...people]
 }
 
 export const teamMembers = (db: Db, team: Team) => read(db, 'team', team.id, team)
@@ -100,7 +115,11 @@ export const setFolderMember = (t: Db, folderId: string, email: string, role: Ro
     [folderId, email, role],
   )
 
-/** The address behind a member's handle. */
+/** The user group behind a member's handle; null for a person. */
+export const groupOf = (principal: string): string | null =>
+  principal.startsWith('g:') ? principal.slice(2) : null
+
+/** The address behind a person's handle. */
 export async function emailOf(db: Db, orgId: string, principal: string): Promise<string> {
   const [kind, name] = [principal.slice(0, 2), principal.slice(2)]
   const column = kind === 'u:' ? 'user_id' : kind === 'e:' ? 'email' : null

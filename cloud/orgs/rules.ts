@@ -96,6 +96,7 @@ export async function dropPerson(
        AND folder_id IN (SELECT id FROM folders WHERE team_id IN (${teams}))`,
     [orgId, email],
   )
+  await t.all('DELETE FROM group_people WHERE org_id = $1 AND email = $2', [orgId, email])
   await t.all(`DELETE FROM team_requests WHERE user_id = $2 AND team_id IN (${teams})`, [orgId, id])
   await t.all(
     `INSERT INTO team_members (team_id, email, role, admin)

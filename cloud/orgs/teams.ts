@@ -27,6 +27,9 @@ export interface Team {
   org_role: OrgRole
   member_role: Role | null
   member_admin: number | null
+  /** The same by the user groups they are in. */
+  group_role: Role | null
+  group_admin: number | null
   asked: number
   /** Folders they were asked into, whatever the team lets them. */
   invited: number
@@ -39,10 +42,20 @@ export interface Team {
 
 const TEAMS = `SELECT t.*, o.name AS owner_name, p.email, p.role AS org_role, p.workspace_id AS own_workspace,
     m.role AS member_role, m.admin AS member_admin,
+    (SELECT MIN(g.role) FROM group_places g JOIN group_people x ON x.group_id = g.group_id
+     WHERE g.place_id = t.id AND x.email = p.email) AS group_role,
+    (SELECT MAX(g.admin) FROM group_places g JOIN group_people x ON x.group_id = g.group_id
+     WHERE g.place_id = t.id AND x.email = p.email) AS group_admin,
     (SELECT COUNT(*) FROM team_requests WHERE team_id = t.id AND user_id = p.user_id) AS asked,
     (SELECT COUNT(*) FROM folder_members fm JOIN folders f ON f.id = fm.folder_id
-     WHERE fm.email = p.email AND f.team_id = t.id AND f.trashed_at IS NULL) AS invited,
-    (SELECT COUNT(*) FROM team_members WHERE team_id = t.id) AS members,
+     WHERE fm.email = p.email AND f.team_id = t.id AND f.trashed_at IS NULL)
+    + (SELECT COUNT(*) FROM group_people x JOIN group_places g ON g.group_id = x.group_id
+       JOIN folders f ON f.id = g.place_id
+       WHERE x.email = p.email AND f.team_id = t.id AND f.trashed_at IS NULL) AS invited,
+    (SELECT COUNT(*) FROM team_members WHERE team_id = t.id)
+    + (SELECT COUNT(DISTINCT x.email) FROM group_places g JOIN group_people x ON x.group_id = g.group_id
+       WHERE g.place_id = t.id AND NOT EXISTS (
+         SELECT 1 FROM team_members o WHERE o.team_id = t.id AND o.email = x.email)) AS members,
     (SELECT COUNT(*) FROM team_members WHERE team_id = t.id AND admin = 1) AS admins,
     (SELECT COUNT(*) FROM folders WHERE team_id = t.id AND trashed_at IS NULL) AS folders,
     (SELECT COUNT(*) FROM files x JOIN folders f ON f.id = x.folder_id
@@ -55,8 +68,18 @@ const TEAMS = `SELECT t.*, o.name AS owner_name, p.email, p.role AS org_role, p.
   LEFT JOIN users o ON o.id = t.owner_id`
 
 /** Teams as one person sees them; `where` may use `$2` and on for `args`. */
-export const teamsWhere = (db: Db, userId: string, where: string, args: Value[]) =>
-  db.all<Team>(`${TEAMS} WHERE ${where} ORDER BY lower(t.name), t.id`, [userId, ...args])
+export async function teamsWhere(db: Db, userId: string, where: string, args: Value[]): Promise<Team[]> {
+  const teams = await db.all<Team>(`${TEAMS} WHERE ${where} ORDER BY lower(t.name), t.id`, [userId, ...args])
+  return teams.map((team) => ({
+    ...team,
+    member_role: better(team.member_role, team.group_role),
+    member_admin: Math.max(team.member_admin ?? 0, team.group_admin ?? 0),
+  }))
+}
+
+/** Whoever has a place twice, by themselves and by a group, may do what the better role lets them. */
+export const better = (own: Role | null, other: Role | null): Role | null =>
+  own === 'editor' || other === 'editor' ? 'editor' : (own ?? other)
 
 export const manages = (team: Team): boolean => team.org_role === 'admin' || team.member_admin === 1
 

@@ -80,6 +80,8 @@ const Members = Type.Object({
   /** An invitation from outside waits for an admin. */
   asked: Type.Optional(Type.Boolean()),
 })
+/** Somebody by their address, or a user group. */
+const Invited = { email: Type.Optional(Email), groupId: Type.Optional(Id), role: MemberRole }
 const Requests = Type.Object({ requests: Type.Array(TeamRequest) })
 const FolderAccess = OneOf('inherited', 'limited')
 
@@ -172,7 +174,7 @@ export const orgRoutes = {
   /** Its editors; only team admins make others admins. */
   'PUT /teams/:team/members': {
     who: 'account',
-    body: Type.Object({ email: Email, role: MemberRole, admin: Type.Optional(Type.Boolean()) }),
+    body: Type.Object({ ...Invited, admin: Type.Optional(Type.Boolean()) }),
     answer: Members,
   },
   'PATCH /teams/:team/members/:principal': {
@@ -261,7 +263,7 @@ export const orgRoutes = {
   'GET /projects/:project/members': { who: 'account', answer: Members },
   'PUT /projects/:project/members': {
     who: 'account',
-    body: Type.Object({ email: Email, role: MemberRole }),
+    body: Type.Object(Invited),
     answer: Members,
   },
   'PATCH /projects/:project/members/:principal': {

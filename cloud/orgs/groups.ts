@@ -1,0 +1,95 @@
+import type { OrgGroup, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import { type Db, one } from '../engines/db.ts'
+import { notFound } from '../refusal.ts'
+import { partOf } from './desk.ts'
+import type { Role } from './teams.ts'
+
+/** User groups of an organisation are kept with its record; tables say who is in which, and where a group is a member. */
+
+/** Names their people as the organisation has them now: whoever left is in no group, whoever joined goes by their account. */
+export function withPeople(groups: readonly OrgGroup[], people: readonly OrgPerson[]): OrgGroup[] {
+  const byEmail = new Map(people.map((person) => [person.email, person]))
+  return groups.map((group) => {
+    const members = group.members.flatMap(({ email }) => {
+      const person = byEmail.get(email.toLowerCase())
+      if (!person) return []
+      const { id, name, picture, role } = person
+      return [{ id, email: person.email, name, picture, role }]
+    })
+    return { ...group, members, memberCount: members.length }
+  })
+}
+
+/** Brings the table in line with a group's record. */
+export async function storeGroup(t: Db, orgId: string, { id, members }: OrgGroup): Promise<void> {
+  const known = await t.all<{ email: string }>('SELECT email FROM group_people WHERE group_id = $1', [id])
+  const before = new Set(known.map(({ email }) => email))
+  const now = new Set(members.map(({ email }) => email.toLowerCase()))
+  for (const email of now)
+    if (!before.has(email))
+      await t.all('INSERT INTO group_people (group_id, org_id, email) VALUES ($1, $2, $3)', [
+        id,
+        orgId,
+        email,
+      ])
+  for (const email of before)
+    if (!now.has(email))
+      await t.all('DELETE FROM group_people WHERE group_id = $1 AND email = $2', [id, email])
+}
+
+export async function dropGroup(t: Db, id: string): Promise<void> {
+  await t.all('DELETE FROM group_people WHERE group_id = $1', [id])
+  await t.all('DELETE FROM group_places WHERE group_id = $1', [id])
+}
+
+interface GroupMember {
+  group: OrgGroup
+  role: Role
+  admin: boolean
+}
+
+/** The groups in a team or a folder. */
+export async function groupsIn(db: Db, orgId: string, placeId: string): Promise<GroupMember[]> {
+  const rows = await db.all<{ group_id: string; role: Role; admin: number }>(
+    'SELECT group_id, role, admin FROM group_places WHERE place_id = $1',
+    [placeId],
+  )
+  if (rows.length === 0) return []
+  const groups = new Map((await partOf(db, orgId, 'groups')).map((group) => [group.id, group]))
+  const members = rows.flatMap(({ group_id: id, role, admin }) => {
+    const group = groups.get(id)
+    return group ? [{ group, role, admin: admin === 1 }] : []
+  })
+  return members.sort((a, b) => a.group.name.localeCompare(b.group.name))
+}
+
+/** Puts a group of the organisation into a team or a folder, or gives it another role there. */
+export async function setGroupIn(
+  t: Db,
+  orgId: string,
+  placeId: string,
+  groupId: string,
+  { role, admin = false }: { role: Role; admin?: boolean },
+): Promise<OrgGroup> {
+  const group = (await partOf(t, orgId, 'groups')).find(({ id }) => id === groupId)
+  if (!group) throw notFound()
+  // one that was made before the tables were isn't in them
+  await storeGroup(t, orgId, group)
+  await t.all(
+    `INSERT INTO group_places (place_id, group_id, role, admin) VALUES ($1, $2, $3, $4)
+     ON CONFLICT (place_id, group_id) DO UPDATE SET role = excluded.role, admin = excluded.admin`,
+    [placeId, groupId, role, admin],
+  )
+  return group
+}
+
+export const groupIn = (db: Db, placeId: string, groupId: string) =>
+  one(
+    db.all<{ role: Role; admin: number }>(
+      'SELECT role, admin FROM group_places WHERE place_id = $1 AND group_id = $2',
+      [placeId, groupId],
+    ),
+  )
+
+export const takeGroupOut = (t: Db, placeId: string, groupId: string) =>
+  t.all('DELETE FROM group_places WHERE place_id = $1 AND group_id = $2', [placeId, groupId])
