@@ -532,6 +532,27 @@ CREATE TABLE folder_members (
 );
 CREATE INDEX folder_members_email ON folder_members (email);
 
+-- Shared with people of an organisation or a team. All faces of a file have its id.
+CREATE TABLE fonts (
+  id TEXT PRIMARY KEY,
+  org_id TEXT NOT NULL,
+  team_id TEXT,                     -- null: the whole organisation has it
+  family TEXT NOT NULL,
+  faces TEXT NOT NULL,              -- JSON: its styles
+  sha1 TEXT NOT NULL,
+  format TEXT NOT NULL,             -- ttf, otf
+  object TEXT NOT NULL,
+  size BIGINT NOT NULL,
+  file_name TEXT NOT NULL,
+  uploaded_at BIGINT NOT NULL,
+  uploaded_by TEXT NOT NULL
+);
+CREATE INDEX fonts_org ON fonts (org_id);
+CREATE INDEX fonts_team ON fonts (team_id);
+CREATE INDEX fonts_sha1 ON fonts (sha1);
+CREATE INDEX fonts_object ON fonts (object);
+CREATE INDEX fonts_uploader ON fonts (uploaded_by);
+
 -- Previews --------------------------------------------------------------------------------------------------
 
 CREATE TABLE previews (

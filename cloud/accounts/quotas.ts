@@ -27,6 +27,7 @@ export async function usageOf(db: Db, userId: string) {
     previews: number
     shown: number
     plugins: number
+    fonts: number
   }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
        ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
@@ -36,18 +37,13 @@ export async function usageOf(db: Db, userId: string) {
        ${sum('branch_bases', `branch IN (${own})`)} AS bases,
        (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
        ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
-       ${sum('plugin_parts', 'plugin_id IN (SELECT id FROM plugins WHERE user_id = $1)')} AS plugins`,
+       ${sum('plugin_parts', 'plugin_id IN (SELECT id FROM plugins WHERE user_id = $1)')} AS plugins,
+       ${sum('fonts', 'uploaded_by = $1')} AS fonts`,
     [userId],
   )
+  const { blobs, documents, changes, versions, bases, shown, plugins, fonts } = usage
   return {
-    storageBytes:
-      usage.blobs +
-      usage.documents +
-      usage.changes +
-      usage.versions +
-      usage.bases +
-      usage.shown +
-      usage.plugins,
+    storageBytes: blobs + documents + changes + versions + bases + shown + plugins + fonts,
     sharedFiles: usage.files,
     previews: usage.previews,
   }

@@ -117,6 +117,7 @@ inFolder('brings an older database up to date', async () => {
     'plugins',
     'plugin_versions',
     'plugin_parts',
+    'fonts',
   ])
     await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')

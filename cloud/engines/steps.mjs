@@ -255,4 +255,23 @@ export const steps = [
      PRIMARY KEY (place_id, group_id)
    );
    CREATE INDEX group_places_group ON group_places (group_id);`,
+  `CREATE TABLE fonts (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL,
+     team_id TEXT,
+     family TEXT NOT NULL,
+     faces TEXT NOT NULL,
+     sha1 TEXT NOT NULL,
+     format TEXT NOT NULL,
+     object TEXT NOT NULL,
+     size BIGINT NOT NULL,
+     file_name TEXT NOT NULL,
+     uploaded_at BIGINT NOT NULL,
+     uploaded_by TEXT NOT NULL
+   );
+   CREATE INDEX fonts_org ON fonts (org_id);
+   CREATE INDEX fonts_team ON fonts (team_id);
+   CREATE INDEX fonts_sha1 ON fonts (sha1);
+   CREATE INDEX fonts_object ON fonts (object);
+   CREATE INDEX fonts_uploader ON fonts (uploaded_by);`,
 ]

@@ -100,6 +100,7 @@ export async function keep(
           'branch_bases',
           'preview_files',
           'plugin_parts',
+          'fonts',
         ])
           await t.all(`UPDATE ${table} SET object = $1 WHERE object = $2`, [id, known.id])
       }

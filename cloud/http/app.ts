@@ -10,6 +10,7 @@ import { registerContent } from './content.ts'
 import { registerDev } from './dev.ts'
 import { registerFiles } from './files.ts'
 import { registerFolders } from './folders.ts'
+import { registerFonts } from './fonts.ts'
 import { registerHandOff } from './hand-off.ts'
 import { registerLetterLinks } from './letter-links.ts'
 import { registerLinks } from './links.ts'
@@ -59,6 +60,7 @@ const GROUPS: Group[] = [
   registerOrgFiles,
   registerOrgPeople,
   registerAdministration,
+  registerFonts,
   registerRest,
   registerPreviews,
   registerPlugins,
@@ -85,7 +87,9 @@ export function makeApp(service: Service): FastifyInstance {
   app.server.headersTimeout = HEADERS
 
   // bytes stay a stream: the route decides where they go
-  app.addContentTypeParser('application/octet-stream', (_request, payload, done) => done(null, payload))
+  app.addContentTypeParser(['application/octet-stream', 'font/ttf', 'font/otf'], (_request, payload, done) =>
+    done(null, payload),
+  )
   app.addContentTypeParser(
     'application/x-www-form-urlencoded',
     { parseAs: 'string' },

@@ -36,6 +36,7 @@ export interface Call<R extends RouteName> {
   access: WhoOf<R> extends 'viewer' | 'editor' | 'manager' | 'owner' ? Access : null
   /** Refuses a caller who lost the right to this while their bytes came in. */
   judgeAgain(): Promise<Access>
+  header(name: string): string
   ip: string
   /** Who calls sits at this computer, for all that the call tells. */
   near: boolean
@@ -122,6 +123,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
           access,
           judgeAgain: async () =>
             accessFor(service, route, await callerFor(service, route, token), params.key, request),
+          header: (name: string) => String(request.headers[name] ?? ''),
           ip,
           near,
           client: request.headers['user-agent'] ?? '',

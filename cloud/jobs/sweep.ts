@@ -95,6 +95,7 @@ async function dropLoose({ db, objects }: Service, before: number) {
          AND NOT EXISTS (SELECT 1 FROM file_blobs b WHERE b.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM preview_files p WHERE p.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM plugin_parts p WHERE p.object = objects.id)
+         AND NOT EXISTS (SELECT 1 FROM fonts t WHERE t.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM branch_bases b WHERE b.object = objects.id) RETURNING id`,

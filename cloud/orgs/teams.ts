@@ -92,9 +92,12 @@ export function roleIn(team: Team): Role | null {
   return open === 'editor' ? open : (team.member_role ?? open)
 }
 
+/** Whether a person reaches anything in a team. */
+export const worksIn = (team: Team): boolean => roleIn(team) !== null || team.invited > 0
+
 /** Whether there is such a team, for this person. */
 export const sees = (team: Team): boolean =>
-  roleIn(team) !== null || team.invited > 0 || (team.visibility === 'visible' && team.org_role !== 'guest')
+  worksIn(team) || (team.visibility === 'visible' && team.org_role !== 'guest')
 
 /**
  * A team as its caller sees it. "read" asks for a way into the team, "manage" for its admins, who find a deleted one
@@ -109,9 +112,8 @@ export async function teamOf(
 ): Promise<Team> {
   const [team] = await teamsWhere(db, user.id, 't.id = $2', [id])
   if (!team || !sees(team) || (team.deleted_at !== null) !== deleted) throw notFound()
-  const role = roleIn(team)
-  if (need === 'read' && role === null && team.invited === 0) throw forbidden()
-  if (need === 'edit' && role !== 'editor') throw forbidden()
+  if (need === 'read' && !worksIn(team)) throw forbidden()
+  if (need === 'edit' && roleIn(team) !== 'editor') throw forbidden()
   if (need === 'manage' && !manages(team)) throw forbidden()
   return team
 }

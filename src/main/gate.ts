@@ -59,7 +59,7 @@ export class Gate {
   /** Opens the first window. */
   async start(): Promise<void> {
     const { account } = this.#shell
-    account.onSession = () => void this.#follow()
+    account.sessions.on(() => void this.#follow())
     this.#hasStarted = true
     if (this.bypassed) return this.#open()
     const late = new Promise((done) => setTimeout(done, WELCOME_AFTER))

@@ -73,7 +73,7 @@ shell.stopping.push(initRestHelper(shell))
 store.start((reason) => void lifecycle.storeGone(reason))
 gate.start().catch((error) => console.error('[gate]', error))
 
-const fonts = startFonts(platform, shell.files, { googleFontsServer: serverOf('googleFontsServer') })
+const fonts = startFonts(shell, serverOf('googleFontsServer'))
 shell.stopping.push(() => fonts.stop())
 
 const plugins = startPlugins(platform, shell.files)

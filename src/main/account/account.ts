@@ -2,6 +2,7 @@ import { IdleTimer, idleSession } from '../../shared/account/idle.ts'
 import type { AccountSession } from '../../shared/account/session.ts'
 import type { AccountAnswer, AccountState, IdleNotice, SignInResult } from '../../shared/account/state.ts'
 import { t } from '../../shared/i18n/index.ts'
+import { Emitter } from '../../shared/store/index.ts'
 import { allowedServer } from '../policy.ts'
 import type { Shell } from '../shell.ts'
 import { within } from '../within.ts'
@@ -16,8 +17,8 @@ const LAST_STROKES = 1000
 
 /** The server that this installation belongs to, if there is one, and who is signed in there. */
 export class Account {
-  /** Called after each change of the current session, and of the server. */
-  onSession: () => void = () => {}
+  /** Tells after each change of the current session, and of the server. */
+  readonly sessions = new Emitter<void>()
   #shell: Shell
   #accounts: Accounts | null = null
   /** Of another server, while somebody signs in there. */
@@ -124,7 +125,7 @@ export class Account {
     void this.toStore()
     if (session) void this.#followIdle(session)
     else this.#idle.stop()
-    this.onSession()
+    this.sessions.emit()
   }
 
   async #followIdle(session: AccountSession): Promise<void> {
@@ -197,7 +198,7 @@ export class Account {
     this.#shell.settings.change({ server: undefined })
     this.#tell()
     await this.#shell.store.renew()
-    this.onSession()
+    this.sessions.emit()
     return this.state
   }
 

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, test } from 'vitest'
-import { type FontFacts, fontFile, plainFont } from './fixture.ts'
+import { type FontFacts, fontFile, plainFont } from '../../shared/fonts/fixture.ts'
 import { parseFile, readFace } from './font-file.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'faces-'))

@@ -1,230 +1,51 @@
 import { createHash } from 'node:crypto'
-import { type FileHandle, open } from 'node:fs/promises'
-import { type FontFaceEntry, isSfntVersion } from '../../shared/fonts/face.ts'
+import { open } from 'node:fs/promises'
+import type { FontFaceEntry } from '../../shared/fonts/face.ts'
+import { type FontBytes, facesOfFont, isCollection, tablesAt } from '../../shared/fonts/font-file.ts'
 
-/** Reads what a font file says about its faces, and cuts single faces out of collections. */
+/** Reads font files of this computer, and cuts single faces out of collections. */
 
-/** More faces of a collection aren't listed. */
-const MOST_FACES = 64
-/** A face says who it is in far less; a table that claims more is broken or hostile. */
-const LARGEST_TABLE = 4 << 20
 /** Tables may overlap in a file, so that a small one can claim a huge face. */
 const LARGEST_FACE = 512 << 20
 
-interface Table {
-  tag: string
-  checksum: number
-  offset: number
-  length: number
-}
-
-interface OpenFont {
-  file: FileHandle
+interface OpenFont extends FontBytes {
   size: number
 }
-
-const isCollection = (header: DataView) => header.getUint32(0) === 0x74746366 // "ttcf"
 
 /** Stable for a path and a place in the file; safe in quoted CSS text. */
 export const faceId = (path: string, index: number): string =>
   `f${createHash('sha1').update(path).digest('hex').slice(0, 24)}-${index}`
 
-/** At most `length` bytes from `position`, never past the file's end. */
-async function read({ file, size }: OpenFont, position: number, length: number): Promise<DataView> {
-  const wanted = Math.max(0, Math.min(length, size - position))
-  const bytes = new Uint8Array(wanted)
-  const { bytesRead } = wanted ? await file.read(bytes, 0, wanted, position) : { bytesRead: 0 }
-  return new DataView(bytes.buffer, 0, bytesRead)
-}
-
-async function withFont<T>(path: string, use: (font: OpenFont, header: DataView) => Promise<T>): Promise<T> {
+async function withFont<T>(path: string, use: (font: OpenFont) => Promise<T>): Promise<T> {
   const file = await open(path, 'r')
   try {
-    const font = { file, size: (await file.stat()).size }
-    return await use(font, await read(font, 0, 12))
+    const { size } = await file.stat()
+    return await use({
+      size,
+      async read(position, length) {
+        const wanted = Math.max(0, Math.min(length, size - position))
+        const bytes = new Uint8Array(wanted)
+        const { bytesRead } = wanted ? await file.read(bytes, 0, wanted, position) : { bytesRead: 0 }
+        return new DataView(bytes.buffer, 0, bytesRead)
+      },
+    })
   } finally {
     await file.close()
   }
 }
 
 /** The faces a file holds, each named instance of a variable font as one. */
-export function parseFile(path: string, source: 'system' | 'user'): Promise<FontFaceEntry[]> {
-  return withFont(path, async (font, header) => {
-    if (header.byteLength < 12) return []
-    let offsets = [0]
-    if (isCollection(header)) {
-      const list = await read(font, 12, Math.min(header.getUint32(8), MOST_FACES) * 4)
-      offsets = Array.from({ length: list.byteLength >> 2 }, (_, i) => list.getUint32(i * 4))
-    }
-    const faces: FontFaceEntry[] = []
-    for (const [index, offset] of offsets.entries()) {
-      const directory = await tablesAt(font, offset)
-      if (directory)
-        faces.push(...(await facesOf(font, directory.tables, faceId(path, index), source, index)))
-    }
-    return faces
-  })
-}
-
-async function tablesAt(font: OpenFont, offset: number): Promise<{ head: DataView; tables: Table[] } | null> {
-  const head = await read(font, offset, 12)
-  if (head.byteLength < 12 || !isSfntVersion(head.getUint32(0))) return null
-  const records = await read(font, offset + 12, head.getUint16(4) * 16)
-  const tables = Array.from({ length: Math.floor(records.byteLength / 16) }, (_, i) => ({
-    tag: ascii(records, i * 16, 4),
-    checksum: records.getUint32(i * 16 + 4),
-    offset: records.getUint32(i * 16 + 8),
-    length: records.getUint32(i * 16 + 12),
-  }))
-  return { head, tables }
-}
-
-async function facesOf(
-  font: OpenFont,
-  tables: Table[],
-  id: string,
-  source: 'system' | 'user',
-  collectionIndex: number,
-): Promise<FontFaceEntry[]> {
-  const table = async (tag: string, most = LARGEST_TABLE) => {
-    const found = tables.findLast((entry) => entry.tag === tag)
-    return found && read(font, found.offset, Math.min(found.length, most))
-  }
-  const nameTable = await table('name')
-  if (!nameTable) return []
-  const names = nameStrings(nameTable)
-  const family = names.get(16) ?? names.get(1)
-  if (!family || family.startsWith('.')) return []
-  const style = names.get(17) ?? names.get(2) ?? 'Regular'
-
-  let [weight, stretch, italic] = [400, 5, isSlanted(style)]
-  const os2 = await table('OS/2', 82)
-  if (os2 && os2.byteLength >= 8) {
-    weight = os2.getUint16(4) || 400
-    stretch = os2.getUint16(6) || 5
-    if (os2.byteLength >= 64) italic ||= (os2.getUint16(62) & 0x0201) !== 0
-  }
-  const face: FontFaceEntry = {
-    id,
-    family,
-    style,
-    postscriptName: names.get(6) ?? '',
-    weight,
-    italic,
-    stretch,
-    source,
-    collectionIndex,
-    ...(os2 && isSymbolic(os2) && { symbols: true }),
-  }
-  const fvar = await table('fvar')
-  if (!fvar) return [face]
-  const instances = namedInstances(fvar, names).map(({ style, weight, italic }) => ({
-    ...face,
-    style,
-    weight: weight ?? face.weight,
-    italic: italic ?? (face.italic || isSlanted(style)),
-    variable: true,
-  }))
-  return instances.length > 0 ? instances : [{ ...face, variable: true }]
-}
-
-const SYMBOLIC_CLASS = 12
-const PICTORIAL_KIND = 5
-const ONLY_SYMBOL_PAGE = 2 ** 31
-
-/** Fonts say so in one of three places: their family class, their PANOSE kind, their code pages. */
-const isSymbolic = (os2: DataView) =>
-  os2.byteLength >= 64 &&
-  (os2.getUint8(30) === SYMBOLIC_CLASS ||
-    os2.getUint8(32) === PICTORIAL_KIND ||
-    (os2.byteLength >= 82 && os2.getUint32(78) === ONLY_SYMBOL_PAGE))
-
-const isSlanted = (style: string) => /italic|oblique/i.test(style)
-
-const ascii = (view: DataView, at: number, length: number) => {
-  let text = ''
-  for (let i = 0; i < length; i++) text += String.fromCharCode(view.getUint8(at + i))
-  return text
-}
-
-interface Instance {
-  style: string
-  weight: number | undefined
-  italic: boolean | undefined
-}
-
-function namedInstances(fvar: DataView, names: ReadonlyMap<number, string>): Instance[] {
-  if (fvar.byteLength < 16) return []
-  const [start, axisCount, axisSize] = [fvar.getUint16(4), fvar.getUint16(8), fvar.getUint16(10)]
-  const [count, size] = [fvar.getUint16(12), fvar.getUint16(14)]
-  const axes: string[] = []
-  for (let a = 0; a < axisCount && start + a * axisSize + 4 <= fvar.byteLength; a++) {
-    axes.push(ascii(fvar, start + a * axisSize, 4))
-  }
-  const instances: Instance[] = []
-  for (let i = 0; i < count; i++) {
-    const at = start + axisCount * axisSize + i * size
-    if (at + 4 + axisCount * 4 > fvar.byteLength) break
-    const style = names.get(fvar.getUint16(at))
-    if (!style) continue
-    const coordinate = (tag: string) => {
-      const axis = axes.indexOf(tag)
-      return axis < 0 ? undefined : fvar.getInt32(at + 4 + axis * 4) / 65536
-    }
-    const [weight, slant] = [coordinate('wght'), coordinate('ital')]
-    instances.push({
-      style,
-      weight: weight === undefined ? undefined : Math.round(weight),
-      italic: slant === undefined ? undefined : slant > 0.5,
-    })
-  }
-  return instances
-}
-
-/** The best text of each name: English for Windows, then Unicode, then any Windows, then old Macintosh ones. */
-export function nameStrings(table: DataView): Map<number, string> {
-  const names = new Map<number, string>()
-  if (table.byteLength < 6) return names
-  const scores = new Map<number, number>()
-  const strings = table.getUint16(4)
-  for (let i = 0; i < table.getUint16(2); i++) {
-    const at = 6 + i * 12
-    if (at + 12 > table.byteLength) break
-    const word = (n: number) => table.getUint16(at + n * 2)
-    const [platform, encoding, language, nameId, length] = [word(0), word(1), word(2), word(3), word(4)]
-    const from = strings + word(5)
-    if (from + length > table.byteLength) continue
-    const score = scoreOf(platform, encoding, language, length)
-    if (score <= (scores.get(nameId) ?? -1)) continue
-    const text = score === 0 ? ascii(table, from, length) : utf16(table, from, length)
-    if (!text) continue
-    names.set(nameId, text)
-    scores.set(nameId, score)
-  }
-  return names
-}
-
-/** -1 for a record that isn't read. */
-function scoreOf(platform: number, encoding: number, language: number, length: number): number {
-  const even = length % 2 === 0
-  if (platform === 3 && even && (encoding === 1 || encoding === 10)) return language === 1033 ? 3 : 1
-  if (platform === 0 && even) return 2
-  return platform === 1 && encoding === 0 && language === 0 ? 0 : -1
-}
-
-function utf16(view: DataView, at: number, length: number): string {
-  let text = ''
-  for (let i = 0; i < length; i += 2) text += String.fromCharCode(view.getUint16(at + i))
-  return text
-}
+export const parseFile = (path: string, source: 'system' | 'user'): Promise<FontFaceEntry[]> =>
+  withFont(path, (font) => facesOfFont(font, source, (index) => faceId(path, index)))
 
 /** The bytes of one face: the file itself, or a collection that holds this face alone. */
 export function readFace(path: string, index: number): Promise<Uint8Array> {
-  return withFont(path, async (font, header) => {
-    const whole = async () => bytesOf(await read(font, 0, font.size))
+  return withFont(path, async (font) => {
+    const header = await font.read(0, 12)
+    const whole = async () => bytesOf(await font.read(0, font.size))
     if (header.byteLength < 12 || !isCollection(header)) return whole()
     if (index >= header.getUint32(8)) throw new Error(`fonts: face ${index} is not in the collection`)
-    const entry = await read(font, 12 + index * 4, 4)
+    const entry = await font.read(12 + index * 4, 4)
     const face = entry.byteLength === 4 ? await sliceFace(font, entry.getUint32(0), index) : null
     return face ?? whole()
   })
@@ -266,7 +87,7 @@ async function sliceFace(font: OpenFont, offset: number, index: number): Promise
     out.setUint32(at + 4, checksum)
     out.setUint32(at + 8, place)
     out.setUint32(at + 12, length)
-    const table = await read(font, from, length)
+    const table = await font.read(from, length)
     if (table.byteLength < length) return null
     bytes.set(bytesOf(table), place)
   }

@@ -1,36 +1,33 @@
 import { GOOGLE_ADDRESSES, googleAddressesAt } from '../../shared/fonts/google.ts'
-import type { Dialogs, Platform } from '../platform/types.ts'
+import type { Shell } from '../shell.ts'
 import { registerFontChannels } from './channels.ts'
 import { FontService } from './service.ts'
-import type { FontSession } from './shared.ts'
+import type { SharedFonts } from './shared.ts'
 
 /** Reading the system's fonts waits until the window stands, following them a little longer. */
 const INDEX_AFTER_MS = 1500
 const WATCH_AFTER_MS = 3000
 
-export interface FontsOptions {
-  /** The address of a mirror of the Google Fonts service; its own addresses for anything else. */
-  googleFontsServer?: string
-  session?: () => FontSession | null
-}
-
-/** Starts the application's fonts. `stop` ends them at shutdown. */
-export function startFonts(
-  platform: Platform,
-  dialogs: Pick<Dialogs, 'open'>,
-  options: FontsOptions = {},
-): { service: FontService; stop(): void } {
-  const mirror = options.googleFontsServer
+/**
+ * Starts the application's fonts; `stop` ends them at shutdown. `mirror` is the address of another Google Fonts service
+ * than its own.
+ */
+export function startFonts(shell: Shell, mirror?: string): { service: FontService; stop(): void } {
+  const { platform, account } = shell
   const service = new FontService({
     userData: platform.app.paths.userData,
     google: mirror ? googleAddressesAt(mirror) : GOOGLE_ADDRESSES,
-    session: options.session,
+    session: () => {
+      const { session } = account
+      return session && { server: session.server, token: session.token, userId: session.user.id }
+    },
   })
   registerFontChannels(service, {
     channels: platform.channels,
-    dialogs,
+    dialogs: shell.files,
     views: () => platform.views(),
   })
+  const unfollow = followShared(shell, service.shared)
   const index = setTimeout(() => void service.index().catch(() => {}), INDEX_AFTER_MS)
   const watch = setTimeout(() => service.watch(), WATCH_AFTER_MS)
   return {
@@ -38,9 +35,24 @@ export function startFonts(
     stop() {
       clearTimeout(index)
       clearTimeout(watch)
+      unfollow()
       service.stop()
     },
   }
 }
 
-export type { FontSession } from './shared.ts'
+/** Other people share fonts, and whoever joins a team gets its fonts with it. */
+function followShared({ account, store, windows }: Shell, shared: SharedFonts): () => void {
+  const refresh = () => void shared.changedThere()
+  const followed = [
+    account.sessions.on(() => void shared.sessionChanged()),
+    store.client.watchFonts(refresh),
+    store.client.orgs.watch((event) => {
+      if (/^(orgs|teams)\.changed$/.test(String((event as { type?: string }).type))) refresh()
+    }),
+    windows.focuses.on(() => void shared.focused()),
+  ]
+  return () => {
+    for (const end of followed) end()
+  }
+}

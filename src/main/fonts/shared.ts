@@ -65,6 +65,7 @@ type Choices = Readonly<Record<string, string>>
 const LIST_VERSION = 1
 const TIMEOUT_MS = 30_000
 const LARGEST_UPLOAD = 50_000_000
+const LONGEST_HEADER = 4096
 /** How long a picked file waits for the licence to be confirmed. */
 const PICKED_MS = 30 * 60_000
 const FOCUS_INTERVAL_MS = 5 * 60_000
@@ -86,6 +87,7 @@ export class SharedFonts {
   #loadedFor: string | undefined
   #refreshedAt = 0
   readonly #refreshes = shared<boolean>()
+  #latest: Promise<boolean> | undefined
   readonly #downloads = shared<string>()
   readonly #picked = new Map<
     string,
@@ -135,7 +137,14 @@ export class SharedFonts {
 
   /** Asks the service for the list; whether it changed. Never fails. */
   refresh(): Promise<boolean> {
-    return this.#refreshes(this.#account, () => this.#refresh())
+    this.#latest = this.#refreshes(this.#account, () => this.#refresh())
+    return this.#latest
+  }
+
+  /** Something changed at the service: an answer that is on its way may not know of it. */
+  async changedThere(): Promise<void> {
+    await this.#latest
+    await this.refreshAndTell()
   }
 
   async #refresh(): Promise<boolean> {
@@ -182,8 +191,9 @@ export class SharedFonts {
   async sessionChanged(): Promise<void> {
     const before = this.#faces
     await this.#loadKept()
-    const refreshed = await this.refresh()
-    if (refreshed || !sameFaceIds(before, this.#faces)) this.onChanged()
+    // the kept ones count at once: a server that is out of reach may take long to fail
+    if (!sameFaceIds(before, this.#faces)) this.onChanged()
+    await this.refreshAndTell()
   }
 
   async focused(): Promise<void> {
@@ -331,10 +341,12 @@ export class SharedFonts {
     })
     if (digestOf(bytes) !== candidate.sha1)
       throw new Error(t('The file changed since it was picked. Pick it again.'))
+    const faces = Buffer.from(JSON.stringify(candidate.faces)).toString('base64')
     const answer = await this.#json('PUT', `${fontsPath(scope)}${replace ? '?onConflict=replace' : ''}`, {
       headers: {
         'content-type': `font/${candidate.format}`,
-        'x-font-faces': Buffer.from(JSON.stringify(candidate.faces)).toString('base64'),
+        // the service reads the file itself, and refuses a call with too long a head
+        ...(faces.length <= LONGEST_HEADER && { 'x-font-faces': faces }),
         'x-font-file-name': encodeURIComponent(candidate.fileName),
         'x-font-licence': 'confirmed',
       },
@@ -348,7 +360,8 @@ export class SharedFonts {
     let answer: unknown
     if (family)
       answer = await this.#json('DELETE', `${fontsPath(scope)}?family=${encodeURIComponent(family)}`)
-    for (const id of ids.filter(isSharedFaceId)) {
+    // the styles of a variable font are one file with one id
+    for (const id of new Set(ids.filter(isSharedFaceId))) {
       answer = await this.#json('DELETE', `${org(scope)}/fonts/${encodeURIComponent(id)}`)
     }
     await this.refreshAndTell()

@@ -1,3 +1,4 @@
+import { Emitter } from '../../shared/store/index.ts'
 import type { Shell } from '../shell.ts'
 import { newTabId } from '../tabs/state.ts'
 import { backgroundOf } from '../views.ts'
@@ -15,6 +16,8 @@ export class Windows {
   #shell: Shell
   #focusOrder: string[] = []
   #timer: NodeJS.Timeout | undefined
+  /** Tells when somebody turns to one of them. */
+  readonly focuses = new Emitter<void>()
   /** The browser is gone or the application quits: closing windows leave the file alone. */
   keepSession = false
 
@@ -77,6 +80,7 @@ export class Windows {
     this.#focusOrder = [window.id, ...this.#focusOrder.filter((id) => id !== window.id)]
     this.#shell.menu.closedTabsChanged()
     window.tabs.applyMenu()
+    this.focuses.emit()
   }
 
   closed(window: WindowController) {

@@ -38,6 +38,8 @@ export const REFUSALS = {
   domain_taken: 409,
   /** The change had happened before: counts as done. */
   already: 409,
+  /** Styles of the font's family are there, and nobody chose to replace them. */
+  family_exists: 409,
   /** The authenticator's key waited too long for its first code. */
   setup_expired: 409,
   head_moved: 409,

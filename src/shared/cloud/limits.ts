@@ -11,6 +11,8 @@ export const SIZES = {
   json: MB,
   picture: 512 * KB,
   thumbnail: 2 * MB,
+  /** Of a font that people share. */
+  font: 50_000_000,
   schema: 256 * KB,
   blob: 512 * MB,
   /** Larger blobs may be sent in parts of `blobPart`. */

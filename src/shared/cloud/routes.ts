@@ -4,6 +4,7 @@ import { branchRoutes } from './branch-routes.ts'
 import { commentRoutes } from './comment-routes.ts'
 import { contentRoutes } from './content-routes.ts'
 import { fileRoutes } from './file-routes.ts'
+import { fontRoutes } from './font-routes.ts'
 import { handOffRoutes } from './hand-off-routes.ts'
 import { orgRoutes } from './org-routes.ts'
 import { devRoutes, pageRoutes } from './page-routes.ts'
@@ -22,6 +23,7 @@ export const ROUTES = {
   ...handOffRoutes,
   ...orgRoutes,
   ...memberRoutes,
+  ...fontRoutes,
   ...adminRoutes,
   ...restRoutes,
   ...previewRoutes,

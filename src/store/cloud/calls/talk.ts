@@ -85,6 +85,7 @@ export function talkThroughCloud(
     connect,
     address: () => (links.isGuest ? null : links.client.inboxAddress()),
   })
+  notifications.onFonts((d) => store.serviceEvents.emit({ topic: 'fonts', d }))
   notifications.onChange((d) => store.serviceEvents.emit({ topic: 'notifications', d }))
 
   return {

@@ -1,0 +1,212 @@
+import type { FontFaceEntry, SharedFontFace } from '../../src/shared/fonts/face.ts'
+import { facesOfFont } from '../../src/shared/fonts/font-file.ts'
+import { styleKey } from '../../src/shared/fonts/match.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { tellInbox } from '../comments/tell.ts'
+import type { Db } from '../engines/db.ts'
+import type { Received } from '../files/bytes.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { orgOf } from './orgs.ts'
+import { manages, type Team, teamOf, teamsWhere, worksIn } from './teams.ts'
+
+/** Whose fonts they are: a whole organisation's without a team. */
+export interface FontPlace {
+  orgId: string
+  teamId: string | null
+}
+
+type Style = Pick<SharedFontFace, 'style' | 'postscriptName' | 'weight' | 'italic' | 'stretch' | 'variable'>
+
+interface FontRow {
+  id: string
+  org_id: string
+  team_id: string | null
+  family: string
+  /** JSON: a list of `Style`. */
+  faces: string
+  sha1: string
+  format: 'ttf' | 'otf'
+  object: string
+  size: number
+  file_name: string
+  uploaded_at: number
+  uploaded_by: string
+  uploader: string | null
+}
+
+const FONTS = 'SELECT f.*, u.name AS uploader FROM fonts f LEFT JOIN users u ON u.id = f.uploaded_by'
+
+const familyKey = (family: string) => family.toLowerCase()
+const stylesOf = (row: FontRow): Style[] => JSON.parse(row.faces)
+
+export const facesOf = (rows: readonly FontRow[]): SharedFontFace[] =>
+  rows.flatMap((row) =>
+    stylesOf(row).map((style) => ({
+      id: row.id,
+      family: row.family,
+      ...style,
+      sha1: row.sha1,
+      format: row.format,
+      size: row.size,
+      fileName: row.file_name,
+      orgId: row.org_id,
+      teamId: row.team_id,
+      uploadedAt: row.uploaded_at,
+      uploadedBy: { id: row.uploaded_by, name: row.uploader ?? '' },
+    })),
+  )
+
+/** A place that the caller finds; with "manage", one whose fonts they may change. */
+export async function fontPlace(
+  db: Db,
+  caller: Caller,
+  { org, team }: { org: string; team?: string | null },
+  need: 'see' | 'manage',
+): Promise<FontPlace> {
+  if (!team) {
+    await orgOf(db, caller, org, need === 'manage' ? 'admin' : 'member')
+    return { orgId: org, teamId: null }
+  }
+  const found = await teamOf(db, caller, team, 'read')
+  if (found.org_id !== org) throw notFound()
+  if (need === 'manage' && !mayShareFonts(found)) throw forbidden()
+  return { orgId: org, teamId: team }
+}
+
+const mayShareFonts = (team: Team) =>
+  manages(team) || (team.member_role === 'editor' && team.org_role !== 'guest')
+
+export const fontsIn = (db: Db, { orgId, teamId }: FontPlace): Promise<FontRow[]> =>
+  teamId
+    ? db.all<FontRow>(`${FONTS} WHERE f.team_id = $1 ORDER BY f.uploaded_at, f.id`, [teamId])
+    : db.all<FontRow>(`${FONTS} WHERE f.org_id = $1 AND f.team_id IS NULL ORDER BY f.uploaded_at, f.id`, [
+        orgId,
+      ])
+
+/**
+ * What somebody may use, or what of it has these bytes. Guests are among them: without its fonts they would see another
+ * design than everybody else.
+ */
+export async function fontsFor(service: Service, { user }: Caller, sha1: string | null): Promise<FontRow[]> {
+  const { db } = service
+  const rows = await db.all<FontRow>(
+    `${FONTS} JOIN orgs o ON o.id = f.org_id AND o.deleted_at IS NULL
+     JOIN org_people p ON p.org_id = f.org_id AND p.user_id = $1
+     WHERE (p.expires_at IS NULL OR p.expires_at > $2) AND ($3 = '' OR f.sha1 = $3)
+     ORDER BY f.uploaded_at, f.id`,
+    [user.id, service.now(), sha1 ?? ''],
+  )
+  if (rows.every(({ team_id }) => team_id === null)) return rows
+  const teams = await teamsWhere(
+    db,
+    user.id,
+    't.deleted_at IS NULL AND EXISTS (SELECT 1 FROM fonts x WHERE x.team_id = t.id)',
+    [],
+  )
+  const open = new Set(teams.filter(worksIn).map(({ id }) => id))
+  return rows.filter(({ team_id }) => team_id === null || open.has(team_id))
+}
+
+export const ofFamily = (rows: readonly FontRow[], family: string) =>
+  rows.filter((row) => familyKey(row.family) === familyKey(family))
+export const styleCount = (rows: readonly FontRow[]) =>
+  rows.reduce((sum, row) => sum + stylesOf(row).length, 0)
+
+/** Names and styles are longer only in broken and in hostile files. */
+const LONGEST_NAME = 300
+const MOST_STYLES = 1000
+
+export interface ReadFont {
+  family: string
+  format: 'ttf' | 'otf'
+  styles: Style[]
+}
+
+/** What a file says of itself: nobody's word is taken for it. */
+export async function readFont({ objects }: Service, { id, size }: Received): Promise<ReadFont> {
+  const font = {
+    async read(position: number, length: number) {
+      const end = Math.min(size, position + length)
+      if (end <= position) return new DataView(new ArrayBuffer(0))
+      const chunks: Uint8Array[] = []
+      for await (const chunk of await objects.get(id, { start: position, end: end - 1 })) chunks.push(chunk)
+      const bytes = Buffer.concat(chunks)
+      return new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+    },
+  }
+  const head = await font.read(0, 4)
+  const kind =
+    head.byteLength === 4 ? String.fromCharCode(...new Uint8Array(head.buffer, head.byteOffset, 4)) : ''
+  if (kind === 'ttcf') throw new Refusal('invalid', 'Font collections (.TTC) can’t be uploaded')
+  const faces = await facesOfFont(font, 'shared', () => id).catch((error) => {
+    // a table that ends too soon
+    if (error instanceof RangeError) return [] as FontFaceEntry[]
+    throw error
+  })
+  const [first] = faces
+  const isFit = ({ family, style, postscriptName = '' }: FontFaceEntry) =>
+    [family, style, postscriptName].every((name) => name.length <= LONGEST_NAME)
+  if (!first || faces.length > MOST_STYLES || !faces.every(isFit))
+    throw new Refusal('invalid', 'Not a font file')
+  return {
+    family: first.family,
+    format: kind === 'OTTO' ? 'otf' : 'ttf',
+    styles: faces.map(({ style, postscriptName = '', weight, italic, stretch = 5, variable = false }) => ({
+      ...{ style, postscriptName, weight, italic, stretch, variable },
+    })),
+  }
+}
+
+/**
+ * Puts a font among those of its place. Files of one family come one by one, so only a style that is there already is in
+ * the way; with `replace` the files that hold it go.
+ */
+export async function addFont(
+  t: Db,
+  place: FontPlace,
+  { family, format, styles }: ReadFont,
+  row: Pick<FontRow, 'id' | 'sha1' | 'object' | 'size' | 'file_name' | 'uploaded_at' | 'uploaded_by'>,
+  replace: boolean,
+): Promise<FontRow[]> {
+  const keys = new Set(styles.map(({ style }) => styleKey(style)))
+  const inTheWay = ofFamily(await fontsIn(t, place), family).filter((font) =>
+    stylesOf(font).some(({ style }) => keys.has(styleKey(style))),
+  )
+  if (inTheWay.length > 0 && !replace)
+    throw new Refusal('family_exists', 'A font with this name is there already')
+  await dropFonts(t, inTheWay)
+  await t.all(
+    `INSERT INTO fonts (id, org_id, team_id, family, faces, sha1, format, object, size, file_name, uploaded_at,
+       uploaded_by) VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11, $12)`,
+    [
+      row.id,
+      place.orgId,
+      place.teamId,
+      family,
+      JSON.stringify(styles),
+      row.sha1,
+      format,
+      row.object,
+      row.size,
+      row.file_name,
+      row.uploaded_at,
+      row.uploaded_by,
+    ],
+  )
+  return inTheWay
+}
+
+export async function dropFonts(t: Db, rows: readonly Pick<FontRow, 'id'>[]) {
+  for (const { id } of rows) await t.all('DELETE FROM fonts WHERE id = $1', [id])
+}
+
+/** After the commit: applications of the organisation's people read the list again. */
+export async function tellFonts(service: Service, orgId: string) {
+  const people = await service.db.all<{ user_id: string }>(
+    'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL',
+    [orgId],
+  )
+  const message = { t: 'fonts', orgId, version: service.now() }
+  for (const { user_id: userId } of people) tellInbox(service, { userId, message })
+}
