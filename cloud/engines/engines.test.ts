@@ -118,6 +118,8 @@ inFolder('brings an older database up to date', async () => {
     'plugin_versions',
     'plugin_parts',
     'fonts',
+    'group_people',
+    'group_places',
   ])
     await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')
