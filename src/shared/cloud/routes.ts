@@ -1,5 +1,6 @@
 import { accountRoutes } from './account-routes.ts'
 import { adminRoutes, memberRoutes } from './admin-routes.ts'
+import { analyticsRoutes } from './analytics-routes.ts'
 import { branchRoutes } from './branch-routes.ts'
 import { commentRoutes } from './comment-routes.ts'
 import { contentRoutes } from './content-routes.ts'
@@ -22,6 +23,7 @@ export const ROUTES = {
   ...commentRoutes,
   ...handOffRoutes,
   ...orgRoutes,
+  ...analyticsRoutes,
   ...memberRoutes,
   ...fontRoutes,
   ...adminRoutes,

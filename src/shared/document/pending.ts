@@ -29,7 +29,7 @@ export function touchedBy(message: Message, into: Touched = new Map()): Touched 
     let fields = into.get(key)
     if (!fields) into.set(key, (fields = new Set()))
     if (change.phase) fields.add('*')
-    for (const name of fieldsOf(change)) {
+    for (const name of fieldsOfChange(change)) {
       const items = itemChanges.get(key)?.find(({ field }) => field === name)
       if (!items || items.others) fields.add(name)
       else for (const item of items.keys ?? []) fields.add(`${name}#${item}`)
@@ -39,7 +39,7 @@ export function touchedBy(message: Message, into: Touched = new Map()): Touched 
 }
 
 /** The fields that a change sets or clears. */
-const fieldsOf = (change: NodeChange): string[] => [
+export const fieldsOfChange = (change: NodeChange): string[] => [
   ...Object.keys(change).filter((name) => !META.has(name)),
   ...(change.clearedFields ?? []).flatMap((id) => nodeFieldName(id) ?? []),
 ]
@@ -103,7 +103,7 @@ function withoutItems(
   touched: ReadonlySet<string>,
 ): ItemChange[] | null {
   let narrowed: ItemChange[] | null = null
-  for (const field of fieldsOf(change)) {
+  for (const field of fieldsOfChange(change)) {
     const waiting = [...touched].flatMap((name) =>
       name.startsWith(`${field}#`) ? [name.slice(field.length + 1)] : [],
     )

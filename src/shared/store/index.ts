@@ -1,3 +1,4 @@
+export type * from './analytics.ts'
 export type * from './branches.ts'
 export * from './browse.ts'
 export * from './client.ts'

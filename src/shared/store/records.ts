@@ -135,6 +135,10 @@ export function libraryKeyOfFile(meta: Pick<FileMeta, 'fileKey' | 'space'>): str
   return meta.space?.key ?? meta.fileKey
 }
 
+/** Whether an organisation counts what the file uses of libraries. A branch would have its main file counted twice. */
+export const reportsUsage = ({ space, branch }: Pick<FileMeta, 'space' | 'branch'>): boolean =>
+  Boolean(space) && !branch
+
 export const LIBRARY_EDITOR_TYPES = ['design', 'vidudo', 'slides', 'buzz'] as const
 
 export function isOrgLibrary(record: { org?: unknown }): boolean {

@@ -2,6 +2,7 @@ import type { CodeConnectMapping, NewMapping } from '../dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../dev/resource.ts'
 import type { DevStatusReport } from '../dev/review/mark.ts'
 import type { PersonalLists, PluginRef } from '../plugins/ref.ts'
+import type { AnalyticsRepository } from './analytics.ts'
 import type { BranchesRepository } from './branches.ts'
 import type {
   Acknowledgement,
@@ -227,6 +228,7 @@ interface BuiltRepositories {
   blobs: BlobsRepository
   store: ProcessRepository
   libraries: LibrariesRepository
+  analytics: AnalyticsRepository
   devMode: DevModeRepository
   /** What organisations add comes with their service. */
   plugins: PluginsRepository & Omit<PendingRepository<'plugins'>, keyof PluginsRepository>

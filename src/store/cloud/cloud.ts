@@ -4,6 +4,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
 import { StoreError } from '../../shared/store/index.ts'
+import { analyticsFor } from '../analytics/service.ts'
 import { highestCounter } from '../counters.ts'
 import { previewService } from '../previews/service.ts'
 import { SerialQueue } from '../queue.ts'
@@ -261,6 +262,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     if (fileKey) tellFile({ fileKey, state: links.state(fileKey), restWanted: true })
   })
   const orgs = orgsFor({ place, links, uploads, notifications, time })
+  const analytics = analyticsFor({ place, links, newId: () => random(20), time })
 
   const previews =
     place.previews &&
@@ -326,6 +328,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     previews,
     notifications,
     orgs,
+    analytics,
     /** What a page that is about to show a file will ask for: another page opened it. */
     intents: new Map<string, OpenIntent>(),
     /** Before a file is opened for editing for the first time here; nobody waits long for a network. */
@@ -345,7 +348,8 @@ export function cloudFor(place: Workplace, outside: Outside) {
       if (sharing && !links.record(fileKey)) void drafts.sync()
     },
     /** Leaves the rooms of files that nobody has used for long. */
-    closed() {
+    closed(fileKey: string) {
+      if (!personal.isOpen(fileKey)) analytics.closedFile(fileKey)
       for (const fileKey of [...used].slice(0, sharing ? undefined : -RECENT)) {
         const isBusy = personal.isOpen(fileKey) || (links.live(fileKey)?.pendingCount ?? 0) > 0
         if (isBusy) continue
@@ -367,6 +371,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     async close() {
       notifications.close()
+      await analytics.close()
       await orgs.close()
       drafts.close()
       thumbnails.close()

@@ -2,6 +2,7 @@ import { chmod, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { atomicWrite, ensureDir, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
+import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
 import type { Workplace } from './workplace.ts'
 
@@ -74,6 +75,15 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     fill: (fileKey, snapshot, message) => hosts.fillCloudFile(fileKey, snapshot, message),
     createOrgFile: (input) => hosts.createOrgFile(input),
     importFig: (bytes, name, space) => operations.importFigBytes(bytes, name, null, space),
+    records(name) {
+      const path = join(dirs.root, `${name}.json`)
+      const queue = new SerialQueue()
+      return {
+        read: () => readJsonOrNull(path),
+        change: (change) =>
+          queue.run(async () => writeJsonAtomic(dirs.tmp, path, change(await readJsonOrNull(path)))),
+      }
+    },
     orgCaches: orgCaches(dirs),
     previews: {
       load: () => readJsonOrNull(previews),

@@ -56,7 +56,7 @@ export function servedWithCloud(
       },
       async close(fileKey, sessionID) {
         await files.close(fileKey, sessionID)
-        cloud.closed()
+        cloud.closed(fileKey)
       },
       async importFigBytes(bytes, name, folderId, org) {
         return (await orgs.importFig(bytes, name, org)) ?? files.importFigBytes(bytes, name, folderId)
@@ -109,6 +109,7 @@ export function servedWithCloud(
       },
     },
     cloud: draftsRepository(cloud),
+    analytics: cloud.analytics.repository,
     orgs: orgs.orgs,
     teams: orgs.teams,
     projects: orgs.projects,

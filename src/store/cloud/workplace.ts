@@ -2,6 +2,7 @@ import type { NodeTable } from '../../shared/document/index.ts'
 import type { Message } from '../../shared/schema/index.ts'
 import type { Emitter } from '../../shared/store/emitter.ts'
 import type { EditorType, FileChange, FileMeta, FileSpace, StoreTopic } from '../../shared/store/index.ts'
+import type { KeptRecord } from '../analytics/queue.ts'
 import type { CommentsService } from '../comments/service.ts'
 import type { DevModeService } from '../dev-mode/service.ts'
 import type { SessionBlock } from '../files/state.ts'
@@ -74,6 +75,8 @@ export interface Workplace {
   fill(fileKey: string, snapshot: Uint8Array, message: Message): Promise<void>
   createOrgFile(input: { name?: string; space: FileSpace; editorType?: EditorType }): Promise<FileMeta>
   importFig(bytes: Uint8Array, name: string, space: FileSpace): Promise<FileMeta>
+  /** A service's own small record. */
+  records(name: 'analytics' | 'library-usage'): KeptRecord
   /** What is kept of a person's organisations. */
   orgCaches: Pick<OrgHost, 'cachedOrgIds' | 'loadCache' | 'saveCache'>
   /** Published previews, and the road to HTML files; only where there is a disk. */

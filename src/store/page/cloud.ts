@@ -125,6 +125,21 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
         snapshot: encodeMessage(newDocumentMessage({ thumbnail: true })),
       }),
     importFig: (bytes, name, space) => store.importFigBytes(bytes, name, null, space),
+    records(name) {
+      const key = KEYS.service(name)
+      const read = async () => {
+        await storage.refresh?.(key)
+        return readRecord(storage.get(key))
+      }
+      return {
+        read,
+        change: (change) =>
+          oneAtATime(name, async () => {
+            writeRecord(storage, key, change(await read()))
+            await settled(storage)
+          }),
+      }
+    },
     orgCaches: {
       async cachedOrgIds(uid) {
         const prefix = KEYS.org(uid, '')

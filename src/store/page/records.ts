@@ -41,6 +41,8 @@ export const KEYS = {
   cloud: `${KV_PREFIX}cloud`,
   /** Those that the person saved and ran lately. */
   plugins: `${KV_PREFIX}plugins`,
+  /** What a service of the cloud's keeps for itself. */
+  service: (name: string) => `${KV_PREFIX}service.${name}`,
   /** This browser's number among its account's computers. */
   device: `${KV_PREFIX}device`,
   /** Who this browser is to the service. */

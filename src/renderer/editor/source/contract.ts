@@ -1,8 +1,10 @@
 import type { CodeConnectMapping, NewMapping } from '../../../shared/dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../../../shared/dev/resource.ts'
 import type { DevStatusReport } from '../../../shared/dev/review/mark.ts'
-import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
+import type { LibraryUsageEvent } from '../../../shared/library-usage/usage.ts'
+import type { EngineMessage, Message, NodeChange } from '../../../shared/schema/index.ts'
 import type {
+  AnalyticsRepository,
   AssetVersion,
   EditorType,
   FileMeta,
@@ -15,6 +17,7 @@ import type {
   PublishPreview,
   PublishRequest,
   Recovery,
+  SessionBatchKind,
   VersionKind,
   VersionRecord,
 } from '../../../shared/store/index.ts'
@@ -142,6 +145,20 @@ export interface LibraryAccess {
   /** Where a published picture is, empty when it can't be shown. */
   blobUrl(sha1: string): string
   onChange(listener: (news: LibraryNews) => void): () => void
+  /** How organisations use their libraries. */
+  readonly analytics: {
+    /** What is done in this file counts. */
+    reports(): boolean
+    record(events: LibraryUsageEvent[]): Promise<void>
+    readonly views: Omit<AnalyticsRepository, 'record'>
+  }
+}
+
+/** A change of this session on its way to the store. */
+export interface OwnChange {
+  kind: SessionBatchKind
+  changes: readonly NodeChange[]
+  label?: string
 }
 
 /** Another session's change, in the order in which the store took it. */
@@ -188,6 +205,8 @@ export interface DocumentSource {
   readonly fileKey?: string
   readonly editorType?: EditorType
   prepare?(format?: WireFormat): PreparedDocument
+  /** Hears this session's changes, but for those that only give layers other places and plain values. */
+  onOwnChanges?(listener: (change: OwnChange) => void): () => void
   onExternalChanges?(listener: (change: ExternalChange) => void, onGap?: () => void): () => void
   withoutLocal?(bytes: Uint8Array, seq: number): Uint8Array | undefined
   /** The engine now holds this change of another session (or needn't). */

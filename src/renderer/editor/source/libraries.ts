@@ -1,5 +1,6 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { type FileMeta, libraryKeyOfFile, type StoreClient } from '../../../shared/store/index.ts'
+import { reportsUsage } from '../../../shared/store/records.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
 import type { AvailableLibrary, LibraryAccess } from './contract.ts'
 
@@ -12,7 +13,10 @@ interface OpenFile {
 const ABOUT_FILES = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file.restored', 'file.deleted'])
 
 /** The store's libraries as one open file uses them. */
-export function libraryAccess({ libraries, workspace, blobs }: StoreClient, file: OpenFile): LibraryAccess {
+export function libraryAccess(
+  { libraries, workspace, blobs, analytics }: StoreClient,
+  file: OpenFile,
+): LibraryAccess {
   const inDrafts = ({ space, folderId }: FileMeta) => (space ? !space.projectId : folderId === null)
   /** Files that were met as libraries: their names and places matter here. */
   const known = new Set<string>()
@@ -55,6 +59,11 @@ export function libraryAccess({ libraries, workspace, blobs }: StoreClient, file
     publish: (request) => libraries.publish({ ...request, libraryFileKey: access.libraryKey }),
     unpublish: () => libraries.unpublish(access.libraryKey),
     blobUrl: (sha1) => blobs.url(sha1),
+    analytics: {
+      reports: () => reportsUsage(file.meta),
+      record: (events) => analytics.record(events),
+      views: analytics,
+    },
     onChange(listener) {
       let enabled = file.meta.enabledLibraries.join()
       let drafts = access.inDrafts()

@@ -34,6 +34,7 @@ import type {
   DocumentSource,
   ExternalChange,
   ImageStore,
+  OwnChange,
   SaveState,
   VersionInput,
 } from './contract.ts'
@@ -135,6 +136,7 @@ export class Source extends FilePlace implements DocumentSource {
   readonly #saveState = new Listeners()
   readonly #errors = new Listeners<unknown>()
 
+  readonly #own = new Listeners<OwnChange>()
   readonly #external = new Listeners<ExternalChange>()
   readonly #gaps = new Listeners()
   #endSubscription: (() => void) | undefined
@@ -257,6 +259,7 @@ export class Source extends FilePlace implements DocumentSource {
     const batchSeq = ++this.#batchSeq
     this.#moved = true
     const label = info.label ?? (this.#restoring ? RESTORE_LABEL : undefined)
+    const kind = this.#restoring ? 'restore' : KINDS[info.kind]
     const images = message ? [...messageImageHashes(message)] : []
     const encoded = bytes ?? encodeMessage(message!)
     const record: TouchedBatch = { batchSeq, encoded }
@@ -270,13 +273,18 @@ export class Source extends FilePlace implements DocumentSource {
       this.store.files.append(this.fileKey, {
         sessionID: this.sessionID,
         batchSeq,
-        kind: this.#restoring ? 'restore' : KINDS[info.kind],
+        kind,
         ...(label === undefined ? {} : { label }),
         message: encoded,
         ...(images.length > 0 ? { blobRefsAdded: images } : {}),
         wallClock: this.#now(),
       }),
     )
+    if (message?.nodeChanges) this.#own.emit({ kind, changes: message.nodeChanges, label })
+  }
+
+  onOwnChanges(listener: (change: OwnChange) => void): () => void {
+    return this.#own.add(listener)
   }
 
   #follow(record: TouchedBatch, append: Promise<Acknowledgement | undefined>) {

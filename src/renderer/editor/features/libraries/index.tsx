@@ -4,6 +4,7 @@ import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { acceptable } from '../../libraries/updates.ts'
+import { attachLibraryUsage } from '../../libraries/usage/attach.ts'
 import type { Feature } from '../../registry.ts'
 import { LibrariesDialog } from './LibrariesDialog.tsx'
 import { PublishDialog } from './PublishDialog.tsx'
@@ -49,5 +50,8 @@ export const feature: Feature = {
     },
   ],
   /** The file's libraries are read a while after it opened, so that the first picker finds them. */
-  attach: (ed) => void librariesOf(ed),
+  attach(ed) {
+    librariesOf(ed)
+    return attachLibraryUsage(ed)
+  },
 }

@@ -1,0 +1,218 @@
+import { fieldsOfChange } from '../../../../shared/document/index.ts'
+import {
+  type NodeRefs,
+  refsIn,
+  VARIABLE_FIELDS,
+  VARIABLE_SOURCES,
+  type VariableSource,
+} from '../../../../shared/library-usage/references.ts'
+import type { AssetType, UsageAction } from '../../../../shared/library-usage/usage.ts'
+import { guidKey, type NodeChange } from '../../../../shared/schema/index.ts'
+import { SLOT_FIELDS, STYLE_SLOTS, type StyleSlot } from '../../../../shared/styles/styles.ts'
+import { idText } from '../../../../shared/variables/values.ts'
+
+/** A library's asset as a file holds it. */
+export interface UsageCopy {
+  library: string
+  /** The asset's key in it. */
+  key: string
+  type: AssetType
+  /** Of a variant: the key of its set. */
+  set?: string
+}
+
+export interface UsageCount {
+  library: string
+  asset: string
+  type: AssetType
+  action: UsageAction
+  count: number
+}
+
+/** Which nodes are copies of organisations' libraries. */
+export interface Copies {
+  copy(id: string): UsageCopy | null
+  copyByKey(key: string, type: AssetType): UsageCopy | null
+  /** Whether a node is one, or lies in one: what a library's own components are made of, nobody inserted. */
+  isInCopy(id: string): boolean
+}
+
+interface Changed {
+  id: string
+  change: NodeChange
+  refs: NodeRefs
+  isNew: boolean
+  before: NodeRefs | undefined
+}
+
+type Tell = (copy: UsageCopy, action: UsageAction) => void
+
+/** Parents that are followed: damaged documents have circles. */
+const DEEPEST = 4096
+
+export const countKey = ({ library, asset, type, action }: Omit<UsageCount, 'count'>): string =>
+  [library, asset, type, action].join('|')
+
+const isNew = ({ phase }: NodeChange) => phase === 'CREATED'
+
+/**
+ * What one of the user's own edits inserted of libraries, and what it detached. `known`: what the layers referred to
+ * before it, as far as anybody looked.
+ */
+export function countUsage(
+  changes: readonly NodeChange[],
+  label: string,
+  known: ReadonlyMap<string, NodeRefs>,
+  copies: Copies,
+): UsageCount[] {
+  const byId = new Map<string, NodeChange>()
+  for (const change of changes) if (change.guid) byId.set(guidKey(change.guid), change)
+  const isInserted = insertedIn(byId, copies)
+  const counts = new Map<string, UsageCount>()
+
+  for (const [id, change] of byId) {
+    if (change.phase === 'REMOVED' || change.sourceLibraryKey) continue
+    // each once for a layer, however many of its places have it
+    const told = new Set<string>()
+    const tell: Tell = (copy, action) => {
+      const row = { library: copy.library, asset: copy.key, type: copy.type, action }
+      const key = countKey(row)
+      if (told.has(key) || copies.isInCopy(id)) return
+      told.add(key)
+      const counted = counts.get(key)
+      if (counted) counted.count++
+      else counts.set(key, { ...row, count: 1 })
+    }
+    const origin = isInserted(id)
+    const created = isNew(change)
+    const changed: Changed = {
+      id,
+      change,
+      refs: refsIn(change, created),
+      isNew: created,
+      before: created ? undefined : known.get(id),
+    }
+    if (origin === 'itself') tell(copyOf(copies, changed.refs.symbol, 'component')!, 'insert')
+    if (!created) countSwap(changed, label, copies, tell)
+    if (origin) continue
+    if (!created) countDetach(changed, copies, tell)
+    const styled = countStyles(changed, label, copies, tell)
+    countVariables(changed, styled, label, copies, tell)
+  }
+  return [...counts.values()]
+}
+
+function copyOf(copies: Copies, id: string | null | undefined, type: AssetType): UsageCopy | null {
+  const copy = id ? copies.copy(id) : null
+  return copy?.type === type ? copy : null
+}
+
+/** Whether a layer is an instance that was inserted, or came inside something else. */
+function insertedIn(byId: ReadonlyMap<string, NodeChange>, copies: Copies) {
+  const isInstance = (change: NodeChange) =>
+    isNew(change) &&
+    change.type === 'INSTANCE' &&
+    !change.sourceLibraryKey &&
+    copyOf(copies, idText(change.symbolData?.symbolID), 'component') !== null
+  return (id: string): 'itself' | 'inside' | null => {
+    const change = byId.get(id)!
+    if (!isNew(change)) return null
+    let parent = idText(change.parentIndex?.guid)
+    for (let steps = 0; parent !== null && steps < DEEPEST; steps++) {
+      const above = byId.get(parent)
+      if (!above) break
+      // what an instance showed is made into layers when it is detached: nobody inserted them
+      if (isInstance(above) || isDetached(above)) return 'inside'
+      if (!isNew(above)) break
+      parent = idText(above.parentIndex?.guid)
+    }
+    return isInstance(change) ? 'itself' : null
+  }
+}
+
+const isDetached = (change: NodeChange) =>
+  !isNew(change) &&
+  change.detachedSymbolId !== undefined &&
+  change.type !== undefined &&
+  change.type !== 'INSTANCE'
+
+function countSwap({ refs, before }: Changed, label: string, copies: Copies, tell: Tell) {
+  const main = copyOf(copies, refs.symbol, 'component')
+  if (!main || refs.symbol === before?.symbol) return
+  if (before?.symbol === undefined) {
+    if (label === 'Swap instance') tell(main, 'insert')
+    return
+  }
+  const old = copyOf(copies, before.symbol, 'component')
+  const isSame = old?.library === main.library && old.key === main.key
+  const isVariant = old?.set !== undefined && old.set === main.set && old.library === main.library
+  if (!isSame && !isVariant) tell(main, 'insert')
+}
+
+function countDetach({ change, before }: Changed, copies: Copies, tell: Tell) {
+  if (!isDetached(change)) return
+  const { guid, assetRef } = change.detachedSymbolId!
+  const main =
+    copyOf(copies, idText(guid), 'component') ??
+    (assetRef?.key
+      ? (copyOf(copies, before?.symbol, 'component') ?? copies.copyByKey(assetRef.key, 'component'))
+      : null)
+  if (main) tell(main, 'detach')
+}
+
+/** Answers the slots that got a style: it brought its variables along. */
+function countStyles(
+  { change, refs, isNew, before }: Changed,
+  label: string,
+  copies: Copies,
+  tell: Tell,
+): ReadonlySet<string> {
+  const styled = new Set<string>()
+  const written = new Set<string>(fieldsOfChange(change))
+  /** The plain look took the style's place; the command itself leaves it as it was. */
+  const isFreed = (slot: StyleSlot) =>
+    label === 'Detach style' || SLOT_FIELDS[slot].some((field) => written.has(field))
+  for (const slot of STYLE_SLOTS) {
+    const id = refs.styles[slot]
+    if (id === undefined) continue
+    const old = before?.styles[slot]
+    const style = copyOf(copies, id, 'style')
+    if (style) {
+      if (isNew || (old === undefined ? label === 'Apply style' : old !== id)) tell(style, 'insert')
+      styled.add(slot)
+    } else if (id === null) {
+      const gone = copyOf(copies, old, 'style')
+      if (gone && isFreed(slot)) tell(gone, 'detach')
+    }
+  }
+  return styled
+}
+
+/** These say nothing of a value that took a variable's place. */
+const NO_VALUE: ReadonlySet<string> = new Set([VARIABLE_FIELDS.params])
+
+function countVariables(
+  { change, refs, isNew, before }: Changed,
+  styled: ReadonlySet<string>,
+  label: string,
+  copies: Copies,
+  tell: Tell,
+) {
+  const isFreed = (source: VariableSource) =>
+    label === 'Detach variable' ||
+    (source === 'params' && fieldsOfChange(change).some((field) => !NO_VALUE.has(field)))
+  for (const source of VARIABLE_SOURCES) {
+    const bound = refs.vars[source]
+    if (!bound) continue
+    const old = isNew ? [] : before?.vars[source]
+    if (!styled.has(source))
+      for (const id of bound) {
+        const variable = copyOf(copies, id, 'variable')
+        if (variable && (old ? !old.includes(id) : label === 'Apply variable')) tell(variable, 'insert')
+      }
+    for (const id of old ?? []) {
+      const gone = bound.includes(id) ? null : copyOf(copies, id, 'variable')
+      if (gone && isFreed(source)) tell(gone, 'detach')
+    }
+  }
+}

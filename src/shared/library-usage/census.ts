@@ -1,0 +1,92 @@
+import { guidKey, type NodeChange } from '../schema/index.ts'
+import { sha1 } from '../sha1.ts'
+import { isLocalLibraryKey } from '../store/records.ts'
+import { STYLE_SLOTS, styleIdOf } from '../styles/styles.ts'
+import { explicitModes } from '../variables/records.ts'
+import { idText } from '../variables/values.ts'
+import { VARIABLE_SOURCES, varsOf } from './references.ts'
+import { type AssetType, MOST_USED, type UsageSnapshot, type UsedAsset, type UsedMode } from './usage.ts'
+
+/** Ancestors that are looked at: damaged documents have circles. */
+const DEEPEST = 4096
+
+/** Which assets and modes of an organisation's libraries a document's layers use. Libraries' copies don't count. */
+export function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
+  const byId = new Map<string, NodeChange>()
+  for (const node of nodes) if (node.guid) byId.set(guidKey(node.guid), node)
+  const copy = (id: string | null) => {
+    const node = id === null ? undefined : byId.get(id)
+    if (!node?.key) return null
+    // variants came with their set
+    const set = byId.get(idText(node.parentIndex?.guid) ?? '')
+    const library = node.sourceLibraryKey || (node.type === 'SYMBOL' && set?.sourceLibraryKey)
+    return library && !isLocalLibraryKey(library) ? { library, asset: node.key, node } : null
+  }
+  const isInCopy = copiesAbove(byId)
+  const assets = new Map<string, UsedAsset>()
+  const modes = new Map<string, UsedMode>()
+  const use = (id: string | null, type: AssetType) => {
+    const used = copy(id)
+    if (used) count(assets, { library: used.library, asset: used.asset, type })
+  }
+
+  for (const [id, node] of byId) {
+    if (node.phase === 'REMOVED' || isInCopy(id)) continue
+    if (node.type === 'INSTANCE') use(idText(node.symbolData?.symbolID), 'component')
+    for (const style of new Set(STYLE_SLOTS.map((slot) => styleIdOf(node, slot))))
+      if (copy(style)?.node.styleType) use(style, 'style')
+    for (const variable of new Set(VARIABLE_SOURCES.flatMap((source) => varsOf(node, source))))
+      if (copy(variable)?.node.type === 'VARIABLE') use(variable, 'variable')
+    for (const [collection, mode] of explicitModes(node)) {
+      const set = copy(collection)
+      if (set?.node.type === 'VARIABLE_SET')
+        count(modes, { library: set.library, collection: set.asset, mode })
+    }
+  }
+  return { assets: sorted(assets), modes: sorted(modes) }
+}
+
+export function usageSnapshot(nodes: Iterable<NodeChange>): UsageSnapshot {
+  const { assets, modes } = usageRows(nodes)
+  const rows = { assets: mostUsed(assets, MOST_USED.assets), modes: mostUsed(modes, MOST_USED.modes) }
+  return { ...rows, hash: sha1(new TextEncoder().encode(JSON.stringify(rows))) }
+}
+
+/** Whether a node is a library's copy or lies in one. Each node on the way is asked once. */
+function copiesAbove(byId: ReadonlyMap<string, NodeChange>) {
+  const known = new Map<string, boolean>()
+  return (id: string): boolean => {
+    const path: string[] = []
+    let answer = false
+    for (let at: string | null = id; at !== null && path.length < DEEPEST; ) {
+      const before = known.get(at)
+      const node = byId.get(at)
+      if (before !== undefined || !node || node.sourceLibraryKey) {
+        answer = before ?? Boolean(node)
+        break
+      }
+      path.push(at)
+      at = idText(node.parentIndex?.guid)
+    }
+    for (const each of path) known.set(each, answer)
+    return answer
+  }
+}
+
+function count<Row extends { instances: number }>(rows: Map<string, Row>, of: Omit<Row, 'instances'>) {
+  // in the order in which lists are sorted
+  const key = Object.values(of).join('\0')
+  const row = rows.get(key)
+  if (row) row.instances++
+  else rows.set(key, { ...of, instances: 1 } as Row)
+}
+
+/** By code units: every computer has the same order, and so the same hash. */
+const sorted = <Row>(rows: ReadonlyMap<string, Row>): Row[] =>
+  [...rows].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, row]) => row)
+
+function mostUsed<Row extends { instances: number }>(rows: Row[], most: number): Row[] {
+  if (rows.length <= most) return rows
+  const kept = new Set([...rows].sort((a, b) => b.instances - a.instances).slice(0, most))
+  return rows.filter((row) => kept.has(row))
+}

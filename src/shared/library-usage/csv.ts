@@ -1,0 +1,57 @@
+/** What spreadsheets would run instead of showing it. */
+const FORMULA = /^[=+\-@\t\r]/
+const GUARDED = /^'[=+\-@\t\r]/
+const QUOTED = /[",\r\n]/
+
+function cell(value: string | number): string {
+  if (typeof value === 'number') return String(value)
+  const text = FORMULA.test(value) ? `'${value}` : value
+  return QUOTED.test(text) ? `"${text.replaceAll('"', '""')}"` : text
+}
+
+/** The columns' names and then a line for each row. Names that look like formulas get an apostrophe before them. */
+export const formatCsv = (
+  columns: readonly string[],
+  rows: readonly (readonly (string | number)[])[],
+): string => [columns, ...rows].map((row) => `${row.map(cell).join(',')}\r\n`).join('')
+
+/** A cell's text without the apostrophe that keeps spreadsheets from running it. */
+export const plainCell = (text: string): string => (GUARDED.test(text) ? text.slice(1) : text)
+
+/** Each row by the names of the columns. Blank lines don't count, and what a short row lacks is empty. */
+export function parseCsv(text: string): Record<string, string>[] {
+  const [header, ...rows] = rowsOf(text).filter((row) => row.length > 1 || row[0] !== '')
+  if (!header) return []
+  return rows.map((row) => Object.fromEntries(header.map((name, at) => [name, row[at] ?? ''])))
+}
+
+function rowsOf(text: string): string[][] {
+  const rows: string[][] = []
+  let row: string[] = []
+  let read = ''
+  let quoted = false
+  const endRow = () => {
+    rows.push([...row, read])
+    row = []
+    read = ''
+  }
+  for (let at = 0; at < text.length; at++) {
+    const char = text[at]!
+    if (quoted) {
+      if (char !== '"') read += char
+      else if (text[at + 1] === '"') {
+        read += '"'
+        at++
+      } else quoted = false
+    } else if (char === '"') quoted = true
+    else if (char === ',') {
+      row.push(read)
+      read = ''
+    } else if (char === '\n' || char === '\r') {
+      if (char === '\r' && text[at + 1] === '\n') at++
+      endRow()
+    } else read += char
+  }
+  if (read !== '' || row.length > 0) endRow()
+  return rows
+}

@@ -1,0 +1,26 @@
+import type {
+  LibraryActions,
+  LibraryAssetUsage,
+  LibraryMode,
+  LibraryOverview,
+  OrgLibraryFigures,
+} from '../cloud/analytics-routes.ts'
+import type { AssetType, LibraryUsageEvent } from '../library-usage/usage.ts'
+
+/** Whose actions, and of how many days. */
+export interface FiguresQuery {
+  type: AssetType
+  range: number
+}
+
+/** How organisations use their libraries. */
+export interface AnalyticsRepository {
+  /** Kept until the service has them. */
+  record(events: LibraryUsageEvent[]): Promise<void>
+  orgOverview(orgId: string, query?: { workspaceId?: string; text?: string }): Promise<OrgLibraryFigures>
+  overview(libraryKey: string): Promise<LibraryOverview>
+  actions(libraryKey: string, query: FiguresQuery & { compareWith?: string }): Promise<LibraryActions>
+  usage(libraryKey: string, assetKey: string): Promise<LibraryAssetUsage>
+  modes(libraryKey: string, collectionKey?: string): Promise<LibraryMode[]>
+  csv(libraryKey: string, query: FiguresQuery): Promise<string>
+}

@@ -1,0 +1,239 @@
+import {
+  firstUsageDay,
+  isAssetType,
+  isUsageAction,
+  type LibraryUsageEvent,
+  MOST_OF_A_ROW,
+  USAGE_BATCH_ROWS,
+  type UsageRow,
+  usageRowKey,
+} from '../../shared/library-usage/usage.ts'
+import { utcDay } from '../../shared/library-usage/weeks.ts'
+import { type FileMeta, isLocalLibraryKey, reportsUsage } from '../../shared/store/records.ts'
+import type { Time } from '../cloud/link-host.ts'
+import type { Log } from '../log.ts'
+
+const SAVE_MS = 1000
+const SEND_MS = 60_000
+/** ms that the end of the application waits for the last rows. */
+const LAST_SEND_MS = 2000
+
+/** How the service took some rows: it won't ever take refused ones, and others may be tried again. */
+export type Taken = 'taken' | 'later' | { refused: string }
+
+/** A small record that several pages of a browser may share. */
+export interface KeptRecord {
+  read(): Promise<unknown>
+  /** Writes what `change` makes of it; nobody else changes it meanwhile. */
+  change(change: (record: unknown) => unknown): Promise<void>
+}
+
+export interface QueueHost {
+  /** Null while nobody is signed in. */
+  userId(): string | null
+  send(rows: readonly UsageRow[], id: string): Promise<Taken>
+  newId(): string
+  getMeta(fileKey: string): FileMeta | null
+  record: KeptRecord
+  time: Pick<Time, 'after'>
+  /** ms since 1970 */
+  now(): number
+  log: Log
+}
+
+interface Batch {
+  id: string
+  rows: UsageRow[]
+}
+
+/** What waits for the service, of one account. */
+interface Kept {
+  v: 1
+  uid: string | null
+  rows: UsageRow[]
+  /** Was sent, and nobody heard an answer: it goes again as it is, so that the service counts it once. */
+  sending: Batch | null
+}
+
+/** What editors counted of organisations' libraries, on its way to the service: nothing of it is lost offline. */
+export class AnalyticsQueue {
+  /** Counted and not yet in the record. */
+  #added = new Map<string, UsageRow>()
+  #addedBy: string | null = null
+  #endSave: (() => void) | null = null
+  #endSend: (() => void) | null = null
+  #sending: Promise<void> | null = null
+  #closed = false
+
+  constructor(private readonly host: QueueHost) {}
+
+  start(): void {
+    if (this.#closed) return
+    this.#endSend = this.host.time.after(SEND_MS, () => void this.flush().finally(() => this.start()))
+  }
+
+  record(events: unknown): void {
+    const { host } = this
+    const uid = host.userId()
+    if (uid === null || !Array.isArray(events)) return
+    // another account's rows must not go out under this one
+    if (uid !== this.#addedBy) this.#added.clear()
+    this.#addedBy = uid
+    const rows = events.flatMap((event) => this.#rowOf(event) ?? [])
+    if (rows.length === 0) return
+    add(this.#added, rows)
+    if (!this.#closed)
+      this.#endSave ??= host.time.after(SAVE_MS, () => {
+        this.#endSave = null
+        void this.#save()
+      })
+  }
+
+  /** Null for what nobody counts. Pages call the store: nothing is taken as it comes. */
+  #rowOf(event: Partial<LibraryUsageEvent> | null): UsageRow | null {
+    if (typeof event !== 'object' || event === null) return null
+    const { fileKey, libraryKey, assetKey, assetType, action, at } = event
+    const count = Math.floor(Number(event.count))
+    const isNamed = [fileKey, libraryKey, assetKey].every((key) => typeof key === 'string' && key !== '')
+    if (!isNamed || isLocalLibraryKey(libraryKey) || !(count >= 1)) return null
+    if (!isAssetType(assetType) || !isUsageAction(action)) return null
+    const meta = this.host.getMeta(fileKey!)
+    if (!meta?.space || !reportsUsage(meta)) return null
+    const now = this.host.now()
+    const day = utcDay(isTime(at) ? at : now)
+    if (day < firstUsageDay(now)) return null
+    return {
+      day,
+      file: meta.space.key,
+      library: libraryKey!,
+      asset: assetKey!,
+      type: assetType,
+      action,
+      count: Math.min(count, MOST_OF_A_ROW),
+    }
+  }
+
+  /** The record with all that was added since, as `change` leaves it. */
+  async #change(change: (kept: Kept) => void): Promise<void> {
+    const { host } = this
+    const uid = host.userId() ?? this.#addedBy
+    let adding = new Map<string, UsageRow>()
+    const changing = host.record.change((record) => {
+      const kept = readKept(record)
+      if (uid !== null && kept.uid !== uid) {
+        const lost = kept.rows.length + (kept.sending?.rows.length ?? 0)
+        if (lost > 0) host.log('info', `analytics: dropped ${lost} rows queued by another account`)
+        Object.assign(kept, { uid, rows: [], sending: null })
+      }
+      if (uid === this.#addedBy) adding = this.#added
+      this.#added = new Map()
+      kept.rows = merged(kept.rows, adding.values())
+      change(kept)
+      return kept
+    })
+    await changing.catch((error) => {
+      // they go along with the next ones
+      add(this.#added, adding.values())
+      throw error
+    })
+  }
+
+  #save = (): Promise<void> =>
+    this.#change(() => {}).catch((error) =>
+      this.host.log('warn', "analytics: couldn't save the queue", error),
+    )
+
+  /** Sends what waits. Whoever asks meanwhile waits for the same. */
+  flush(): Promise<void> {
+    this.#sending ??= this.#send()
+      .catch((error) => this.host.log('warn', 'analytics: sending failed', error))
+      .finally(() => {
+        this.#sending = null
+      })
+    return this.#sending
+  }
+
+  async #send(): Promise<void> {
+    const { host } = this
+    for (;;) {
+      const uid = host.userId()
+      if (uid === null) return
+      const batch = await this.#take()
+      if (!batch) return
+      const taken = await host.send(batch.rows, batch.id)
+      // whoever signed in meanwhile has nothing to do with it
+      if (taken === 'later' || host.userId() !== uid) return
+      if (taken !== 'taken')
+        host.log('warn', `analytics: the server refused ${batch.rows.length} rows (${taken.refused})`)
+      await this.#change((kept) => {
+        if (kept.sending?.id === batch.id) kept.sending = null
+      })
+    }
+  }
+
+  /** The rows that go next: those without an answer first. */
+  async #take(): Promise<Batch | null> {
+    let batch: Batch | null = null
+    const first = firstUsageDay(this.host.now())
+    await this.#change((kept) => {
+      kept.rows = kept.rows.filter(({ day }) => day >= first)
+      const rows = kept.sending ? [] : kept.rows.splice(0, USAGE_BATCH_ROWS)
+      if (rows.length > 0) kept.sending = { id: this.host.newId(), rows }
+      batch = kept.sending
+    })
+    return batch
+  }
+
+  async close(limit = LAST_SEND_MS): Promise<void> {
+    if (this.#closed) return
+    this.#closed = true
+    this.#endSave?.()
+    this.#endSend?.()
+    if (this.#added.size > 0) await this.#save()
+    if (this.host.userId() === null) return
+    let endWait = () => {}
+    const late = new Promise<void>((done) => {
+      endWait = this.host.time.after(limit, done)
+    })
+    await Promise.race([this.flush(), late])
+    endWait()
+  }
+}
+
+/** Beyond these there are no dates. */
+const isTime = (at: unknown): at is number => typeof at === 'number' && Math.abs(at) <= 8.64e15
+
+function add(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {
+  for (const row of added) {
+    const key = usageRowKey(row)
+    const count = Math.min((rows.get(key)?.count ?? 0) + row.count, MOST_OF_A_ROW)
+    rows.set(key, { ...row, count })
+  }
+}
+
+function merged(rows: readonly UsageRow[], added: Iterable<UsageRow>): UsageRow[] {
+  const all = new Map(rows.map((row) => [usageRowKey(row), row]))
+  add(all, added)
+  return [...all.values()]
+}
+
+function readKept(record: unknown): Kept {
+  const { v, uid, rows, sending } = (record ?? {}) as Partial<Kept>
+  if (v !== 1 || !Array.isArray(rows)) return { v: 1, uid: null, rows: [], sending: null }
+  const isSent = typeof sending?.id === 'string' && Array.isArray(sending.rows)
+  return {
+    v: 1,
+    uid: typeof uid === 'string' ? uid : null,
+    rows: rows.filter(isRow),
+    sending: isSent ? { id: sending.id, rows: sending.rows.filter(isRow) } : null,
+  }
+}
+
+const isRow = (row: Partial<UsageRow> | null): row is UsageRow =>
+  typeof row === 'object' &&
+  row !== null &&
+  [row.day, row.file, row.library, row.asset].every((text) => typeof text === 'string') &&
+  isAssetType(row.type) &&
+  isUsageAction(row.action) &&
+  Number.isInteger(row.count) &&
+  row.count! >= 1

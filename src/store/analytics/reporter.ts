@@ -1,0 +1,102 @@
+import { usageSnapshot } from '../../shared/library-usage/census.ts'
+import type { UsageSnapshot } from '../../shared/library-usage/usage.ts'
+import { utcDay } from '../../shared/library-usage/weeks.ts'
+import type { NodeChange } from '../../shared/schema/index.ts'
+import { type FileMeta, reportsUsage } from '../../shared/store/records.ts'
+import type { Time } from '../cloud/link-host.ts'
+import type { Log } from '../log.ts'
+import type { KeptRecord } from './queue.ts'
+
+/** A file is looked at when nobody changed it for so many ms. */
+const IDLE_MS = 5 * 60_000
+
+export interface ReporterHost {
+  signedIn(): boolean
+  /** `key` is the file's in the cloud. */
+  send(key: string, snapshot: UsageSnapshot): Promise<void>
+  getMeta(fileKey: string): FileMeta | null
+  headSeq(fileKey: string): Promise<number>
+  nodes(fileKey: string): Promise<Iterable<NodeChange>>
+  record: KeptRecord
+  time: Pick<Time, 'after'>
+  /** ms since 1970 */
+  now(): number
+  log: Log
+}
+
+interface Reported {
+  day: string
+  headSeq: number
+  hash: string
+}
+
+type State = Record<string, Reported>
+
+function filesOf(record: unknown): State {
+  const { v, files } = (record ?? {}) as { v?: unknown; files?: State | null }
+  return v === 1 && typeof files === 'object' && files !== null ? files : {}
+}
+
+/** Tells the service once a day what an organisation's file uses of libraries. */
+export class UsageReporter {
+  readonly #idle = new Map<string, () => void>()
+  readonly #running = new Map<string, Promise<void>>()
+  #closed = false
+
+  constructor(private readonly host: ReporterHost) {}
+
+  #reports(fileKey: string) {
+    const meta = this.host.getMeta(fileKey)
+    return meta?.space && reportsUsage(meta) ? meta.space.key : null
+  }
+
+  touched(fileKey: string): void {
+    if (this.#closed || !this.#reports(fileKey)) return
+    this.#idle.get(fileKey)?.()
+    const end = this.host.time.after(IDLE_MS, () => void this.closedFile(fileKey))
+    this.#idle.set(fileKey, end)
+  }
+
+  closedFile(fileKey: string): Promise<void> {
+    this.#idle.get(fileKey)?.()
+    this.#idle.delete(fileKey)
+    return this.run(fileKey)
+  }
+
+  /** Never fails. */
+  run(fileKey: string): Promise<void> {
+    const running =
+      this.#running.get(fileKey) ??
+      this.#report(fileKey)
+        .catch((error) => this.host.log('warn', `analytics: ${fileKey}'s usage snapshot`, error))
+        .finally(() => this.#running.delete(fileKey))
+    this.#running.set(fileKey, running)
+    return running
+  }
+
+  async #report(fileKey: string): Promise<void> {
+    const { host } = this
+    const key = this.#reports(fileKey)
+    if (!key || !host.signedIn()) return
+    const last = filesOf(await host.record.read())[fileKey]
+    const day = utcDay(host.now())
+    if (last?.day === day) return
+    const headSeq = await host.headSeq(fileKey)
+    if (last?.headSeq === headSeq) return
+    const snapshot = usageSnapshot(await host.nodes(fileKey))
+    if (last?.hash !== snapshot.hash) await host.send(key, snapshot)
+    await host.record.change((record) => {
+      const there = Object.entries(filesOf(record)).filter(([each]) => host.getMeta(each))
+      return {
+        v: 1,
+        files: { ...Object.fromEntries(there), [fileKey]: { day, headSeq, hash: snapshot.hash } },
+      }
+    })
+  }
+
+  close(): void {
+    this.#closed = true
+    for (const end of this.#idle.values()) end()
+    this.#idle.clear()
+  }
+}

@@ -1,0 +1,69 @@
+import { isAssetType, RANGES, type Range } from '../../shared/library-usage/usage.ts'
+import type { AnalyticsRepository, FiguresQuery } from '../../shared/store/index.ts'
+import type { CloudClient } from '../cloud/client.ts'
+import { invalid } from '../workspace/rules.ts'
+import type { AnalyticsQueue } from './queue.ts'
+
+const SEGMENT = /^[\w-]{1,64}$/
+const LONGEST_SEARCH = 256
+
+/** What stands in a path: the name says which one was wrong. */
+function segment(value: unknown, what: string): string {
+  if (typeof value !== 'string' || !SEGMENT.test(value)) throw invalid(`bad ${what}`)
+  return value
+}
+
+function period({ type, range }: Partial<FiguresQuery> = {}) {
+  if (!isAssetType(type)) throw invalid('bad type')
+  if (!RANGES.includes(Number(range) as Range)) throw invalid('bad range')
+  return { type, range: String(range) }
+}
+
+/** The repository "analytics". */
+export function analyticsRepository(
+  client: Pick<CloudClient, 'call' | 'bytes'>,
+  queue: Pick<AnalyticsQueue, 'record'>,
+): AnalyticsRepository {
+  const library = (key: unknown) => ({ key: segment(key, 'library key') })
+  return {
+    async record(events) {
+      queue.record(events)
+    },
+    async orgOverview(orgId, { workspaceId, text } = {}) {
+      const search = typeof text === 'string' ? text.trim().slice(0, LONGEST_SEARCH) : ''
+      return client.call('GET /orgs/:org/libraries/analytics', {
+        params: { org: segment(orgId, 'org id') },
+        query: {
+          ...(workspaceId && { workspace: segment(workspaceId, 'workspace id') }),
+          ...(search && { text: search }),
+        },
+      })
+    },
+    overview: async (key) => client.call('GET /libraries/:key/analytics/overview', { params: library(key) }),
+    async actions(key, query) {
+      const { compareWith } = query ?? {}
+      return client.call('GET /libraries/:key/analytics/actions', {
+        params: library(key),
+        query: { ...period(query), ...(compareWith && { compare: segment(compareWith, 'library key') }) },
+      })
+    },
+    usage: async (key, asset) =>
+      client.call('GET /libraries/:key/analytics/usage/:asset', {
+        params: { ...library(key), asset: segment(asset, 'asset key') },
+      }),
+    async modes(key, collection) {
+      const { modes } = await client.call('GET /libraries/:key/analytics/modes', {
+        params: library(key),
+        query: collection ? { collection: segment(collection, 'collection key') } : {},
+      })
+      return modes ?? []
+    },
+    async csv(key, query) {
+      const { bytes } = await client.bytes('GET /libraries/:key/analytics/csv', {
+        params: library(key),
+        query: period(query),
+      })
+      return new TextDecoder().decode(bytes)
+    },
+  }
+}
