@@ -1,4 +1,4 @@
-import type { Engine } from '../../../../../engine/index.ts'
+import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { refsIn, VARIABLE_FIELDS } from '../../../../shared/library-usage/references.ts'
 import type { AssetType } from '../../../../shared/library-usage/usage.ts'
 import type { NodeChange } from '../../../../shared/schema/index.ts'
@@ -63,7 +63,7 @@ export function engineUsageWorld({ engine }: Pick<File, 'engine'>): UsageWorld {
       let answer = false
       for (let at: string | undefined = id; at && path.length < DEEPEST; ) {
         const known = inCopy.get(at)
-        const node = known === undefined ? engine.readNode(at, { fields: PLACE }) : null
+        const node: NodeRecord | null = known === undefined ? engine.readNode(at, { fields: PLACE }) : null
         answer = known ?? Boolean(node?.sourceLibraryKey)
         if (known !== undefined || answer) break
         path.push(at)
