@@ -607,3 +607,48 @@ CREATE TABLE plugin_parts (
   PRIMARY KEY (plugin_id, version, name)
 );
 CREATE INDEX plugin_parts_object ON plugin_parts (object);
+-- Libraries -------------------------------------------------------------------------------------------------
+-- A library has the key of the file that it is published from.
+
+CREATE TABLE libraries (
+  key TEXT PRIMARY KEY,
+  status TEXT NOT NULL,              -- published, unpublished
+  scope TEXT NOT NULL,               -- team: for files of its team; org: for all of the organisation's
+  latest BIGINT NOT NULL,            -- its newest version
+  first_at BIGINT NOT NULL,
+  last_at BIGINT NOT NULL,
+  counts TEXT NOT NULL,              -- JSON
+  moved_in TEXT NOT NULL,            -- JSON: assets that came from other libraries
+  collections TEXT NOT NULL          -- JSON: of variables, with their modes
+);
+
+CREATE TABLE library_versions (
+  library_key TEXT NOT NULL,
+  n BIGINT NOT NULL,
+  at BIGINT NOT NULL,
+  object TEXT NOT NULL,              -- JSON: the list of its assets
+  size BIGINT NOT NULL,
+  PRIMARY KEY (library_key, n)
+);
+CREATE INDEX library_versions_object ON library_versions (object);
+
+-- Many small parts may share an object: each has a range of it.
+CREATE TABLE library_parts (
+  library_key TEXT NOT NULL,
+  asset TEXT NOT NULL,               -- empty for a picture
+  hash TEXT NOT NULL,                -- of the asset's state, or the picture's bytes
+  object TEXT NOT NULL,
+  start BIGINT NOT NULL,
+  size BIGINT NOT NULL,
+  PRIMARY KEY (library_key, asset, hash)
+);
+CREATE INDEX library_parts_object ON library_parts (object);
+
+CREATE TABLE enabled_libraries (
+  file_key TEXT NOT NULL,
+  library_key TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  added_by TEXT,                     -- null: every new file of its place has it
+  PRIMARY KEY (file_key, library_key)
+);
+CREATE INDEX enabled_libraries_library ON enabled_libraries (library_key);

@@ -28,6 +28,7 @@ export async function usageOf(db: Db, userId: string) {
     shown: number
     plugins: number
     fonts: number
+    libraries: number
   }>(
     `SELECT (SELECT COUNT(*) FROM files WHERE owner_id = $1 AND deleted_at IS NULL) AS files,
        ${sum('file_blobs', `file_key IN (${own})`)} AS blobs,
@@ -35,15 +36,17 @@ export async function usageOf(db: Db, userId: string) {
        ${sum('rooms', `key IN (${own})`, 'bytes')} AS changes,
        ${sum('versions', `room IN (${own})`)} AS versions,
        ${sum('branch_bases', `branch IN (${own})`)} AS bases,
+       ${sum('library_parts', `library_key IN (${own})`)}
+         + ${sum('library_versions', `library_key IN (${own})`)} AS libraries,
        (SELECT COUNT(*) FROM previews WHERE user_id = $1) AS previews,
        ${sum('preview_files', 'preview_id IN (SELECT id FROM previews WHERE user_id = $1)')} AS shown,
        ${sum('plugin_parts', 'plugin_id IN (SELECT id FROM plugins WHERE user_id = $1)')} AS plugins,
        ${sum('fonts', 'uploaded_by = $1')} AS fonts`,
     [userId],
   )
-  const { blobs, documents, changes, versions, bases, shown, plugins, fonts } = usage
+  const { blobs, documents, changes, versions, bases, libraries, shown, plugins, fonts } = usage
   return {
-    storageBytes: blobs + documents + changes + versions + bases + shown + plugins + fonts,
+    storageBytes: blobs + documents + changes + versions + bases + libraries + shown + plugins + fonts,
     sharedFiles: usage.files,
     previews: usage.previews,
   }

@@ -120,6 +120,10 @@ inFolder('brings an older database up to date', async () => {
     'fonts',
     'group_people',
     'group_places',
+    'libraries',
+    'library_versions',
+    'library_parts',
+    'enabled_libraries',
   ])
     await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')

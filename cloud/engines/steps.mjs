@@ -274,4 +274,42 @@ export const steps = [
    CREATE INDEX fonts_sha1 ON fonts (sha1);
    CREATE INDEX fonts_object ON fonts (object);
    CREATE INDEX fonts_uploader ON fonts (uploaded_by);`,
+  `CREATE TABLE libraries (
+     key TEXT PRIMARY KEY,
+     status TEXT NOT NULL,
+     scope TEXT NOT NULL,
+     latest BIGINT NOT NULL,
+     first_at BIGINT NOT NULL,
+     last_at BIGINT NOT NULL,
+     counts TEXT NOT NULL,
+     moved_in TEXT NOT NULL,
+     collections TEXT NOT NULL
+   );
+   CREATE TABLE library_versions (
+     library_key TEXT NOT NULL,
+     n BIGINT NOT NULL,
+     at BIGINT NOT NULL,
+     object TEXT NOT NULL,
+     size BIGINT NOT NULL,
+     PRIMARY KEY (library_key, n)
+   );
+   CREATE INDEX library_versions_object ON library_versions (object);
+   CREATE TABLE library_parts (
+     library_key TEXT NOT NULL,
+     asset TEXT NOT NULL,
+     hash TEXT NOT NULL,
+     object TEXT NOT NULL,
+     start BIGINT NOT NULL,
+     size BIGINT NOT NULL,
+     PRIMARY KEY (library_key, asset, hash)
+   );
+   CREATE INDEX library_parts_object ON library_parts (object);
+   CREATE TABLE enabled_libraries (
+     file_key TEXT NOT NULL,
+     library_key TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     added_by TEXT,
+     PRIMARY KEY (file_key, library_key)
+   );
+   CREATE INDEX enabled_libraries_library ON enabled_libraries (library_key);`,
 ]

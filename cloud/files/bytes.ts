@@ -16,6 +16,8 @@ export interface Received {
 
 type Bytes = AsyncIterable<Uint8Array>
 
+export const wrongHash = () => new Refusal('hash_mismatch', 'Those bytes have another hash')
+
 /** Passes bytes on and counts both hashes: nobody's word is taken for what they sent. */
 export function hashing(bytes: Bytes) {
   const [sha1, sha256] = [createHash('sha1'), createHash('sha256')]
@@ -101,6 +103,8 @@ export async function keep(
           'preview_files',
           'plugin_parts',
           'fonts',
+          'library_versions',
+          'library_parts',
         ])
           await t.all(`UPDATE ${table} SET object = $1 WHERE object = $2`, [id, known.id])
       }

@@ -5,6 +5,7 @@ import { requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userById } from '../accounts/users.ts'
 import { one } from '../engines/db.ts'
+import { enableFirst } from '../libraries/settings.ts'
 import { placeToFill, putInto } from '../orgs/files.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -52,7 +53,11 @@ export const registerFile = (
       // counted with what just came along
       await requireRoom(service, t, user.id, 'storage_bytes', 0)
     }
-    if (place) await putInto(t, key, place)
+    if (place) {
+      await putInto(t, key, place)
+      const lies = { org_id: place.orgId, folder_id: place.projectId }
+      await enableFirst(t, { ...row, ...lies }, source?.file.key ?? null, now)
+    }
     await addEvent(service, t, key, source ? 'duplicated' : 'created', user.id, source?.file.name ?? null)
     return answer(row)
   })

@@ -13,6 +13,7 @@ import { registerFolders } from './folders.ts'
 import { registerFonts } from './fonts.ts'
 import { registerHandOff } from './hand-off.ts'
 import { registerLetterLinks } from './letter-links.ts'
+import { registerLibraries } from './libraries.ts'
 import { registerLinks } from './links.ts'
 import { registerMe } from './me.ts'
 import { registerNotifications } from './notifications.ts'
@@ -61,6 +62,7 @@ const GROUPS: Group[] = [
   registerOrgPeople,
   registerAdministration,
   registerFonts,
+  registerLibraries,
   registerRest,
   registerPreviews,
   registerPlugins,

@@ -3,7 +3,16 @@ import type { FileRow } from '../access/access.ts'
 import { countToday, requireRoom } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { one, places } from '../engines/db.ts'
-import { arriving, discard, hashing, keep, newObject, type Received, receive } from '../files/bytes.ts'
+import {
+  arriving,
+  discard,
+  hashing,
+  keep,
+  newObject,
+  type Received,
+  receive,
+  wrongHash,
+} from '../files/bytes.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -13,8 +22,6 @@ interface Upload {
   id: string
   size: number
 }
-
-const wrongHash = () => new Refusal('hash_mismatch', 'Those bytes have another hash')
 
 /** Pictures and other media of a file. A hash alone opens nothing: each file has what was sent to it. */
 export const registerBlobs: Group = (serve, service) => {

@@ -146,7 +146,14 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       if (isRoomKey(key)) await service.passing.call(request, reply, key)
     }
     const atRoom = route.inRoom || route.atRoom
-    app.route({ method, url, exposeHeadRoute: false, handler, ...(atRoom && { onRequest }) })
+    app.route({
+      method,
+      url,
+      exposeHeadRoute: false,
+      handler,
+      ...(atRoom && { onRequest }),
+      ...(route.json && { bodyLimit: route.json }),
+    })
   }
 }
 

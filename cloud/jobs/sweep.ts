@@ -72,6 +72,10 @@ async function clearFile({ db }: Service, key: string) {
   for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
   await db.all('DELETE FROM branch_bases WHERE branch = $1', [key])
   await db.all('DELETE FROM branches WHERE key = $1', [key])
+  for (const table of ['library_versions', 'library_parts', 'enabled_libraries'])
+    await db.all(`DELETE FROM ${table} WHERE library_key = $1`, [key])
+  await db.all('DELETE FROM libraries WHERE key = $1', [key])
+  await db.all('DELETE FROM enabled_libraries WHERE file_key = $1', [key])
   for (const table of ['comments', 'comment_reactions', 'comment_reads', 'notifications'])
     await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
   for (const table of ['hand_off', 'status_readers', 'prototype_members'])
@@ -97,6 +101,8 @@ async function dropLoose({ db, objects }: Service, before: number) {
          AND NOT EXISTS (SELECT 1 FROM plugin_parts p WHERE p.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM fonts t WHERE t.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.object = objects.id)
+         AND NOT EXISTS (SELECT 1 FROM library_versions l WHERE l.object = objects.id)
+         AND NOT EXISTS (SELECT 1 FROM library_parts l WHERE l.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM versions v WHERE v.object = objects.id)
          AND NOT EXISTS (SELECT 1 FROM branch_bases b WHERE b.object = objects.id) RETURNING id`,
       [after, last, before],

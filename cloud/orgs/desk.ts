@@ -24,6 +24,7 @@ const PARTS = [
   'planTokens',
   'approvals',
   'pluginRequests',
+  'librarySettings',
 ] as const
 type Part = (typeof PARTS)[number]
 
@@ -40,6 +41,7 @@ const firstParts = (): Pick<OrgState, Part> => ({
   planTokens: [],
   approvals: [],
   pluginRequests: [],
+  librarySettings: {},
   identity: {
     idp: null,
     scimToken: null,
@@ -116,7 +118,6 @@ export async function readDesk(
       activity: [],
       unassigned: [],
       libraries: [],
-      librarySettings: {},
       privatePlugins: [],
       ...parts,
     },

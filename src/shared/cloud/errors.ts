@@ -18,6 +18,9 @@ export const REFUSALS = {
   quota_exceeded: 403,
   /** The person's seat is too small for this. */
   seat_required: 403,
+  /** Libraries are published from folders, and from main files. */
+  draft_cannot_publish: 403,
+  branch_cannot_publish: 403,
   /** An organisation's rules keep its content closed. `gate` says what opens it. */
   two_factor_required: 403,
   ip_restricted: 403,

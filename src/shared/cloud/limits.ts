@@ -27,6 +27,10 @@ export const SIZES = {
   /** A merge's change goes into its room whole, and waits in memory for everybody there. */
   envelope: 64 * MB,
   roomText: 16 * KB,
+  /** What a call says of a whole library: its list of assets. */
+  manifest: 32 * MB,
+  /** Many small pieces of a library in one call: they wait in memory. */
+  bundle: 32 * MB,
 } as const
 
 export const COUNTS = {
@@ -46,6 +50,7 @@ export const COUNTS = {
   previewImages: 10_000,
   /** Layers that one call may ask pictures of. */
   renders: 100,
+  libraryAssets: 50_000,
 } as const
 
 /** How long things live, in ms. */

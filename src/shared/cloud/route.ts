@@ -28,6 +28,8 @@ export interface Route {
   inRoom?: true
   /** Answered where the file's room is open: by the process that has it, if there are several. */
   atRoom?: true
+  /** Takes JSON of up to so many bytes, more than others. */
+  json?: number
   /** Counted by another limit than the API's. */
   rate?: RateKind
 }

@@ -7,6 +7,7 @@ import { contentRoutes } from './content-routes.ts'
 import { fileRoutes } from './file-routes.ts'
 import { fontRoutes } from './font-routes.ts'
 import { handOffRoutes } from './hand-off-routes.ts'
+import { libraryRoutes } from './library-routes.ts'
 import { orgRoutes } from './org-routes.ts'
 import { devRoutes, pageRoutes } from './page-routes.ts'
 import { pluginRoutes } from './plugin-routes.ts'
@@ -27,6 +28,7 @@ export const ROUTES = {
   ...memberRoutes,
   ...fontRoutes,
   ...adminRoutes,
+  ...libraryRoutes,
   ...restRoutes,
   ...previewRoutes,
   ...pluginRoutes,

@@ -1,0 +1,239 @@
+import { createHash } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { packFrames, readFrames } from '../../src/shared/cloud/frames.ts'
+import { newRoomKey } from '../../src/shared/cloud/keys.ts'
+import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
+import { sweep } from '../jobs/sweep.ts'
+import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+let org: string
+/** "editor" works in the first team, "viewer" in the second. */
+const folders: string[] = []
+const teams: string[] = []
+const files: string[] = []
+
+const newKey = () => newRoomKey('file', (bytes) => crypto.getRandomValues(bytes))
+const text = (value: string) => new TextEncoder().encode(value)
+const hash = (value: string) => createHash('sha1').update(value).digest('hex')
+const add = async (who: Person, project: string) => {
+  const key = newKey()
+  const body = { key, name: 'Plan' }
+  expect((await cloud.call(who, 'POST /projects/:project/files', { params: { project }, body })).status).toBe(
+    200,
+  )
+  return key
+}
+
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  org = (await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })).json.org.id
+  const people = ['editor', 'viewer'] as const
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', {
+    params: { org },
+    body: { emails: people.map((who) => cloud.people[who].email), role: 'member', seat: 'full' },
+  })
+  for (const who of people) {
+    const made = await cloud.call(who, 'POST /orgs/:org/teams', { params: { org }, body: { name: who } })
+    const { id } = made.json.team
+    teams.push(id)
+    await cloud.call(who, 'PATCH /teams/:team', { params: { team: id }, body: { orgAccess: 'none' } })
+    const body = { name: 'Work' }
+    const folder = await cloud.call(who, 'POST /teams/:team/projects', { params: { team: id }, body })
+    folders.push(folder.json.project.id)
+    files.push(await add(who, folders.at(-1)!))
+  }
+})
+afterAll(() => cloud.stop())
+
+const asset = (name: string, state = '1', more = {}) => ({
+  key: hash(name),
+  versionHash: hash(`${name}${state}`),
+  kind: 'COMPONENT' as const,
+  name,
+  description: '',
+  guid: '1:2',
+  dependencies: [],
+  thumbnail: null,
+  ...more,
+})
+const commit = (assets: LibraryCommit['assets'], more: Partial<LibraryCommit> = {}): LibraryCommit => ({
+  baseVersion: 0,
+  description: '',
+  scope: 'org',
+  assets,
+  collections: [],
+  ...more,
+})
+const payload = ({ key, versionHash }: { key: string; versionHash: string }) => ({
+  head: { type: 'payload', key, versionHash },
+  bytes: text(`payload of ${versionHash}`),
+})
+const picture = text('a picture')
+const sha1 = hash('a picture')
+const button = asset('Button', '1', {
+  dependencies: [hash('Blue')],
+  thumbnail: { sha1, width: 1, height: 1 },
+})
+const blue = asset('Blue', '1', { kind: 'STYLE', dependencyOnly: true })
+const useless = asset('Red', '1', { kind: 'STYLE', dependencyOnly: true })
+
+const publish = (who: Person, key: string, body: LibraryCommit) =>
+  cloud.call(who, 'POST /libraries/:key/versions', { params: { key }, body })
+const send = (who: Person, key: string, frames: Parameters<typeof packFrames>[0]) =>
+  cloud.call(who, 'POST /libraries/:key/bundle', {
+    params: { key },
+    bytes: packFrames(frames) as Uint8Array<ArrayBuffer>,
+  })
+
+it('publishes what it has whole, once, and offers it to files of the organisation', async () => {
+  const [library, other] = files
+  const all = [button, blue, useless]
+  const lacks = await cloud.call('editor', 'POST /libraries/:key/missing', {
+    params: { key: library },
+    body: { payloads: all.map(({ key, versionHash }) => ({ key, versionHash })), blobs: [sha1] },
+  })
+  expect([lacks.json.payloads.length, lacks.json.blobs]).toEqual([3, [sha1]])
+  expect((await publish('editor', library, commit(all))).json).toMatchObject({ code: 'invalid' })
+  const fake = { head: { type: 'blob', sha1: hash('another') }, bytes: picture }
+  expect((await send('editor', library, [fake])).json.code).toBe('hash_mismatch')
+  const frames = [...[button, blue, useless].map(payload), { head: { type: 'blob', sha1 }, bytes: picture }]
+  expect((await send('editor', library, frames)).status).toBe(200)
+
+  // two publish at once: one of them has to look again
+  const both = await Promise.all([1, 2].map(() => publish('editor', library, commit(all))))
+  expect(both.map(({ status }) => status).sort()).toEqual([200, 409])
+  expect(both.find(({ status }) => status === 409)?.json.code).toBe('head_moved')
+  const { version } = both.find(({ status }) => status === 200)!.json
+  expect(version.assets.map(({ name, userFacingVersion }) => [name, userFacingVersion])).toEqual([
+    ['Button', '1'],
+    ['Blue', '1'],
+  ])
+
+  const listed = await cloud.call('viewer', 'GET /libraries', { query: { file: other } })
+  expect(listed.json.libraries).toMatchObject([
+    { libraryFileKey: library, latestVersion: 1, org: { name: 'Plan', teamName: 'editor', via: ['org'] } },
+  ])
+  const on = { params: { key: other, library }, body: { enabled: true } }
+  expect((await cloud.call('viewer', 'PUT /files/:key/libraries/:library', on)).json).toEqual({
+    enabled: [library],
+  })
+  await cloud.service.db.all('UPDATE objects SET at = 0')
+  await sweep(cloud.service)
+  const { key, versionHash } = button
+  const got = await cloud.call('viewer', 'POST /libraries/:library/payloads', {
+    params: { library },
+    body: { wants: [{ key, versionHash }], withDependencies: true },
+  })
+  expect(readFrames(got.bytes)?.map(({ bytes }) => new TextDecoder().decode(bytes))).toEqual([
+    `payload of ${button.versionHash}`,
+    `payload of ${blue.versionHash}`,
+  ])
+  const shown = { params: { library, sha1 } }
+  expect((await cloud.call('viewer', 'GET /libraries/:library/blobs/:sha1', shown)).bytes).toEqual(picture)
+})
+
+it('shows a library to nobody who can’t use it', async () => {
+  const [library] = files
+  const statuses = async (who: Person) => [
+    (await cloud.call(who, 'GET /libraries/:library', { params: { library } })).status,
+    (
+      await cloud.call(who, 'GET /libraries/:library/versions/:version', {
+        params: { library, version: 'latest' },
+      })
+    ).status,
+    (await cloud.call(who, 'GET /libraries/:library/blobs/:sha1', { params: { library, sha1 } })).status,
+    (await send(who, library, [])).status,
+  ]
+  expect(await statuses('stranger')).toEqual([404, 404, 404, 404])
+  expect(await statuses('guest')).toEqual([401, 401, 401, 401])
+  expect(await statuses('editor')).toEqual([200, 200, 200, 200])
+  expect(await statuses('viewer')).toEqual([200, 200, 200, 404])
+
+  // for its own team alone: the file that has it keeps it, others find it no more
+  const scoped = await cloud.call('editor', 'PATCH /libraries/:key', {
+    params: { key: library },
+    body: { scope: 'team' },
+  })
+  expect(scoped.json.library).toMatchObject({ key: library, scope: 'team' })
+  expect((await cloud.call('viewer', 'GET /libraries/:library', { params: { library } })).status).toBe(200)
+  const second = await add('viewer', folders[1])
+  const found = await cloud.call('viewer', 'GET /libraries', { query: { file: second } })
+  expect(found.json.libraries).toEqual([])
+  const on = { params: { key: second, library }, body: { enabled: true } }
+  expect((await cloud.call('viewer', 'PUT /files/:key/libraries/:library', on)).status).toBe(404)
+  const off = { params: { key: files[1], library }, body: { enabled: false } }
+  await cloud.call('viewer', 'PUT /files/:key/libraries/:library', off)
+  expect((await cloud.call('viewer', 'GET /libraries/:library', { params: { library } })).status).toBe(404)
+})
+
+it('says why a file can’t be published', async () => {
+  const draft = newKey()
+  await cloud.call('editor', 'POST /orgs/:org/drafts', {
+    params: { org },
+    body: { key: draft, name: 'Plan' },
+  })
+  expect((await publish('editor', draft, commit([]))).json.code).toBe('draft_cannot_publish')
+  const seat = (seat: 'full' | 'dev') =>
+    cloud.call('owner', 'PATCH /orgs/:org/admin/people', {
+      params: { org },
+      body: { userIds: [cloud.people.editor.id], seat },
+    })
+  await seat('dev')
+  expect((await publish('editor', files[0], commit([]))).json.code).toBe('seat_required')
+  await seat('full')
+})
+
+it('tells files what became of their copies, and believes only moves out of files that one may change', async () => {
+  const [library, other] = files
+  const newer = { ...button, versionHash: hash('Button2') }
+  await send('editor', library, [payload(newer)])
+  const next = await publish('editor', library, commit([newer], { baseVersion: 1, description: 'Rounder' }))
+  expect(next.json.version.changes).toMatchObject({ modified: [button.key], removed: [] })
+  const have = [button, asset('Gone')].map(({ key, versionHash }) => ({ key, versionHash }))
+  const diff = () =>
+    cloud.call('viewer', 'POST /libraries/:library/diff', { params: { library }, body: { have } })
+  expect((await diff()).json).toMatchObject({
+    latestVersion: 2,
+    updated: [{ key: button.key, userFacingVersion: '2' }],
+    removed: [hash('Gone')],
+    publishes: [{ version: 2, description: 'Rounder' }],
+  })
+
+  const taken = asset('Taken')
+  const move = { key: taken.key, fromLibraryFileKey: library, fromKey: hash('Gone'), mode: 'move' as const }
+  await send('viewer', other, [payload(taken)])
+  await publish('viewer', other, commit([taken], { moves: [move] }))
+  expect((await diff()).json.moved).toEqual([])
+  await cloud.call('owner', 'PUT /teams/:team/members', {
+    params: { team: teams[0] },
+    body: { email: cloud.people.viewer.email, role: 'editor' },
+  })
+  await publish('viewer', other, commit([taken], { moves: [move], baseVersion: 1 }))
+  expect((await diff()).json.moved).toMatchObject([{ toLibraryFileKey: other, toKey: taken.key }])
+})
+
+it('puts a library into new files where the organisation says so', async () => {
+  const [library] = files
+  const scope = { type: 'org' as const, id: org }
+  const set = (who: Person) =>
+    cloud.call(who, 'PUT /orgs/:org/libraries/:library/settings', {
+      params: { org, library },
+      body: { scope, approved: true, defaults: { design: true } },
+    })
+  expect((await set('editor')).status).toBe(403)
+  expect((await set('owner')).json.library).toMatchObject({ scope: 'org', approved: { org: true } })
+  const listed = await cloud.call('editor', 'GET /orgs/:org/libraries', {
+    params: { org },
+    query: { default: '1' },
+  })
+  expect(listed.json.libraries).toMatchObject([{ key: library, defaultIn: { org: ['design'] } }])
+  const file = await add('viewer', folders[1])
+  expect((await cloud.call('viewer', 'GET /files/:key/libraries', { params: { key: file } })).json).toEqual({
+    enabled: [library],
+  })
+  const [first] = (await cloud.call('viewer', 'GET /libraries', { query: { file } })).json.libraries
+  expect(first.org).toMatchObject({ approved: 'org', via: ['org', 'team'] })
+  const own = await cloud.call('viewer', 'GET /teams/:team/libraries', { params: { team: teams[1] } })
+  expect(own.json.libraries.length).toBe(2)
+})

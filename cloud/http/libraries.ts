@@ -1,0 +1,157 @@
+import { Readable } from 'node:stream'
+import type { LibraryQuery } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import type { Query } from '../../src/shared/cloud/routes.ts'
+import { accessOf } from '../access/access.ts'
+import { libraryFor, libraryRow, recordOf } from '../libraries/library.ts'
+import { commit, keepBundle, keepPart, mayPublish, missingFrom } from '../libraries/publish.ts'
+import { availableTo, changeByRules, enable, enabledIn, readRules } from '../libraries/settings.ts'
+import { tellLibrary } from '../libraries/tell.ts'
+import { bytesOf, diffOf, partOf, payloadsOf, versionOf } from '../libraries/versions.ts'
+import type { By } from '../orgs/orgs.ts'
+import { orgOf, tellOrg } from '../orgs/orgs.ts'
+import { teamOf } from '../orgs/teams.ts'
+import { notFound, Refusal } from '../refusal.ts'
+import type { Group } from './serve.ts'
+
+/** An organisation's libraries: what is published once and used in many files. */
+export const registerLibraries: Group = (serve, service) => {
+  const { db } = service
+
+  serve('GET /libraries', async ({ caller, query, ip }) => {
+    const { id } = caller.user
+    const access = await accessOf(service, { id, guest: false, ip }, query.file)
+    if (access.locked) throw new Refusal('forbidden', 'This file is password protected')
+    return { libraries: await availableTo(service, access, id) }
+  })
+
+  serve('GET /libraries/:library', async (call) => ({
+    library: recordOf(await libraryFor(service, call, call.params.library)),
+  }))
+
+  serve('GET /libraries/:library/versions/:version', async (call) =>
+    versionOf(service, await libraryFor(service, call, call.params.library), call.params.version),
+  )
+
+  serve('POST /libraries/:library/diff', async (call) =>
+    diffOf(service, await libraryFor(service, call, call.params.library), call.body.have),
+  )
+
+  serve('POST /libraries/:library/payloads', async (call) => {
+    const library = await libraryFor(service, call, call.params.library)
+    const { wants, withDependencies = false } = call.body
+    const { bytes, size } = await payloadsOf(service, library, wants, withDependencies)
+    return { bytes: Readable.from(bytes, { objectMode: false }), size }
+  })
+
+  serve('GET /libraries/:library/blobs/:sha1', async (call) => {
+    const { key } = await libraryFor(service, call, call.params.library)
+    const part = await partOf(service, key, '', call.params.sha1)
+    if (!part) throw notFound()
+    return { bytes: Readable.from(await bytesOf(service, part)), size: part.size }
+  })
+
+  serve('POST /libraries/:key/missing', async ({ access, caller, body }) => {
+    await mayPublish(service, access, caller)
+    return missingFrom(service, access.file.key, body)
+  })
+
+  serve('POST /libraries/:key/bundle', async ({ access, caller, bytes }) => {
+    await mayPublish(service, access, caller)
+    await keepBundle(service, access.file, bytes)
+    return {}
+  })
+
+  serve('PUT /libraries/:key/payloads/:asset/:hash', async ({ access, caller, params, bytes }) => {
+    await mayPublish(service, access, caller)
+    await keepPart(service, access.file, params, bytes)
+    return {}
+  })
+
+  serve('PUT /libraries/:key/blobs/:sha1', async ({ access, caller, params, bytes }) => {
+    await mayPublish(service, access, caller)
+    await keepPart(service, access.file, { asset: '', hash: params.sha1 }, bytes)
+    return {}
+  })
+
+  serve('POST /libraries/:key/versions', async ({ access, caller, body }) => {
+    await mayPublish(service, access, caller)
+    const { version, library } = await commit(service, access.file, caller, body)
+    await tellLibrary(service, library, true)
+    return { version, library: recordOf(library) }
+  })
+
+  serve('POST /libraries/:key/unpublish', async ({ access, caller, params }) => {
+    await mayPublish(service, access, caller)
+    const changed = await db.all(
+      "UPDATE libraries SET status = 'unpublished' WHERE key = $1 AND status = 'published' RETURNING key",
+      [params.key],
+    )
+    const library = await libraryRow(db, params.key)
+    if (!library) throw notFound()
+    if (changed.length > 0) await tellLibrary(service, library)
+    return {}
+  })
+
+  serve('PATCH /libraries/:key', async (call) => {
+    const { access, caller, params, body } = call
+    await mayPublish(service, access, caller)
+    const library = await libraryRow(db, params.key)
+    if (!library) throw notFound()
+    await db.all('UPDATE libraries SET scope = $2 WHERE key = $1', [params.key, body.scope])
+    await tellLibrary(service, { ...library, scope: 'org' })
+    const org = await orgOf(db, caller, library.org_id)
+    return {
+      library: await readRules(
+        service,
+        org,
+        call,
+        (rules) => rules.setScope(params.key, body.scope),
+        params.key,
+      ),
+    }
+  })
+
+  serve('GET /files/:key/libraries', async ({ params }) => ({ enabled: await enabledIn(db, params.key) }))
+
+  serve('PUT /files/:key/libraries/:library', async ({ access, caller, params, body }) => ({
+    enabled: await enable(service, access.file, params.library, body.enabled, caller.user.id),
+  }))
+
+  serve('GET /orgs/:org/libraries', async (call) => {
+    const org = await orgOf(db, call.caller, call.params.org, 'member')
+    const query = queryFrom(call.query)
+    return { libraries: await readRules(service, org, call, (rules) => rules.list(org.id, query)) }
+  })
+
+  const info = async (call: By, orgId: string, key: string) => {
+    const org = await orgOf(db, call.caller, orgId, 'member')
+    return readRules(service, org, call, (rules) => rules.get(org.id, key))
+  }
+  serve('GET /orgs/:org/libraries/:library', async (call) => ({
+    library: await info(call, call.params.org, call.params.library),
+  }))
+
+  serve('PUT /orgs/:org/libraries/:library/settings', async (call) => {
+    const { params, body } = call
+    const org = await orgOf(db, call.caller, params.org, 'member')
+    const library = await changeByRules(service, org, call, (rules) =>
+      rules.updateSettings(org.id, params.library, body),
+    )
+    await tellOrg(service, org.id, { what: 'org' })
+    return { library }
+  })
+
+  serve('GET /teams/:team/libraries', async (call) => {
+    const team = await teamOf(db, call.caller, call.params.team, 'see')
+    const org = await orgOf(db, call.caller, team.org_id, 'member')
+    return { libraries: await readRules(service, org, call, (rules) => rules.teamLibraries(team.id)) }
+  })
+}
+
+const queryFrom = (query: Query<'GET /orgs/:org/libraries'>): LibraryQuery => ({
+  ...(query.text && { text: query.text }),
+  ...(query.workspace && { workspaceId: query.workspace }),
+  ...(query.team && { teamId: query.team }),
+  approved: query.approved === '1',
+  enabledByDefault: query.default === '1',
+})

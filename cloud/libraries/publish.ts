@@ -1,0 +1,221 @@
+import { createHash } from 'node:crypto'
+import { Readable } from 'node:stream'
+import { readFrames } from '../../src/shared/cloud/frames.ts'
+import { SHA1 } from '../../src/shared/cloud/keys.ts'
+import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
+import {
+  isAssetKey,
+  type LibraryAsset,
+  type LibraryVersion,
+  libraryCounts,
+  movesOf,
+  previewAgainst,
+  stampUserFacingVersions,
+  validatePublishAssets,
+} from '../../src/shared/store/libraries.ts'
+import { type Access, accessOf, type FileRow } from '../access/access.ts'
+import { requireRoom } from '../accounts/quotas.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { one } from '../engines/db.ts'
+import { discard, keep, type Received, receive, wrongHash } from '../files/bytes.ts'
+import { forbidden, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { type Library, libraryRow, movedFrom, recordOf } from './library.ts'
+import { manifestOf } from './versions.ts'
+
+/** Refuses whoever can't publish this file. */
+export async function mayPublish(service: Service, { file, rights }: Access, caller: Caller) {
+  if (file.main_key !== null)
+    throw new Refusal('branch_cannot_publish', 'Libraries can only be published from the main file')
+  const person = await one(
+    service.db.all<{ seat: string }>('SELECT seat FROM org_people WHERE org_id = $1 AND user_id = $2', [
+      file.org_id,
+      caller.user.id,
+    ]),
+  )
+  if (!file.org_id || !person) throw forbidden()
+  if (person.seat !== 'full') throw new Refusal('seat_required', 'You need a Full seat to publish a library')
+  if (!rights.canEdit || file.trashed_at !== null) throw forbidden()
+  if (file.folder_id === null)
+    throw new Refusal('draft_cannot_publish', 'Move this file to a folder to publish it as a library')
+}
+
+interface NewPart {
+  /** Empty for a picture. */
+  asset: string
+  hash: string
+  start: number
+  size: number
+}
+
+/** Points to parts of what came in. What the library had before stays as it was. */
+async function keepParts(service: Service, file: FileRow, received: Received, parts: NewPart[]) {
+  await requireRoom(service, service.db, file.owner_id, 'storage_bytes', received.size)
+  await keep(service, received, async (t, object) => {
+    for (const { asset, hash, start, size } of parts)
+      await t.all(
+        `INSERT INTO library_parts (library_key, asset, hash, object, start, size)
+         VALUES ($1, $2, $3, $4, $5, $6) ON CONFLICT (library_key, asset, hash) DO NOTHING`,
+        [file.key, asset, hash, object, start, size],
+      )
+  })
+}
+
+export async function keepPart(
+  service: Service,
+  file: FileRow,
+  { asset, hash }: { asset: string; hash: string },
+  bytes: { stream: Readable; size: number },
+) {
+  if ((asset && !isAssetKey(asset)) || !SHA1.test(hash)) throw new Refusal('invalid', 'That is no asset')
+  const received = await receive(service, bytes)
+  if (!asset && received.sha1 !== hash) {
+    await discard(service, received.id)
+    throw wrongHash()
+  }
+  await keepParts(service, file, received, [{ asset, hash, start: 0, size: received.size }])
+}
+
+export async function keepBundle(
+  service: Service,
+  file: FileRow,
+  { stream, size }: { stream: Readable; size: number },
+) {
+  const pieces: Uint8Array[] = []
+  for await (const piece of stream) pieces.push(piece)
+  const bytes = Buffer.concat(pieces)
+  const parts = readFrames(bytes)?.map(({ head, bytes: part }): NewPart => {
+    const isPicture = head.type === 'blob'
+    const [asset, hash] = isPicture ? ['', head.sha1] : [head.key, head.versionHash]
+    if ((!isPicture && !isAssetKey(asset)) || !isAssetKey(hash))
+      throw new Refusal('invalid', 'A part of the bundle has no name')
+    if (isPicture && createHash('sha1').update(part).digest('hex') !== hash) throw wrongHash()
+    return { asset: asset as string, hash, start: part.byteOffset - bytes.byteOffset, size: part.length }
+  })
+  if (!parts || bytes.length !== size) throw new Refusal('invalid', 'The bundle isn’t whole')
+  if (parts.length > 0)
+    await keepParts(service, file, await receive(service, { stream: Readable.from([bytes]), size }), parts)
+}
+
+/** What of these the library lacks. */
+export async function missingFrom(
+  service: Service,
+  key: string,
+  { payloads, blobs }: { payloads: { key: string; versionHash: string }[]; blobs: string[] },
+) {
+  const rows = await service.db.all<{ asset: string; hash: string }>(
+    'SELECT asset, hash FROM library_parts WHERE library_key = $1',
+    [key],
+  )
+  const there = new Set(rows.map(({ asset, hash }) => `${asset}@${hash}`))
+  return {
+    payloads: payloads.filter(({ key: asset, versionHash }) => !there.has(`${asset}@${versionHash}`)),
+    blobs: [...new Set(blobs)].filter((sha1) => !there.has(`@${sha1}`)),
+  }
+}
+
+/** Listed assets, and what they need; what nothing needs any more is left out. */
+function neededOf(assets: readonly LibraryAsset[]): LibraryAsset[] {
+  const byKey = new Map(assets.map((asset) => [asset.key, asset]))
+  const needed = new Set(assets.filter(({ dependencyOnly }) => !dependencyOnly))
+  // a set is walked through to what joins it meanwhile
+  for (const { dependencies } of needed)
+    for (const key of dependencies) {
+      const asset = byKey.get(key)
+      if (asset) needed.add(asset)
+    }
+  return assets.filter((asset) => needed.has(asset))
+}
+
+/** Only who may change the file that an asset left says where it went: all who use it are led there. */
+async function honestMoves(service: Service, caller: Caller, moves: LibraryCommit['moves'] = []) {
+  const person = { id: caller.user.id, guest: false }
+  const left = new Map<string, boolean>()
+  for (const { fromLibraryFileKey: from } of moves)
+    if (!left.has(from))
+      left.set(
+        from,
+        await accessOf(service, person, from).then(
+          ({ rights }) => rights.canEdit,
+          () => false,
+        ),
+      )
+  return moves.filter(({ fromLibraryFileKey }) => left.get(fromLibraryFileKey))
+}
+
+/** Makes the next version of a library, unless somebody else was faster. */
+export async function commit(
+  service: Service,
+  file: FileRow,
+  caller: Caller,
+  body: LibraryCommit,
+): Promise<{ version: LibraryVersion; library: Library }> {
+  const { db } = service
+  const { key } = file
+  const assets = neededOf(body.assets as LibraryAsset[])
+  validatePublishAssets(assets)
+  const missing = await missingFrom(service, key, {
+    payloads: assets,
+    blobs: assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []),
+  })
+  if (missing.payloads.length + missing.blobs.length > 0)
+    throw new Refusal('invalid', 'Parts of the library are missing', { field: 'assets' })
+
+  const before = await libraryRow(db, key)
+  const latest = before?.latest ?? 0
+  const overtaken = () => new Refusal('head_moved', 'Someone else published this library')
+  if (latest !== body.baseVersion) throw overtaken()
+  const previous = latest > 0 ? await manifestOf(service, key, latest) : null
+  const n = latest + 1
+  const now = service.now()
+  const movedIn = before ? recordOf(before).movedIn : []
+  const moves = movesOf(await honestMoves(service, caller, body.moves), key, n, now, movedIn)
+  const preview = previewAgainst(previous, assets, await movedFrom(db, { key, org_id: file.org_id ?? '' }))
+  const keys = (some: LibraryAsset[]) => some.map((asset) => asset.key)
+  const version: LibraryVersion = {
+    libraryFileKey: key,
+    version: n,
+    publishedAt: now,
+    description: body.description,
+    changes: {
+      created: keys(preview.created),
+      modified: keys(preview.modified),
+      removed: keys(preview.removed),
+      moved: [...preview.moved, ...moves],
+    },
+    assets: stampUserFacingVersions(assets, previous, n),
+  }
+  const bytes = Buffer.from(JSON.stringify(version))
+  const received = await receive(service, { stream: Readable.from([bytes]), size: bytes.length })
+  await keep(service, received, async (t, object) => {
+    const values = [
+      key,
+      body.scope,
+      n,
+      now,
+      JSON.stringify(libraryCounts(assets)),
+      JSON.stringify([...movedIn, ...moves]),
+      JSON.stringify(body.collections),
+    ]
+    const made =
+      latest === 0
+        ? await t.all(
+            `INSERT INTO libraries
+               (key, status, scope, latest, first_at, last_at, counts, moved_in, collections)
+             VALUES ($1, 'published', $2, $3, $4, $4, $5, $6, $7) ON CONFLICT (key) DO NOTHING RETURNING key`,
+            values,
+          )
+        : await t.all(
+            `UPDATE libraries SET status = 'published', scope = $2, latest = $3, last_at = $4, counts = $5,
+               moved_in = $6, collections = $7
+             WHERE key = $1 AND latest = $8 RETURNING key`,
+            [...values, latest],
+          )
+    if (made.length === 0) throw overtaken()
+    await t.all(
+      'INSERT INTO library_versions (library_key, n, at, object, size) VALUES ($1, $2, $3, $4, $5)',
+      [key, n, now, object, bytes.length],
+    )
+  })
+  return { version, library: (await libraryRow(db, key))! }
+}

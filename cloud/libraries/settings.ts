@@ -1,0 +1,213 @@
+import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import type { LibraryEditorType } from '../../src/shared/cloud/orgs/records.ts'
+import type { LibrarySetting } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import type { LibraryRecord } from '../../src/shared/store/libraries.ts'
+import { type Access, type FileRow, peopleKeyOf } from '../access/access.ts'
+import { type Db, one } from '../engines/db.ts'
+import { partOf, readDesk } from '../orgs/desk.ts'
+import type { By, Org } from '../orgs/orgs.ts'
+import { peopleOf, withRules } from '../orgs/rules.ts'
+import { forbidden, notFound, Refusal } from '../refusal.ts'
+import type { Service } from '../service.ts'
+import { isOffered, type Library, librariesIn, recordOf } from './library.ts'
+
+/** The libraries as the organisation's rules read them. */
+async function shelf(db: Db, orgId: string, shown = '') {
+  const rows = (await librariesIn(db, orgId)).filter(isOffered)
+  return (desk: Desk) => {
+    desk.org.libraries = rows.map((row) => ({
+      key: row.key,
+      name: row.name,
+      teamId: row.team_id ?? '',
+      scope: row.key === shown ? 'org' : row.scope,
+      status: row.status,
+      latestVersion: row.latest,
+      lastPublishedAt: row.last_at,
+      counts: JSON.parse(row.counts),
+      collections: JSON.parse(row.collections),
+      insertsLastWeek: 0,
+    }))
+  }
+}
+
+/** What the rules say of an organisation's libraries, which changes nothing. */
+export async function readRules<T>(
+  service: Service,
+  org: Org,
+  by: By,
+  run: (rules: OrganisationRules['orgLibraries']) => T,
+  /** A library that they may change, and so read whatever the rules say. */
+  shown?: string,
+): Promise<T> {
+  const { db } = service
+  const desk = await readDesk(service, db, org, by, await peopleOf(db, org.id))
+  const add = await shelf(db, org.id, shown)
+  add(desk)
+  return run(organisationRules(desk).orgLibraries)
+}
+
+export async function changeByRules<T>(
+  service: Service,
+  org: Org,
+  by: By,
+  run: (rules: OrganisationRules['orgLibraries']) => T,
+): Promise<T> {
+  return service.db.tx(async (t) => {
+    const add = await shelf(t, org.id)
+    let state: Desk['org'] | undefined
+    const answer = await withRules(
+      service,
+      t,
+      org,
+      by,
+      ({ orgLibraries }) => run(orgLibraries),
+      (desk) => {
+        add(desk)
+        state = desk.org
+      },
+    )
+    for (const { key, scope } of state?.libraries ?? [])
+      await t.all('UPDATE libraries SET scope = $2 WHERE key = $1 AND scope <> $2', [key, scope])
+    return answer
+  })
+}
+
+// ---------------------------------------------------------------------------------------------------- in files
+
+/** Where a file lies, as far as libraries' settings go. */
+interface Place {
+  orgId: string
+  teamId: string | null
+  workspaceId: string | null
+}
+
+async function placeOf(db: Db, file: Pick<FileRow, 'org_id' | 'folder_id'>): Promise<Place | null> {
+  if (!file.org_id) return null
+  const team = await one(
+    db.all<{ id: string; workspace_id: string | null }>(
+      'SELECT t.id, t.workspace_id FROM folders d JOIN teams t ON t.id = d.team_id WHERE d.id = $1',
+      [file.folder_id],
+    ),
+  )
+  return { orgId: file.org_id, teamId: team?.id ?? null, workspaceId: team?.workspace_id ?? null }
+}
+
+/** A library's rows for one place, from the organisation's to the team's. */
+function rowsFor(settings: Record<string, LibrarySetting>, library: string, place: Place) {
+  const row = (type: string, id: string | null) => settings[`${library}|${type}|${id}`]
+  return {
+    org: row('org', place.orgId),
+    workspace: row('workspace', place.workspaceId),
+    team: row('team', place.teamId),
+  }
+}
+
+const reaches = (library: Library, place: Place) =>
+  isOffered(library) && (library.scope === 'org' || library.team_id === place.teamId)
+
+interface Enabled {
+  library_key: string
+  added_by: string | null
+}
+
+const enabledRows = (db: Db, key: string) =>
+  db.all<Enabled>(
+    'SELECT library_key, added_by FROM enabled_libraries WHERE file_key = $1 ORDER BY at, library_key',
+    [key],
+  )
+
+export const enabledIn = async (db: Db, key: string): Promise<string[]> =>
+  (await enabledRows(db, key)).map((row) => row.library_key)
+
+/** What a file may use, with what its organisation, workspace and team say of each. */
+export async function availableTo(
+  service: Service,
+  { file }: Access,
+  userId: string,
+): Promise<LibraryRecord[]> {
+  const { db } = service
+  const place = await placeOf(db, file)
+  if (!place) return []
+  const key = await peopleKeyOf(db, file.key)
+  const added = new Map((await enabledRows(db, key)).map((row) => [row.library_key, row]))
+  const settings = await partOf(db, place.orgId, 'librarySettings')
+  const own = await db.all<{ team_id: string }>(
+    `SELECT m.team_id FROM team_members m JOIN org_people p ON p.email = m.email
+     WHERE p.org_id = $1 AND p.user_id = $2`,
+    [place.orgId, userId],
+  )
+  const teams = new Set([place.teamId, ...own.map(({ team_id }) => team_id)])
+  return (await librariesIn(db, place.orgId))
+    .filter((library) => library.key !== key)
+    .filter((library) => reaches(library, place) || (isOffered(library) && added.has(library.key)))
+    .map((library) => {
+      const { org, workspace, team } = rowsFor(settings, library.key, place)
+      const row = added.get(library.key)
+      const offers = [
+        ...(library.scope === 'org' ? ['org'] : []),
+        ...(teams.has(library.team_id) ? ['team'] : []),
+      ]
+      const approved = org?.approved ? 'org' : workspace?.approved ? 'workspace' : null
+      const modes = [...(workspace?.defaultModes ?? []), ...(team?.defaultModes ?? [])]
+      return recordOf(library, {
+        ...(approved && { approved }),
+        // an editor's own choice, however else it could have come
+        via: row?.added_by ? ['file'] : offers,
+        defaultModes: [...new Map(modes.map((mode) => [mode.collectionKey, mode])).values()],
+      })
+    })
+}
+
+export async function enable(
+  service: Service,
+  file: FileRow,
+  library: string,
+  isOn: boolean,
+  userId: string,
+): Promise<string[]> {
+  const { db } = service
+  if (!isOn)
+    await db.all('DELETE FROM enabled_libraries WHERE file_key = $1 AND library_key = $2', [
+      file.key,
+      library,
+    ])
+  else {
+    const place = await placeOf(db, file)
+    if (!place) throw forbidden()
+    if (library === file.key) throw new Refusal('invalid', 'A file can’t use itself as a library')
+    const found = (await librariesIn(db, place.orgId)).find(({ key }) => key === library)
+    if (!found || !reaches(found, place)) throw notFound()
+    await db.all(
+      `INSERT INTO enabled_libraries (file_key, library_key, at, added_by) VALUES ($1, $2, $3, $4)
+       ON CONFLICT (file_key, library_key) DO NOTHING`,
+      [file.key, library, service.now(), userId],
+    )
+  }
+  return enabledIn(db, file.key)
+}
+
+/** A new file has what its organisation, workspace or team puts into each of its kind; a duplicate what its source has. */
+export async function enableFirst(
+  t: Db,
+  file: Pick<FileRow, 'key' | 'org_id' | 'folder_id'> & { editor_type: LibraryEditorType },
+  source: string | null,
+  now: number,
+): Promise<void> {
+  const place = await placeOf(t, file)
+  if (!place) return
+  const libraries = (await librariesIn(t, place.orgId)).filter((library) => reaches(library, place))
+  if (libraries.length === 0) return
+  const copied = new Map(source ? (await enabledRows(t, source)).map((row) => [row.library_key, row]) : [])
+  const settings = await partOf(t, place.orgId, 'librarySettings')
+  for (const { key } of libraries) {
+    const { org, workspace, team } = rowsFor(settings, key, place)
+    const [own, near, all] = [team, workspace, org].map((row) => row?.defaults[file.editor_type])
+    const isOn = source ? copied.has(key) : (own ?? near ?? all ?? false)
+    if (isOn)
+      await t.all(
+        'INSERT INTO enabled_libraries (file_key, library_key, at, added_by) VALUES ($1, $2, $3, $4)',
+        [file.key, key, now, copied.get(key)?.added_by ?? null],
+      )
+  }
+}

@@ -1,0 +1,194 @@
+import { type Static, type TAny, Type } from 'typebox'
+import type { LibraryDiff, LibraryRecord, LibraryVersion } from '../store/libraries.ts'
+import { Key } from './file-routes.ts'
+import { COUNTS, SIZES } from './limits.ts'
+import type { LibraryInfo, LibrarySummary } from './orgs/shelf-records.ts'
+import { Count, Nothing, OneOf, OrNull, Sha1, Text } from './records.ts'
+import type { Route } from './route.ts'
+
+/** A record that is described as a type already. */
+const as = <T>(...fields: (keyof T & string)[]) =>
+  Type.Unsafe<T>(Type.Object(Object.fromEntries(fields.map((field) => [field, Type.Unknown()]))))
+
+const Library = as<LibraryRecord>('libraryFileKey', 'status', 'latestVersion', 'counts', 'movedIn', 'org')
+const Version = as<LibraryVersion>('libraryFileKey', 'version', 'publishedAt', 'changes', 'assets')
+const Diff = as<LibraryDiff>('latestVersion', 'updated', 'removed', 'moved')
+const Summary = as<LibrarySummary>('key', 'name', 'scope', 'approved', 'defaultIn')
+const Info = as<LibraryInfo>('key', 'name', 'scope', 'collections', 'settings', 'canManage')
+
+const Id = Text(64, 1)
+const Pair = Type.Object({ key: Sha1, versionHash: Sha1 })
+const Pairs = Type.Array(Pair, { maxItems: COUNTS.libraryAssets })
+const Scope = OneOf('team', 'org')
+const Unknown: TAny = Type.Any()
+
+const Asset = Type.Object({
+  key: Sha1,
+  versionHash: Sha1,
+  kind: OneOf('COMPONENT', 'COMPONENT_SET', 'STYLE', 'VARIABLE', 'VARIABLE_COLLECTION'),
+  name: Type.String(),
+  description: Type.String(),
+  guid: Text(64),
+  styleType: Type.Optional(Text(64)),
+  resolvedType: Type.Optional(Text(64)),
+  dependencies: Type.Array(Type.String()),
+  dependencyOnly: Type.Optional(Type.Boolean()),
+  containingFrame: Type.Optional(
+    Type.Object({ pageName: Type.String(), frameName: Type.Optional(Type.String()) }),
+  ),
+  collectionKey: Type.Optional(Text(64)),
+  componentSetKey: Type.Optional(Text(64)),
+  social: Type.Optional(Type.Partial(Type.Object({ template: Unknown, slots: Unknown }))),
+  thumbnail: OrNull(Type.Object({ sha1: Sha1, width: Count, height: Count })),
+})
+
+export const LibraryCommit = Type.Object({
+  /** The newest version that the publisher knows: 0 for none. */
+  baseVersion: Count,
+  description: Text(10_000),
+  scope: Scope,
+  assets: Type.Array(Asset, { maxItems: COUNTS.libraryAssets }),
+  moves: Type.Optional(
+    Type.Array(
+      Type.Object({ key: Sha1, fromLibraryFileKey: Id, fromKey: Sha1, mode: OneOf('move', 'copy') }),
+      { maxItems: COUNTS.libraryAssets },
+    ),
+  ),
+  collections: Type.Array(
+    Type.Object({
+      collectionKey: Sha1,
+      name: Type.String(),
+      modes: Type.Array(Type.Object({ id: Text(64), name: Type.String() })),
+    }),
+    { maxItems: COUNTS.libraryAssets },
+  ),
+})
+export type LibraryCommit = Static<typeof LibraryCommit>
+
+const Filters = Type.Partial(
+  Type.Object({
+    text: Text(256),
+    workspace: Id,
+    team: Id,
+    approved: Text(1),
+    default: Text(1),
+  }),
+)
+
+const account = { who: 'account' } as const
+/** Whoever may publish the file; its routes are about one file, the others about what everybody has of it. */
+const publisher = { who: 'viewer', account: true } as const
+const large = { json: SIZES.manifest } as const
+
+/** An organisation's libraries. Each has the key of the file that it is published from. */
+export const libraryRoutes = {
+  /** What a file may use. */
+  'GET /libraries': {
+    ...account,
+    query: Type.Object({ file: Key }),
+    answer: Type.Object({ libraries: Type.Array(Library) }),
+  },
+  'GET /libraries/:library': { ...account, answer: Type.Object({ library: Library }) },
+  /** A number, or "latest". */
+  'GET /libraries/:library/versions/:version': { ...account, answer: Version },
+  'POST /libraries/:library/diff': {
+    ...account,
+    ...large,
+    body: Type.Object({ have: Pairs }),
+    answer: Diff,
+  },
+  /** Frames: each head names its asset by `key` and `versionHash`. */
+  'POST /libraries/:library/payloads': {
+    ...account,
+    ...large,
+    rate: 'blobs',
+    body: Type.Object({ wants: Pairs, withDependencies: Type.Optional(Type.Boolean()) }),
+    answer: 'bytes',
+  },
+  'GET /libraries/:library/blobs/:sha1': { ...account, rate: 'blobs', answer: 'bytes' },
+
+  'POST /libraries/:key/missing': {
+    ...publisher,
+    ...large,
+    body: Type.Object({
+      payloads: Pairs,
+      blobs: Type.Array(Sha1, { maxItems: COUNTS.libraryAssets }),
+    }),
+    answer: Type.Object({ payloads: Type.Array(Pair), blobs: Type.Array(Type.String()) }),
+  },
+  /** Frames of many small payloads and pictures. */
+  'POST /libraries/:key/bundle': {
+    ...publisher,
+    rate: 'blobs',
+    body: { bytes: SIZES.bundle },
+    answer: Nothing,
+  },
+  'PUT /libraries/:key/payloads/:asset/:hash': {
+    ...publisher,
+    rate: 'blobs',
+    body: { bytes: SIZES.blob },
+    answer: Nothing,
+  },
+  'PUT /libraries/:key/blobs/:sha1': {
+    ...publisher,
+    rate: 'blobs',
+    body: { bytes: SIZES.blob },
+    answer: Nothing,
+  },
+  'POST /libraries/:key/versions': {
+    ...publisher,
+    ...large,
+    body: LibraryCommit,
+    answer: Type.Object({ version: Version, library: Library }),
+  },
+  'POST /libraries/:key/unpublish': { ...publisher, answer: Nothing },
+  'PATCH /libraries/:key': {
+    ...publisher,
+    body: Type.Object({ scope: Scope }),
+    answer: Type.Object({ library: Info }),
+  },
+
+  'GET /files/:key/libraries': {
+    who: 'viewer',
+    ofMain: true,
+    answer: Type.Object({ enabled: Type.Array(Type.String()) }),
+  },
+  'PUT /files/:key/libraries/:library': {
+    who: 'editor',
+    ofMain: true,
+    body: Type.Object({ enabled: Type.Boolean() }),
+    answer: Type.Object({ enabled: Type.Array(Type.String()) }),
+  },
+
+  'GET /orgs/:org/libraries': {
+    ...account,
+    query: Filters,
+    answer: Type.Object({ libraries: Type.Array(Summary) }),
+  },
+  'GET /orgs/:org/libraries/:library': { ...account, answer: Type.Object({ library: Info }) },
+  'PUT /orgs/:org/libraries/:library/settings': {
+    ...account,
+    body: Type.Object({
+      scope: Type.Object({ type: OneOf('org', 'workspace', 'team'), id: Id }),
+      approved: Type.Optional(Type.Boolean()),
+      defaults: Type.Optional(
+        Type.Partial(
+          Type.Object({
+            design: OrNull(Type.Boolean()),
+            vidudo: OrNull(Type.Boolean()),
+            slides: OrNull(Type.Boolean()),
+            buzz: OrNull(Type.Boolean()),
+          }),
+        ),
+      ),
+      defaultModes: Type.Optional(
+        Type.Array(Type.Object({ collectionKey: Text(64), modeId: OrNull(Text(64)) }), { maxItems: 1000 }),
+      ),
+    }),
+    answer: Type.Object({ library: Info }),
+  },
+  'GET /teams/:team/libraries': {
+    ...account,
+    answer: Type.Object({ libraries: Type.Array(Summary) }),
+  },
+} satisfies Record<string, Route>
