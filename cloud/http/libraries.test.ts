@@ -232,8 +232,8 @@ it('puts a library into new files where the organisation says so', async () => {
   expect((await cloud.call('viewer', 'GET /files/:key/libraries', { params: { key: file } })).json).toEqual({
     enabled: [library],
   })
-  const [first] = (await cloud.call('viewer', 'GET /libraries', { query: { file } })).json.libraries
-  expect(first.org).toMatchObject({ approved: 'org', via: ['org', 'team'] })
+  const { libraries } = (await cloud.call('viewer', 'GET /libraries', { query: { file } })).json
+  expect(libraries.find((each) => each.libraryFileKey === library)?.org).toMatchObject({ approved: 'org', via: ['org', 'team'] })
   const own = await cloud.call('viewer', 'GET /teams/:team/libraries', { params: { team: teams[1] } })
   expect(own.json.libraries.length).toBe(2)
 })
