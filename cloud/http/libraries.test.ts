@@ -233,7 +233,10 @@ it('puts a library into new files where the organisation says so', async () => {
     enabled: [library],
   })
   const { libraries } = (await cloud.call('viewer', 'GET /libraries', { query: { file } })).json
-  expect(libraries.find((each) => each.libraryFileKey === library)?.org).toMatchObject({ approved: 'org', via: ['org', 'team'] })
+  expect(libraries.find((each) => each.libraryFileKey === library)?.org).toMatchObject({
+    approved: 'org',
+    via: ['org', 'team'],
+  })
   const own = await cloud.call('viewer', 'GET /teams/:team/libraries', { params: { team: teams[1] } })
   expect(own.json.libraries.length).toBe(2)
 })
