@@ -5,7 +5,7 @@ import { type PlaceRole, placeFor } from '../orgs/folders.ts'
 import { passGates } from '../orgs/gates.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { boundsOf, linkWithin, within } from './bounds.ts'
+import { boundsOf, keepersOf, LOOKS_ON, linkWithin, outside, within } from './bounds.ts'
 import { accessRecord, type Facts, rightsFrom } from './rights.ts'
 
 export interface FileRow {
@@ -76,11 +76,13 @@ export async function accessOf(
   const isInTeam = row.folder_id && !person.guest && !(await isExcluded(db, key, person.id))
   const place = isInTeam ? await placeFor(db, person.id, row.folder_id!) : null
   const bounds = await boundsOf(db, row, person.id)
-  if (!bounds) return judge(service, person, { ...row, place }, pass)
+  const keepers = person.guest ? new Set<string>() : await keepersOf(db, person.id)
+  if (!bounds) return outside(judge(service, person, { ...row, place }, pass), keepers)
   const access = judge(service, person, { ...linkWithin(row, bounds), place }, pass)
   if (bounds.role !== null) await passGates(service, db, row.org_id ?? '', person)
   const { link_access, proto_link_access } = row
-  return within({ ...access, file: { ...access.file, link_access, proto_link_access } }, bounds)
+  const judged = { ...access, file: { ...access.file, link_access, proto_link_access } }
+  return outside(within(judged, bounds), keepers)
 }
 
 async function isExcluded(db: Db, key: string, userId: string): Promise<boolean> {
@@ -111,8 +113,6 @@ async function accessOfBranch(
   const isOpen = branch?.status === 'active'
   return { file, locked, main: rights, rights: isOpen ? rights : { ...rights, ...LOOKS_ON } }
 }
-
-const LOOKS_ON = { role: 'viewer', canEdit: false, canShare: false, canManage: false } as const
 
 const gone = () => new Refusal('gone', 'This file was deleted')
 

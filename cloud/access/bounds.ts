@@ -54,6 +54,28 @@ export function linkWithin<File extends FileRow>(file: File, { role, settings }:
   return isOpen ? file : { ...file, link_access: 'none', proto_link_access: 'none' }
 }
 
+/**
+ * Organisations that keep somebody's work with themselves: what lies elsewhere, its people only look at. Settings hold
+ * no words of people's own, so their text can be searched.
+ */
+export async function keepersOf(db: Db, userId: string): Promise<Set<string>> {
+  const rows = await db.all<{ id: string }>(
+    `SELECT o.id FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
+     WHERE p.user_id = $1 AND p.role <> 'guest' AND o.settings LIKE '%"externalContent":"restricted"%'`,
+    [userId],
+  )
+  return new Set(rows.map(({ id }) => id))
+}
+
+/** What is left of their rights outside. Their own files stay theirs. */
+export function outside(access: Access, keepers: ReadonlySet<string>): Access {
+  const { rights, file } = access
+  if (keepers.size === 0 || rights.role === 'owner' || keepers.has(file.org_id ?? '')) return access
+  return { ...access, rights: { ...rights, ...LOOKS_ON, capped: 'external' } }
+}
+
+export const LOOKS_ON = { role: 'viewer', canEdit: false, canShare: false, canManage: false } as const
+
 /** Which seats change which files. */
 const canWorkOn = (type: FileRow['editor_type'], seat: Seat): boolean =>
   seat === 'full' || (type === 'buzz' && seat === 'collab')

@@ -34,5 +34,15 @@ export async function raiseOrg(t: Db, orgId: string, teamId?: string): Promise<R
   return rows.map(({ scope }) => scope)
 }
 
+/** The same for everybody in an organisation, wherever they work. */
+export async function raisePeople(t: Db, orgId: string): Promise<RightsScope[]> {
+  const rows = await t.all<{ scope: RightsScope }>(
+    `INSERT INTO revs (scope, n) SELECT 'user:' || user_id, 1 FROM org_people
+     WHERE org_id = $1 AND user_id IS NOT NULL ON CONFLICT (scope) DO UPDATE SET n = revs.n + 1 RETURNING scope`,
+    [orgId],
+  )
+  return rows.map(({ scope }) => scope)
+}
+
 /** After the commit: sockets that listen are judged anew. */
 export const tellRights = (service: Service, scope: RightsScope) => service.bus.tell('rights', scope)

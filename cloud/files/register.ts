@@ -2,11 +2,12 @@ import type { CloudFile } from '../../src/shared/cloud/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
 import { accessOf, type FileRow, judge } from '../access/access.ts'
 import { requireRoom } from '../accounts/quotas.ts'
-import type { Caller } from '../accounts/sessions.ts'
 import { userById } from '../accounts/users.ts'
 import { one } from '../engines/db.ts'
 import { enableFirst } from '../libraries/settings.ts'
 import { placeToFill, putInto } from '../orgs/files.ts'
+import { bringPeople } from '../orgs/members.ts'
+import type { By } from '../orgs/orgs.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { addEvent } from './activity.ts'
@@ -15,10 +16,11 @@ import { cloudFile } from './records.ts'
 /** A new file of the caller's, still without content. Asked again, it changes nothing. */
 export const registerFile = (
   service: Service,
-  caller: Caller,
+  by: By,
   { key, name, editorType = 'design', duplicateOf, orgId, projectId }: Body<'POST /files'>,
 ): Promise<CloudFile> =>
   service.db.tx(async (t) => {
+    const { caller } = by
     const { user, session } = caller
     const person = { id: user.id, guest: false }
     const place = orgId ? await placeToFill(t, caller, { orgId, projectId }) : null
@@ -29,6 +31,7 @@ export const registerFile = (
       // "gone" would make the client drop its draft: with "taken" it makes another key
       if (known.owner_id !== user.id || known.deleted_at !== null)
         throw new Refusal('taken', 'Another file has this key')
+      if (place && known.org_id === null) await bringPeople(service, t, by, key, place.orgId)
       if (place) await putInto(t, key, place)
       return answer(known)
     }

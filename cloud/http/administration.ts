@@ -8,13 +8,14 @@ import type {
   TeamQuery,
 } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { raisePeople, tellRights } from '../access/revs.ts'
 import { countToday } from '../accounts/quotas.ts'
 import { partOf } from '../orgs/desk.ts'
 import { domainTaken } from '../orgs/domains.ts'
 import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
-import { joinAsked } from '../orgs/requests.ts'
 import { peopleOf, withRules } from '../orgs/rules.ts'
 import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
+import { answerGuest } from './guests.ts'
 import { inviteByLetter } from './orgs.ts'
 import type { Call, Group } from './serve.ts'
 
@@ -95,18 +96,9 @@ export const registerAdministration: Group = (serve, service) => {
     request: admin.answerSeatRequest(org, params.id, body.approve),
   }))
   rule('GET /orgs/:org/admin/guest-requests', ({ admin }, _, org) => ({ requests: admin.guestRequests(org) }))
-  serve('POST /orgs/:org/admin/guest-requests/:id', async (call) => {
-    const { params, body, caller, languages } = call
-    const request = await ruled(call, true, ({ admin }) =>
-      admin.answerGuestRequest(params.org, params.id, body.approve),
-    )
-    if (body.approve) {
-      await db.tx((t) => joinAsked(t, request))
-      await tellOrg(service, params.org, { what: 'teams' })
-      inviteByLetter(service, await orgOf(db, caller, params.org), caller.user, request.email, languages)
-    }
-    return { request }
-  })
+  serve('POST /orgs/:org/admin/guest-requests/:id', async (call) => ({
+    request: await answerGuest(service, call, call.params.org, call.params.id, call.body.approve),
+  }))
   rule('GET /orgs/:org/admin/teams', ({ admin }, { query }, org) => {
     const wanted: TeamQuery = {
       ...pick(query, 'text', 'workspaceId'),
@@ -154,11 +146,14 @@ export const registerAdministration: Group = (serve, service) => {
   )
 
   rule('GET /orgs/:org/admin/settings', ({ admin }, _, org) => ({ settings: admin.settings(org) }))
-  rule(
-    'PATCH /orgs/:org/admin/settings',
-    ({ admin }, { body }, org) => ({ settings: admin.updateSettings(org, body) }),
-    loadOutside,
-  )
+  serve('PATCH /orgs/:org/admin/settings', async (call) => {
+    const { org } = call.params
+    await orgOf(db, call.caller, org, 'admin')
+    const add = await loadOutside(org)
+    const settings = await ruled(call, true, ({ admin }) => admin.updateSettings(org, call.body), add)
+    if (call.body.externalContent) for (const scope of await raisePeople(db, org)) tellRights(service, scope)
+    return { settings }
+  })
 
   const loadUnassigned = async (org: string, { caller }: Pick<AdminCall, 'caller'>) => {
     const unassigned = await unassignedOf(service, caller, org)

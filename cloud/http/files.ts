@@ -1,4 +1,5 @@
 import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
+import { keepersOf, outside } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import { placeOf } from '../access/team-people.ts'
 import { addEvent, noteVisit } from '../files/activity.ts'
@@ -13,13 +14,14 @@ import type { Group } from './serve.ts'
 export const registerFiles: Group = (serve, service) => {
   const { db } = service
 
-  serve('POST /files', async ({ body, caller, ip }) => {
+  serve('POST /files', async (call) => {
+    const { body, caller, ip } = call
     if (body.orgId) await passGates(service, db, body.orgId, { id: caller.user.id, ip })
-    const file = await registerFile(service, caller, body)
+    const file = await registerFile(service, call, body)
     if (body.orgId) await tellPlaced(service, body.key, body.orgId, [body.projectId ?? null])
     return { file }
   })
-  serve('POST /me/drafts', async ({ body, caller }) => ({ file: await registerFile(service, caller, body) }))
+  serve('POST /me/drafts', async (call) => ({ file: await registerFile(service, call, call.body) }))
 
   serve('GET /me/drafts', async ({ query, caller }) => {
     const rows = await db.all<FileRow>(
@@ -43,9 +45,10 @@ export const registerFiles: Group = (serve, service) => {
        ORDER BY f.updated_at DESC`,
       [person.id],
     )
+    const keepers = await keepersOf(db, person.id)
     const files = rows.flatMap((row) => {
       try {
-        const { rights } = judge(service, person, row)
+        const { rights } = outside(judge(service, person, row), keepers)
         const { owner_id: id, owner_email: email, owner_name: name, owner_picture: picture } = row
         const { key, name: fileName, editorType, updatedAt } = draftOf(row)
         return {

@@ -14,7 +14,7 @@ import { type By, orgOf, tellOrg } from '../orgs/orgs.ts'
 import { type Role, type Team, teamOf } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
-import { inviteByLetter } from './orgs.ts'
+import { tellInvited } from './guests.ts'
 import type { Group } from './serve.ts'
 
 /** Folders of teams, which calls name projects. */
@@ -152,24 +152,21 @@ export const registerFolders: Group = (serve, service) => {
   }))
 
   serve('PUT /projects/:project/members', async (call) => {
-    const { caller, params, body, languages } = call
+    const { caller, params, body } = call
     if (body.email === undefined) return setGroup(call, body.groupId ?? '', body.role)
     const email = body.email.toLowerCase()
-    const { place, org, isNew } = await db.tx(async (t) => {
+    const { place, org, entry } = await db.tx(async (t) => {
       const place = await folderOf(t, caller, params.project, 'edit')
       const org = await orgOf(t, caller, place.team.org_id)
       const { id, name } = place.folder
       const resource = { type: 'project' as const, id, name }
-      const isNew = await letIn(service, t, org, call, email, { role: body.role, resource })
-      if (isNew !== null) await setFolderMember(t, id, email, body.role)
-      return { place, org, isNew }
+      const entry = await letIn(service, t, org, call, email, { role: body.role, resource })
+      if (typeof entry === 'string') await setFolderMember(t, id, email, body.role)
+      return { place, org, entry }
     })
-    if (isNew) {
-      inviteByLetter(service, org, caller.user, email, languages)
-      await tellOrg(service, org.id, { what: 'orgs' })
-    }
+    await tellInvited(service, call, org, email, entry)
     await tell(place.team, place.folder.id)
-    return { members: await members(place), ...(isNew === null && { asked: true }) }
+    return { members: await members(place), ...(typeof entry === 'object' && { asked: true }) }
   })
 
   serve('PATCH /projects/:project/members/:principal', async (call) => {

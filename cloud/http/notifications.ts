@@ -4,6 +4,7 @@ import { listNotifications, markNotificationsRead } from '../comments/notificati
 import { prefsOf, tellCounts } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
+import { answerFromBell } from './guests.ts'
 import { answerRequest } from './people.ts'
 import type { Group } from './serve.ts'
 
@@ -32,13 +33,20 @@ export const registerNotifications: Group = (serve, service) => {
     return prefs
   })
 
-  serve('POST /notifications/:id/answer', async ({ params: { id }, caller, body: { approve } }) => {
+  serve('POST /notifications/:id/answer', async (call) => {
+    const { caller, params, body } = call
+    const { approve } = body
     const entry = await one(
-      db.all<{ file_key: string | null; actor_id: string | null }>(
-        "SELECT file_key, actor_id FROM notifications WHERE id = $1 AND user_id = $2 AND kind = 'edit-request'",
-        [id, caller.user.id],
+      db.all<Record<'kind' | 'file_key' | 'actor_id' | 'thread_id', string | null>>(
+        `SELECT kind, file_key, actor_id, thread_id FROM notifications
+         WHERE id = $1 AND user_id = $2 AND kind IN ('edit-request', 'guest_request')`,
+        [params.id, caller.user.id],
       ),
     )
+    if (entry?.kind === 'guest_request') {
+      await answerFromBell(service, call, entry.thread_id ?? '', approve)
+      return listNotifications(db, caller.user.id, { filter: 'requests' })
+    }
     if (!entry?.file_key || !entry.actor_id) throw notFound()
     // what somebody may do now counts, not what they might when they were asked
     const access = await accessOf(service, { id: caller.user.id, guest: false }, entry.file_key)

@@ -1,12 +1,11 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
-import type { Caller } from '../accounts/sessions.ts'
 import { registerFile } from '../files/register.ts'
 import { browse, filesIn, filesWhere, placeToFill, putInto, tellPlaced, trashIn } from '../orgs/files.ts'
 import { folderOf, foldersOf, foldersOfAll, listed, projectRecord } from '../orgs/folders.ts'
 import { folderMembers } from '../orgs/members.ts'
-import { orgOf } from '../orgs/orgs.ts'
+import { type By, orgOf } from '../orgs/orgs.ts'
 import { teamOf, teamRecord, teamsWhere } from '../orgs/teams.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Group } from './serve.ts'
@@ -31,9 +30,10 @@ export const registerOrgFiles: Group = (serve, service) => {
     return { files: await filesIn(service, caller, team, folder) }
   })
 
-  serve('POST /projects/:project/files', async ({ caller, params, body }) => {
+  serve('POST /projects/:project/files', async (call) => {
+    const { caller, params, body } = call
     const { team, folder } = await folderOf(db, caller, params.project, 'edit')
-    return { file: await add(caller, { ...body, orgId: team.org_id, projectId: folder.id }) }
+    return { file: await add(call, { ...body, orgId: team.org_id, projectId: folder.id }) }
   })
 
   serve('GET /orgs/:org/files', async ({ caller, params }) => {
@@ -71,14 +71,14 @@ export const registerOrgFiles: Group = (serve, service) => {
     return { files: await filesWhere(service, caller, where, [org.id]) }
   })
 
-  serve('POST /orgs/:org/drafts', async ({ caller, params, body }) => ({
-    file: await add(caller, { ...body, orgId: params.org }),
+  serve('POST /orgs/:org/drafts', async (call) => ({
+    file: await add(call, { ...call.body, orgId: call.params.org }),
   }))
 
-  async function add(caller: Caller, file: Body<'POST /files'> & { orgId: string }): Promise<OrgFile> {
-    await registerFile(service, caller, file)
+  async function add(by: By, file: Body<'POST /files'> & { orgId: string }): Promise<OrgFile> {
+    await registerFile(service, by, file)
     await tellPlaced(service, file.key, file.orgId, [file.projectId ?? null])
-    const [added] = await filesWhere(service, caller, 'f.key = $2', [file.key])
+    const [added] = await filesWhere(service, by.caller, 'f.key = $2', [file.key])
     if (!added) throw notFound()
     return added
   }

@@ -13,8 +13,11 @@ import { prefsOf, ring } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { addEvent } from '../files/activity.ts'
 import { tellListed } from '../orgs/files.ts'
+import { adminsOnly, isIn, letIn } from '../orgs/members.ts'
+import { orgOf, tellOrg } from '../orgs/orgs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { tellInvited } from './guests.ts'
 import { sendLetter } from './letters.ts'
 import type { Group } from './serve.ts'
 
@@ -24,7 +27,9 @@ export const registerPeople: Group = (serve, service) => {
 
   serve('GET /files/:key/members', async ({ params: { key } }) => ({ members: await membersOf(db, key) }))
 
-  serve('POST /files/:key/members', async ({ access: { file }, body, caller, languages }) => {
+  serve('POST /files/:key/members', async (call) => {
+    const { body, caller, languages } = call
+    const { file } = call.access
     const { key } = file
     const email = body.email.toLowerCase()
     if ((await userByEmail(db, email))?.id === file.owner_id)
@@ -34,6 +39,21 @@ export const registerPeople: Group = (serve, service) => {
     )
     if (known?.role === body.role) return { members: await membersOf(db, key) }
     if (!known) await countToday(service, caller.user.id, 'invitations_per_day')
+
+    if (file.org_id && !known && !(await isIn(db, file.org_id, email))) {
+      const orgId = file.org_id
+      const { org, entry } = await db.tx(async (t) => {
+        // who edits by a link alone belongs to nothing here
+        const org = await orgOf(t, caller, orgId).catch(() => Promise.reject(adminsOnly()))
+        const resource = { type: 'file' as const, id: key, name: file.name }
+        return { org, entry: await letIn(service, t, org, call, email, { role: body.role, resource }) }
+      })
+      if (typeof entry === 'object') {
+        await tellInvited(service, call, org, email, entry)
+        return { members: await membersOf(db, key), asked: true }
+      }
+      await tellOrg(service, orgId, { what: 'orgs' })
+    }
 
     const userId = await db.tx(async (t) => {
       // looked up here: somebody who signs up meanwhile would wait for ever

@@ -7,7 +7,7 @@ import { note } from '../orgs/rules.ts'
 import { manages, roleIn, type Team, teamOf, teamRecord, teamsWhere } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
-import { inviteByLetter } from './orgs.ts'
+import { tellInvited } from './guests.ts'
 import type { Call, Group } from './serve.ts'
 
 /** Teams of an organisation, their people, and who asks to join. */
@@ -179,32 +179,28 @@ export const registerTeams: Group = (serve, service) => {
   }
 
   serve('PUT /teams/:team/members', async (call) => {
-    const { caller, body, languages } = call
+    const { caller, body } = call
     if (body.email === undefined) return addGroup(call, body.groupId ?? '')
     const email = body.email.toLowerCase()
-    const { team, org, isNew } = await db.tx(async (t) => {
+    const { team, org, entry } = await db.tx(async (t) => {
       const team = await teamOf(t, caller, call.params.team, 'edit')
       if (body.admin && !manages(team)) throw forbidden()
       const known = await memberOf(t, team, email)
       if (known) requireChange(team, known)
       const org = await orgOf(t, caller, team.org_id)
       const resource = { type: 'team' as const, id: team.id, name: team.name }
-      const isNew = await letIn(service, t, org, call, email, { role: body.role, resource })
-      if (isNew === null) return { team, org, isNew }
+      const entry = await letIn(service, t, org, call, email, { role: body.role, resource })
+      if (typeof entry === 'object') return { team, org, entry }
       await setTeamMember(t, team.id, email, {
         role: body.role,
         admin: body.admin ?? known?.admin === 1,
       })
       await noteTeam(t, call, team, 'team_member_add', { email, role: body.role })
-      return { team, org, isNew }
+      return { team, org, entry }
     })
-    if (isNew) {
-      inviteByLetter(service, org, caller.user, email, languages)
-      await tellOrg(service, org.id, { what: 'orgs' })
-    }
+    await tellInvited(service, call, org, email, entry)
     await tell(team)
-    if (isNew === null) await tellOrg(service, org.id, { what: 'org' })
-    return { members: await teamMembers(db, team), ...(isNew === null && { asked: true }) }
+    return { members: await teamMembers(db, team), ...(typeof entry === 'object' && { asked: true }) }
   })
 
   serve('PATCH /teams/:team/members/:principal', async (call) => {

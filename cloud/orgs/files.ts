@@ -1,6 +1,7 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import { type FileRow, type JudgedRow, judge } from '../access/access.ts'
+import { keepersOf, outside } from '../access/bounds.ts'
 import { raiseRights, tellRights } from '../access/revs.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
@@ -88,13 +89,17 @@ export async function filesWhere(
     [user.id, ...args],
   )
   const shown = rows.filter(({ folder_id, name }) => shows(folder_id, name))
+  const keepers = await keepersOf(service.db, user.id)
   return shown.map(({ owner_name, team_id, pictured_at, ...row }) => ({
     // the owner of a suspended account keeps nobody from the list
     ...cloudFile(
-      judge(
-        service,
-        { id: user.id, guest: false },
-        { ...row, place: placeIn(row.folder_id ?? ''), owner_suspended_at: null },
+      outside(
+        judge(
+          service,
+          { id: user.id, guest: false },
+          { ...row, place: placeIn(row.folder_id ?? ''), owner_suspended_at: null },
+        ),
+        keepers,
       ),
       owner_name,
     ),

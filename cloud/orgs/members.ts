@@ -1,10 +1,12 @@
+import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { OrgMember } from '../../src/shared/cloud/org-routes.ts'
 import { type Db, one } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import type { Folder } from './folders.ts'
 import { groupsIn } from './groups.ts'
-import { type By, type Org, settingsOf } from './orgs.ts'
+import { type By, type Org, orgOf, settingsOf } from './orgs.ts'
+import type { AskedGuest } from './requests.ts'
 import { withRules } from './rules.ts'
 import type { Role, Team } from './teams.ts'
 
@@ -135,9 +137,12 @@ export async function emailOf(db: Db, orgId: string, principal: string): Promise
   return person.email
 }
 
+/** Whether an invited address is in the organisation by now: it was, it just came, or an admin is asked. */
+export type Entry = 'known' | 'new' | AskedGuest
+
 /**
- * Lets an address from outside into the organisation as a guest, where its settings allow that. Says whether it did:
- * null while the invitation waits for an admin.
+ * Lets an invited address into the organisation. An admin brings members, as everybody does from their own domain; who
+ * else comes is a guest, and may need an admin's word.
  */
 export async function letIn(
   service: Service,
@@ -145,24 +150,54 @@ export async function letIn(
   org: Org,
   by: By,
   email: string,
-  { role, resource }: { role: Role; resource: { type: 'team' | 'project'; id: string; name: string } },
-): Promise<boolean | null> {
-  const known = await t.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [org.id, email])
-  if (known.length > 0) return false
+  { role, resource }: Pick<AskedGuest, 'role' | 'resource'>,
+): Promise<Entry> {
+  if (await isIn(t, org.id, email)) return 'known'
+  if (org.role === 'guest') throw adminsOnly()
+  const isOurs = org.role === 'admin' || emailDomain(email) === emailDomain(org.email)
   const { guestMembership } = settingsOf(org)
-  if (guestMembership === 'blocked')
+  if (!isOurs && guestMembership === 'blocked')
     throw new Refusal('guest_blocked', 'This organization lets nobody in from outside')
-  if (org.role === 'guest')
-    throw new Refusal('admins_only', 'Only an admin of the organization can invite somebody from outside')
-  const isWaiting = guestMembership === 'approval' && org.role !== 'admin'
-  await withRules(service, t, org, by, ({ admin, orgs }) => {
-    if (isWaiting) return orgs.askForGuest(org.id, { email, role, resource })
+  return withRules(service, t, org, by, ({ admin, orgs }) => {
+    if (!isOurs && guestMembership === 'approval')
+      return orgs.askForGuest(org.id, { email, role, resource }) as AskedGuest
     // who may edit needs a seat that can
-    return admin.addPeople(org.id, {
-      emails: [email],
-      role: 'guest',
-      seat: role === 'editor' ? 'full' : 'view',
-    })
+    const seat = role === 'editor' ? ('full' as const) : ('view' as const)
+    admin.addPeople(org.id, { emails: [email], ...(isOurs ? { role: 'member' } : { role: 'guest', seat }) })
+    return 'new'
   })
-  return isWaiting ? null : true
+}
+
+export const adminsOnly = () =>
+  new Refusal('admins_only', 'Only an admin of the organization can invite somebody from outside')
+
+export const isIn = async (db: Db, orgId: string, email: string): Promise<boolean> => {
+  const found = await db.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [orgId, email])
+  return found.length > 0
+}
+
+/** People of a file that moves into an organisation come along as its guests: its rules are theirs from now on. */
+export async function bringPeople(
+  service: Service,
+  t: Db,
+  by: By,
+  key: string,
+  orgId: string,
+): Promise<void> {
+  const outsiders = await t.all<{ email: string; role: Role }>(
+    `SELECT lower(m.email) AS email, m.role FROM members m WHERE m.file_key = $1
+       AND NOT EXISTS (SELECT 1 FROM org_people p WHERE p.org_id = $2 AND p.email = lower(m.email))`,
+    [key, orgId],
+  )
+  if (outsiders.length === 0) return
+  const org = await orgOf(t, by.caller, orgId, 'member')
+  if (settingsOf(org).guestMembership === 'blocked')
+    throw new Refusal(
+      'guest_blocked',
+      'People from outside have this file, and this organization lets none in',
+    )
+  await withRules(service, t, org, by, ({ admin }) => {
+    for (const { email, role } of outsiders)
+      admin.addPeople(orgId, { emails: [email], role: 'guest', seat: role === 'editor' ? 'full' : 'view' })
+  })
 }

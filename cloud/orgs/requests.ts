@@ -1,4 +1,7 @@
 import type { GuestRequest } from '../../src/shared/cloud/orgs/records.ts'
+import { setMember } from '../access/members.ts'
+import { raiseRights } from '../access/revs.ts'
+import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
 import { setFolderMember, setTeamMember } from './members.ts'
 
@@ -6,9 +9,24 @@ import { setFolderMember, setTeamMember } from './members.ts'
 export type AskedGuest = GuestRequest & { resource: GuestRequest['resource'] & { id?: string } }
 
 /** Lets in whom an admin just approved, to what they were invited to. */
-export async function joinAsked(t: Db, { email, role, resource }: AskedGuest): Promise<void> {
-  if (!resource.id) return
+export async function joinAsked(
+  t: Db,
+  orgId: string,
+  { email, role, resource }: AskedGuest,
+  now: number,
+): Promise<void> {
+  const { type, id } = resource
+  if (!id) return
   const address = email.toLowerCase()
-  if (resource.type === 'team') await setTeamMember(t, resource.id, address, { role, admin: false })
-  else if (resource.type === 'project') await setFolderMember(t, resource.id, address, role)
+  // a smaller seat would make "can edit" a promise that nothing keeps
+  if (role === 'editor')
+    await t.all(
+      "UPDATE org_people SET seat = 'full' WHERE org_id = $1 AND email = $2 AND role = 'guest' AND seat = 'view'",
+      [orgId, address],
+    )
+  if (type === 'team') return void (await setTeamMember(t, id, address, { role, admin: false }))
+  if (type === 'project') return void (await setFolderMember(t, id, address, role))
+  const account = await userByEmail(t, address)
+  await setMember(t, id, { email: address, userId: account?.confirmed_at ? account.id : null, role, now })
+  await raiseRights(t, `file:${id}`)
 }

@@ -23,7 +23,11 @@ import {
 import type { Route } from './route.ts'
 
 export const Key = Type.String({ pattern: '^(?![0-9A-Za-z]{22}$)[\\w-]{6,64}$' })
-const Members = Type.Object({ members: Type.Array(FileMember) })
+const Members = Type.Object({
+  members: Type.Array(FileMember),
+  /** An invitation into an organisation's file waits for an admin. */
+  asked: Type.Optional(Type.Boolean()),
+})
 const Requests = Type.Object({ requests: Type.Array(EditRequest) })
 const TeamPeople = Type.Object({ people: Type.Array(TeamPerson) })
 /** Numbers of a query come as text. */

@@ -1,5 +1,16 @@
 /** An organisation's people: who they are, what they may ask for, who lets them in. */
-import { DAY, type Desk, log, named, nextNumber, personOf, recount, refuse, userEntity } from './desk.ts'
+import {
+  DAY,
+  type Desk,
+  log,
+  named,
+  nextNumber,
+  personOf,
+  recount,
+  refuse,
+  same,
+  userEntity,
+} from './desk.ts'
 import {
   type AdminDashboard,
   type AskedSeat,
@@ -277,22 +288,24 @@ export const askingOperations = (desk: Desk) => ({
   askForGuest(
     _org: string,
     { email, role, resource }: Pick<GuestRequest, 'email' | 'role' | 'resource'>,
-  ): void {
+  ): GuestRequest {
     const { name, email: from } = personOf(desk, desk.me)
-    const isSame = (one: GuestRequest) =>
-      one.state === 'pending' && one.email === email && one.resource.name === resource.name
-    desk.org.guestRequests = [
-      {
-        id: `gr${nextNumber(desk)}`,
-        email,
-        resource,
-        role,
-        invitedBy: { name, email: from },
-        state: 'pending',
-        createdAt: desk.now(),
-      },
-      ...desk.org.guestRequests.filter((one) => !isSame(one)),
-    ]
+    const waiting = desk.org.guestRequests.find(
+      (one) => one.state === 'pending' && one.email === email && same(one.resource, resource),
+    )
+    // asked twice, it waits once
+    if (waiting) return Object.assign(waiting, { role })
+    const request: GuestRequest = {
+      id: `gr${nextNumber(desk)}`,
+      email,
+      resource,
+      role,
+      invitedBy: { name, email: from },
+      state: 'pending',
+      createdAt: desk.now(),
+    }
+    desk.org.guestRequests.unshift(request)
     log(desk, 'org_guest_request_create', { type: 'user', id: email, name: email, email }, { resource })
+    return request
   },
 })

@@ -1,0 +1,136 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+let params: { org: string }
+let project: string
+beforeAll(async () => {
+  cloud = await startTestCloud()
+  const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  params = { org: json.org.id }
+  await cloud.call('owner', 'POST /orgs/:org/admin/people', {
+    params,
+    body: { emails: ['editor@example.com'], role: 'member' },
+  })
+  const team = await cloud.call('editor', 'POST /orgs/:org/teams', { params, body: { name: 'Brand' } })
+  const folder = await cloud.call('editor', 'POST /teams/:team/projects', {
+    params: { team: team.json.team.id },
+    body: { name: 'Spring' },
+  })
+  project = folder.json.project.id
+})
+afterAll(() => cloud.stop())
+
+const newFile = async (letter: string, inOrg = true) => {
+  const key = `file-${letter.repeat(22)}`
+  const place = inOrg ? { orgId: params.org, projectId: project } : {}
+  await cloud.call('editor', 'POST /files', { body: { key, name: 'Poster', ...place } })
+  return key
+}
+const logIn = async (email: string) => {
+  const { json } = await cloud.call(null, 'POST /dev/token', { body: { email } })
+  return { authorization: `Bearer ${json.token}` }
+}
+const bell = async () =>
+  (await cloud.call('owner', 'GET /notifications', { query: { filter: 'requests' } })).json.items
+const settle = (settings: object) =>
+  cloud.service.db.all('UPDATE orgs SET settings = $2 WHERE id = $1', [params.org, JSON.stringify(settings)])
+
+it('asks an admin before somebody from outside comes in by a team, a folder or a file', async () => {
+  const key = await newFile('a')
+  const body = { email: 'Dana@agency.test', role: 'editor' as const }
+  const headers = await logIn(body.email)
+  const open = async () => {
+    const { json } = await cloud.call(null, 'GET /files/:key', { params: { key }, headers })
+    return json.code ?? json.role
+  }
+  const invite = () => cloud.call('editor', 'POST /files/:key/members', { params: { key }, body })
+  expect((await invite()).json).toMatchObject({ asked: true, members: [{ role: 'owner' }] })
+  expect((await invite()).json.asked).toBe(true)
+  const inFolder = await cloud.call('editor', 'PUT /projects/:project/members', { params: { project }, body })
+  expect(inFolder.json.asked).toBe(true)
+  expect(await open()).toBe('not_found')
+
+  // asked twice for the same, it waits once; an admin answers in the console or from the bell
+  const requests = async () =>
+    (await cloud.call('owner', 'GET /orgs/:org/admin/guest-requests', { params })).json.requests
+  expect(await requests()).toMatchObject([
+    { email: 'dana@agency.test', role: 'editor', resource: { type: 'project', name: 'Spring' } },
+    { resource: { type: 'file', name: 'Poster' }, invitedBy: { email: 'editor@example.com' } },
+  ])
+  const [, ofFile] = (await requests()) as { id: string }[]
+  const answered = await cloud.call('owner', 'POST /orgs/:org/admin/guest-requests/:id', {
+    params: { ...params, id: ofFile!.id },
+    body: { approve: true },
+  })
+  expect(answered.json.request).toMatchObject({ state: 'approved' })
+  expect(await open()).toBe('editor')
+  const asks = await bell()
+  expect(asks).toMatchObject([{ kind: 'guest_request', text: 'dana@agency.test', actor: { name: 'editor' } }])
+  const folders = async () =>
+    (await cloud.call(null, 'GET /projects/:project', { params: { project }, headers })).status
+  expect(await folders()).toBe(404)
+  await cloud.call('owner', 'POST /notifications/:id/answer', {
+    params: { id: (asks as { id: string }[])[0]!.id },
+    body: { approve: true },
+  })
+  expect([await folders(), await bell(), await requests()]).toEqual([200, [], []])
+})
+
+it('takes colleagues in at once, and lets an organisation close its door', async () => {
+  const key = await newFile('b')
+  const invite = (email: string) =>
+    cloud.call('editor', 'POST /files/:key/members', { params: { key }, body: { email, role: 'viewer' } })
+  expect((await invite('viewer@example.com')).json.asked).toBeUndefined()
+  expect((await cloud.call('viewer', 'GET /orgs/:org', { params })).json.org.role).toBe('member')
+  const shared = await newFile('c', false)
+  await cloud.call('editor', 'POST /files/:key/members', {
+    params: { key: shared },
+    body: { email: 'emre@agency.test', role: 'viewer' },
+  })
+  const moved = { key: shared, name: 'Poster', orgId: params.org, projectId: project }
+  await settle({ guestMembership: 'blocked' })
+  expect((await invite('finn@agency.test')).json.code).toBe('guest_blocked')
+  expect((await cloud.call('editor', 'POST /files', { body: moved })).json.code).toBe('guest_blocked')
+  await settle({ guestMembership: 'allowed' })
+  // who had the file before comes along as a guest, so that the organisation's rules are theirs too
+  expect((await cloud.call('editor', 'POST /files', { body: moved })).status).toBe(200)
+  await invite('finn@agency.test')
+  const people = await cloud.call('owner', 'GET /orgs/:org/admin/people', {
+    params,
+    query: { text: 'agency' },
+  })
+  const items = (people.json as unknown as { items: { email: string; role: string }[] }).items
+  expect(items.map(({ email, role }) => `${email} ${role}`).sort()).toEqual([
+    'dana@agency.test guest',
+    'emre@agency.test guest',
+    'finn@agency.test guest',
+  ])
+})
+
+it('lets people only look at what lies outside, where their organisation keeps work with itself', async () => {
+  const outside = await cloud.addFile()
+  const inside = await newFile('d')
+  const own = await newFile('e', false)
+  const rights = async () => {
+    const calls = [outside, inside, own].map((key) =>
+      cloud.call('editor', 'GET /files/:key', { params: { key } }),
+    )
+    return (await Promise.all(calls)).map(({ json }) => [json.role, json.access.capped])
+  }
+  expect(await rights()).toEqual([
+    ['editor', null],
+    ['owner', null],
+    ['owner', null],
+  ])
+  await settle({ domainCapture: true, externalContent: 'restricted' })
+  expect(await rights()).toEqual([
+    ['viewer', 'external'],
+    ['owner', null],
+    ['owner', null],
+  ])
+  const rename = { params: { key: outside }, body: { name: 'Mine' } }
+  expect((await cloud.call('editor', 'PATCH /files/:key', rename)).status).toBe(403)
+  const { files } = (await cloud.call('editor', 'GET /me/shared')).json
+  expect(files.find(({ key }) => key === outside)?.role).toBe('viewer')
+})
