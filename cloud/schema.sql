@@ -460,6 +460,28 @@ CREATE TABLE group_places (
 );
 CREATE INDEX group_places_group ON group_places (group_id);
 
+-- Tokens of identity providers and programs. Each counts while the organisation lists its id.
+CREATE TABLE org_tokens (
+  hash TEXT PRIMARY KEY,
+  id TEXT NOT NULL,
+  org_id TEXT NOT NULL,
+  last_used_at BIGINT
+);
+CREATE INDEX org_tokens_org ON org_tokens (org_id);
+
+-- What identity providers call an organisation's people and groups
+CREATE TABLE scim_links (
+  tenant TEXT NOT NULL,
+  id TEXT NOT NULL,
+  kind TEXT NOT NULL,               -- user, group
+  target TEXT NOT NULL,             -- a person's address; a group's kind and id, as in "workspace:ws1001"
+  record TEXT NOT NULL,             -- JSON: what the provider says of them
+  created_at BIGINT NOT NULL,
+  updated_at BIGINT NOT NULL,
+  PRIMARY KEY (tenant, id)
+);
+CREATE UNIQUE INDEX scim_links_target ON scim_links (tenant, kind, target);
+
 CREATE TABLE policy_acks (
   policy_id TEXT NOT NULL,
   user_id TEXT NOT NULL,

@@ -102,6 +102,8 @@ inFolder('brings an older database up to date', async () => {
     'org_log',
     'org_parts',
     'org_names',
+    'org_tokens',
+    'scim_links',
     'policy_acks',
     'icons',
     'exclusions',

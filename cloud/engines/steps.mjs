@@ -312,4 +312,22 @@ export const steps = [
      PRIMARY KEY (file_key, library_key)
    );
    CREATE INDEX enabled_libraries_library ON enabled_libraries (library_key);`,
+  `CREATE TABLE org_tokens (
+     hash TEXT PRIMARY KEY,
+     id TEXT NOT NULL,
+     org_id TEXT NOT NULL,
+     last_used_at BIGINT
+   );
+   CREATE INDEX org_tokens_org ON org_tokens (org_id);
+   CREATE TABLE scim_links (
+     tenant TEXT NOT NULL,
+     id TEXT NOT NULL,
+     kind TEXT NOT NULL,
+     target TEXT NOT NULL,
+     record TEXT NOT NULL,
+     created_at BIGINT NOT NULL,
+     updated_at BIGINT NOT NULL,
+     PRIMARY KEY (tenant, id)
+   );
+   CREATE UNIQUE INDEX scim_links_target ON scim_links (tenant, kind, target);`,
 ]

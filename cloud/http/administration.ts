@@ -10,10 +10,12 @@ import type {
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { raisePeople, tellRights } from '../access/revs.ts'
 import { countToday } from '../accounts/quotas.ts'
+import type { Db } from '../engines/db.ts'
 import { partOf } from '../orgs/desk.ts'
 import { domainTaken } from '../orgs/domains.ts'
 import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { peopleOf, withRules } from '../orgs/rules.ts'
+import { keepToken } from '../orgs/tokens.ts'
 import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
 import { answerGuest } from './guests.ts'
 import { inviteByLetter } from './orgs.ts'
@@ -32,10 +34,15 @@ export const registerAdministration: Group = (serve, service) => {
     isWrite: boolean,
     run: (rules: OrganisationRules) => T,
     add?: (desk: Desk) => void,
+    /** Stores what else belongs to it, in the same transaction. */
+    store?: (t: Db, answer: T) => Promise<unknown>,
   ): Promise<T> {
-    const answer = await db.tx(async (t) =>
-      withRules(service, t, await orgOf(t, call.caller, call.params.org, 'admin'), call, run, add),
-    )
+    const answer = await db.tx(async (t) => {
+      const org = await orgOf(t, call.caller, call.params.org, 'admin')
+      const answer = await withRules(service, t, org, call, run, add)
+      await store?.(t, answer)
+      return answer
+    })
     if (isWrite) await tellOrg(service, call.params.org, { what: 'org' })
     return answer
   }
@@ -198,7 +205,14 @@ export const registerAdministration: Group = (serve, service) => {
   })
 
   rule('GET /orgs/:org/admin/plan-tokens', ({ admin }, _, org) => ({ tokens: admin.planTokens(org) }))
-  rule('POST /orgs/:org/admin/plan-tokens', ({ admin }, { body }, org) => admin.createPlanToken(org, body))
+  /** A token works from the moment in which the organisation lists it. */
+  const made = <T extends { token: string; info: { id: string } }>(
+    call: AdminCall,
+    run: (rules: OrganisationRules) => T,
+  ) => ruled(call, true, run, undefined, (t, token) => keepToken(t, call.params.org, token))
+  serve('POST /orgs/:org/admin/plan-tokens', (call) =>
+    made(call, ({ admin }) => admin.createPlanToken(call.params.org, call.body)),
+  )
   rule('DELETE /orgs/:org/admin/plan-tokens/:id', ({ admin }, { params }, org) =>
     admin.revokePlanToken(org, params.id),
   )
@@ -211,7 +225,9 @@ export const registerAdministration: Group = (serve, service) => {
   rule('POST /orgs/:org/admin/identity/saml/refresh', ({ identity }, _, org) => ({
     idp: identity.refreshIdpMetadata(org),
   }))
-  rule('POST /orgs/:org/admin/identity/scim-token', ({ identity }, _, org) => identity.generateScimToken(org))
+  serve('POST /orgs/:org/admin/identity/scim-token', (call) =>
+    made(call, ({ identity }) => identity.generateScimToken(call.params.org)),
+  )
   rule('DELETE /orgs/:org/admin/identity/scim-token', ({ identity }, _, org) => identity.revokeScimToken(org))
   rule('GET /orgs/:org/admin/identity/idps', ({ governance }, _, org) => ({ idps: governance.idps(org) }))
   rule('POST /orgs/:org/admin/identity/idps', ({ governance }, { body }, org) => ({
@@ -226,8 +242,8 @@ export const registerAdministration: Group = (serve, service) => {
   rule('POST /orgs/:org/admin/identity/idps/:tenant/refresh', ({ governance }, { params }, org) => ({
     idp: governance.refreshIdp(org, params.tenant),
   }))
-  rule('POST /orgs/:org/admin/identity/idps/:tenant/scim-token', ({ governance }, { params }, org) =>
-    governance.generateIdpScimToken(org, params.tenant),
+  serve('POST /orgs/:org/admin/identity/idps/:tenant/scim-token', (call) =>
+    made(call, ({ governance }) => governance.generateIdpScimToken(call.params.org, call.params.tenant)),
   )
   rule('DELETE /orgs/:org/admin/identity/idps/:tenant/scim-token', ({ governance }, { params }, org) =>
     governance.revokeIdpScimToken(org, params.tenant),

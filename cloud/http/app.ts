@@ -29,6 +29,7 @@ import { registerPreviews } from './previews.ts'
 import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
 import { registerRest } from './rest.ts'
+import { serveScim } from './scim.ts'
 import { registerSecurity } from './security.ts'
 import { FAULT, type Group, routesOf, sayFault, sendPage } from './serve.ts'
 import { registerSignIn } from './sign-in.ts'
@@ -116,6 +117,7 @@ export function makeApp(service: Service): FastifyInstance {
   })
 
   if (settings.web) serveWeb(app, settings.web)
+  serveScim(app, service)
 
   app.setNotFoundHandler(({ method, headers }, reply) => {
     // somebody at a browser, not a program

@@ -8,7 +8,7 @@ import type { Service } from '../service.ts'
 import { storeNames } from './domains.ts'
 import { gatesFor } from './gates.ts'
 import { dropGroup, storeGroup, withPeople } from './groups.ts'
-import { type By, type Org, settingsOf } from './orgs.ts'
+import { type Acting, type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
 
 /** What of the rules' state is kept whole in `org_parts`. */
@@ -83,7 +83,7 @@ export async function readDesk(
   service: Service,
   t: Db,
   org: Org,
-  by: By,
+  by: Acting,
   people: OrgPerson[],
 ): Promise<Desk> {
   const me = by.caller.user.id
@@ -95,6 +95,7 @@ export async function readDesk(
   const parts = { ...firstParts(), ...kept } as Pick<OrgState, Part>
   parts.governance.callerIp = by.ip
   parts.groups = withPeople(parts.groups, people)
+  await noteUse(t, org.id, parts)
   const acks = await t.all<{ policy_id: string; at: number }>(
     'SELECT policy_id, at FROM policy_acks WHERE user_id = $1',
     [me],
@@ -122,6 +123,17 @@ export async function readDesk(
       ...parts,
     },
   }
+}
+
+/** When each token was used last. */
+async function noteUse(t: Db, orgId: string, { planTokens, identity, governance }: Pick<OrgState, Part>) {
+  const rows = await t.all<{ id: string; last_used_at: number | null }>(
+    'SELECT id, last_used_at FROM org_tokens WHERE org_id = $1 AND last_used_at IS NOT NULL',
+    [orgId],
+  )
+  const used = new Map(rows.map((row) => [row.id, row.last_used_at]))
+  for (const token of [...planTokens, identity.scimToken, ...Object.values(governance.scimTokens)])
+    if (token) token.lastUsedAt = used.get(token.id) ?? null
 }
 
 const text = (value: unknown) => JSON.stringify(value)

@@ -25,17 +25,22 @@ export interface Org {
   expires_at: number | null
 }
 
-/** Whoever calls, and from where: the organisation's log says so. */
-export interface By {
-  caller: Caller
+/** Who does something to an organisation, and from where: its log says so. */
+export interface Acting {
+  caller: Pick<Caller, 'user'>
   client: string
   ip: string
+  /** Who gets what removed people had, where that isn't the caller. */
+  heir?: string
+}
+export interface By extends Acting {
+  caller: Caller
 }
 
 /** Nobody else's organisation is found. "member" keeps guests out, "admin" everybody but admins. */
 export async function orgOf(
   db: Db,
-  { user }: Caller,
+  { user }: Pick<Caller, 'user'>,
   id: string,
   need: 'person' | 'member' | 'admin' = 'person',
 ): Promise<Org> {

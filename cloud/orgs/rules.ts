@@ -1,10 +1,10 @@
 import { type Desk, log, type OrgState, recount } from '../../src/shared/cloud/orgs/desk.ts'
 import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import type { ActivityEntity, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import type { ActivityEntity, OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { readDesk, storeDesk } from './desk.ts'
-import type { By, Org } from './orgs.ts'
+import type { Acting, Org } from './orgs.ts'
 
 /** The organisation's people, the longest there first. Who hasn't joined goes by their address. */
 export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
@@ -35,23 +35,26 @@ export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
      WHERE p.org_id = $1 ORDER BY p.joined_at, p.email`,
     [orgId],
   )
-  return rows.map((row) => ({
-    id: row.user_id ?? row.email,
-    email: row.email,
-    name: row.name || null,
-    picture: row.picture || null,
-    role: row.role,
-    seat: row.seat,
-    workspaceId: row.workspace_id,
-    billingGroupId: row.billing_group_id,
-    lastActiveAt: row.active_at,
-    joinedAt: row.joined_at,
-    pending: row.user_id === null,
-    teams: row.teams,
-    twoFactor: row.two_factor === 1,
-    ...(row.role === 'guest' && { guestExpiresAt: row.expires_at }),
-    idp: row.idp === null ? null : JSON.parse(row.idp),
-  }))
+  return rows.map(({ idp: said, ...row }) => {
+    const idp: PersonIdp | null = said === null ? null : JSON.parse(said)
+    return {
+      id: row.user_id ?? row.email,
+      email: row.email,
+      name: row.name || idp?.displayName || null,
+      picture: row.picture || null,
+      role: row.role,
+      seat: row.seat,
+      workspaceId: row.workspace_id,
+      billingGroupId: row.billing_group_id,
+      lastActiveAt: row.active_at,
+      joinedAt: row.joined_at,
+      pending: row.user_id === null,
+      teams: row.teams,
+      twoFactor: row.two_factor === 1,
+      ...(row.role === 'guest' && { guestExpiresAt: row.expires_at }),
+      idp,
+    }
+  })
 }
 
 /**
@@ -62,8 +65,8 @@ export async function withRules<T>(
   service: Service,
   t: Db,
   org: Org,
-  by: By,
-  run: (rules: OrganisationRules) => T,
+  by: Acting,
+  run: (rules: OrganisationRules, desk: Desk) => T,
   add?: (desk: Desk) => void,
 ): Promise<T> {
   const desk = await readDesk(service, t, org, by, await peopleOf(t, org.id))
@@ -71,11 +74,11 @@ export async function withRules<T>(
   const before = structuredClone(desk.org)
   const read = new Set(desk.org.activity)
   recount(desk)
-  const answer = run(organisationRules(desk))
+  const answer = run(organisationRules(desk), desk)
   await storeDesk(service, t, desk, before)
   for (const { email, id } of before.people)
     if (!desk.org.people.some((person) => person.email === email))
-      await dropPerson(service, t, org.id, { email, id }, by.caller.user.id)
+      await dropPerson(service, t, org.id, { email, id }, by.heir ?? by.caller.user.id)
   await storeLog(t, { ...desk.org, activity: desk.org.activity.filter((event) => !read.has(event)) })
   return answer
 }
@@ -151,7 +154,7 @@ export async function note(
   service: Service,
   t: Db,
   org: Org,
-  by: By,
+  by: Acting,
   type: string,
   entity: ActivityEntity = { type: 'org', id: org.id, name: org.name },
   details: Record<string, unknown> = {},

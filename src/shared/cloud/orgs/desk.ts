@@ -167,7 +167,8 @@ export function log(
   org.activity.unshift({
     id: String(900_000 + nextNumber(desk)),
     timestamp: Math.floor(desk.now() / 1000),
-    actor: actor && { type: 'user', id: me, email: actor.email, name: actor.name ?? actor.email },
+    // null: an identity provider, by itself
+    actor: actor ? { type: 'user', id: me, email: actor.email, name: actor.name ?? actor.email } : null,
     action: { type, details },
     entity,
     context: {

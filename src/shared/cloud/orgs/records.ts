@@ -24,6 +24,8 @@ export interface PersonIdp {
   /** Null for people whom a sign-in brought. */
   scimActive: boolean | null
   title: string
+  /** Their name until they log in and have one of their own. */
+  displayName?: string
   externalId?: string
   employeeNumber?: string
   costCenter?: string

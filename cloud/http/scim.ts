@@ -1,0 +1,131 @@
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import { tellEnded } from '../accounts/sessions.ts'
+import { tellOrg, tellPeople } from '../orgs/orgs.ts'
+import { type OrgToken, tokenOfOrg } from '../orgs/tokens.ts'
+import { refusalFrom } from '../refusal.ts'
+import { deleteGroup, group, groups, saveGroup } from '../scim/groups.ts'
+import {
+  CONFIG,
+  changed,
+  type Fields,
+  fieldsOf,
+  filterOf,
+  listAnswer,
+  operationsOf,
+  RESOURCE_TYPES,
+  SCHEMAS,
+  ScimError,
+} from '../scim/protocol.ts'
+import { deleteUser, saveUser, user, users } from '../scim/users.ts'
+import { orgOfProvider, type Work } from '../scim/work.ts'
+import type { Service } from '../service.ts'
+import { minuteLimits } from './rates.ts'
+import { FAULT, sayFault } from './serve.ts'
+
+const TYPE = 'application/scim+json'
+
+const RESOURCES = {
+  Users: { all: users, one: user, save: saveUser, drop: deleteUser },
+  Groups: { all: groups, one: group, save: saveGroup, drop: deleteGroup },
+}
+
+/** Where an organisation's identity provider adds, changes and removes its people: SCIM 2.0, with words of its own. */
+export function serveScim(app: FastifyInstance, service: Service) {
+  const count = minuteLimits()
+
+  app.register(async (scope) => {
+    scope.addContentTypeParser(TYPE, { parseAs: 'string' }, (_, text, done) => {
+      try {
+        done(null, JSON.parse(text as string))
+      } catch {
+        done(new ScimError(400, 'That isn’t JSON', 'invalidSyntax'))
+      }
+    })
+    scope.setErrorHandler((error: Error, request, reply) => {
+      const refusal = error instanceof ScimError ? null : refusalFrom(error)
+      if (!refusal && !(error instanceof ScimError)) sayFault(service, request, error)
+      const said =
+        error instanceof ScimError ? error : new ScimError(refusal?.status ?? 500, refusal?.message ?? FAULT)
+      if (refusal?.detail.retryAfter) reply.header('retry-after', refusal.detail.retryAfter)
+      return reply.code(said.status).type(TYPE).send(said.body)
+    })
+
+    async function tokenOf(request: FastifyRequest): Promise<OrgToken> {
+      const secret = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
+      const token = secret ? await tokenOfOrg(service, secret) : null
+      if (!token || token.tenant !== (request.params as { tenant: string }).tenant)
+        throw new ScimError(401, 'This token doesn’t work. An admin of the organization can make a new one.')
+      return token
+    }
+
+    /** Runs in one transaction; people hear of it once it stands. */
+    async function work<T>(request: FastifyRequest, run: (work: Work) => Promise<T>): Promise<T> {
+      const { id, orgId, tenant } = await tokenOf(request)
+      if (service.faults.limits) await count('api', id)
+      const from = { client: request.headers['user-agent'] ?? '', ip: ipOf(service, request) }
+      const base = `${service.origin}/scim/v2/${tenant}`
+      let after: Work['after'] = { sessions: [], gone: [] }
+      const answer = await service.db.tx(async (t) => {
+        // a transaction that met another one begins anew
+        after = { sessions: [], gone: [] }
+        return run({ service, t, org: await orgOfProvider(t, orgId), tenant: tenant!, from, base, after })
+      })
+      if (request.method === 'GET') return answer
+      tellEnded(service, after.sessions)
+      tellPeople(service, after.gone, { what: 'orgs' })
+      await tellOrg(service, orgId, { what: 'org' })
+      return answer
+    }
+
+    type Sent = { tenant: string; id: string }
+    const send = (reply: FastifyReply, answer: Fields, status = 200) =>
+      reply.code(status).type(TYPE).send(answer)
+
+    for (const [name, { all, one, save, drop }] of Object.entries(RESOURCES)) {
+      const path = `/scim/v2/:tenant/${name}`
+      scope.get(path, async (request, reply) => {
+        const query = request.query as { filter?: string; startIndex?: string; count?: string }
+        const matches = query.filter ? filterOf(query.filter) : () => true
+        return send(reply, listAnswer((await work(request, all)).filter(matches), query))
+      })
+      scope.post(path, async (request, reply) => {
+        const fields = fieldsOf(request.body)
+        const made = await work(request, (at) => save(at, fields))
+        reply.header('location', (made.meta as { location: string }).location)
+        return send(reply, made, 201)
+      })
+      scope.get(`${path}/:id`, async (request, reply) =>
+        send(reply, await work(request, (at) => one(at, (request.params as Sent).id))),
+      )
+      scope.put(`${path}/:id`, async (request, reply) => {
+        const fields = fieldsOf(request.body)
+        return send(reply, await work(request, (at) => save(at, fields, (request.params as Sent).id)))
+      })
+      scope.patch(`${path}/:id`, async (request, reply) => {
+        const { id } = request.params as Sent
+        const operations = operationsOf(request.body)
+        return send(
+          reply,
+          await work(request, async (at) => {
+            const { schemas: _, meta: __, ...before } = await one(at, id)
+            return save(at, changed(before, operations), id)
+          }),
+        )
+      })
+      scope.delete(`${path}/:id`, async (request, reply) => {
+        await work(request, (at) => drop(at, (request.params as Sent).id))
+        return reply.code(204).send()
+      })
+    }
+
+    const about = { ServiceProviderConfig: CONFIG, ResourceTypes: RESOURCE_TYPES, Schemas: SCHEMAS }
+    for (const [name, answer] of Object.entries(about))
+      scope.get(`/scim/v2/:tenant/${name}`, async (request, reply) => {
+        await tokenOf(request)
+        return send(reply, Array.isArray(answer) ? listAnswer(answer, {}) : answer)
+      })
+  })
+}
+
+const ipOf = (service: Service, request: FastifyRequest) =>
+  service.passing.originOf(request.raw)?.ip ?? request.ip

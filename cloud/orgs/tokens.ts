@@ -1,0 +1,56 @@
+import { type Db, one } from '../engines/db.ts'
+import { fingerprint } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import { partOf } from './desk.ts'
+
+/** ms after which a token is noted as used again. */
+const NOTE_EVERY = 60_000
+
+/** The ids of tokens that count: whatever else was made was revoked. */
+async function liveTokens(db: Db, orgId: string): Promise<Map<string, { tenant: string | null }>> {
+  const { idp, scimToken } = await partOf(db, orgId, 'identity')
+  const { scimTokens } = await partOf(db, orgId, 'governance')
+  const live = new Map<string, { tenant: string | null }>()
+  for (const { id } of await partOf(db, orgId, 'planTokens')) live.set(id, { tenant: null })
+  if (scimToken && idp) live.set(scimToken.id, { tenant: idp.tenantId })
+  for (const [tenant, { id }] of Object.entries(scimTokens)) live.set(id, { tenant })
+  return live
+}
+
+/** Lets a new token count, in the transaction that lists it. Its secret is told once, and kept as a hash. */
+export async function keepToken(t: Db, orgId: string, made: { token: string; info: { id: string } }) {
+  const live = await liveTokens(t, orgId)
+  for (const { id } of await t.all<{ id: string }>('SELECT id FROM org_tokens WHERE org_id = $1', [orgId]))
+    if (!live.has(id)) await t.all('DELETE FROM org_tokens WHERE org_id = $1 AND id = $2', [orgId, id])
+  await t.all('INSERT INTO org_tokens (hash, id, org_id) VALUES ($1, $2, $3)', [
+    fingerprint(made.token),
+    made.info.id,
+    orgId,
+  ])
+}
+
+export interface OrgToken {
+  id: string
+  orgId: string
+  /** The identity provider it belongs to; null for a program's. */
+  tenant: string | null
+}
+
+/** Whose token it is; null for what is unknown or revoked. */
+export async function tokenOfOrg(service: Service, secret: string): Promise<OrgToken | null> {
+  const { db } = service
+  const hash = fingerprint(secret)
+  const row = await one(
+    db.all<{ id: string; org_id: string; last_used_at: number | null }>(
+      `SELECT k.id, k.org_id, k.last_used_at FROM org_tokens k
+       JOIN orgs o ON o.id = k.org_id AND o.deleted_at IS NULL WHERE k.hash = $1`,
+      [hash],
+    ),
+  )
+  const live = row && (await liveTokens(db, row.org_id)).get(row.id)
+  if (!live) return null
+  const now = service.now()
+  if ((row.last_used_at ?? 0) < now - NOTE_EVERY)
+    await db.all('UPDATE org_tokens SET last_used_at = $2 WHERE hash = $1', [hash, now])
+  return { id: row.id, orgId: row.org_id, tenant: live.tenant }
+}

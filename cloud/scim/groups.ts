@@ -1,0 +1,117 @@
+import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import { type Fields, GROUP, ScimError, textOf } from './protocol.ts'
+import { dropLink, type Link, linkOf, linksOf, metaOf, putLink, ruled, type Work } from './work.ts'
+
+/** What a provider's group fills: one of the organisation's with the same name, or else a new user group. */
+type Kind = 'workspace' | 'billing' | 'group'
+
+const sameName = (name: string) => (one: { name: string }) => one.name.toLowerCase() === name.toLowerCase()
+
+function targetOf(desk: Desk, rules: OrganisationRules, name: string, taken: ReadonlySet<string>): string {
+  const { workspaces, billingGroups, groups } = desk.org
+  const lists: [Kind, { id: string; name: string }[]][] = [
+    ['workspace', workspaces],
+    ['billing', billingGroups],
+    ['group', groups],
+  ]
+  for (const [kind, list] of lists)
+    for (const { id } of list.filter(sameName(name))) if (!taken.has(`${kind}:${id}`)) return `${kind}:${id}`
+  const group = rules.orgs.createGroup(desk.org.id, { name })
+  group.external = true
+  return `group:${group.id}`
+}
+
+const partsOf = (target: string) => target.split(':') as [Kind, string]
+
+function isMember(desk: Desk, target: string): (person: OrgPerson) => boolean {
+  const [kind, id] = partsOf(target)
+  if (kind === 'workspace') return ({ workspaceId }) => workspaceId === id
+  if (kind === 'billing') return ({ billingGroupId }) => billingGroupId === id
+  const group = desk.org.groups.find((one) => one.id === id)
+  const members = new Set(group?.members.map((member) => member.id))
+  return (person) => members.has(person.id)
+}
+
+function setMembers(rules: OrganisationRules, org: string, target: string, add: string[], remove: string[]) {
+  const [kind, id] = partsOf(target)
+  if (kind === 'group') return rules.orgs.setGroupMembers(id, { add, remove })
+  const place = kind === 'workspace' ? 'workspaceId' : 'billingGroupId'
+  if (add.length > 0) rules.admin.updatePeople(org, { userIds: add, [place]: id })
+  if (remove.length > 0) rules.admin.updatePeople(org, { userIds: remove, [place]: null })
+}
+
+const groupOf = ({ base }: Work, link: Link, members: readonly Link[]): Fields => ({
+  schemas: [GROUP],
+  ...link.record,
+  id: link.id,
+  members: members.map(({ id, target, record }) => ({
+    value: id,
+    display: textOf(record.displayName) ?? target,
+    $ref: `${base}/Users/${id}`,
+  })),
+  meta: metaOf(base, 'Group', link),
+})
+
+const linkedIn = (desk: Desk, target: string, people: readonly Link[]): Link[] => {
+  const members = new Set(desk.org.people.filter(isMember(desk, target)).map(({ email }) => email))
+  return people.filter((link) => members.has(link.target))
+}
+
+export async function groups(work: Work): Promise<Fields[]> {
+  const links = await linksOf(work, 'group')
+  const people = await linksOf(work, 'user')
+  return ruled(work, (_, desk) =>
+    links.map((link) => groupOf(work, link, linkedIn(desk, link.target, people))),
+  )
+}
+
+export async function group(work: Work, id: string): Promise<Fields> {
+  const link = await linkOf(work, 'group', id)
+  const people = await linksOf(work, 'user')
+  return ruled(work, (_, desk) => groupOf(work, link, linkedIn(desk, link.target, people)))
+}
+
+/** Members whom the provider doesn't know stay as they are. */
+export async function saveGroup(work: Work, fields: Fields, id?: string): Promise<Fields> {
+  const before = id === undefined ? null : await linkOf(work, 'group', id)
+  const name = textOf(fields.displayName)
+  if (!name) throw new ScimError(400, 'displayName is missing', 'invalidValue')
+  const others = (await linksOf(work, 'group')).filter((link) => link.id !== id)
+  if (others.some(({ record }) => sameName(name)({ name: String(record.displayName) })))
+    throw new ScimError(409, `${name} is there already`, 'uniqueness')
+  const people = await linksOf(work, 'user')
+  const wanted = new Set(
+    (Array.isArray(fields.members) ? fields.members : []).map((member) => String((member as Fields).value)),
+  )
+  const { target, members } = await ruled(work, (rules, desk) => {
+    const { org } = desk
+    const target = before?.target ?? targetOf(desk, rules, name, new Set(others.map((link) => link.target)))
+    const [kind, groupId] = partsOf(target)
+    if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
+      rules.orgs.updateGroup(groupId, { name })
+    const known = new Map(people.map((link) => [link.target, link.id]))
+    const isIn = isMember(desk, target)
+    const theirs = org.people.filter(({ email, role }) => role !== 'guest' && known.has(email))
+    const isWanted = ({ email }: OrgPerson) => wanted.has(known.get(email) ?? '')
+    const idsOf = (list: OrgPerson[]) => list.map((person) => person.id)
+    const add = idsOf(theirs.filter((person) => isWanted(person) && !isIn(person)))
+    const remove = idsOf(theirs.filter((person) => !isWanted(person) && isIn(person)))
+    setMembers(rules, org.id, target, add, remove)
+    return { target, members: linkedIn(desk, target, people) }
+  })
+  const { id: _, members: __, ...record } = fields
+  return groupOf(work, await putLink(work, { ...before, kind: 'group', target, record }), members)
+}
+
+/** What the provider made goes with it. Workspaces, billing groups and groups made by hand stay. */
+export async function deleteGroup(work: Work, id: string): Promise<void> {
+  const link = await linkOf(work, 'group', id)
+  const [kind, groupId] = partsOf(link.target)
+  await ruled(work, (rules, { org }) => {
+    if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
+      rules.orgs.deleteGroup(groupId)
+  })
+  await dropLink(work, link)
+}

@@ -1,0 +1,286 @@
+/** The words of SCIM 2.0: how identity providers write people and groups, and what they change of them. */
+
+const CORE = 'urn:ietf:params:scim:schemas:core:2.0'
+export const USER = `${CORE}:User`
+export const GROUP = `${CORE}:Group`
+export const ENTERPRISE = 'urn:ietf:params:scim:schemas:extension:enterprise:2.0:User'
+const MESSAGES = 'urn:ietf:params:scim:api:messages:2.0'
+
+export class ScimError extends Error {
+  readonly status: number
+  readonly type: string | undefined
+  constructor(status: number, detail: string, type?: string) {
+    super(detail)
+    this.status = status
+    this.type = type
+  }
+  get body() {
+    const scimType = this.type && { scimType: this.type }
+    return {
+      schemas: [`${MESSAGES}:Error`],
+      status: String(this.status),
+      detail: this.message,
+      ...scimType,
+    }
+  }
+}
+
+const invalid = (detail: string, type = 'invalidValue') => new ScimError(400, detail, type)
+
+type Json = unknown
+export type Fields = { [name: string]: Json }
+
+/** Attributes that are read. Providers write them as they like: "DisplayName" is "displayName". */
+const NAMES = [
+  ...['id', 'externalId', 'userName', 'name', 'givenName', 'familyName', 'formatted', 'displayName', 'title'],
+  ...['active', 'emails', 'members', 'value', 'display', 'type', 'primary'],
+  ...['employeeNumber', 'costCenter', 'organization', 'division', 'department', 'manager', 'managerId'],
+  ENTERPRISE,
+]
+const KNOWN = new Map(NAMES.map((name) => [name.toLowerCase(), name]))
+
+const isFields = (value: Json): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const listOf = (value: Json): Json[] => (Array.isArray(value) ? value : value === undefined ? [] : [value])
+
+interface Path {
+  names: string[]
+  /** Which entries of a list are meant. */
+  where?: (entry: Json) => boolean
+}
+
+/** Null for an attribute that nobody reads here. */
+function pathOf(text: string): Path | null {
+  const lower = text.toLowerCase()
+  for (const [start, first] of [
+    [ENTERPRISE, [ENTERPRISE]],
+    [USER, []],
+    [GROUP, []],
+  ] as const)
+    if (lower === start.toLowerCase()) return first.length > 0 ? { names: [...first] } : null
+    else if (lower.startsWith(`${start.toLowerCase()}:`)) {
+      const rest = pathOf(text.slice(start.length + 1))
+      return rest && { ...rest, names: [...first, ...rest.names] }
+    }
+  const [, first = '', filter, last] = /^([\w$-]+)(?:\[(.*)\])?(?:\.([\w$-]+))?$/.exec(text.trim()) ?? []
+  const names = [first, ...(last ? [last] : [])].map((name) => KNOWN.get(name.toLowerCase()))
+  if (!first) throw invalid(`“${text}” isn't a path`, 'invalidPath')
+  if (names.includes(undefined)) return null
+  return { names: names as string[], ...(filter && { where: filterOf(filter) }) }
+}
+
+const LONGEST = 1000
+const CLAUSE = /^([\w$:.-]+(?:\[[^\]]*\])?(?:\.[\w$-]+)?)\s+eq\s+("(?:[^"\\]|\\.)*"|true|false)$/i
+
+/** A filter of equalities joined by "and", which is all that identity providers ask. */
+export function filterOf(text: string): (entry: Json) => boolean {
+  if (text.length > LONGEST) throw invalid('That filter is too long', 'invalidFilter')
+  const tests = text.split(/\s+and\s+(?=[^"]*(?:"[^"]*"[^"]*)*$)/i).map((part) => {
+    const [, name, value] = CLAUSE.exec(part.trim().replace(/^\((.*)\)$/, '$1')) ?? []
+    if (!name || !value)
+      throw invalid('Only filters such as userName eq "ada@example.com" work here', 'invalidFilter')
+    const path = pathOf(name)
+    const wanted = String(JSON.parse(value.startsWith('"') ? value : value.toLowerCase())).toLowerCase()
+    return (entry: Json) =>
+      path !== null && read(entry, path).some((found) => String(found).toLowerCase() === wanted)
+  })
+  return (entry) => tests.every((test) => test(entry))
+}
+
+function read(value: Json, { names: [name, ...rest], where }: Path): Json[] {
+  if (name === undefined) return listOf(value)
+  if (!isFields(value)) return []
+  const found = listOf(value[name])
+  const meant = where ? found.filter(where) : found
+  return rest.length > 0
+    ? meant.flatMap((one) => read(one, { names: rest }))
+    : // a list's entries are compared by their value
+      meant.map((one) => (isFields(one) && 'value' in one ? one.value : one))
+}
+
+interface Operation {
+  op: string
+  path?: string
+  value?: Json
+}
+
+/** The operations of a PATCH. */
+export function operationsOf(body: Json): Operation[] {
+  const operations = isFields(body)
+    ? Object.entries(body).find(([key]) => key.toLowerCase() === 'operations')
+    : null
+  const list = listOf(operations?.[1])
+  if (list.length === 0 || !list.every(isFields)) throw invalid('There are no Operations', 'invalidSyntax')
+  return list.map(({ op, path, value }) => {
+    const name = String(op).toLowerCase()
+    if (!['add', 'replace', 'remove'].includes(name))
+      throw invalid(`“${op}” isn't an operation`, 'invalidSyntax')
+    if (path !== undefined && typeof path !== 'string') throw invalid('That path isn’t right', 'invalidPath')
+    return { op: name, path, value }
+  })
+}
+
+/** A resource with the operations done to it. What nobody reads here is left out. */
+export function changed(resource: Fields, operations: readonly Operation[]): Fields {
+  const next = structuredClone(resource)
+  for (const { op, path, value } of operations) {
+    if (path !== undefined) {
+      const at = pathOf(path)
+      if (at) change(next, op, at, value)
+      continue
+    }
+    if (!isFields(value)) throw invalid('An operation without a path needs attributes', 'noTarget')
+    for (const [name, one] of Object.entries(value)) {
+      const at = /^schemas$|^meta$/i.test(name) ? null : pathOf(name)
+      if (at) change(next, op, at, one)
+    }
+  }
+  return next
+}
+
+/** A whole resource as somebody sends it. */
+export function fieldsOf(body: Json): Fields {
+  if (!isFields(body)) throw invalid('There is no resource', 'invalidSyntax')
+  return changed({}, [{ op: 'add', value: body }])
+}
+
+const LISTS = ['emails', 'members']
+
+function change(fields: Fields, op: string, { names: [name = '', ...rest], where }: Path, value: Json) {
+  const isList = LISTS.includes(name)
+  if (isList && (where || rest.length > 0)) {
+    const all = listOf(fields[name])
+    const meant = all.filter((one) => isFields(one) && (!where || where(one))) as Fields[]
+    if (rest.length > 0) for (const one of meant) change(one, op, { names: rest }, value)
+    else if (op === 'remove') fields[name] = all.filter((one) => !meant.includes(one as Fields))
+    else for (const one of meant) Object.assign(one, clean(value))
+    // "emails[type eq "work"].value" of somebody without one
+    if (meant.length === 0 && rest[0] === 'value' && op !== 'remove') fields[name] = [...all, { value }]
+    return
+  }
+  if (rest.length > 0) {
+    const inner = isFields(fields[name]) ? (fields[name] as Fields) : {}
+    fields[name] = inner
+    return change(inner, op, { names: rest }, value)
+  }
+  if (isList) {
+    const given = listOf(value).map((one) => clean(isFields(one) ? one : { value: one }))
+    const keys = new Set(given.map((one) => one.value))
+    const others = listOf(fields[name]).filter((one) => !(isFields(one) && keys.has(one.value)))
+    if (op === 'remove') fields[name] = value === undefined ? [] : others
+    else fields[name] = op === 'add' ? [...others, ...given] : given
+  } else if (op === 'remove') delete fields[name]
+  else if (isFields(value))
+    fields[name] = { ...(isFields(fields[name]) && op === 'add' ? fields[name] : {}), ...clean(value) }
+  else fields[name] = value
+}
+
+/** Known attributes with plain values: nothing else is kept. */
+function clean(value: Json): Fields {
+  if (!isFields(value)) throw invalid('That value isn’t right')
+  const known = Object.entries(value).flatMap(([key, one]) => {
+    const name = KNOWN.get(key.toLowerCase())
+    return name && one !== null ? [[name, isFields(one) ? clean(one) : one]] : []
+  })
+  return Object.fromEntries(known)
+}
+
+/** A text of an attribute, without what would only fill the database. */
+export const textOf = (value: Json): string | undefined =>
+  typeof value === 'string' || typeof value === 'number'
+    ? String(value).trim().slice(0, 400) || undefined
+    : undefined
+
+/** Some providers send "False". */
+export const flagOf = (value: Json, otherwise: boolean): boolean =>
+  value === undefined ? otherwise : String(value).toLowerCase() === 'true'
+
+export const listAnswer = (all: readonly Fields[], query: { startIndex?: string; count?: string }) => {
+  const start = Math.max(1, Math.trunc(Number(query.startIndex ?? 1)) || 1)
+  const count = Math.min(MOST, Math.max(0, Math.trunc(Number(query.count ?? MOST)) || 0))
+  const Resources = all.slice(start - 1, start - 1 + count)
+  return {
+    schemas: [`${MESSAGES}:ListResponse`],
+    totalResults: all.length,
+    startIndex: start,
+    itemsPerPage: Resources.length,
+    Resources,
+  }
+}
+/** Resources in one answer. */
+const MOST = 200
+
+const attribute = (name: string, more: Fields = {}) => ({
+  name,
+  type: 'string',
+  multiValued: false,
+  required: false,
+  caseExact: false,
+  mutability: 'readWrite',
+  returned: 'default',
+  uniqueness: 'none',
+  ...more,
+})
+const complex = (name: string, parts: string[], more: Fields = {}) =>
+  attribute(name, { type: 'complex', subAttributes: parts.map((part) => attribute(part)), ...more })
+
+export const SCHEMAS = [
+  {
+    id: USER,
+    name: 'User',
+    attributes: [
+      attribute('userName', { required: true, uniqueness: 'server' }),
+      complex('name', ['formatted', 'givenName', 'familyName']),
+      attribute('displayName'),
+      attribute('title'),
+      attribute('active', { type: 'boolean' }),
+      complex('emails', ['value', 'type'], { multiValued: true }),
+    ],
+  },
+  {
+    id: ENTERPRISE,
+    name: 'Enterprise User',
+    attributes: [
+      ...['employeeNumber', 'costCenter', 'organization', 'division', 'department'].map((name) =>
+        attribute(name),
+      ),
+      complex('manager', ['value', 'displayName']),
+    ],
+  },
+  {
+    id: GROUP,
+    name: 'Group',
+    attributes: [
+      attribute('displayName', { required: true }),
+      complex('members', ['value', 'display'], { multiValued: true }),
+    ],
+  },
+]
+
+export const RESOURCE_TYPES = [
+  {
+    id: 'User',
+    name: 'User',
+    endpoint: '/Users',
+    schema: USER,
+    schemaExtensions: [{ schema: ENTERPRISE, required: false }],
+  },
+  { id: 'Group', name: 'Group', endpoint: '/Groups', schema: GROUP },
+]
+
+export const CONFIG = {
+  schemas: ['urn:ietf:params:scim:schemas:core:2.0:ServiceProviderConfig'],
+  patch: { supported: true },
+  bulk: { supported: false, maxOperations: 0, maxPayloadSize: 0 },
+  filter: { supported: true, maxResults: MOST },
+  changePassword: { supported: false },
+  sort: { supported: false },
+  etag: { supported: false },
+  authenticationSchemes: [
+    {
+      type: 'oauthbearertoken',
+      name: 'API token',
+      description: 'The token from the organization’s settings',
+    },
+  ],
+}

@@ -1,0 +1,202 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import { openSession } from '../accounts/sessions.ts'
+import { createUser } from '../accounts/users.ts'
+import { IDP } from '../testing/identity.ts'
+import { startNameServer } from '../testing/name-server.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+const records = new Map<string, string[]>()
+let names: Awaited<ReturnType<typeof startNameServer>>
+let cloud: TestCloud
+beforeAll(async () => {
+  names = await startNameServer(records)
+  cloud = await startTestCloud({ dns: [names.address] })
+})
+afterAll(async () => {
+  await cloud.stop()
+  names.stop()
+})
+
+/** An organisation whose identity provider manages `domain`; `scim` calls what the provider calls. */
+async function provided(domain: string) {
+  const { json } = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
+  const params = { org: json.org.id }
+  const added = await cloud.call('owner', 'POST /orgs/:org/admin/domains', { params, body: { domain } })
+  const verify = () =>
+    cloud.call('owner', 'POST /orgs/:org/admin/domains/:name/verify', { params: { ...params, name: domain } })
+  const idp = await cloud.call('owner', 'PUT /orgs/:org/admin/identity/saml', { params, body: IDP })
+  expect(idp.status, idp.text).toBe(200)
+  const { json: made } = await cloud.call('owner', 'POST /orgs/:org/admin/identity/scim-token', { params })
+  const { baseUrl } = (await cloud.call('owner', 'GET /orgs/:org/admin/identity', { params })).json.scim!
+  const scim = async (method: string, path: string, body?: unknown, token = made.token) => {
+    const answer = await fetch(`${baseUrl}${path}`, {
+      method,
+      ...(body ? { body: JSON.stringify(body) } : {}),
+      headers: {
+        authorization: `Bearer ${token}`,
+        ...(body ? { 'content-type': 'application/scim+json' } : {}),
+      },
+    })
+    const text = await answer.text()
+    return { status: answer.status, json: text ? JSON.parse(text) : {} }
+  }
+  const people = async () =>
+    (await cloud.call('owner', 'GET /orgs/:org/admin/people', { params })).json.items as OrgPerson[]
+  return { params, record: added.json.domain.txtRecord, verify, scim, people, token: made.token }
+}
+
+it('believes a domain once its name server shows the record', async () => {
+  const { verify, record, scim } = await provided('shown.test')
+  const ada = { userName: 'ada@shown.test' }
+  expect((await scim('POST', '/Users', ada)).status).toBe(400)
+  expect(await verify()).toMatchObject({ status: 409, json: { code: 'domain_unverified', found: [] } })
+  records.set('shown.test', ['v=spf1 -all'])
+  expect((await verify()).json).toMatchObject({ found: ['v=spf1 -all'] })
+  records.set('shown.test', ['v=spf1 -all', record])
+  expect((await verify()).json.domain).toMatchObject({ verified: true })
+  expect((await scim('POST', '/Users', ada)).status).toBe(201)
+})
+
+it('lets an identity provider make, change and remove people', async () => {
+  const { verify, record, scim, people, params } = await provided('studio.test')
+  records.set('studio.test', [record])
+  await verify()
+  const { service } = cloud
+  const account = { email: 'grace@studio.test', name: 'Grace', provider: 'dev', confirmed: true } as const
+  const grace = await createUser(service, service.db, account)
+
+  const find = async (email: string) =>
+    (await scim('GET', `/Users?filter=${encodeURIComponent(`userName eq "${email}"`)}`)).json.Resources
+  expect(await find('grace@studio.test')).toEqual([])
+  const made = await scim('POST', '/Users', {
+    schemas: [],
+    userName: 'Grace@studio.test',
+    externalId: '00u1',
+    name: { givenName: 'Grace', familyName: 'Hopper' },
+    title: 'Engineer',
+    'urn:ietf:params:scim:schemas:extension:enterprise:2.0:User': { department: 'Compilers' },
+  })
+  expect(made.json).toMatchObject({ active: true, externalId: '00u1', meta: { resourceType: 'User' } })
+  const { id } = made.json
+  expect(await find('grace@studio.test')).toMatchObject([{ id }])
+  expect((await scim('POST', '/Users', { userName: 'grace@studio.test' })).status).toBe(409)
+  expect((await people()).at(-1)).toMatchObject({
+    id: grace.id,
+    role: 'member',
+    pending: false,
+    idp: { provisionedBy: 'scim', title: 'Engineer', department: 'Compilers' },
+  })
+
+  // as one provider writes it, then another
+  const patch = (...Operations: object[]) => scim('PATCH', `/Users/${id}`, { Operations })
+  const renamed = await patch(
+    { op: 'Replace', path: 'title', value: 'Admiral' },
+    { op: 'add', path: 'emails[type eq "work"].value', value: 'grace@studio.test' },
+    { op: 'replace', path: 'name.givenName', value: 'Amazing' },
+    {
+      op: 'replace',
+      value: { 'urn:ietf:params:scim:schemas:extension:enterprise:2.0:User:division': 'Navy' },
+    },
+  )
+  expect(renamed.json).toMatchObject({
+    title: 'Admiral',
+    name: { givenName: 'Amazing', familyName: 'Hopper' },
+  })
+  expect((await people()).at(-1)).toMatchObject({ idp: { title: 'Admiral', division: 'Navy' } })
+
+  const { token } = await openSession(service, service.db, {
+    userId: grace.id,
+    client: 'test',
+    ip: '127.0.0.1',
+  })
+  const me = () => cloud.call(null, 'GET /me', { headers: { authorization: `Bearer ${token}` } })
+  expect((await me()).status).toBe(200)
+  expect((await patch({ op: 'Replace', path: 'active', value: 'False' })).json.active).toBe(false)
+  expect((await me()).status).toBe(401)
+  expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
+  expect((await patch({ op: 'replace', value: { active: true } })).json.active).toBe(true)
+  // married
+  expect((await patch({ op: 'replace', path: 'userName', value: 'murray@studio.test' })).status).toBe(200)
+  expect((await people()).at(-1)).toMatchObject({ id: grace.id, email: 'murray@studio.test' })
+  expect((await scim('DELETE', `/Users/${id}`)).status).toBe(204)
+  expect((await scim('GET', `/Users/${id}`)).status).toBe(404)
+
+  const log = await cloud.call('owner', 'GET /orgs/:org/admin/activity', { params })
+  expect(log.json.activity_logs[0]).toMatchObject({ actor: null, action: { type: 'org_user_delete' } })
+})
+
+it('fills workspaces and user groups from the provider’s groups', async () => {
+  const { verify, record, scim, people, params } = await provided('groups.test')
+  records.set('groups.test', [record])
+  await verify()
+  const [admin] = await people()
+  const workspace = await cloud.call('owner', 'POST /orgs/:org/admin/workspaces', {
+    params,
+    body: { name: 'Brand', adminIds: [admin.id] },
+  })
+  const ids: string[] = []
+  for (const name of ['ada', 'bob'])
+    ids.push((await scim('POST', '/Users', { userName: `${name}@groups.test`, displayName: name })).json.id)
+  const [ada, bob] = ids
+  const members = [{ value: ada }, { value: bob }]
+  const brand = await scim('POST', '/Groups', { displayName: 'brand', members })
+  expect(brand.json.members).toMatchObject([{ value: ada, display: 'ada' }, { value: bob }])
+  const { id } = workspace.json.workspace
+  expect(await people()).toMatchObject([
+    { workspaceId: null },
+    { workspaceId: id, name: 'ada' },
+    { workspaceId: id },
+  ])
+
+  const writers = await scim('POST', '/Groups', { displayName: 'Writers' })
+  const path = `/Groups/${writers.json.id}`
+  const patch = (...Operations: object[]) => scim('PATCH', path, { Operations })
+  await patch({ op: 'Add', path: 'members', value: members })
+  await patch({ op: 'Remove', path: `members[value eq "${ada}"]` })
+  await patch({ op: 'replace', value: { id: writers.json.id, displayName: 'Authors' } })
+  const groups = async () => (await cloud.call('owner', 'GET /orgs/:org/groups', { params })).json.groups
+  expect(await groups()).toMatchObject([
+    { name: 'Authors', external: true, members: [{ email: 'bob@groups.test' }] },
+  ])
+  // they log in for the first time: still the same member
+  const { service } = cloud
+  const account = { email: 'bob@groups.test', name: 'Bob', provider: 'dev', confirmed: true } as const
+  const { id: bobs } = await createUser(service, service.db, account)
+  expect((await groups())[0].members).toMatchObject([{ id: bobs }])
+  await scim('PATCH', `/Users/${bob}`, {
+    Operations: [{ op: 'replace', path: 'userName', value: 'robert@groups.test' }],
+  })
+  expect((await groups())[0].members).toMatchObject([{ id: bobs, email: 'robert@groups.test' }])
+  await scim('DELETE', path)
+  await scim('DELETE', `/Groups/${brand.json.id}`)
+  expect(await groups()).toEqual([])
+  expect((await people())[1].workspaceId).toBe(id)
+})
+
+it('leaves guests, roles and the last admin alone', async () => {
+  const { verify, record, scim, people, params, token } = await provided('example.com')
+  records.set('example.com', [record])
+  await verify()
+  const add = (emails: string[], role: 'guest' | 'admin') =>
+    cloud.call('owner', 'POST /orgs/:org/admin/people', { params, body: { emails, role } })
+  await add(['stranger@example.com'], 'guest')
+  // who was there before the provider came is found, but no guest
+  const { Resources } = (await scim('GET', '/Users')).json
+  expect(Resources).toMatchObject([{ userName: 'owner@example.com', active: true }])
+  const owner = `/Users/${Resources[0].id}`
+  expect((await scim('POST', '/Users', { userName: 'stranger@example.com' })).status).toBe(409)
+  expect((await scim('DELETE', owner)).status).toBe(409)
+  expect((await scim('PUT', owner, { userName: 'owner@example.com', title: 'Chief' })).status).toBe(200)
+  expect(await people()).toMatchObject([{ role: 'admin', idp: { title: 'Chief' } }, { role: 'guest' }])
+  await add(['editor@example.com'], 'admin')
+  expect((await scim('PUT', owner, { userName: 'owner@example.com', active: false })).status).toBe(200)
+  expect((await cloud.call('owner', 'GET /me')).status).toBe(401)
+
+  const asEditor = { params: { ...params, tenant: 'x' } }
+  expect((await scim('GET', '/Users', undefined, 'mrlo_scim_wrong')).status).toBe(401)
+  const used = await cloud.call('editor', 'GET /orgs/:org/admin/identity', asEditor)
+  expect(used.json.scim?.token?.lastUsedAt).toBeGreaterThan(0)
+  await cloud.call('editor', 'DELETE /orgs/:org/admin/identity/scim-token', asEditor)
+  expect((await scim('GET', '/Users', undefined, token)).status).toBe(401)
+})

@@ -1,0 +1,117 @@
+import { emailDomain } from '../../src/shared/cloud/governance.ts'
+import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
+import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import { type Db, one } from '../engines/db.ts'
+import { partOf } from '../orgs/desk.ts'
+import type { Org } from '../orgs/orgs.ts'
+import { withRules } from '../orgs/rules.ts'
+import { random } from '../secrets.ts'
+import type { Service } from '../service.ts'
+import { type Fields, ScimError } from './protocol.ts'
+
+/** An identity provider at work on its organisation, in one transaction. */
+export interface Work {
+  service: Service
+  t: Db
+  org: Org
+  tenant: string
+  from: { client: string; ip: string }
+  /** Where its resources are. */
+  base: string
+  /** What is told once the transaction stands: ended sessions, and people who are out. */
+  after: { sessions: string[]; gone: string[] }
+}
+
+/** What a provider calls a person or a group. */
+export interface Link {
+  id: string
+  kind: 'user' | 'group'
+  /** A person's address; a group's kind and id. */
+  target: string
+  record: Fields
+  created_at: number
+  updated_at: number
+}
+
+export async function orgOfProvider(t: Db, id: string): Promise<Org> {
+  const org = await one(
+    t.all<Org>(
+      `SELECT id, name, settings, created_at, icon, NULL AS workspace_id, '' AS email, 'admin' AS role,
+         'view' AS seat, NULL AS expires_at FROM orgs WHERE id = $1 AND deleted_at IS NULL`,
+      [id],
+    ),
+  )
+  if (!org) throw new ScimError(404, 'There is no such organization')
+  return org
+}
+
+/** Runs the organisation's rules for the provider. `leaving` is the address of who may be taken out. */
+export async function ruled<T>(
+  { service, t, org, from }: Work,
+  run: (rules: OrganisationRules, desk: Desk) => T,
+  leaving = '',
+): Promise<T> {
+  const [heir] = await t.all<{ user_id: string }>(
+    `SELECT user_id FROM org_people
+     WHERE org_id = $1 AND role = 'admin' AND user_id IS NOT NULL AND email <> $2 ORDER BY joined_at, email LIMIT 1`,
+    [org.id, leaving],
+  )
+  const nobody = { id: '', email: '', name: '', picture: '' }
+  return withRules(service, t, org, { ...from, caller: { user: nobody }, heir: heir?.user_id }, run)
+}
+
+type Row = Omit<Link, 'record'> & { record: string }
+
+export async function linksOf({ t, tenant }: Work, kind: Link['kind']): Promise<Link[]> {
+  const rows = await t.all<Row>(
+    'SELECT * FROM scim_links WHERE tenant = $1 AND kind = $2 ORDER BY created_at, id',
+    [tenant, kind],
+  )
+  return rows.map((row) => ({ ...row, record: JSON.parse(row.record) }))
+}
+
+export async function linkOf({ t, tenant }: Work, kind: Link['kind'], id: string): Promise<Link> {
+  const row = await one(
+    t.all<Row>('SELECT * FROM scim_links WHERE tenant = $1 AND kind = $2 AND id = $3', [tenant, kind, id]),
+  )
+  if (!row) throw new ScimError(404, `There is no ${kind} ${id}`)
+  return { ...row, record: JSON.parse(row.record) }
+}
+
+export async function putLink(
+  { service, t, tenant }: Work,
+  link: Pick<Link, 'kind' | 'target' | 'record'> & Partial<Link>,
+): Promise<Link> {
+  const now = service.now()
+  const next: Link = { id: random(24), created_at: now, ...link, updated_at: now }
+  await t.all(
+    `INSERT INTO scim_links (tenant, id, kind, target, record, created_at, updated_at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7)
+     ON CONFLICT (tenant, id) DO UPDATE
+       SET target = excluded.target, record = excluded.record, updated_at = excluded.updated_at`,
+    [tenant, next.id, next.kind, next.target, JSON.stringify(next.record), next.created_at, now],
+  )
+  return next
+}
+
+export const dropLink = ({ t, tenant }: Work, { id }: Link) =>
+  t.all('DELETE FROM scim_links WHERE tenant = $1 AND id = $2', [tenant, id])
+
+/** Says whether an address is the provider's to manage: at a verified domain that no other provider has. */
+export async function ownAddresses({ t, org, tenant }: Work): Promise<(email: string) => boolean> {
+  const { domains, idp } = await partOf(t, org.id, 'identity')
+  const { domainIdp } = await partOf(t, org.id, 'governance')
+  const own = new Set(
+    domains.flatMap(({ domain, verified }) =>
+      verified && (domainIdp[domain] ?? idp?.tenantId) === tenant ? domain : [],
+    ),
+  )
+  return (email) => own.has(emailDomain(email) ?? '')
+}
+
+export const metaOf = (base: string, type: 'User' | 'Group', link: Link) => ({
+  resourceType: type,
+  location: `${base}/${type}s/${link.id}`,
+  created: new Date(link.created_at).toISOString(),
+  lastModified: new Date(link.updated_at).toISOString(),
+})

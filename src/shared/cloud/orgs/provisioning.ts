@@ -1,0 +1,66 @@
+/**
+ * What an identity provider does by itself: people of its domains come, change and go, and its groups fill those of the
+ * organisation. Guests are never touched, and nobody's role changes.
+ */
+import { type Desk, log, recount, refuse, userEntity } from './desk.ts'
+import type { OrgPerson, PersonIdp } from './records.ts'
+
+export interface Newcomer {
+  email: string
+  /** Null until they log in for the first time. */
+  account: { id: string; name: string; picture: string } | null
+}
+
+export const provisioning = (desk: Desk) => {
+  const { org } = desk
+  const find = (email: string) => org.people.find((person) => person.email === email)
+
+  return {
+    /** Makes somebody a member, or brings up to date what the provider says of them. */
+    add({ email, account }: Newcomer, idp: PersonIdp): OrgPerson {
+      const known = find(email)
+      if (known?.role === 'guest') refuse('conflict', `${email} is a guest. Only an admin can change guests.`)
+      if (known) {
+        known.idp = idp
+        return known
+      }
+      const person: OrgPerson = {
+        id: account?.id ?? email,
+        email,
+        name: account?.name || null,
+        picture: account?.picture || null,
+        role: 'member',
+        seat: org.settings.defaultSeat,
+        workspaceId: null,
+        billingGroupId: null,
+        lastActiveAt: null,
+        joinedAt: desk.now(),
+        pending: account === null,
+        teams: 0,
+        twoFactor: false,
+        idp,
+      }
+      org.people.push(person)
+      log(desk, 'org_user_create', userEntity(person), { provisioned_by: idp.provisionedBy })
+      recount(desk)
+      return person
+    },
+
+    /** Their seat is free again. An organisation keeps its last admin, whatever a provider says. */
+    remove(email: string): OrgPerson | null {
+      const person = find(email)
+      if (!person || person.role === 'guest') return null
+      const others = org.people.filter((one) => one !== person)
+      if (person.role === 'admin' && !others.some(({ role, pending }) => role === 'admin' && !pending))
+        refuse('conflict', 'An organization needs at least one admin')
+      org.people = others
+      for (const group of org.groups) {
+        group.members = group.members.filter(({ id }) => id !== person.id)
+        group.memberCount = group.members.length
+      }
+      log(desk, 'org_user_delete', userEntity(person), { provisioned_by: 'scim' })
+      recount(desk)
+      return person
+    },
+  }
+}
