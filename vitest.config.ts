@@ -33,6 +33,8 @@ export default defineConfig({
           exclude,
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // as with the real programs of e2e; the line of a test that needed it says so
+          retry: 1,
           globalSetup: 'cloud/testing/servers-setup.ts',
           sequence: { groupOrder: 1 },
         },

@@ -11,7 +11,7 @@ import type { Content, Uploads } from '../transfers/uploads.ts'
 import type { Workplace } from '../workplace.ts'
 import { type CacheInfo, DraftCache } from './cache.ts'
 import { type DraftPlace, isRegistered, placeOf } from './place.ts'
-import { DraftRefresh } from './refresh.ts'
+import { DraftRefresh, registeredAnew } from './refresh.ts'
 
 /** ms until what the service didn't take is tried again, and until a new document may push others out. */
 const RETRY = 60_000
@@ -116,7 +116,8 @@ export class PersonalDrafts {
       const listing = [() => this.#migrate(), () => this.refresh()].map(
         (step) => () => alone('drafts', step as () => Promise<unknown>),
       )
-      for (const step of [...(follows ? listing : []), () => this.#registerAll()]) {
+      const steps = follows ? listing : [() => this.#goOnRegistering()]
+      for (const step of [...steps, () => this.#registerAll()]) {
         if (!isCurrent() || this.#status.uid === null) break
         await step().catch((error) => log('warn', 'cloud: a step of the sync failed', error))
       }
@@ -171,6 +172,17 @@ export class PersonalDrafts {
     return uid === null
       ? null
       : { cloud: { uid, key: this.parts.links.newRoomKey(fileKey), pendingCreate: true } }
+  }
+
+  /** The page that made a file may have closed between its registration and its link; home finds that in the list. */
+  async #goOnRegistering(): Promise<void> {
+    const { host, links, sharing, alone } = this.parts
+    for (const { fileKey } of this.#drafts(isRegistered).filter(({ fileKey }) => sharing?.isMine(fileKey)))
+      await alone(fileKey, async () => {
+        const meta = host.getMeta(fileKey)
+        const again = meta && registeredAnew(meta, links)
+        if (again) await host.patchMeta(fileKey, again)
+      })
   }
 
   async #registerAll(): Promise<void> {

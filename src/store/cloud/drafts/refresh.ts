@@ -3,7 +3,14 @@ import type { FileMeta } from '../../../shared/store/index.ts'
 import type { PersonalHost } from '../../hosts/personal.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
-import { placeOf } from './place.ts'
+import { isRegistered, placeOf } from './place.ts'
+
+/** What sends a draft once more, when a crash came between its registration and its link. */
+export function registeredAnew(meta: FileMeta, links: CloudLinks): Pick<FileMeta, 'cloud'> | null {
+  const place = placeOf(meta)
+  if (!isRegistered(place) || place.remote || place.onlyHere || links.record(meta.fileKey)) return null
+  return { cloud: { uid: place.uid, key: place.key, pendingCreate: true } }
+}
 
 /** Brings this computer's records in line with what the service lists of an account's drafts. */
 export class DraftRefresh {
@@ -50,9 +57,8 @@ export class DraftRefresh {
   async #update(meta: FileMeta, draft: Draft): Promise<void> {
     const { fileKey } = meta
     const place = placeOf(meta)!
-    // a crash came between its registration and its link: it is sent again
-    if (!place.remote && !place.onlyHere && !this.links.record(fileKey))
-      return this.host.patchMeta(fileKey, { cloud: { uid: place.uid, key: place.key, pendingCreate: true } })
+    const again = registeredAnew(meta, this.links)
+    if (again) return this.host.patchMeta(fileKey, again)
     const patch: Partial<FileMeta> = {}
     if (place.renamed) await this.sendName(fileKey)
     else if (draft.name !== meta.name) patch.name = draft.name
