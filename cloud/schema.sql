@@ -674,3 +674,36 @@ CREATE TABLE enabled_libraries (
   PRIMARY KEY (file_key, library_key)
 );
 CREATE INDEX enabled_libraries_library ON enabled_libraries (library_key);
+
+-- How libraries are used.
+CREATE TABLE library_actions (
+  library_key TEXT NOT NULL,
+  day TEXT NOT NULL,                 -- in UTC, as 2026-12-28
+  asset TEXT NOT NULL,
+  type TEXT NOT NULL,                -- component, style, variable
+  action TEXT NOT NULL,              -- insert, detach
+  file_key TEXT NOT NULL,
+  n BIGINT NOT NULL,
+  PRIMARY KEY (library_key, day, asset, type, action, file_key)
+);
+CREATE INDEX library_actions_file ON library_actions (file_key);
+
+-- Lists of actions that were counted: sent again, they aren't.
+CREATE TABLE library_batches (
+  user_id TEXT NOT NULL,
+  id TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  PRIMARY KEY (user_id, id)
+);
+
+-- What each file uses of libraries, as its newest list says.
+CREATE TABLE library_usage (
+  file_key TEXT NOT NULL,
+  library_key TEXT NOT NULL,
+  asset TEXT NOT NULL,               -- of a mode: its collection
+  type TEXT NOT NULL,                -- component, style, variable, mode
+  mode TEXT NOT NULL DEFAULT '',
+  n BIGINT NOT NULL,                 -- layers
+  PRIMARY KEY (file_key, library_key, type, asset, mode)
+);
+CREATE INDEX library_usage_library ON library_usage (library_key, type);

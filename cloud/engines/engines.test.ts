@@ -126,6 +126,9 @@ inFolder('brings an older database up to date', async () => {
     'library_versions',
     'library_parts',
     'enabled_libraries',
+    'library_actions',
+    'library_batches',
+    'library_usage',
   ])
     await db.all(`DROP TABLE ${table}`)
   await db.all('PRAGMA user_version = 1')

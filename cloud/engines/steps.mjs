@@ -330,4 +330,31 @@ export const steps = [
      PRIMARY KEY (tenant, id)
    );
    CREATE UNIQUE INDEX scim_links_target ON scim_links (tenant, kind, target);`,
+  `CREATE TABLE library_actions (
+     library_key TEXT NOT NULL,
+     day TEXT NOT NULL,
+     asset TEXT NOT NULL,
+     type TEXT NOT NULL,
+     action TEXT NOT NULL,
+     file_key TEXT NOT NULL,
+     n BIGINT NOT NULL,
+     PRIMARY KEY (library_key, day, asset, type, action, file_key)
+   );
+   CREATE INDEX library_actions_file ON library_actions (file_key);
+   CREATE TABLE library_batches (
+     user_id TEXT NOT NULL,
+     id TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     PRIMARY KEY (user_id, id)
+   );
+   CREATE TABLE library_usage (
+     file_key TEXT NOT NULL,
+     library_key TEXT NOT NULL,
+     asset TEXT NOT NULL,
+     type TEXT NOT NULL,
+     mode TEXT NOT NULL DEFAULT '',
+     n BIGINT NOT NULL,
+     PRIMARY KEY (file_key, library_key, type, asset, mode)
+   );
+   CREATE INDEX library_usage_library ON library_usage (library_key, type);`,
 ]

@@ -3,6 +3,7 @@ import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { Refusal, refusalFrom } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { registerAdministration } from './administration.ts'
+import { registerAnalytics } from './analytics.ts'
 import { registerBlobs } from './blobs.ts'
 import { registerBranches } from './branches.ts'
 import { registerComments } from './comments.ts'
@@ -64,6 +65,7 @@ const GROUPS: Group[] = [
   registerAdministration,
   registerFonts,
   registerLibraries,
+  registerAnalytics,
   registerRest,
   registerPreviews,
   registerPlugins,

@@ -1,4 +1,5 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
+import { utcDay } from '../../src/shared/library-usage/weeks.ts'
 import { dropPreviews } from '../files/previews.ts'
 import { dropUnfinished } from '../orgs/plugins.ts'
 import type { Service } from '../service.ts'
@@ -46,6 +47,9 @@ export async function sweep(service: Service): Promise<void> {
   const over = await db.all<{ id: string }>('SELECT id FROM previews WHERE expires_at <= $1', [now])
   for (const { id } of over) await db.tx((t) => dropPreviews(t, 'id', id))
 
+  await db.all('DELETE FROM library_batches WHERE at <= $1', [now - LIFETIMES.usage])
+  await db.all('DELETE FROM library_actions WHERE day <= $1', [utcDay(now - LIFETIMES.figures)])
+
   await dropUnfinished(db, now - LIFETIMES.upload)
 
   // a file's history goes last: while there is some, there may be more
@@ -72,6 +76,8 @@ async function clearFile({ db }: Service, key: string) {
   for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
   await db.all('DELETE FROM branch_bases WHERE branch = $1', [key])
   await db.all('DELETE FROM branches WHERE key = $1', [key])
+  for (const table of ['library_usage', 'library_actions'])
+    await db.all(`DELETE FROM ${table} WHERE library_key = $1 OR file_key = $1`, [key])
   for (const table of ['library_versions', 'library_parts', 'enabled_libraries'])
     await db.all(`DELETE FROM ${table} WHERE library_key = $1`, [key])
   await db.all('DELETE FROM libraries WHERE key = $1', [key])

@@ -10,10 +10,12 @@ import type { By, Org } from '../orgs/orgs.ts'
 import { peopleOf, withRules } from '../orgs/rules.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { insertsLastWeek } from './figures.ts'
 import { isOffered, type Library, librariesIn, recordOf } from './library.ts'
 
 /** The libraries as the organisation's rules read them. */
-async function shelf(db: Db, orgId: string, shown = '') {
+async function shelf(service: Service, db: Db, orgId: string, shown = '') {
+  const inserts = await insertsLastWeek({ db, now: () => service.now() }, orgId)
   const rows = (await librariesIn(db, orgId)).filter(isOffered)
   return (desk: Desk) => {
     desk.org.libraries = rows.map((row) => ({
@@ -26,7 +28,7 @@ async function shelf(db: Db, orgId: string, shown = '') {
       lastPublishedAt: row.last_at,
       counts: JSON.parse(row.counts),
       collections: JSON.parse(row.collections),
-      insertsLastWeek: 0,
+      insertsLastWeek: inserts.get(row.key) ?? 0,
     }))
   }
 }
@@ -42,7 +44,7 @@ export async function readRules<T>(
 ): Promise<T> {
   const { db } = service
   const desk = await readDesk(service, db, org, by, await peopleOf(db, org.id))
-  const add = await shelf(db, org.id, shown)
+  const add = await shelf(service, db, org.id, shown)
   add(desk)
   return run(organisationRules(desk).orgLibraries)
 }
@@ -54,7 +56,7 @@ export async function changeByRules<T>(
   run: (rules: OrganisationRules['orgLibraries']) => T,
 ): Promise<T> {
   return service.db.tx(async (t) => {
-    const add = await shelf(t, org.id)
+    const add = await shelf(service, t, org.id)
     let state: Desk['org'] | undefined
     const answer = await withRules(
       service,

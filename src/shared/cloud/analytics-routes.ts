@@ -117,6 +117,9 @@ export type OrgLibraryFigures = Static<typeof OrgLibraryFigures>
 
 const Period = { type: AssetType, range: OneOf(...RANGES.map(String)) }
 
+/** As for whoever publishes it. */
+const publisher = { who: 'viewer', account: true } as const
+
 /** How people use an organisation's libraries. Whoever may publish one reads its figures. */
 export const analyticsRoutes = {
   'POST /analytics/library-events': {
@@ -157,17 +160,17 @@ export const analyticsRoutes = {
     query: Type.Object({ workspace: Type.Optional(Key), text: Type.Optional(Text(256)) }),
     answer: OrgLibraryFigures,
   },
-  'GET /libraries/:key/analytics/overview': { who: 'editor', answer: LibraryOverview },
+  'GET /libraries/:key/analytics/overview': { ...publisher, answer: LibraryOverview },
   'GET /libraries/:key/analytics/actions': {
-    who: 'editor',
+    ...publisher,
     query: Type.Object({ ...Period, compare: Type.Optional(Key) }),
     answer: LibraryActions,
   },
-  'GET /libraries/:key/analytics/usage/:asset': { who: 'editor', answer: LibraryAssetUsage },
+  'GET /libraries/:key/analytics/usage/:asset': { ...publisher, answer: LibraryAssetUsage },
   'GET /libraries/:key/analytics/modes': {
-    who: 'editor',
+    ...publisher,
     query: Type.Object({ collection: Type.Optional(Key) }),
     answer: Type.Object({ modes: Type.Array(LibraryMode) }),
   },
-  'GET /libraries/:key/analytics/csv': { who: 'editor', query: Type.Object(Period), answer: 'bytes' },
+  'GET /libraries/:key/analytics/csv': { ...publisher, query: Type.Object(Period), answer: 'bytes' },
 } satisfies Record<string, Route>

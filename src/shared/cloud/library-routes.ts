@@ -38,6 +38,9 @@ const Asset = Type.Object({
   ),
   collectionKey: Type.Optional(Text(64)),
   componentSetKey: Type.Optional(Text(64)),
+  variants: Type.Optional(
+    Type.Array(Type.Object({ key: Sha1, name: Type.String() }), { maxItems: COUNTS.libraryAssets }),
+  ),
   social: Type.Optional(Type.Partial(Type.Object({ template: Unknown, slots: Unknown }))),
   thumbnail: OrNull(Type.Object({ sha1: Sha1, width: Count, height: Count })),
 })

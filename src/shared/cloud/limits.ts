@@ -67,6 +67,10 @@ export const LIFETIMES = {
   deletedFile: 7 * DAY,
   frames: 30 * DAY,
   uploadClaim: 30 * DAY,
+  /** In which an application may tell again what was done with libraries. */
+  usage: 40 * DAY,
+  /** Of how libraries were used. */
+  figures: 2 * 365 * DAY,
 } as const
 
 /** An installation's number in the account's devices, and in a family of files. */

@@ -20,14 +20,19 @@ export function usageRows(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'has
     // variants came with their set
     const set = byId.get(idText(node.parentIndex?.guid) ?? '')
     const library = node.sourceLibraryKey || (node.type === 'SYMBOL' && set?.sourceLibraryKey)
-    return library && !isLocalLibraryKey(library) ? { library, asset: node.key, node } : null
+    if (!library || isLocalLibraryKey(library)) return null
+    return { library, asset: node.key, node, set: node.sourceLibraryKey ? undefined : set?.key }
   }
   const isInCopy = copiesAbove(byId)
   const assets = new Map<string, UsedAsset>()
   const modes = new Map<string, UsedMode>()
   const use = (id: string | null, type: AssetType) => {
     const used = copy(id)
-    if (used) count(assets, { library: used.library, asset: used.asset, type })
+    if (!used) return
+    const { library, asset, set } = used
+    count(assets, { library, asset, type })
+    // a set is used wherever one of its variants is
+    if (set) count(assets, { library, asset: set, type })
   }
 
   for (const [id, node] of byId) {

@@ -21,6 +21,8 @@ export interface AssetDescription {
   containingFrame?: { pageName: string; frameName?: string }
   collectionKey?: string
   componentSetKey?: string
+  /** Of a set: the components in it. */
+  variants?: { key: string; name: string }[]
   social?: { template?: unknown; slots?: unknown }
 }
 

@@ -200,6 +200,7 @@ test('a file’s use of libraries is told once a day, and only when it changed',
       key: 'cloud-key',
       assets: [
         { library, asset: 'brand', type: 'style', instances: 2 },
+        { library, asset: 'buttons', type: 'component', instances: 1 },
         { library, asset: 'small', type: 'component', instances: 1 },
       ],
       modes: [{ library, collection: 'theme', mode: '1:9', instances: 1 }],

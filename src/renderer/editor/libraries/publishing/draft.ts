@@ -66,7 +66,11 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
   // keys are written, which waits for an open step
   if (!(await ed.whenFree())) throw unavailable()
   engine.ensureAssetKeys()
-  const top = ownAssets(engine).filter(({ componentSetId, softDeleted }) => !componentSetId && !softDeleted)
+  const own = ownAssets(engine).filter(({ softDeleted }) => !softDeleted)
+  const top = own.filter(({ componentSetId }) => !componentSetId)
+  const variants = new Map<string, { key: string; name: string }[]>()
+  for (const { componentSetId: set, key, name } of own)
+    if (set) variants.set(set, [...(variants.get(set) ?? []), { key, name }])
   const listed = top.filter(({ hiddenFromPublishing, key }) => !hiddenFromPublishing && key)
   const encoded = await encodeInChunks(
     ed,
@@ -88,6 +92,9 @@ async function draftItems(ed: EditorController): Promise<{ items: DraftItem[]; h
       ...(pageName !== undefined && { containingFrame: { pageName, ...(frameName && { frameName }) } }),
       ...(asset.collectionKey && { collectionKey: asset.collectionKey }),
       ...(asset.componentSetKey && { componentSetKey: asset.componentSetKey }),
+      ...(asset.kind === 'COMPONENT_SET' && {
+        variants: variants.get(guid) ?? [],
+      }),
       payload,
       status: 'unchanged',
     }

@@ -1,0 +1,164 @@
+import type { LibraryQuery } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import { firstUsageDay, type UsageRow } from '../../src/shared/library-usage/usage.ts'
+import { DAY, utcDay } from '../../src/shared/library-usage/weeks.ts'
+import { accessOf } from '../access/access.ts'
+import type { Db } from '../engines/db.ts'
+import { places } from '../engines/db.ts'
+import { actionsOf, assetUsageOf, csvOf, modesOf, overviewOf } from '../libraries/figures.ts'
+import { libraryRow } from '../libraries/library.ts'
+import { mayPublish } from '../libraries/publish.ts'
+import { readRules } from '../libraries/settings.ts'
+import { orgOf } from '../orgs/orgs.ts'
+import { teamsWhere } from '../orgs/teams.ts'
+import { notFound } from '../refusal.ts'
+import type { Call, Group } from './serve.ts'
+
+/** The files' organisations, and the libraries': rows about others are nobody's. */
+async function orgsOf(db: Db, keys: readonly string[]): Promise<Map<string, string>> {
+  if (keys.length === 0) return new Map()
+  const rows = await db.all<{ key: string; org_id: string }>(
+    `SELECT key, org_id FROM files WHERE org_id IS NOT NULL AND main_key IS NULL AND deleted_at IS NULL
+       AND key IN ${places(keys.length)}`,
+    [...keys],
+  )
+  return new Map(rows.map(({ key, org_id }) => [key, org_id]))
+}
+
+/** How people use an organisation's libraries. */
+export const registerAnalytics: Group = (serve, service) => {
+  const { db } = service
+
+  serve('POST /analytics/library-events', async ({ body, caller, ip }) => {
+    const { id } = caller.user
+    const now = service.now()
+    const days = { first: firstUsageDay(now), last: utcDay(now + DAY) }
+    const recent = body.events.filter(({ day }) => day >= days.first && day <= days.last)
+    const orgs = await orgsOf(db, [...new Set(recent.flatMap(({ file, library }) => [file, library]))])
+    const editable = new Set<string>()
+    for (const file of new Set(recent.map((event) => event.file))) {
+      // what they lost meanwhile counts no more than what they never had
+      const access =
+        orgs.has(file) && (await accessOf(service, { id, guest: false, ip }, file).catch(() => null))
+      if (access && access.rights.canEdit) editable.add(file)
+    }
+    const rows = recent.filter(
+      ({ file, library }: UsageRow) => editable.has(file) && orgs.get(library) === orgs.get(file),
+    )
+    await db.tx(async (t) => {
+      const isNew =
+        body.id === undefined ||
+        (
+          await t.all(
+            `INSERT INTO library_batches (user_id, id, at) VALUES ($1, $2, $3)
+             ON CONFLICT (user_id, id) DO NOTHING RETURNING id`,
+            [id, body.id, now],
+          )
+        ).length > 0
+      if (!isNew) return
+      await Promise.all(
+        rows.map(({ library, day, asset, type, action, file, count }) =>
+          t.all(
+            `INSERT INTO library_actions (library_key, day, asset, type, action, file_key, n)
+             VALUES ($1, $2, $3, $4, $5, $6, $7)
+             ON CONFLICT (library_key, day, asset, type, action, file_key)
+             DO UPDATE SET n = library_actions.n + excluded.n`,
+            [library, day, asset, type, action, file, count],
+          ),
+        ),
+      )
+    })
+    return {}
+  })
+
+  serve('PUT /files/:key/library-usage', async ({ params: { key }, body }) => {
+    const libraries = [...new Set([...body.assets, ...body.modes].map(({ library }) => library))]
+    const orgs = await orgsOf(db, [key, ...libraries.slice(0, MOST_LIBRARIES)])
+    const isOwn = ({ library }: { library: string }) => orgs.has(key) && orgs.get(library) === orgs.get(key)
+    const rows = [
+      ...body.assets.filter(isOwn).map((row) => [row.library, row.asset, row.type, '', row.instances]),
+      ...body.modes
+        .filter(isOwn)
+        .map((row) => [row.library, row.collection, 'mode', row.mode, row.instances]),
+    ]
+    await db.tx(async (t) => {
+      await t.all('DELETE FROM library_usage WHERE file_key = $1', [key])
+      await Promise.all(
+        rows.map((row) =>
+          t.all(
+            `INSERT INTO library_usage (file_key, library_key, asset, type, mode, n)
+             VALUES ($1, $2, $3, $4, $5, $6) ON CONFLICT (file_key, library_key, type, asset, mode) DO NOTHING`,
+            [key, ...row],
+          ),
+        ),
+      )
+    })
+    return {}
+  })
+
+  serve('GET /orgs/:org/libraries/analytics', async (call) => {
+    const { caller, params, query } = call
+    const org = await orgOf(db, caller, params.org, 'member')
+    const asked: LibraryQuery = { text: query.text, workspaceId: query.workspace }
+    const libraries = await readRules(service, org, call, (rules) => rules.list(org.id, asked))
+    const teams = (
+      await teamsWhere(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [org.id])
+    ).filter((team) => !query.workspace || team.workspace_id === query.workspace)
+    const sum = (count: (library: (typeof libraries)[number]) => number) =>
+      libraries.reduce((all, library) => all + count(library), 0)
+    return {
+      libraries: libraries.map(({ key, name, teamName, counts, insertsLastWeek }) => ({
+        key,
+        name,
+        teamName,
+        components: counts.components,
+        styles: counts.styles,
+        insertsLastWeek,
+      })),
+      totals: {
+        teams: teams.length,
+        teamsWithLibraries: new Set(libraries.map(({ teamId }) => teamId)).size,
+        libraries: libraries.length,
+        components: sum(({ counts }) => counts.components),
+        styles: sum(({ counts }) => counts.styles),
+      },
+    }
+  })
+
+  /** Whoever may publish a library reads its figures. */
+  const libraryOf = async ({
+    access,
+    caller,
+  }: Pick<Call<'GET /libraries/:key/analytics/overview'>, 'access' | 'caller'>) => {
+    await mayPublish(service, access, caller)
+    const library = await libraryRow(db, access.file.key)
+    if (!library) throw notFound()
+    return library
+  }
+
+  serve('GET /libraries/:key/analytics/overview', async (call) => overviewOf(service, await libraryOf(call)))
+
+  serve('GET /libraries/:key/analytics/actions', async (call) => {
+    const { type, range, compare } = call.query
+    const period = { type, range: Number(range) }
+    return actionsOf(service, await libraryOf(call), call.caller.user.id, period, compare)
+  })
+
+  serve('GET /libraries/:key/analytics/usage/:asset', async (call) => {
+    const usage = await assetUsageOf(service, await libraryOf(call), call.caller.user.id, call.params.asset)
+    if (!usage) throw notFound()
+    return usage
+  })
+
+  serve('GET /libraries/:key/analytics/modes', async (call) => ({
+    modes: await modesOf(service, await libraryOf(call), call.query.collection),
+  }))
+
+  serve('GET /libraries/:key/analytics/csv', async (call) => {
+    const { type, range } = call.query
+    const bytes = Buffer.from(await csvOf(service, await libraryOf(call), { type, range: Number(range) }))
+    return { bytes, size: bytes.length, headers: { 'content-type': 'text/csv; charset=utf-8' } }
+  })
+}
+
+/** Of other organisations' there may be any number in a list that somebody made up. */
+const MOST_LIBRARIES = 1000

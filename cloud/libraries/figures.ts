@@ -1,0 +1,338 @@
+import type {
+  LibraryActions,
+  LibraryAssetFigures,
+  LibraryAssetUsage,
+  LibraryMode,
+  LibraryOverview,
+  LibraryTeam,
+  LibraryWeek,
+} from '../../src/shared/cloud/analytics-routes.ts'
+import type { LibraryCollection } from '../../src/shared/cloud/orgs/shelf-records.ts'
+import { formatCsv } from '../../src/shared/library-usage/csv.ts'
+import type { AssetType } from '../../src/shared/library-usage/usage.ts'
+import { DAY, nextWeek, utcDay, weekOf } from '../../src/shared/library-usage/weeks.ts'
+import type { LibraryAsset } from '../../src/shared/store/libraries.ts'
+import { sees, teamsWhere } from '../orgs/teams.ts'
+import type { Service } from '../service.ts'
+import { type Library, libraryRow } from './library.ts'
+import { manifestOf } from './versions.ts'
+
+const TYPE: Readonly<Record<LibraryAsset['kind'], AssetType | null>> = {
+  COMPONENT: 'component',
+  COMPONENT_SET: 'component',
+  STYLE: 'style',
+  VARIABLE: 'variable',
+  VARIABLE_COLLECTION: null,
+}
+
+/** Days that one asset's own page looks back. */
+const LOOK_BACK = 90
+
+/** Where the files of these rows lie: what was deleted uses nothing. */
+const IN_TEAMS = `JOIN files f ON f.key = u.file_key AND f.deleted_at IS NULL AND f.trashed_at IS NULL
+  LEFT JOIN folders d ON d.id = f.folder_id`
+
+type Named = Pick<
+  LibraryAssetFigures,
+  | 'key'
+  | 'name'
+  | 'description'
+  | 'type'
+  | 'componentSetKey'
+  | 'componentSetName'
+  | 'collectionKey'
+  | 'collectionName'
+>
+
+const firstDay = (service: Service, range: number) => utcDay(service.now() - (range - 1) * DAY)
+
+const collectionsOf = (library: Library): Map<string, LibraryCollection> => {
+  const all: LibraryCollection[] = JSON.parse(library.collections)
+  return new Map(all.map((collection) => [collection.collectionKey, collection]))
+}
+
+/** What the library's newest version lists, and the variants in its sets. */
+async function assetsOf(service: Service, library: Library): Promise<Named[]> {
+  const manifest = await manifestOf(service, library.key, library.latest)
+  const collections = collectionsOf(library)
+  return (manifest?.assets ?? []).flatMap((asset): Named[] => {
+    const { key, name, description, kind, collectionKey, dependencyOnly, variants = [] } = asset
+    const type = TYPE[kind]
+    if (!type || dependencyOnly) return []
+    const collection = collectionKey && {
+      collectionKey,
+      collectionName: collections.get(collectionKey)?.name ?? '',
+    }
+    const inSet = { description: '', type, componentSetKey: key, componentSetName: name }
+    return [
+      { key, name, description, type, ...collection },
+      ...variants.map((variant) => ({ ...variant, ...inSet })),
+    ]
+  })
+}
+
+/** The assets with how they are used now, and what was done with them since a day. */
+async function rowsOf(
+  service: Service,
+  library: Library,
+  since: string,
+  wanted: (asset: Named) => boolean = () => true,
+): Promise<LibraryAssetFigures[]> {
+  const { db } = service
+  const [assets, used, done] = await Promise.all([
+    assetsOf(service, library),
+    db.all<{ asset: string; n: number; files: number; teams: number }>(
+      `SELECT u.asset, SUM(u.n) AS n, COUNT(DISTINCT u.file_key) AS files, COUNT(DISTINCT d.team_id) AS teams
+       FROM library_usage u ${IN_TEAMS} WHERE u.library_key = $1 AND u.type <> 'mode' GROUP BY u.asset`,
+      [library.key],
+    ),
+    db.all<{ asset: string; action: string; n: number }>(
+      `SELECT asset, action, SUM(n) AS n FROM library_actions WHERE library_key = $1 AND day >= $2
+       GROUP BY asset, action`,
+      [library.key, since],
+    ),
+  ])
+  const uses = new Map(used.map((row) => [row.asset, row]))
+  const setOf = new Map(assets.map(({ key, componentSetKey }) => [key, componentSetKey]))
+  const counts = new Map<string, number>()
+  // what was done with a variant was done with its set
+  for (const { asset, action, n } of done)
+    for (const key of new Set([asset, setOf.get(asset) ?? asset])) {
+      const row = `${action} ${key}`
+      counts.set(row, (counts.get(row) ?? 0) + n)
+    }
+  return assets.filter(wanted).map((asset) => {
+    const use = uses.get(asset.key)
+    return {
+      ...asset,
+      instances: use?.n ?? 0,
+      insertions: counts.get(`insert ${asset.key}`) ?? 0,
+      detachments: counts.get(`detach ${asset.key}`) ?? 0,
+      teamsUsing: use?.teams ?? 0,
+      filesUsing: use?.files ?? 0,
+    }
+  })
+}
+
+export async function overviewOf(service: Service, library: Library): Promise<LibraryOverview> {
+  const { db } = service
+  const throughDay = utcDay(service.now())
+  const week = weekOf(throughDay)
+  const [rows, [{ teams }], done] = await Promise.all([
+    rowsOf(service, library, week),
+    db.all<{ teams: number }>(
+      `SELECT COUNT(DISTINCT d.team_id) AS teams FROM library_usage u ${IN_TEAMS} WHERE u.library_key = $1`,
+      [library.key],
+    ),
+    db.all<{ action: string; n: number }>(
+      'SELECT action, SUM(n) AS n FROM library_actions WHERE library_key = $1 AND day >= $2 GROUP BY action',
+      [library.key, week],
+    ),
+  ])
+  const did = (action: string) => done.find((row) => row.action === action)?.n ?? 0
+  return {
+    rows,
+    teamsUsing: teams,
+    counts: JSON.parse(library.counts),
+    thisWeek: { insertions: did('insert'), detachments: did('detach') },
+    throughDay,
+  }
+}
+
+/** The insertions of each week from a day's on, with those that had none. */
+async function seriesOf(
+  service: Service,
+  library: Library,
+  since: string,
+  of: { type: AssetType } | { assets: ReadonlySet<string> },
+): Promise<LibraryWeek[]> {
+  const today = utcDay(service.now())
+  const published = utcDay(library.first_at)
+  const first = weekOf(since < published && published < today ? published : since)
+  const rows = await service.db.all<{ day: string; asset: string; type: AssetType; n: number }>(
+    `SELECT day, asset, type, SUM(n) AS n FROM library_actions
+     WHERE library_key = $1 AND day >= $2 AND day <= $3 AND action = 'insert' GROUP BY day, asset, type`,
+    [library.key, first, today],
+  )
+  const weeks = new Map<string, number>()
+  for (let week = first; week <= today; week = nextWeek(week)) weeks.set(week, 0)
+  for (const { day, asset, type, n } of rows) {
+    if ('type' in of ? type !== of.type : !of.assets.has(asset)) continue
+    const week = weekOf(day)
+    weeks.set(week, (weeks.get(week) ?? 0) + n)
+  }
+  return [...weeks].map(([week, insertions]) => ({ week, insertions }))
+}
+
+/** Teams' names as one person may know them: the others have none. */
+async function teamNames(service: Service, orgId: string, userId: string) {
+  const teams = await teamsWhere(service.db, userId, 't.org_id = $2', [orgId])
+  const names = new Map(teams.filter(sees).map(({ id, name }) => [id, name]))
+  return (id: string | null) => {
+    const teamName = id === null ? undefined : names.get(id)
+    return teamName === undefined ? { teamId: null, teamName: '' } : { teamId: id, teamName }
+  }
+}
+
+/** Adds up what several teams have that the reader knows no name of. */
+function byTeam<Row extends { teamId: string | null }>(
+  rows: readonly Row[],
+  add: (into: Row, row: Row) => void,
+) {
+  const found = new Map<string | null, Row>()
+  for (const row of rows) {
+    const known = found.get(row.teamId)
+    if (known) add(known, row)
+    else found.set(row.teamId, { ...row })
+  }
+  return [...found.values()]
+}
+
+interface Period {
+  type: AssetType
+  range: number
+}
+
+async function topTeamsOf(
+  service: Service,
+  library: Library,
+  userId: string,
+  { type, range }: Period,
+): Promise<LibraryTeam[]> {
+  const nameOf = await teamNames(service, library.org_id, userId)
+  const rows = await service.db.all<{ team: string | null; n: number }>(
+    `SELECT d.team_id AS team, SUM(a.n) AS n FROM library_actions a JOIN files f ON f.key = a.file_key
+     LEFT JOIN folders d ON d.id = f.folder_id
+     WHERE a.library_key = $1 AND a.day >= $2 AND a.type = $3 AND a.action = 'insert' GROUP BY d.team_id`,
+    [library.key, firstDay(service, range), type],
+  )
+  const all = rows.reduce((sum, { n }) => sum + n, 0)
+  const teams = rows.map(({ team, n }) => ({ ...nameOf(team), insertions: n, share: 0 }))
+  return byTeam(teams, (into, { insertions }) => {
+    into.insertions += insertions
+  })
+    .map((team) => ({ ...team, share: team.insertions / all }))
+    .sort((a, b) => b.insertions - a.insertions)
+}
+
+export async function actionsOf(
+  service: Service,
+  library: Library,
+  userId: string,
+  period: Period,
+  /** Another library of the same organisation. */
+  beside: string | undefined,
+): Promise<LibraryActions> {
+  const { type, range } = period
+  const since = firstDay(service, range)
+  const other = beside ? await libraryRow(service.db, beside) : undefined
+  const [rows, topTeams, series, compare] = await Promise.all([
+    rowsOf(service, library, since, (asset) => asset.type === type),
+    topTeamsOf(service, library, userId, period),
+    seriesOf(service, library, since, { type }),
+    other?.org_id === library.org_id ? seriesOf(service, other, since, { type }) : undefined,
+  ])
+  return { rows, topTeams, series, ...(compare && { compare }), throughDay: utcDay(service.now()) }
+}
+
+/** Null for an asset that the library doesn't have. */
+export async function assetUsageOf(
+  service: Service,
+  library: Library,
+  userId: string,
+  key: string,
+): Promise<LibraryAssetUsage | null> {
+  const since = firstDay(service, LOOK_BACK)
+  const own = await rowsOf(
+    service,
+    library,
+    since,
+    (each) => key === (each.componentSetKey ?? each.key) || key === each.key,
+  )
+  const asset = own.find((each) => each.key === key)
+  if (!asset) return null
+  const nameOf = await teamNames(service, library.org_id, userId)
+  const teams = await service.db.all<{ team: string | null; n: number; files: number }>(
+    `SELECT d.team_id AS team, SUM(u.n) AS n, COUNT(*) AS files FROM library_usage u ${IN_TEAMS}
+     WHERE u.library_key = $1 AND u.type = $2 AND u.asset = $3 GROUP BY d.team_id`,
+    [library.key, asset.type, key],
+  )
+  const named = teams.map(({ team, n, files }) => ({ ...nameOf(team), instances: n, files }))
+  return {
+    asset,
+    series: await seriesOf(service, library, since, { assets: new Set(own.map((each) => each.key)) }),
+    teams: byTeam(named, (into, { instances, files }) => {
+      into.instances += instances
+      into.files += files
+    }).sort((a, b) => b.instances - a.instances),
+    throughDay: utcDay(service.now()),
+  }
+}
+
+export async function modesOf(
+  service: Service,
+  library: Library,
+  wanted: string | undefined,
+): Promise<LibraryMode[]> {
+  const collections = collectionsOf(library)
+  const rows = await service.db.all<{ asset: string; mode: string; n: number; files: number }>(
+    `SELECT u.asset, u.mode, SUM(u.n) AS n, COUNT(*) AS files FROM library_usage u ${IN_TEAMS}
+     WHERE u.library_key = $1 AND u.type = 'mode' GROUP BY u.asset, u.mode`,
+    [library.key],
+  )
+  return rows.flatMap(({ asset, mode, n, files }): LibraryMode[] => {
+    const collection = collections.get(asset)
+    const known = collection?.modes.find(({ id }) => id === mode)
+    if (!collection || !known || (wanted && wanted !== asset)) return []
+    return [
+      {
+        collectionKey: asset,
+        collectionName: collection.name,
+        modeId: mode,
+        modeName: known.name,
+        instances: n,
+        files,
+      },
+    ]
+  })
+}
+
+export async function csvOf(service: Service, library: Library, { type, range }: Period): Promise<string> {
+  const rows = await rowsOf(service, library, firstDay(service, range), (asset) => asset.type === type)
+  const places: Record<AssetType, (row: LibraryAssetFigures) => Record<string, string>> = {
+    component: (row) => ({
+      component_set_key: row.componentSetKey ?? '',
+      component_set_name: row.componentSetName ?? '',
+    }),
+    style: () => ({}),
+    variable: (row) => ({
+      collection_key: row.collectionKey ?? '',
+      collection_name: row.collectionName ?? '',
+    }),
+  }
+  const columnsOf = (row: LibraryAssetFigures): Record<string, string | number> => ({
+    [`${type}_key`]: row.key,
+    [`${type}_name`]: row.name,
+    ...places[type](row),
+    instances: row.instances,
+    insertions: row.insertions,
+    detachments: row.detachments,
+    teams_using: row.teamsUsing,
+    files_using: row.filesUsing,
+  })
+  const columns = Object.keys(columnsOf({} as LibraryAssetFigures))
+  return formatCsv(
+    columns,
+    rows.map((row) => Object.values(columnsOf(row))),
+  )
+}
+
+/** Insertions of the last seven days by library. */
+export async function insertsLastWeek(service: Pick<Service, 'db' | 'now'>, orgId: string) {
+  const rows = await service.db.all<{ library_key: string; n: number }>(
+    `SELECT a.library_key, SUM(a.n) AS n FROM library_actions a JOIN files f ON f.key = a.library_key
+     WHERE f.org_id = $1 AND a.day >= $2 AND a.action = 'insert' GROUP BY a.library_key`,
+    [orgId, utcDay(service.now() - 6 * DAY)],
+  )
+  return new Map(rows.map(({ library_key, n }) => [library_key, n]))
+}

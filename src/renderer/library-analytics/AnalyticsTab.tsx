@@ -1,0 +1,179 @@
+import { useState } from 'react'
+import type { LibraryAssetFigures, LibraryTeam } from '../../shared/cloud/analytics-routes.ts'
+import { ASSET_TYPES, type AssetType, RANGES, type Range } from '../../shared/library-usage/usage.ts'
+import { downloadBytes, safeFileName } from '../boot/download.ts'
+import { Button, Select, showToast, Tabs, useT } from '../design/index.ts'
+import type { FiguresStore } from './context.ts'
+import {
+  formatShare,
+  insertionsText,
+  isListed,
+  RANGE_LABEL,
+  TYPE_LABEL,
+  teamText,
+  topTeamsOf,
+} from './figures.ts'
+import { InsertionsGraph } from './InsertionsGraph.tsx'
+import { Freshness, Loading, useRead } from './parts.tsx'
+import { ModesTable, StatsTable } from './StatsTable.tsx'
+
+/** The others of the organisation; none where they can't be read. */
+async function othersIn(store: FiguresStore, orgId: string | null, own: string) {
+  if (!store.orgLibraries || !orgId) return []
+  const found = (await store.orgLibraries.list(orgId).catch(() => [])) as { key: string; name: string }[]
+  return found.flatMap(({ key, name }) => (key === own ? [] : [{ value: key, label: name }]))
+}
+
+interface AnalyticsTabProps {
+  store: FiguresStore
+  library: string
+  name: string
+  orgId: string | null
+  today: string
+  onOpen: (asset: LibraryAssetFigures) => void
+}
+
+export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: AnalyticsTabProps) {
+  const t = useT()
+  const { analytics } = store
+  const [type, setType] = useState<AssetType>('component')
+  const [range, setRange] = useState<Range>(30)
+  const [beside, setBeside] = useState('')
+  const [part, setPart] = useState<'variables' | 'modes'>('variables')
+  const [collection, setCollection] = useState('')
+  const [saving, setSaving] = useState(false)
+  const others = useRead(() => othersIn(store, orgId, library), [orgId, library]).data ?? []
+  const { data, error } = useRead(
+    async () => ({
+      type,
+      beside,
+      ...(await analytics.actions(library, { type, range, ...(beside && { compareWith: beside }) })),
+    }),
+    [library, type, range, beside],
+  )
+
+  const download = async () => {
+    setSaving(true)
+    try {
+      const text = await analytics.csv(library, { type, range })
+      const file = `${safeFileName(`${name} ${t(TYPE_LABEL[type])}`)}.csv`
+      downloadBytes(new TextEncoder().encode(text), file, 'text/csv')
+    } catch (reason) {
+      showToast({ kind: 'error', message: reason instanceof Error ? reason.message : String(reason) })
+    }
+    setSaving(false)
+  }
+
+  return (
+    <div className="figures-page">
+      <div className="figures-controls">
+        <Select
+          label={t('Type')}
+          value={type}
+          options={ASSET_TYPES.map((value) => ({ value, label: t(TYPE_LABEL[value]) }))}
+          onChange={(next) => {
+            setType(next)
+            setCollection('')
+          }}
+        />
+        <Select
+          label={t('Duration')}
+          value={String(range)}
+          options={RANGES.map((value) => ({ value: String(value), label: t(RANGE_LABEL[value]) }))}
+          onChange={(next) => setRange(Number(next) as Range)}
+        />
+        <Select
+          label={t('Compare with')}
+          placeholder={t('Compare with')}
+          value={beside || null}
+          disabled={others.length === 0}
+          options={[{ value: '', label: t('No comparison') }, ...others]}
+          onChange={setBeside}
+        />
+        {data && topTeamsOf(data.topTeams).length > 0 && (
+          <Button icon="24.download" loading={saving} onClick={() => void download()}>
+            {t('Download CSV')}
+          </Button>
+        )}
+      </div>
+      {!data ? (
+        <Loading error={error} />
+      ) : (
+        <>
+          <InsertionsGraph
+            type={data.type}
+            data={data}
+            name={name}
+            beside={others.find(({ value }) => value === data.beside)?.label}
+            today={today}
+          />
+          <TopTeams rows={data.topTeams} />
+          {data.type === 'variable' && (
+            <div className="figures-controls">
+              <Tabs
+                label={t('Variables and modes')}
+                value={part}
+                tabs={[
+                  { value: 'variables', label: t('Variables') },
+                  { value: 'modes', label: t('Modes') },
+                ]}
+                onChange={setPart}
+              />
+              <Select
+                label={t('Collection')}
+                value={collection}
+                options={[{ value: '', label: t('All collections') }, ...collectionsIn(data.rows)]}
+                onChange={setCollection}
+              />
+            </div>
+          )}
+          {data.type === 'variable' && part === 'modes' ? (
+            <ModesTable analytics={analytics} library={library} collection={collection} />
+          ) : (
+            <StatsTable
+              key={data.type}
+              type={data.type}
+              rows={data.rows.filter(
+                (row) => isListed(row) && (!collection || (row.collectionKey ?? '') === collection),
+              )}
+              onOpen={onOpen}
+            />
+          )}
+          <Freshness throughDay={data.throughDay} />
+        </>
+      )}
+    </div>
+  )
+}
+
+function collectionsIn(rows: readonly LibraryAssetFigures[]) {
+  const found = new Map<string, string>()
+  for (const { collectionKey, collectionName } of rows)
+    if (collectionKey && !found.has(collectionKey)) found.set(collectionKey, collectionName ?? '')
+  return [...found].map(([value, label]) => ({ value, label }))
+}
+
+export function TopTeams({ rows }: { rows: readonly LibraryTeam[] }) {
+  const t = useT()
+  const teams = topTeamsOf(rows)
+  return (
+    <section>
+      <h3>{t('Top teams')}</h3>
+      {teams.length === 0 ? (
+        <p className="figures-nothing">{t('No insertions in this period')}</p>
+      ) : (
+        <ul className="figures-teams">
+          {teams.map((team) => (
+            <li key={team.teamId ?? ''}>
+              <span>{teamText(team)}</span>
+              <meter value={team.share} aria-hidden />
+              <small>
+                {insertionsText(team.insertions)} · {formatShare(team.share)}
+              </small>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  )
+}

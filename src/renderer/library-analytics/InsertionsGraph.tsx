@@ -1,0 +1,168 @@
+import { type PointerEvent, useEffect, useRef, useState } from 'react'
+import type { LibraryWeek } from '../../shared/cloud/analytics-routes.ts'
+import type { AssetType } from '../../shared/library-usage/usage.ts'
+import { DAY, formatDay, nextWeek, parseDay } from '../../shared/library-usage/weeks.ts'
+import { useT } from '../design/index.ts'
+import { dayText, formatCount, insertionsText } from './figures.ts'
+import { type GraphWeek, graphWeeks, segments } from './weeks.ts'
+
+/** In px. */
+const HEIGHT = 200
+const EDGE = { top: 12, right: 16, bottom: 24, left: 44 }
+/** Between the names of weeks. */
+const LABEL_ROOM = 72
+const LINES = 4
+
+/** The end of the axis: a round number that `LINES` lines divide evenly. */
+export function roundTop(most: number): number {
+  const step = Math.max(1, most / LINES)
+  const power = 10 ** Math.floor(Math.log10(step))
+  const round = [1, 2, 2.5, 5, 10].find((each) => each * power >= step && Number.isInteger(each * power))
+  return (round ?? 10) * power * LINES
+}
+
+interface InsertionsGraphProps {
+  type: AssetType
+  data: { series: readonly LibraryWeek[]; compare?: readonly LibraryWeek[]; throughDay: string }
+  name: string
+  /** The name of the library beside. */
+  beside?: string
+  today: string
+}
+
+export function InsertionsGraph({ type, data, name, beside, today }: InsertionsGraphProps) {
+  const t = useT()
+  const box = useRef<HTMLDivElement>(null)
+  const [width, setWidth] = useState(0)
+  const [at, setAt] = useState<number | null>(null)
+  useEffect(() => {
+    const element = box.current
+    if (!element) return
+    const sizes = new ResizeObserver(() => setWidth(element.clientWidth))
+    sizes.observe(element)
+    return () => sizes.disconnect()
+  }, [])
+
+  const weeks = graphWeeks(type, data.series, data.compare, data.throughDay, today)
+  const top = roundTop(Math.max(...weeks.flatMap((week) => [week.insertions ?? 0, week.compare ?? 0])))
+  const room = Math.max(0, width - EDGE.left - EDGE.right)
+  const step = weeks.length > 1 ? room / (weeks.length - 1) : 0
+  const round = (value: number) => Math.round(value * 10) / 10
+  const x = (index: number) => round(EDGE.left + (weeks.length > 1 ? index * step : room / 2))
+  const y = (value: number) => round(HEIGHT - EDGE.bottom - (value / top) * (HEIGHT - EDGE.top - EDGE.bottom))
+  const each = Math.max(1, Math.ceil(LABEL_ROOM / (step || LABEL_ROOM)))
+  const lines = [
+    ...(data.compare ? [{ of: 'beside', value: (week: GraphWeek) => week.compare }] : []),
+    { of: 'own', value: (week: GraphWeek) => week.insertions },
+  ]
+  const follow = (event: PointerEvent<SVGSVGElement>) => {
+    const left = event.clientX - event.currentTarget.getBoundingClientRect().left - EDGE.left
+    const index = step ? Math.round(left / step) : 0
+    setAt(Math.min(weeks.length - 1, Math.max(0, index)))
+  }
+  const shown = at === null ? undefined : weeks[at]
+
+  return (
+    <figure className="figures-graph">
+      <figcaption>
+        <h3>{t('Insertions per week')}</h3>
+        <ul>
+          <Legend of="own" label={name} />
+          {data.compare && <Legend of="beside" label={beside ?? t('Library')} />}
+          {weeks.some(({ unavailable }) => unavailable) && (
+            <Legend of="unavailable" label={t('Not counted')} />
+          )}
+          {weeks.some(({ incomplete }) => incomplete) && (
+            <Legend of="incomplete" label={t('Week in progress')} />
+          )}
+        </ul>
+      </figcaption>
+      <div ref={box} className="figures-plot" style={{ height: HEIGHT }}>
+        {width > 0 && (
+          <svg
+            width={width}
+            height={HEIGHT}
+            role="img"
+            aria-label={weeks
+              .filter(({ insertions }) => insertions !== null)
+              .map(({ week, insertions }) => `${dayText(week)}: ${insertionsText(insertions!)}`)
+              .join(', ')}
+            onPointerMove={follow}
+            onPointerLeave={() => setAt(null)}
+          >
+            {Array.from({ length: LINES + 1 }, (_, line) => (line * top) / LINES).map((value) => (
+              <g key={value} className="figures-grid">
+                <line x1={EDGE.left} x2={width - EDGE.right} y1={y(value)} y2={y(value)} />
+                <text x={EDGE.left - 12} y={y(value)} dy="0.35em" textAnchor="end">
+                  {formatCount(value)}
+                </text>
+              </g>
+            ))}
+            {weeks.map(
+              ({ week }, index) =>
+                // counted from the newest week, whose name always stands
+                (weeks.length - 1 - index) % each === 0 && (
+                  <text
+                    key={week}
+                    className="figures-week"
+                    x={x(index)}
+                    y={HEIGHT - 6}
+                    textAnchor={index === weeks.length - 1 && weeks.length > 1 ? 'end' : 'middle'}
+                  >
+                    {dayText(week)}
+                  </text>
+                ),
+            )}
+            {shown && <line className="figures-at" x1={x(at!)} x2={x(at!)} y1={EDGE.top} y2={y(0)} />}
+            {lines.map(({ of, value }) => (
+              <g key={of} className="figures-line" data-of={of}>
+                {segments(weeks, value, x, y).map(({ d, kind }) => (
+                  <path key={d} d={d} data-kind={kind} />
+                ))}
+                {weeks.map((week, index) => {
+                  const count = value(week)
+                  if (count === null) return null
+                  const isAt = index === at
+                  return (
+                    <circle
+                      key={week.week}
+                      cx={x(index)}
+                      cy={y(count)}
+                      r={isAt ? 4.5 : 3}
+                      data-open={week.incomplete ? '' : undefined}
+                    />
+                  )
+                })}
+              </g>
+            ))}
+          </svg>
+        )}
+        {shown && (
+          <div
+            className="figures-tip"
+            data-side={at! > weeks.length / 2 ? 'left' : 'right'}
+            style={{ left: x(at!) }}
+          >
+            <strong>
+              {dayText(shown.week)} – {dayText(formatDay(parseDay(nextWeek(shown.week)) - DAY))}
+            </strong>
+            {shown.insertions === null ? (
+              <span>{t('No data yet')}</span>
+            ) : (
+              <>
+                <Legend of="own" label={insertionsText(shown.insertions)} />
+                {shown.compare !== null && <Legend of="beside" label={insertionsText(shown.compare)} />}
+              </>
+            )}
+          </div>
+        )}
+      </div>
+    </figure>
+  )
+}
+
+const Legend = ({ of, label }: { of: string; label: string }) => (
+  <li className="figures-legend" data-of={of}>
+    {label}
+  </li>
+)

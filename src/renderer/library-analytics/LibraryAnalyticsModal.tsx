@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'react'
+import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
+import { utcDay } from '../../shared/library-usage/weeks.ts'
+import { Dialog, Tabs, useT } from '../design/index.ts'
+import { AnalyticsTab } from './AnalyticsTab.tsx'
+import type { FiguresStore } from './context.ts'
+import './library-analytics.css'
+import { Overview } from './Overview.tsx'
+import { UsageView } from './UsageView.tsx'
+
+interface LibraryAnalyticsModalProps {
+  store: FiguresStore
+  /** The library's key. */
+  library: string
+  name?: string | null
+  orgId?: string | null
+  onClose: () => void
+  /** The day to take for today's, in UTC. */
+  today?: string
+}
+
+/** How people use an organisation's library, for those who publish it. */
+export function LibraryAnalyticsModal({ store, library, onClose, ...props }: LibraryAnalyticsModalProps) {
+  const t = useT()
+  const today = props.today ?? utcDay(Date.now())
+  const [tab, setTab] = useState<'overview' | 'analytics'>('overview')
+  /** The asset looked into, with those that led to it before it. */
+  const [path, setPath] = useState<readonly LibraryAssetFigures[]>([])
+  const [found, setFound] = useState<{ name?: string; orgId?: string }>({})
+  const name = props.name ?? found.name
+  const orgId = props.orgId ?? found.orgId ?? null
+  const lacks = !props.name || !props.orgId
+  useEffect(() => {
+    let isWanted = true
+    if (lacks)
+      store.libraries?.getRecord(library).then(
+        (record) => isWanted && setFound(record?.org ?? {}),
+        () => {},
+      )
+    return () => {
+      isWanted = false
+    }
+  }, [library, lacks])
+
+  const asset = path.at(-1)
+  const open = (next: LibraryAssetFigures) => setPath([...path, next])
+  return (
+    <Dialog open title={t('Library analytics')} className="library-analytics" onClose={onClose}>
+      <div className="figures-head">
+        {name && <h2>{name}</h2>}
+        {!asset && (
+          <Tabs
+            label={t('Library analytics')}
+            value={tab}
+            tabs={[
+              { value: 'overview', label: t('Overview') },
+              { value: 'analytics', label: t('Analytics') },
+            ]}
+            onChange={setTab}
+          />
+        )}
+      </div>
+      {asset ? (
+        <UsageView
+          key={asset.key}
+          analytics={store.analytics}
+          library={library}
+          asset={asset}
+          today={today}
+          onOpen={open}
+          onBack={() => setPath(path.slice(0, -1))}
+        />
+      ) : tab === 'overview' ? (
+        <Overview analytics={store.analytics} library={library} onOpen={open} />
+      ) : (
+        <AnalyticsTab
+          store={store}
+          library={library}
+          name={name ?? t('Library')}
+          orgId={orgId}
+          today={today}
+          onOpen={open}
+        />
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,151 @@
+import { useState } from 'react'
+import type { LibraryAssetFigures, LibraryMode } from '../../shared/cloud/analytics-routes.ts'
+import type { AssetType } from '../../shared/library-usage/usage.ts'
+import { Button, useT } from '../design/index.ts'
+import type { FiguresStore } from './context.ts'
+import { COLUMNS, type Column, type Direction, formatCount, MODE_COLUMNS, sortRows } from './figures.ts'
+import { Loading, useRead } from './parts.tsx'
+
+/** Rows that are drawn at once; the others when somebody asks. */
+const ROWS = 100
+
+interface SortHeaderProps {
+  label: string
+  numeric: boolean
+  active: boolean
+  direction: Direction
+  onSort: () => void
+}
+
+export function SortHeader({ label, numeric, active, direction, onSort }: SortHeaderProps) {
+  const sort = !active ? 'none' : direction === 'asc' ? 'ascending' : 'descending'
+  return (
+    <th scope="col" aria-sort={sort} data-numeric={numeric ? '' : undefined}>
+      <button type="button" onClick={onSort}>
+        {label}
+        {active && (direction === 'asc' ? ' ↑' : ' ↓')}
+      </button>
+    </th>
+  )
+}
+
+interface SortedTableProps<Row> {
+  label: string
+  columns: readonly Column<Row>[]
+  rows: readonly Row[]
+  first: string
+  rowKey: (row: Row) => string
+  rowName: (row: Row) => string
+  empty: string
+  onOpen?: (row: Row) => void
+}
+
+function SortedTable<Row>({ columns, rows, rowKey, rowName, onOpen, ...props }: SortedTableProps<Row>) {
+  const t = useT()
+  const [sort, setSort] = useState({ column: props.first, direction: 'desc' as Direction })
+  const [most, setMost] = useState(ROWS)
+  const by = columns.find(({ id }) => id === sort.column) ?? columns[0]!
+  /** Large numbers and first letters are what people look for. */
+  const toggle = ({ id, numeric }: Column<Row>) =>
+    setSort(
+      id === sort.column
+        ? { column: id, direction: sort.direction === 'asc' ? 'desc' : 'asc' }
+        : { column: id, direction: numeric ? 'desc' : 'asc' },
+    )
+  if (rows.length === 0) return <p className="figures-nothing">{props.empty}</p>
+  return (
+    <>
+      <table className="figures-table" aria-label={props.label}>
+        <thead>
+          <tr>
+            {columns.map((column) => (
+              <SortHeader
+                key={column.id}
+                label={t(column.label)}
+                numeric={column.numeric}
+                active={column === by}
+                direction={sort.direction}
+                onSort={() => toggle(column)}
+              />
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {sortRows(rows, by, sort.direction, rowName)
+            .slice(0, most)
+            .map((row) => (
+              <tr
+                key={rowKey(row)}
+                tabIndex={onOpen && 0}
+                onClick={onOpen && (() => onOpen(row))}
+                onKeyDown={(event) => {
+                  if (event.key !== 'Enter' || !onOpen) return
+                  event.preventDefault()
+                  onOpen(row)
+                }}
+              >
+                {columns.map(({ id, numeric, value }) => {
+                  const shown = value(row)
+                  return (
+                    <td key={id} data-numeric={numeric ? '' : undefined}>
+                      {typeof shown === 'number' ? formatCount(shown) : shown}
+                    </td>
+                  )
+                })}
+              </tr>
+            ))}
+        </tbody>
+      </table>
+      {rows.length > most && <Button onClick={() => setMost(most + 10 * ROWS)}>{t('Show more')}</Button>}
+    </>
+  )
+}
+
+interface StatsTableProps {
+  type: AssetType
+  rows: readonly LibraryAssetFigures[]
+  onOpen: (asset: LibraryAssetFigures) => void
+}
+
+export function StatsTable({ type, rows, onOpen }: StatsTableProps) {
+  const t = useT()
+  return (
+    <SortedTable
+      label={t('Usage by asset')}
+      columns={COLUMNS[type]}
+      rows={rows}
+      first="inserts"
+      rowKey={({ key }) => key}
+      rowName={({ name }) => name}
+      empty={t('Nothing to show')}
+      onOpen={onOpen}
+    />
+  )
+}
+
+interface ModesTableProps {
+  analytics: FiguresStore['analytics']
+  library: string
+  /** Empty for all. */
+  collection: string
+}
+
+export function ModesTable({ analytics, library, collection }: ModesTableProps) {
+  const t = useT()
+  const { data, error } = useRead(
+    () => analytics.modes(library, collection || undefined),
+    [library, collection],
+  )
+  if (!data) return <Loading error={error} />
+  return (
+    <SortedTable<LibraryMode>
+      label={t('Modes')}
+      columns={MODE_COLUMNS}
+      rows={data}
+      first="instances"
+      rowKey={({ collectionKey, modeId }) => `${collectionKey}/${modeId}`}
+      rowName={({ modeName }) => modeName}
+      empty={t('No modes set in files yet')}
+    />
+  )
+}

@@ -1,0 +1,78 @@
+import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
+import { IconButton, useT } from '../design/index.ts'
+import type { FiguresStore } from './context.ts'
+import { filesText, formatCount, instancesText, TYPE_LABEL, teamText, variantsFromCsv } from './figures.ts'
+import { InsertionsGraph } from './InsertionsGraph.tsx'
+import { Freshness, Loading, Stat, useRead } from './parts.tsx'
+import { StatsTable } from './StatsTable.tsx'
+
+interface UsageViewProps {
+  analytics: FiguresStore['analytics']
+  library: string
+  asset: LibraryAssetFigures
+  today: string
+  onOpen: (asset: LibraryAssetFigures) => void
+  onBack: () => void
+}
+
+/** One asset: how often it came and went, and who has it. */
+export function UsageView({ analytics, library, asset, today, onOpen, onBack }: UsageViewProps) {
+  const t = useT()
+  const { key, type } = asset
+  const { data, error } = useRead(() => analytics.usage(library, key), [library, key])
+  const isSet = type === 'component' && !asset.componentSetKey
+  const variants = useRead(
+    async () => (isSet ? variantsFromCsv(await analytics.csv(library, { type, range: 90 }), key) : []),
+    [library, key],
+  )
+  const shown = data?.asset
+  return (
+    <div className="figures-page">
+      <header className="figures-asset">
+        <IconButton icon="24.arrow.left" label={t('Back')} autoFocus onClick={onBack} />
+        <h3>{asset.componentSetName ? `${asset.componentSetName} / ${asset.name}` : asset.name}</h3>
+        <small>{asset.collectionName ?? t(TYPE_LABEL[type])}</small>
+      </header>
+      {!data || !shown ? (
+        <Loading error={error} />
+      ) : (
+        <>
+          {shown.description && <p>{shown.description}</p>}
+          <dl className="figures-stats">
+            <Stat id="instances" label={t('Instances')} value={formatCount(shown.instances)} />
+            <Stat id="inserts" label={t('Insertions in 90 days')} value={formatCount(shown.insertions)} />
+            <Stat id="detaches" label={t('Detachments in 90 days')} value={formatCount(shown.detachments)} />
+            <Stat id="teams" label={t('Teams')} value={formatCount(shown.teamsUsing)} />
+            <Stat id="files" label={t('Files')} value={formatCount(shown.filesUsing)} />
+          </dl>
+          <InsertionsGraph type={type} data={data} name={asset.name} today={today} />
+          <section>
+            <h3>{t('Used by')}</h3>
+            {data.teams.length === 0 ? (
+              <p className="figures-nothing">{t('No file uses it at the moment')}</p>
+            ) : (
+              <ul className="figures-teams">
+                {data.teams.map((team) => (
+                  <li key={team.teamId ?? ''}>
+                    <span>{teamText(team)}</span>
+                    <meter value={team.instances / Math.max(1, shown.instances)} aria-hidden />
+                    <small>
+                      {instancesText(team.instances)} · {filesText(team.files)}
+                    </small>
+                  </li>
+                ))}
+              </ul>
+            )}
+          </section>
+          {variants.data && variants.data.length > 0 && (
+            <section>
+              <h3>{t('Variants')}</h3>
+              <StatsTable type="component" rows={variants.data} onOpen={onOpen} />
+            </section>
+          )}
+          <Freshness throughDay={data.throughDay} />
+        </>
+      )}
+    </div>
+  )
+}
