@@ -65,8 +65,8 @@ export interface NewFiles {
 /** What spans records, documents and blobs: making, copying, importing, exporting and deleting files. */
 export class FileOperationsOnDisk implements FileOperations {
   newFiles: NewFiles | null = null
-  /** Pictures of published previews. */
-  previewRefs: (() => Promise<string[]>) | null = null
+  /** What else needs blobs: previews, libraries of organisations. */
+  readonly otherRefs: (() => Promise<Iterable<string>>)[] = []
   #sweep: unknown = null
 
   constructor(private readonly parts: OperationParts) {}
@@ -387,7 +387,7 @@ export class FileOperationsOnDisk implements FileOperations {
   async collectGarbage(): Promise<{ live: number; deleted: number; kept: number }> {
     const { dirs, documents, shelf, blobs, comments, clock, log } = this.parts
     const live = await shelf.blobRefs()
-    for (const id of (await this.previewRefs?.()) ?? []) live.add(id)
+    for (const refs of this.otherRefs) for (const id of await refs()) live.add(id)
     // the folders and not the records: a file whose record couldn't be read keeps its images too
     for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
       for (const id of await documents.extras.blobRefs(fileKey, { retired: true })) live.add(id)

@@ -24,7 +24,7 @@ import { type FileState, snapshotSeqOf } from './files/state.ts'
 import { ServiceHosts } from './hosts/disk.ts'
 import { type Interchange, interchange as ownInterchange } from './interchange.ts'
 import { LocalLibraries } from './libraries/local.ts'
-import { routedLibraries } from './libraries/router.ts'
+import { localLibraries } from './libraries/router.ts'
 import { DiskShelf } from './libraries/shelf.ts'
 import { consoleLog, type Log } from './log.ts'
 import { FileOperationsOnDisk } from './operations.ts'
@@ -192,6 +192,7 @@ export class LocalStore implements ServedStore {
       const libraries = new LocalLibraries({
         shelf,
         records: await shelf.load(log),
+        moved: await shelf.loadMoved(),
         workspace: ws,
         hlc,
         log,
@@ -236,6 +237,10 @@ export class LocalStore implements ServedStore {
     if (delay !== null) this.operations.scheduleSweep(delay)
   }
 
+  get libraries(): LocalLibraries {
+    return this.#parts.libraries
+  }
+
   get workspaceEvents() {
     return this.ws.events
   }
@@ -262,7 +267,7 @@ export class LocalStore implements ServedStore {
       files: this.operations.filesRepository(owner),
       workspace: workspaceRepository(this.ws, this.operations, run),
       blobs: this.blobs,
-      libraries: routedLibraries(this.#parts.libraries, this.ws),
+      libraries: localLibraries(this.libraries),
       devMode: this.devMode.api(),
       plugins: this.plugins.api(),
       branches: branchRepository(this.branches) as unknown as StoreRepositories['branches'],

@@ -19,6 +19,7 @@ import { Copies } from './copies/copies.ts'
 import { LayerNumbers } from './copies/numbers.ts'
 import { Visits } from './copies/visits.ts'
 import { PersonalDrafts } from './drafts/drafts.ts'
+import { librariesFor } from './libraries.ts'
 import type { LinkHost, Time } from './link-host.ts'
 import { CloudLinks, type CloudState } from './links.ts'
 import { orgsFor } from './orgs.ts'
@@ -262,6 +263,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     if (fileKey) tellFile({ fileKey, state: links.state(fileKey), restWanted: true })
   })
   const orgs = orgsFor({ place, links, uploads, notifications, time })
+  const libraries = librariesFor({ place, links, uploads, notifications, time })
   const analytics = analyticsFor({ place, links, newId: () => random(20), time })
 
   const previews =
@@ -328,6 +330,7 @@ export function cloudFor(place: Workplace, outside: Outside) {
     previews,
     notifications,
     orgs,
+    libraries,
     analytics,
     /** What a page that is about to show a file will ask for: another page opened it. */
     intents: new Map<string, OpenIntent>(),

@@ -2,6 +2,7 @@ import { chmod, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { atomicWrite, ensureDir, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
+import { DiskLibraryCache } from '../libraries/shelf.ts'
 import { SerialQueue } from '../queue.ts'
 import type { LocalStore } from '../root.ts'
 import type { Workplace } from './workplace.ts'
@@ -13,6 +14,8 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
   const saved = join(dirs.root, 'multiplayer.json')
   const previews = join(dirs.root, 'previews.json')
   const files = documents.store
+  const libraries = libraryCaches(dirs)
+  operations.otherRefs.push(libraries.blobRefs)
   return {
     ws,
     log,
@@ -85,6 +88,8 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
       }
     },
     orgCaches: orgCaches(dirs),
+    localLibraries: store.libraries,
+    libraryCache: libraries.of,
     previews: {
       load: () => readJsonOrNull(previews),
       save: (records) => writeJsonAtomic(dirs.tmp, previews, records),
@@ -94,7 +99,7 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
         write: (path, bytes) => atomicWrite(join(path, '..'), path, bytes),
       },
       keep(refs) {
-        operations.previewRefs = refs
+        operations.otherRefs.push(refs)
       },
     },
     pack: encodeSnapshot,
@@ -124,6 +129,23 @@ function orgCaches(dirs: { root: string; tmp: string }): Workplace['orgCaches'] 
       // it names colleagues: other accounts of this computer needn't read it
       await chmod(folder, 0o700)
       await atomicWrite(dirs.tmp, path, JSON.stringify(cache))
+    },
+  }
+}
+
+/** What each account read of its organisations' libraries, beside what it read of them else. */
+function libraryCaches(dirs: { root: string; tmp: string }) {
+  const folder = join(dirs.root, 'orgs')
+  const of = (uid: string) => {
+    if (!PLAIN.test(uid)) throw new Error(`no folder for ${uid}`)
+    return new DiskLibraryCache(join(folder, uid, 'libraries'), dirs.tmp)
+  }
+  return {
+    of,
+    async blobRefs() {
+      const people = (await readdir(folder).catch(() => [])).filter((name) => PLAIN.test(name))
+      const refs = await Promise.all(people.map((uid) => of(uid).blobRefs()))
+      return refs.flatMap((each) => [...each])
     },
   }
 }

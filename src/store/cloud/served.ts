@@ -1,5 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { type ItemSelection, StoreError, type StoreRepositories } from '../../shared/store/index.ts'
+import { orgLibrariesRepository } from '../libraries/org/repository.ts'
+import { routedLibraries } from '../libraries/router.ts'
 import { notificationsApi } from '../notifications/service.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { trashContents } from '../workspace/repository.ts'
@@ -116,6 +118,10 @@ export function servedWithCloud(
     admin: orgs.admin,
     identity: orgs.identity,
     governance: orgs.governance,
+    libraries: routedLibraries(cloud.place.localLibraries, cloud.libraries, ws),
+    orgLibraries: orgLibrariesRepository(
+      cloud.libraries.cloud,
+    ) as unknown as StoreRepositories['orgLibraries'],
     notifications: notificationsApi(cloud.notifications) as unknown as StoreRepositories['notifications'],
     multiplayer: {
       ...multiplayer,

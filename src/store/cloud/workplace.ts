@@ -7,6 +7,8 @@ import type { CommentsService } from '../comments/service.ts'
 import type { DevModeService } from '../dev-mode/service.ts'
 import type { SessionBlock } from '../files/state.ts'
 import type { PersonalHost } from '../hosts/personal.ts'
+import type { LocalLibraries } from '../libraries/local.ts'
+import type { LibraryCache } from '../libraries/org/cache.ts'
 import type { Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
 import type { OrgHost } from '../orgs/host.ts'
@@ -54,7 +56,8 @@ export interface Workplace {
   /** Whether `fetch` sends bodies piece by piece. */
   streams: boolean
   journals: Journals
-  blobs: Pick<ImageStore, 'has' | 'put'> & {
+  blobs: Pick<ImageStore, 'has'> & {
+    put(bytes: Uint8Array): Promise<{ sha1: string }>
     get(id: string): Promise<Uint8Array>
     /** Null for those that aren't here. */
     sizes(ids: string[]): Promise<(number | null)[]>
@@ -79,6 +82,10 @@ export interface Workplace {
   records(name: 'analytics' | 'library-usage'): KeptRecord
   /** What is kept of a person's organisations. */
   orgCaches: Pick<OrgHost, 'cachedOrgIds' | 'loadCache' | 'saveCache'>
+  /** The libraries of this computer's own files. */
+  localLibraries: LocalLibraries
+  /** What one account read of its organisations' libraries. */
+  libraryCache(uid: string): LibraryCache
   /** Published previews, and the road to HTML files; only where there is a disk. */
   previews?: Pick<PreviewsHost, 'load' | 'save' | 'html'> & {
     /** Pictures that they show stay. */

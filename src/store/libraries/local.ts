@@ -38,6 +38,13 @@ import { invalid } from '../workspace/rules.ts'
 /** Each waits for the disk. */
 const STORED_AT_ONCE = 32
 
+/** What became of a library whose file went to an organisation. */
+export interface Moved {
+  /** The organisation's library. */
+  to: string
+  at: number
+}
+
 /** Where libraries are kept: the workspace's folder, or a page's storage. Reads of what is missing give null. */
 export interface LibraryShelf {
   writeRecord(record: LibraryRecord): Promise<void>
@@ -49,6 +56,7 @@ export interface LibraryShelf {
   writePayload(library: string, asset: AssetVersion, message: Uint8Array): Promise<void>
   /** Removes what a publish wrote before it failed. */
   takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void>
+  writeMoved(library: string, moved: Moved): Promise<void>
   /** Removes every version and payload; the record stays. */
   clear(library: string): Promise<void>
 }
@@ -56,6 +64,7 @@ export interface LibraryShelf {
 export interface LibraryParts {
   shelf: LibraryShelf
   records: Iterable<LibraryRecord>
+  moved: Iterable<[library: string, moved: Moved]>
   workspace: WorkspaceModel
   hlc: HlcClock
   log: Log
@@ -68,8 +77,10 @@ export class LocalLibraries implements LibrariesRepository {
   readonly events = new Emitter<LibraryEvent>()
   readonly queue = new SerialQueue()
   readonly records = new Map<string, LibraryRecord>()
+  readonly #moved: Map<string, Moved>
 
   constructor(private readonly parts: LibraryParts) {
+    this.#moved = new Map(parts.moved)
     for (const record of parts.records) this.records.set(record.libraryFileKey, record)
   }
 
@@ -282,6 +293,25 @@ export class LocalLibraries implements LibrariesRepository {
       if (!record || record.status === 'deleted') return
       await this.#setStatus(record, 'deleted')
       await this.parts.shelf.clear(key)
+    })
+  }
+
+  movedTo(key: string): Moved | null {
+    return this.#moved.get(key) ?? null
+  }
+
+  /** The libraries that became this one of an organisation. */
+  movedFrom(to: string): string[] {
+    return [...this.#moved].flatMap(([key, moved]) => (moved.to === to ? [key] : []))
+  }
+
+  /** Files that use the local library are led to the organisation's from now on. */
+  async markMoved(key: string, to: string): Promise<void> {
+    if (!this.records.has(key) || this.#moved.get(key)?.to === to) return
+    await this.queue.run(async () => {
+      const moved = { to, at: this.parts.workspace.clock.now() }
+      await this.parts.shelf.writeMoved(key, moved)
+      this.#moved.set(key, moved)
     })
   }
 

@@ -1,14 +1,33 @@
+import { isRoomKey } from '../../shared/cloud/keys.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { isLocalLibraryKey, type LibrariesRepository, StoreError } from '../../shared/store/index.ts'
+import {
+  type FileMeta,
+  isLocalLibraryKey,
+  type LibrariesRepository,
+  type LibraryDiff,
+  type LibraryRedirect,
+  StoreError,
+} from '../../shared/store/index.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import type { LocalLibraries } from './local.ts'
+import { isOffline, type OrgLibraries } from './org/libraries.ts'
+import { previewOrgPublish, publishToOrg } from './org/publish.ts'
 
-/** Keys of another form than a file's name an organisation's libraries, which wait for their service. */
-export function routedLibraries(local: LocalLibraries, workspace: WorkspaceModel): LibrariesRepository {
+const isLocal = (key: unknown): boolean => {
+  if (isLocalLibraryKey(key)) return true
+  if (typeof key !== 'string' || !isRoomKey(key)) throw new StoreError('invalid', 'bad library key')
+  return false
+}
+
+const onlyInOrg = () =>
+  new StoreError('forbidden', t('Organization libraries can be used only in files of that organization'), {
+    code: 'org_library_local_file',
+  })
+
+/** Of a store that no cloud is connected to: keys of another form than a file's name an organisation's libraries. */
+export function localLibraries(local: LocalLibraries): LibrariesRepository {
   const here = (key: unknown) => {
-    if (typeof key !== 'string') throw new StoreError('invalid', 'bad library key')
-    if (!isLocalLibraryKey(key))
-      throw new StoreError('unavailable', "An organization's libraries aren't available yet")
+    if (!isLocal(key)) throw new StoreError('unavailable', 'Libraries of organizations need the cloud')
     return local
   }
   return {
@@ -22,10 +41,97 @@ export function routedLibraries(local: LocalLibraries, workspace: WorkspaceModel
     diff: async (key, have) => here(key).diff(key, have),
     async setEnabled(fileKey, key, enabled) {
       // one that is there already can always go
-      if (!enabled || isLocalLibraryKey(key) || workspace.getMeta(fileKey).space)
-        return (enabled ? here(key) : local).setEnabled(fileKey, key, enabled)
-      const message = t('Organization libraries can be used only in files of that organization')
-      throw new StoreError('forbidden', message, { code: 'org_library_local_file' })
+      if (enabled && !isLocal(key)) throw onlyInOrg()
+      return local.setEnabled(fileKey, key, enabled)
+    },
+  }
+}
+
+/** Each call goes to the libraries of this computer or to those of organisations. */
+export function routedLibraries(
+  local: LocalLibraries,
+  org: OrgLibraries,
+  workspace: WorkspaceModel,
+): LibrariesRepository {
+  const { host } = org
+  const spaceOf = (fileKey: string | undefined) => (fileKey && host.getMeta(fileKey)?.space) || null
+
+  /** A file of this computer has an organisation's library only in the place of the local one that it was. */
+  async function follow(fileKey: string, key: string, isOn: boolean): Promise<FileMeta> {
+    const file = host.getMeta(fileKey)
+    if (!file) throw new StoreError('not-found', t('No such file'))
+    const { enabledLibraries: enabled } = file
+    const from = local.movedFrom(key)
+    if (isOn && from.length === 0) throw onlyInOrg()
+    const gone = isOn ? from : [key]
+    const rest = enabled.filter((each) => !gone.includes(each))
+    const next = isOn && !rest.includes(key) ? [...rest, key] : rest
+    if (next.join() === enabled.join()) return structuredClone(file)
+    return workspace.queue.run(() => workspace.patchFile(fileKey, { enabledLibraries: next }))
+  }
+
+  async function diffOfMoved(key: string, have: Parameters<LibrariesRepository['diff']>[1]) {
+    const diff = await local.diff(key, have)
+    const marker = local.movedTo(key)
+    if (!marker || !org.signedIn) return diff
+    const latest = await org.getVersion(marker.to).catch((error) => {
+      if (isOffline(error)) return null
+      throw error
+    })
+    if (!latest) return diff
+    const listed = new Set(latest.assets.map((asset) => asset.key))
+    const keys = [...new Set(have.map((copy) => copy.key))]
+    const there = keys.filter((each) => listed.has(each))
+    const moved = there.map(
+      (each): LibraryRedirect => ({
+        fromLibraryFileKey: key,
+        fromKey: each,
+        toLibraryFileKey: marker.to,
+        toKey: each,
+        version: latest.version,
+        at: marker.at,
+      }),
+    )
+    const redirected = new Set(there)
+    const stays = (each: string) => !redirected.has(each)
+    const merged: LibraryDiff = {
+      latestVersion: diff.latestVersion,
+      updated: diff.updated.filter((asset) => stays(asset.key)),
+      removed: [...new Set([...diff.removed, ...keys])].filter(stays),
+      moved: [...moved, ...diff.moved.filter(({ fromKey }) => stays(fromKey))],
+    }
+    return merged
+  }
+
+  return {
+    listAvailable: async (fileKey) =>
+      fileKey && spaceOf(fileKey) ? org.listAvailable(fileKey) : local.listAvailable(fileKey),
+    getRecord: async (key) => (isLocal(key) ? local : org).getRecord(key),
+    getVersion: async (key, version) => (isLocal(key) ? local : org).getVersion(key, version),
+    previewPublish: async (key, assets) =>
+      isLocal(key) ? local.previewPublish(key, assets) : previewOrgPublish(org, key, assets),
+    async publish(request) {
+      const given = request?.libraryFileKey
+      const key = isLocal(given) ? (spaceOf(given)?.key ?? given) : given
+      if (isLocal(key)) return local.publish(request)
+      const version = await publishToOrg(org, { ...request, libraryFileKey: key })
+      const copy = host.copyOf(key)
+      if (copy)
+        await local
+          .markMoved(copy.fileKey, key)
+          .catch((error) => host.log('warn', 'libraries: moved.json', error))
+      return version
+    },
+    unpublish: async (key) => (isLocal(key) ? local : org).unpublish(key),
+    getPayloads: async (key, wants, options) =>
+      isLocal(key)
+        ? local.getPayloads(key, wants, options)
+        : org.getPayloads(key, wants, options?.withDependencies === true),
+    diff: async (key, have) => (isLocal(key) ? diffOfMoved(key, have ?? []) : org.diff(key, have)),
+    async setEnabled(fileKey, key, enabled) {
+      const isOn = Boolean(enabled)
+      if (isLocal(key)) return local.setEnabled(fileKey, key, isOn)
+      return spaceOf(fileKey) ? org.setEnabled(fileKey, key, isOn) : follow(fileKey, key, isOn)
     },
   }
 }

@@ -1,5 +1,6 @@
 import { access, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isRoomKey } from '../../shared/cloud/keys.ts'
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
 import {
@@ -13,7 +14,8 @@ import {
 import { atomicWrite, ensureDir, isMissing, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { currentMessageBytes, encodeSnapshot, readSnapshotFile } from '../disk/snapshot-file.ts'
 import type { Log } from '../log.ts'
-import type { LibraryShelf } from './local.ts'
+import type { LibraryShelf, Moved } from './local.ts'
+import type { LibraryCache, Offers } from './org/cache.ts'
 
 /** What couldn't be read is kept beside its name, which is free for the same content. */
 const DAMAGED = '.damaged'
@@ -21,13 +23,18 @@ const DAMAGED = '.damaged'
 /** Libraries in the workspace's folder: `library.json`, `versions/<n>.json`, `assets/<key>/<hash>.kiwi`. */
 export class DiskShelf implements LibraryShelf {
   constructor(
-    private readonly dir: string,
-    private readonly tmpDir: string,
+    protected readonly dir: string,
+    protected readonly tmpDir: string,
   ) {}
+
+  /** Whether a folder's name is a library's. */
+  protected isKey(name: string): boolean {
+    return isLocalLibraryKey(name)
+  }
 
   async load(log: Log): Promise<LibraryRecord[]> {
     const records: LibraryRecord[] = []
-    for (const key of (await readdir(this.dir)).filter(isLocalLibraryKey)) {
+    for (const key of (await readdir(this.dir)).filter((name) => this.isKey(name))) {
       const kept = await readJsonOrNull<LibraryRecord>(join(this.dir, key, 'library.json'))
       if (kept?.libraryFileKey === key) {
         records.push(kept)
@@ -45,8 +52,7 @@ export class DiskShelf implements LibraryShelf {
 
   /** Its versions say nearly all of it. Without a record the next publish would count from 1 and write over them. */
   async #rebuilt(key: string): Promise<LibraryRecord | null> {
-    const names = await readdir(join(this.dir, key, 'versions')).catch(() => [])
-    const numbers = names.map((name) => Number.parseInt(name, 10)).filter((number) => number >= 1)
+    const numbers = await this.versions(key)
     const read = await Promise.all(numbers.sort((a, b) => a - b).map((each) => this.readVersion(key, each)))
     const versions = read.filter((each) => each !== null)
     const last = versions.at(-1)
@@ -63,6 +69,27 @@ export class DiskShelf implements LibraryShelf {
       ),
       _clk: {},
     }
+  }
+
+  /** The numbers of the versions that are there. */
+  async versions(library: string): Promise<number[]> {
+    const names = await readdir(join(this.dir, library, 'versions')).catch(() => [])
+    return names.map((name) => Number.parseInt(name, 10)).filter((number) => number >= 1)
+  }
+
+  async loadMoved(): Promise<[string, Moved][]> {
+    const keys = (await readdir(this.dir)).filter((name) => this.isKey(name))
+    const found = await Promise.all(
+      keys.map(async (key): Promise<[string, Moved][]> => {
+        const moved = await readJsonOrNull<Moved>(join(this.dir, key, 'moved.json'))
+        return typeof moved?.to === 'string' ? [[key, { to: moved.to, at: Number(moved.at) || 0 }]] : []
+      }),
+    )
+    return found.flat()
+  }
+
+  writeMoved(library: string, moved: Moved): Promise<void> {
+    return this.#writeJson(join(this.dir, library, 'moved.json'), moved)
   }
 
   async #writeJson(path: string, value: unknown): Promise<void> {
@@ -126,7 +153,12 @@ export class DiskShelf implements LibraryShelf {
     }
   }
 
-  /** Blobs that versions and payloads refer to. What can't be read is an error: its images may be needed. */
+  /** Its images may be needed. */
+  protected unreadable(error: Error): null {
+    throw error
+  }
+
+  /** Blobs that versions and payloads refer to. */
   async blobRefs(): Promise<Set<string>> {
     const refs = new Set<string>()
     const list = async (...path: string[]) => {
@@ -137,23 +169,49 @@ export class DiskShelf implements LibraryShelf {
         throw error
       }
     }
-    for (const library of (await list()).filter(isLocalLibraryKey)) {
+    for (const library of (await list()).filter((name) => this.isKey(name))) {
       for (const name of await list(library, 'versions')) {
         const manifest = await readJsonOrNull<LibraryVersion>(join(this.dir, library, 'versions', name))
-        if (!manifest) throw new Error(`version ${name} of library ${library} can't be read`)
-        for (const { thumbnail } of manifest.assets) if (thumbnail) refs.add(thumbnail.sha1)
+        if (!manifest) this.unreadable(new Error(`version ${name} of library ${library} can't be read`))
+        else for (const { thumbnail } of manifest.assets) if (thumbnail) refs.add(thumbnail.sha1)
       }
       for (const key of await list(library, 'assets')) {
         const names = await list(library, 'assets', key)
         for (const name of names) {
           // published again since
           if (name.endsWith(DAMAGED) && names.includes(name.slice(0, -DAMAGED.length))) continue
-          const message = await this.readPayload(library, { key, versionHash: name.replace(/\.kiwi$/, '') })
-          if (!message) throw new Error(`asset ${key} of library ${library} can't be read`)
-          for (const id of messageImageHashes(decodeMessage(message))) refs.add(id)
+          const asset = { key, versionHash: name.replace(/\.kiwi$/, '') }
+          const message = await this.readPayload(library, asset).catch((error) => this.unreadable(error))
+          if (!message) this.unreadable(new Error(`asset ${key} of library ${library} can't be read`))
+          else for (const id of messageImageHashes(decodeMessage(message))) refs.add(id)
         }
       }
     }
     return refs
+  }
+}
+
+/** What an account read of its organisations' libraries. All of it can be read again, so what is damaged just goes. */
+export class DiskLibraryCache extends DiskShelf implements LibraryCache {
+  protected override isKey(name: string): boolean {
+    return isRoomKey(name)
+  }
+
+  protected override unreadable(): null {
+    return null
+  }
+
+  async records(): Promise<LibraryRecord[]> {
+    await ensureDir(this.dir)
+    return this.load(() => {})
+  }
+
+  offers(): Promise<Offers | null> {
+    return readJsonOrNull(join(this.dir, 'offers.json'))
+  }
+
+  async writeOffers(offers: Offers): Promise<void> {
+    await ensureDir(this.dir)
+    await writeJsonAtomic(this.tmpDir, join(this.dir, 'offers.json'), offers)
   }
 }

@@ -13,6 +13,7 @@ import type { Socket, SocketEvents, Time } from '../cloud/link-host.ts'
 import type { CloudState } from '../cloud/links.ts'
 import { servedWithCloud } from '../cloud/served.ts'
 import type { Workplace } from '../cloud/workplace.ts'
+import { cacheInMemory } from '../libraries/org/cache.ts'
 import { oneAtATime } from './locks.ts'
 import { KEYS, readRecord, settled, writeRecord } from './records.ts'
 import type { MemoryStore } from './store.ts'
@@ -152,6 +153,8 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
       },
     },
     fill: (fileKey, snapshot) => hosts.fillCloudFile(fileKey, snapshot),
+    localLibraries: store.libraries,
+    libraryCache: cacheInMemory,
     pack,
     unpack: (bytes) => hosts.decodePayload(bytes),
     sharing: {

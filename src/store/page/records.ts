@@ -51,6 +51,7 @@ export const KEYS = {
   link: (fileKey: string) => `${KV_PREFIX}link.${fileKey}`,
   org: (uid: string, orgId: string) => `${KV_PREFIX}org.${uid}.${orgId}`,
   library: (fileKey: string) => `${KV_PREFIX}lib.${fileKey}`,
+  libraryMoved: (fileKey: string) => `${KV_PREFIX}libmoved.${fileKey}`,
   libraryVersions: (fileKey: string) => `${KV_PREFIX}libver.${fileKey}.`,
   libraryVersion: (fileKey: string, version: number) => `${KV_PREFIX}libver.${fileKey}.${version}`,
   libraryAssets: (fileKey: string) => `${KV_PREFIX}libasset.${fileKey}.`,

@@ -1,5 +1,5 @@
 import type { AssetVersion, LibraryRecord, LibraryVersion } from '../../shared/store/index.ts'
-import type { LibraryShelf } from '../libraries/local.ts'
+import type { LibraryShelf, Moved } from '../libraries/local.ts'
 import { KEYS, readMessage, readRecord, settled, writeMessage, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
@@ -12,6 +12,18 @@ export class PageShelf implements LibraryShelf {
       .keys(KEYS.library(''))
       .flatMap((key) => readRecord<LibraryRecord>(this.storage.get(key)) ?? [])
       .filter((record) => record.libraryFileKey)
+  }
+
+  loadMoved(): [string, Moved][] {
+    return this.storage.keys(KEYS.libraryMoved('')).flatMap((key): [string, Moved][] => {
+      const moved = readRecord<Moved>(this.storage.get(key))
+      return moved ? [[key.slice(KEYS.libraryMoved('').length), moved]] : []
+    })
+  }
+
+  async writeMoved(library: string, moved: Moved): Promise<void> {
+    writeRecord(this.storage, KEYS.libraryMoved(library), moved)
+    await settled(this.storage)
   }
 
   async writeRecord(record: LibraryRecord): Promise<void> {

@@ -20,7 +20,7 @@ import { fileDetailsOf } from '../details.ts'
 import { DevModeService } from '../dev-mode/service.ts'
 import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
 import { LocalLibraries } from '../libraries/local.ts'
-import { routedLibraries } from '../libraries/router.ts'
+import { localLibraries } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
 import { PersonalPlugins } from '../plugins/personal.ts'
@@ -124,6 +124,7 @@ export class MemoryStore implements ServedStore {
     this.libraries = new LocalLibraries({
       shelf,
       records: shelf.load(),
+      moved: shelf.loadMoved(),
       workspace: ws,
       hlc,
       log,
@@ -231,7 +232,7 @@ export class MemoryStore implements ServedStore {
       files: pageFilesRepository(this, owner),
       workspace: workspaceRepository(this.ws, this, (task) => this.keep(task)),
       blobs: this.blobs,
-      libraries: routedLibraries(this.libraries, this.ws),
+      libraries: localLibraries(this.libraries),
       devMode: this.devMode.api(),
       plugins: this.plugins.api(),
       comments: commentsApi(this.comments) as unknown as StoreRepositories['comments'],

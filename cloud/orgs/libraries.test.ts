@@ -1,0 +1,159 @@
+import { createHash } from 'node:crypto'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
+import type { LibraryEvent, PublishAsset } from '../../src/shared/store/index.ts'
+import { computer as newComputer } from '../../src/store/cloud/computer.ts'
+import { newcomer } from '../testing/newcomer.ts'
+import { startTestCloud, type TestCloud } from '../testing/service.ts'
+
+let cloud: TestCloud
+const ends: (() => Promise<unknown>)[] = []
+beforeAll(async () => {
+  cloud = await startTestCloud()
+})
+afterAll(async () => {
+  // a computer that was started again has the folder of its first start
+  for (const end of ends.reverse()) await end()
+  await cloud.stop()
+})
+
+async function computer(folder?: string) {
+  const made = await newComputer(cloud.service.origin, { live: true, folder })
+  ends.push(made.end)
+  const events: LibraryEvent[] = []
+  made.store.serviceEvents.on(({ topic, d }) => topic === 'library' && events.push(d as LibraryEvent))
+  return { ...made, store: made.store, events }
+}
+type Computer = Awaited<ReturnType<typeof computer>>
+
+const PNG = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+  'base64',
+)
+const hash = (text: string | Uint8Array) => createHash('sha1').update(text).digest('hex')
+
+/** What an editor hands over: a component whose layer shows a picture. */
+const component = (name: string, state: string, picture?: string): PublishAsset => {
+  const node: NodeChange = { guid: { sessionID: 1, localID: 1 }, phase: 'CREATED', type: 'SYMBOL', name }
+  if (picture) node.fillPaints = [{ type: 'IMAGE', image: { hash: Buffer.from(picture, 'hex') } }]
+  return {
+    key: hash(name),
+    versionHash: hash(name + state),
+    kind: 'COMPONENT',
+    name,
+    description: '',
+    guid: '1:1',
+    dependencies: [],
+    payload: encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges: [node], blobs: [] }),
+    thumbnailPng: new Uint8Array(PNG),
+  }
+}
+
+/** Ada has a file in one team's folder, Bob in another's. Each lies on its own computer only. */
+async function studio() {
+  const [here, there, ada, bob] = [
+    await computer(),
+    await computer(),
+    await newcomer(cloud),
+    await newcomer(cloud),
+  ]
+  await here.signIn(await ada.login())
+  await there.signIn(await bob.login())
+  const org = await here.api.orgs.create({ name: 'Studio' })
+  await here.api.admin.addPeople(org.id, { emails: [bob.email], role: 'member', seat: 'full' })
+  await vi.waitFor(async () => expect(await there.api.orgs.list()).toMatchObject([{ name: 'Studio' }]))
+  const fileOf = async ({ api, store }: Computer, name: string) => {
+    const team = await api.teams.create(org.id, { name })
+    const folder = await api.projects.create(team.id, { name: 'Work' })
+    const { fileKey } = await api.workspace.createFile({ name })
+    const host = store.hosts.personal()
+    const content = { snapshot: await host.headSnapshot(fileKey), headSeq: await host.headSeq(fileKey) }
+    const { key } = await api.projects.moveLocalFile(fileKey, folder.id, content)
+    return { fileKey, key, team, folder }
+  }
+  return { here, there, bob, kit: await fileOf(here, 'Kit'), app: await fileOf(there, 'App') }
+}
+
+it('brings a library to another team, whole, and keeps it there for its account without a connection', async () => {
+  const { here, there, bob, kit, app } = await studio()
+  const picture = new Uint8Array([1, 2, 3])
+  await here.store.blobs.put(picture)
+  const button = component('Button', '1', hash(picture))
+  const { libraries } = here.api
+  const version = await libraries.publish({ libraryFileKey: kit.fileKey, assets: [button], scope: 'org' })
+  expect(version).toMatchObject({ libraryFileKey: kit.key, version: 1, assets: [{ name: 'Button' }] })
+  expect(here.file('Kit')?.library).toEqual({ status: 'published', latestVersion: 1 })
+  await vi.waitFor(() => expect(there.events).toContainEqual(expect.objectContaining({ version: 1 })))
+
+  const offered = await there.api.libraries.listAvailable(app.fileKey)
+  expect(offered).toMatchObject([{ libraryFileKey: kit.key, org: { name: 'Kit', teamName: 'Kit' } }])
+  const file = await there.api.libraries.setEnabled(app.fileKey, kit.key, true)
+  expect(file.enabledLibraries).toEqual([kit.key])
+  const manifest = await there.api.libraries.getVersion(kit.key)
+  const { key, versionHash } = button
+  const read = ({ api }: Computer) => api.libraries.getPayloads(kit.key, [{ key, versionHash }])
+  expect((await read(there))[0]?.message).toEqual(button.payload)
+
+  const again = await computer(await there.quit())
+  again.net.isDown = true
+  await again.setSession({ server: cloud.service.origin, token: await bob.login(), userId: bob.id })
+  expect(await again.api.libraries.listAvailable(app.fileKey)).toEqual(offered)
+  expect(await again.api.libraries.getVersion(kit.key)).toEqual(manifest)
+  expect((await read(again))[0]?.message).toEqual(button.payload)
+  await again.store.operations.collectGarbage()
+  expect(await again.store.blobs.has([manifest.assets[0]!.thumbnail!.sha1, hash(picture)])).toEqual([
+    true,
+    true,
+  ])
+
+  // another account of the same computer reads nothing of it
+  const carol = await newcomer(cloud)
+  await again.setSession({ server: cloud.service.origin, token: await carol.login(), userId: carol.id })
+  expect(await again.api.libraries.listAvailable(app.fileKey)).toEqual([])
+  await expect(again.api.libraries.getVersion(kit.key)).rejects.toMatchObject({ code: 'offline' })
+  await expect(read(again)).rejects.toMatchObject({ code: 'offline' })
+})
+
+it('refuses whoever publishes over somebody else, and sends again only what is new', async () => {
+  const { here, kit } = await studio()
+  const [button, card] = [component('Button', '1'), component('Card', '1')]
+  const publish = (assets: PublishAsset[], baseVersion: number) =>
+    here.api.libraries.publish({ libraryFileKey: kit.key, assets, baseVersion })
+  const both = await Promise.allSettled([publish([button], 0), publish([card], 0)])
+  expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
+  expect(both.find(({ status }) => status === 'rejected')).toMatchObject({ reason: { code: 'conflict' } })
+
+  await publish([button, card], 1)
+  const { payload: _, thumbnailPng: __, ...known } = button
+  here.net.refuse = /bundle/
+  expect((await publish([known], 2)).assets).toMatchObject([{ name: 'Button', thumbnail: { width: 1 } }])
+  await expect(publish([{ ...known, versionHash: hash('new') }], 3)).rejects.toMatchObject({
+    detail: { code: 'payload_missing' },
+  })
+})
+
+it('leads files that use a local library to the organisation that its file went to', async () => {
+  const { here } = await studio()
+  const { workspace, libraries, projects, teams, orgs } = here.api
+  const local = await workspace.createFolder({ name: 'Own' })
+  const { fileKey: library } = await workspace.createFile({ name: 'Icons', folderId: local.id })
+  const { fileKey: user } = await workspace.createFile({ name: 'Page', folderId: local.id })
+  const [star, moon] = [component('Star', '1'), component('Moon', '1')]
+  await libraries.publish({ libraryFileKey: library, assets: [star, moon] })
+  await libraries.setEnabled(user, library, true)
+
+  const [{ id: org }] = await orgs.list()
+  const team = await teams.create(org, { name: 'Signs' })
+  const folder = await projects.create(team.id, { name: 'Work' })
+  const host = here.store.hosts.personal()
+  const content = { snapshot: await host.headSnapshot(library), headSeq: await host.headSeq(library) }
+  const { key } = await projects.moveLocalFile(library, folder.id, content)
+  await expect(libraries.setEnabled(user, key, true)).rejects.toMatchObject({ code: 'forbidden' })
+  await libraries.publish({ libraryFileKey: library, assets: [star] })
+  const have = [star, moon].map(({ key, versionHash }) => ({ key, versionHash }))
+  expect(await libraries.diff(library, have)).toMatchObject({
+    removed: [moon.key],
+    moved: [{ fromLibraryFileKey: library, toLibraryFileKey: key, toKey: star.key, version: 1 }],
+  })
+  expect((await libraries.setEnabled(user, key, true)).enabledLibraries).toEqual([key])
+})

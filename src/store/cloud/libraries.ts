@@ -1,0 +1,51 @@
+import { OrgLibraries } from '../libraries/org/libraries.ts'
+import type { NotificationsService } from '../notifications/service.ts'
+import type { Time } from './link-host.ts'
+import type { CloudLinks } from './links.ts'
+import type { Uploads } from './transfers/uploads.ts'
+import type { Workplace } from './workplace.ts'
+
+interface Parts {
+  place: Workplace
+  links: CloudLinks
+  uploads: Uploads
+  notifications: NotificationsService
+  time: Time
+}
+
+/** The libraries of the signed-in person's organisations. */
+export function librariesFor({ place, links, uploads, notifications, time }: Parts): OrgLibraries {
+  const { ws, blobs, serviceEvents, log } = place
+  const getMeta = (fileKey: string) => ws.files.get(fileKey) ?? null
+  const libraries = new OrgLibraries(
+    {
+      client: links.client,
+      get userId() {
+        return links.signedIn && !links.isGuest ? links.userId : null
+      },
+      upload: (fileKey, parts, atOnce) => uploads.sendParts(fileKey, parts, atOnce),
+      noteVersion: (key, libraryVersion, description) =>
+        links.client.call('POST /files/:key/versions', {
+          params: { key },
+          body: { kind: 'publish', description: description || null, libraryVersion },
+        }),
+    },
+    {
+      getMeta,
+      copyOf(key) {
+        const fileKey = links.copyOf(key)
+        return fileKey === null ? null : getMeta(fileKey)
+      },
+      patchFile: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
+      blobs,
+      cacheOf: place.libraryCache,
+      pack: place.pack,
+      unpack: place.unpack,
+      now: () => time.now(),
+      log,
+    },
+  )
+  libraries.events.on((d) => serviceEvents.emit({ topic: 'library', d }))
+  notifications.onLibrary((notice) => void libraries.notice(notice))
+  return libraries
+}

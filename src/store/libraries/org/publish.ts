@@ -1,0 +1,282 @@
+import { frameHead, packFrames } from '../../../shared/cloud/frames.ts'
+import { SHA1 } from '../../../shared/cloud/keys.ts'
+import { messageImageHashes } from '../../../shared/document/index.ts'
+import { t } from '../../../shared/i18n/index.ts'
+import { decodeMessage, guidKey, type Message } from '../../../shared/schema/index.ts'
+import {
+  isAssetKey,
+  isStoreError,
+  type LibraryAsset,
+  type LibraryVersion,
+  PAYLOAD_MISSING,
+  type PublishAsset,
+  type PublishPreview,
+  type PublishRequest,
+  previewAgainst,
+  StoreError,
+  stampUserFacingVersions,
+  toLibraryAsset,
+  validatePublishAssets,
+} from '../../../shared/store/index.ts'
+import type { Part } from '../../cloud/transfers/uploads.ts'
+import { pngSize } from '../../png.ts'
+import { invalid } from '../../workspace/rules.ts'
+import type { OrgLibraries, Shelf } from './libraries.ts'
+
+/** A bundle's most bytes and items. */
+const BUNDLE = { bytes: 4 * 1024 * 1024, items: 500 }
+/** Larger ones travel alone. */
+const ALONE = 4 * 1024 * 1024
+const SENT_AT_ONCE = 4
+
+type Head = { type: 'payload'; key: string; versionHash: string } | { type: 'blob'; sha1: string }
+export interface Item {
+  head: Head
+  bytes: Uint8Array
+}
+
+export async function previewOrgPublish(
+  libraries: OrgLibraries,
+  key: string,
+  assets: PublishAsset[] = [],
+): Promise<PublishPreview> {
+  validatePublishAssets(assets)
+  return previewAgainst(await libraries.latest(key), assets, [])
+}
+
+/** Sends what the service lacks, then the list that makes a new version of it. */
+export async function publishToOrg(
+  libraries: OrgLibraries,
+  request: PublishRequest,
+): Promise<LibraryVersion> {
+  const { cloud, host } = libraries
+  const key = request.libraryFileKey
+  const shelf = await libraries.shelf()
+  shelf.absent.delete(key)
+  const copy = host.copyOf(key)
+  if (!copy) throw new StoreError('not-found', t("This file isn't open here"))
+  validatePublishAssets(request.assets)
+  checkMoves(request)
+  if (!libraries.signedIn) throw new StoreError('offline', t('Log in to publish'))
+  const previous = await libraries.latest(key)
+  const latest = previous?.version ?? 0
+  if (request.baseVersion !== undefined && request.baseVersion !== latest) throw overtaken()
+
+  const entries: LibraryAsset[] = []
+  const messages = new Map<string, Message>()
+  const payloads = new Map<string, Uint8Array>()
+  const pictures = new Set<string>()
+  for (const asset of request.assets) {
+    const thumbnail = await thumbnailOf(libraries, asset, previous)
+    if (thumbnail) pictures.add(thumbnail.sha1)
+    entries.push(toLibraryAsset(asset, thumbnail))
+    if (!(asset.payload instanceof Uint8Array)) continue
+    const message = readMessage(asset)
+    if (asset.kind === 'VARIABLE_COLLECTION') messages.set(asset.key, message)
+    payloads.set(asset.key, asset.payload)
+    for (const sha1 of messageImageHashes(message)) pictures.add(sha1)
+  }
+
+  const lacking = await cloud.client.call('POST /libraries/:key/missing', {
+    params: { key },
+    body: {
+      payloads: entries.map(({ key, versionHash }) => ({ key, versionHash })),
+      blobs: [...pictures].filter((sha1) => SHA1.test(sha1)),
+    },
+  })
+  const items: Item[] = []
+  const byKey = new Map(request.assets.map((asset) => [asset.key, asset]))
+  for (const { key: assetKey, versionHash } of lacking.payloads) {
+    if (byKey.get(assetKey)?.versionHash !== versionHash) continue
+    const asset = { key: assetKey, versionHash }
+    const message = payloads.get(assetKey) ?? (await shelf.cache.readPayload(key, asset).catch(() => null))
+    if (!message)
+      throw new StoreError('invalid', `asset ${assetKey} needs its payload`, { code: PAYLOAD_MISSING })
+    items.push({ head: { type: 'payload', ...asset }, bytes: host.pack(message) })
+  }
+  for (const sha1 of lacking.blobs.filter((each) => SHA1.test(each))) {
+    const bytes = await host.blobs.get(sha1).catch(() => {
+      throw invalid(`image ${sha1} isn't on this computer`)
+    })
+    items.push({ head: { type: 'blob', sha1 }, bytes })
+  }
+  await uploadItems(libraries, key, copy.fileKey, items)
+
+  const description = typeof request.description === 'string' ? request.description : ''
+  const body = {
+    baseVersion: latest,
+    description,
+    scope: scopeOf(request, shelf),
+    assets: stampUserFacingVersions(entries, previous, latest + 1),
+    moves: (request.moves ?? []).map(({ key, fromLibraryFileKey, fromKey, mode }) => ({
+      key,
+      fromLibraryFileKey,
+      fromKey,
+      mode,
+    })),
+    collections: await collectionsOf(libraries, shelf, key, request.assets, messages),
+  }
+  const { version, library } = await cloud.client
+    .call('POST /libraries/:key/versions', { params: { key }, body })
+    .catch((error) => {
+      throw isStoreError(error) && error.code === 'conflict' ? overtaken() : error
+    })
+
+  libraries.remember(shelf, version)
+  libraries.keep(shelf.cache.writeVersion(version))
+  if (library) libraries.keepRecord(shelf, library)
+  for (const { key: assetKey, versionHash } of entries) {
+    const message = payloads.get(assetKey)
+    if (message) libraries.keep(shelf.cache.writePayload(key, { key: assetKey, versionHash }, message))
+  }
+  await host
+    .patchFile(copy.fileKey, { library: { status: 'published', latestVersion: version.version } })
+    .catch((error) => host.log('warn', "libraries: the copy's record", error))
+  cloud
+    .noteVersion(key, version.version, description)
+    .catch((error) => host.log('warn', `${key}: publish version entry`, error))
+  libraries.events.emit({ type: 'published', libraryFileKey: key, version: version.version })
+  return version
+}
+
+const overtaken = () => new StoreError('conflict', t('Someone else published this library'))
+
+function checkMoves({ assets, moves = [] }: PublishRequest): void {
+  const published = new Set(assets.map((asset) => asset.key))
+  for (const { key, fromLibraryFileKey, fromKey, mode } of moves) {
+    if (!published.has(key)) throw invalid(`moved asset ${key} is not in this publish`)
+    const isSound = typeof fromLibraryFileKey === 'string' && isAssetKey(fromKey)
+    if (!isSound || (mode !== 'move' && mode !== 'copy')) throw invalid('bad move')
+  }
+}
+
+function scopeOf({ libraryFileKey, scope }: PublishRequest, shelf: Shelf): 'team' | 'org' {
+  if (scope === 'org' || scope === 'team') return scope
+  return shelf.records.get(libraryFileKey)?.org?.scope === 'org' ? 'org' : 'team'
+}
+
+async function thumbnailOf(
+  { host }: OrgLibraries,
+  asset: PublishAsset,
+  previous: LibraryVersion | null,
+): Promise<LibraryAsset['thumbnail']> {
+  if (asset.thumbnailPng instanceof Uint8Array) {
+    const size = pngSize(asset.thumbnailPng)
+    if (!size) throw invalid(`asset ${asset.key}'s thumbnail must be a PNG`)
+    return { sha1: (await host.blobs.put(asset.thumbnailPng)).sha1, ...size }
+  }
+  const old = previous?.assets.find(
+    ({ key, versionHash }) => key === asset.key && versionHash === asset.versionHash,
+  )
+  return old?.thumbnail ?? null
+}
+
+function readMessage({ key, payload }: PublishAsset): Message {
+  try {
+    return decodeMessage(payload!)
+  } catch {
+    throw invalid(`asset ${key}'s payload is not a NODE_CHANGES message`)
+  }
+}
+
+/** Items in their order, as few bundles as the limits allow. */
+export function bundlesOf(items: readonly Item[], limits = BUNDLE): Uint8Array[] {
+  const bundles: Item[][] = []
+  let size = 0
+  for (const item of items) {
+    const more = frameHead(item.head, item.bytes.length).length + item.bytes.length
+    const open = bundles.at(-1)
+    if (open && open.length < limits.items && size + more <= limits.bytes) {
+      open.push(item)
+      size += more
+    } else {
+      bundles.push([item])
+      size = 4 + more
+    }
+  }
+  return bundles.map(packFrames)
+}
+
+export async function uploadItems(
+  libraries: OrgLibraries,
+  key: string,
+  fileKey: string,
+  items: readonly Item[],
+): Promise<void> {
+  if (items.length === 0) return
+  const send = (most: number) =>
+    libraries.cloud.upload(fileKey, partsFor(libraries, key, items, most), SENT_AT_ONCE)
+  if (libraries.takesBundles)
+    try {
+      return await send(ALONE)
+    } catch (error) {
+      if (!isStoreError(error) || error.code !== 'not-found') throw error
+      libraries.takesBundles = false
+    }
+  await send(-1)
+}
+
+/** Items of `most` bytes travel together, larger ones alone. */
+function partsFor(
+  { cloud: { client } }: OrgLibraries,
+  key: string,
+  items: readonly Item[],
+  most: number,
+): Part[] {
+  const small = items.filter(({ bytes }) => bytes.length <= most)
+  const large = items.filter(({ bytes }) => bytes.length > most)
+  return [
+    ...bundlesOf(small).map((bytes) => ({
+      size: bytes.length,
+      send: (options: object) =>
+        client.call('POST /libraries/:key/bundle', { params: { key }, bytes, ...options }),
+    })),
+    ...large.map(({ head, bytes }) => ({
+      size: bytes.length,
+      send: (options: object) =>
+        head.type === 'blob'
+          ? client.call('PUT /libraries/:key/blobs/:sha1', {
+              params: { key, sha1: head.sha1 },
+              bytes,
+              ...options,
+            })
+          : client.call('PUT /libraries/:key/payloads/:asset/:hash', {
+              params: { key, asset: head.key, hash: head.versionHash },
+              bytes,
+              ...options,
+            }),
+    })),
+  ]
+}
+
+/** The collections of variables with their modes: an organisation chooses among them. */
+async function collectionsOf(
+  { host }: OrgLibraries,
+  shelf: Shelf,
+  library: string,
+  assets: readonly PublishAsset[],
+  messages: ReadonlyMap<string, Message>,
+) {
+  const collections: { collectionKey: string; name: string; modes: { id: string; name: string }[] }[] = []
+  for (const asset of assets) {
+    if (asset.kind !== 'VARIABLE_COLLECTION' || asset.dependencyOnly) continue
+    const kept = messages.has(asset.key)
+      ? null
+      : await shelf.cache.readPayload(library, asset).catch(() => null)
+    const message = messages.get(asset.key) ?? (kept && decodeMessage(kept))
+    const node = message?.nodeChanges?.find(({ key }) => key === asset.key)
+    if (!node) {
+      host.log('warn', `libraries: collection ${asset.key} has no payload here; its modes aren't sent`)
+      continue
+    }
+    const modes = [...(node.variableSetModes ?? [])].sort((a, b) =>
+      (a.sortPosition ?? '') < (b.sortPosition ?? '') ? -1 : 1,
+    )
+    collections.push({
+      collectionKey: asset.key,
+      name: node.name || asset.name,
+      modes: modes.flatMap(({ id, name }) => (id ? [{ id: guidKey(id), name: name ?? '' }] : [])),
+    })
+  }
+  return collections
+}
