@@ -143,6 +143,7 @@ function fileName(header: string): string {
 
 const DAY = 24 * 60 * 60 * 1000
 const PATIENCE = 30_000
+const CALLER_PATIENCE = 1000
 
 /** Google's catalogue, asked for once a day; the last one serves while it can't be reached. */
 function googleCatalog(now: () => number) {
@@ -160,7 +161,8 @@ function googleCatalog(now: () => number) {
         .finally(() => {
           asking = null
         })
-      if (!kept) await asking
+      // pages draw nothing until they know their fonts: they ask again in a minute
+      if (!kept) await Promise.race([asking, new Promise((done) => setTimeout(done, CALLER_PATIENCE))])
     }
     if (kept) return kept.families
     throw new Refusal('busy', 'Google Fonts can’t be reached. Try again in a moment.')

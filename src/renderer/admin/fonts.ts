@@ -1,60 +1,36 @@
-/** Fonts that an organisation shares, and what the console can do with them. */
+import type { FontCalls } from '../../shared/fonts/calls.ts'
+import type { SharedFontFace } from '../../shared/fonts/face.ts'
+import { t, tp } from '../../shared/i18n/index.ts'
 
-export interface SharedFace {
-  id: string
-  family: string
-  style: string
-  postscriptName: string
-  weight: number
-  italic: boolean
-  stretch: number
-  variable: boolean
-  sha1: string
-  format: string
-  /** In bytes. */
-  size: number
-  fileName: string
-  orgId: string
-  teamId: string | null
-  uploadedAt: number
-  uploadedBy: { id: string; name: string | null } | null
-}
+/** Fonts that an organisation or a team shares, and what its managers can do with them. */
+export type SharedFonts = Pick<FontCalls, 'sharedList' | 'sharedPick' | 'sharedUpload' | 'sharedRemove'>
+export type PickedFonts = Exclude<Awaited<ReturnType<SharedFonts['sharedPick']>>, { cancelled: true }>
+type UploadedFonts = Awaited<ReturnType<SharedFonts['sharedUpload']>>
 
-export type FontScope = { type: 'org'; orgId: string } | { type: 'team'; orgId: string; teamId: string }
+export const notUploaded = (failed: PickedFonts['failed']): string =>
+  t('Couldn’t upload {files}: {error}', {
+    files: failed.map(({ fileName }) => fileName).join(', '),
+    error: failed[0]?.reason ?? '',
+  })
 
-export interface PickedFonts {
-  candidates: { token: string; fileName: string; faces: { family: string; style: string }[] }[]
-  /** Families that are there already. */
-  conflicts: { family: string; existing: number }[]
-  failed: { fileName: string; reason: string }[]
-}
-
-export interface FontUpload {
-  scope: FontScope
-  tokens: string[]
-  licenceConfirmed: true
-  choices: Record<string, 'skip' | 'replace'>
-}
-
-export interface SharedFonts {
-  sharedList(scope: FontScope): Promise<{ faces: SharedFace[] }>
-  sharedPick(scope: FontScope): Promise<{ cancelled: true } | PickedFonts>
-  sharedUpload(upload: FontUpload): Promise<{
-    uploaded: number
-    skipped: number
-    replaced: number
-    failed: PickedFonts['failed']
-  }>
-  sharedRemove(what: { scope: FontScope; ids: string[] }): Promise<{ faces: SharedFace[] }>
-}
+/** What the person reads after an upload: files that failed matter more than those that didn't. */
+export const uploadOutcome = ({ uploaded, failed }: UploadedFonts): { kind?: 'error'; message: string } =>
+  failed.length > 0
+    ? { kind: 'error', message: notUploaded(failed) }
+    : {
+        message:
+          uploaded.length > 0
+            ? tp(uploaded.length, 'Uploaded {n} font', 'Uploaded {n} fonts')
+            : t('No fonts uploaded'),
+      }
 
 export interface FontFamily {
   name: string
   /** Lightest first, upright before italic. */
-  faces: SharedFace[]
+  faces: SharedFontFace[]
 }
 
-export function familiesOf(faces: readonly SharedFace[]): FontFamily[] {
+export function familiesOf(faces: readonly SharedFontFace[]): FontFamily[] {
   const families = new Map<string, FontFamily>()
   for (const face of faces) {
     const key = face.family.toLowerCase()

@@ -1,9 +1,10 @@
 import { useState } from 'react'
+import type { FontScope } from '../../../shared/fonts/face.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { Button, Checkbox, SegmentedControl } from '../../design/index.ts'
+import { Button, Checkbox, SegmentedControl, showToast } from '../../design/index.ts'
 import { showError, useAdmin, useLoad } from '../context.ts'
 import { AskDialog, ConfirmDialog } from '../dialogs.tsx'
-import { type FontFamily, type FontScope, familiesOf, type PickedFonts, type SharedFonts } from '../fonts.ts'
+import { type FontFamily, familiesOf, type PickedFonts, type SharedFonts, uploadOutcome } from '../fonts.ts'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { formatAgo } from '../words.ts'
 import { useNames } from './names.ts'
@@ -133,15 +134,12 @@ function FontUpload({ fonts, scope, orgName, picked, onClose }: FontUploadProps)
     Object.fromEntries(picked.conflicts.map(({ family }) => [family, 'skip'])),
   )
   const { candidates } = picked
-  const upload = () =>
-    run(
-      () =>
-        fonts.sharedUpload({
-          ...{ scope, choices, licenceConfirmed: true },
-          tokens: candidates.map(({ token }) => token),
-        }),
-      t('Fonts uploaded'),
-    )
+  const upload = async () => {
+    const tokens = candidates.map(({ token }) => token)
+    const done = await run(() => fonts.sharedUpload({ scope, tokens, choices, licenceConfirmed: true }))
+    if (done) showToast(uploadOutcome(done.value))
+    return done
+  }
   return (
     <AskDialog
       title={t('Upload fonts to {org}', { org: orgName })}

@@ -77,9 +77,15 @@ function testFonts(org: OrgState, now: number, latency: number): SharedFonts {
       {
         token: 'new',
         fileName: 'StudioMono-Regular.otf',
+        size: 84_000,
         faces: [{ family: 'Studio Mono', style: 'Regular' }],
       },
-      { token: 'old', fileName: 'StudioSans-Light.otf', faces: [{ family: 'Studio Sans', style: 'Light' }] },
+      {
+        token: 'old',
+        fileName: 'StudioSans-Light.otf',
+        size: 84_000,
+        faces: [{ family: 'Studio Sans', style: 'Light' }],
+      },
     ],
     conflicts: [{ family: 'Studio Sans', existing: 3 }],
     failed: [],
@@ -101,7 +107,7 @@ function testFonts(org: OrgState, now: number, latency: number): SharedFonts {
               ...{ id: token, fileName, ...own[0], uploadedAt: Date.now() },
             },
           ]
-        return { uploaded: taken.length, skipped: files.length - taken.length, replaced: 0, failed: [] }
+        return { uploaded: taken, skipped: skip ? ['Studio Sans'] : [], replaced: [], failed: [] }
       },
       sharedRemove({ ids }: { ids: string[] }) {
         faces = faces.filter(({ id }) => !ids.includes(id))

@@ -12,7 +12,7 @@ import type {
   PluginRequest,
   PrivatePlugin,
 } from '../../../shared/cloud/orgs/shelf-records.ts'
-import type { SharedFace } from '../fonts.ts'
+import type { SharedFontFace } from '../../../shared/fonts/face.ts'
 
 const collection = (
   collectionKey: string,
@@ -84,7 +84,7 @@ export function seedLibraries(now: number, org: { id: string; name: string }) {
   return { libraries, librarySettings }
 }
 
-export function seedFaces(now: number, orgId: string, uploader: OrgPerson | undefined): SharedFace[] {
+export function seedFaces(now: number, orgId: string, uploader: OrgPerson | undefined): SharedFontFace[] {
   const rows = [
     ['f01', 'Studio Sans', 'Regular', 400, false, null, 60],
     ['f02', 'Studio Sans', 'Medium', 500, false, null, 60],
@@ -99,7 +99,7 @@ export function seedFaces(now: number, orgId: string, uploader: OrgPerson | unde
       ...{ id, family, style, postscriptName, weight, italic, stretch: 5, variable: false },
       ...{ sha1: id.padEnd(40, '0'), format: 'otf', size: 84_000 + 10 * weight },
       ...{ fileName: `${postscriptName}.otf`, orgId, teamId, uploadedAt: now - age * DAY },
-      uploadedBy: { id: 'u1', name: uploader?.name ?? null },
+      uploadedBy: { id: 'u1', name: uploader?.name ?? '' },
     }
   })
 }

@@ -1,4 +1,5 @@
-import { DEFAULT_SERVER, isWebApp } from '../../boot/web.ts'
+import { currentWebSession, onWebSession, webServer } from '../../account/web-session.ts'
+import { isWebApp } from '../../boot/web.ts'
 import { bundledFontSource, desktopFontSource } from './desktop-source.ts'
 import { FontManager, type FontSource } from './manager.ts'
 import { WebFonts } from './web-source.ts'
@@ -6,12 +7,14 @@ import { WebFonts } from './web-source.ts'
 function defaultSource(): FontSource {
   const bridge = typeof window === 'undefined' ? undefined : window.quorix
   if (bridge?.role === 'editor') return desktopFontSource(bridge.fonts)
-  if (typeof window === 'undefined' || !isWebApp() || !DEFAULT_SERVER) return bundledFontSource
-  // nobody signs in to a web build yet: it has the server's catalogue and no shared fonts
+  if (typeof window === 'undefined' || !isWebApp() || !webServer()) return bundledFontSource
   return new WebFonts({
-    server: () => DEFAULT_SERVER,
-    session: () => null,
-    onSessionChange: () => () => {},
+    server: webServer,
+    session() {
+      const session = currentWebSession()
+      return session && { token: session.token, userId: session.user.id }
+    },
+    onSessionChange: onWebSession,
     caches: window.caches,
   })
 }

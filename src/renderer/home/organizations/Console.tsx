@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
 import { AdminApp } from '../../admin/AdminApp.tsx'
+import { desktopAs } from '../../files/desktop.ts'
 import { useAdminWorkspace } from '../account/organizations.ts'
 import { useBrowser } from '../browser.ts'
 
@@ -20,5 +21,13 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
     }),
     [org],
   )
-  return <AdminApp orgId={info.id} store={store} workspace={workspace} onBack={onBack} />
+  return (
+    <AdminApp
+      orgId={info.id}
+      store={store}
+      workspace={workspace}
+      fonts={desktopAs.home()?.fonts}
+      onBack={onBack}
+    />
+  )
 }

@@ -1,11 +1,14 @@
 import { useEffect, useState } from 'react'
 import { useT } from '../../design/index.ts'
+import { desktopAs } from '../../files/desktop.ts'
 import { ConfirmDialog } from '../dialogs.tsx'
+import { tell } from '../messages.ts'
 import { type OrgDialog, useOrg, worked, write } from './context.ts'
 import { AskToUpgradeDialog, TransferDialog } from './dialogs/choices.tsx'
 import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
 import { IconDialog } from './dialogs/IconDialog.tsx'
 import { CreateTeamDialog, DeleteOrgDialog, DescriptionDialog, NameDialog } from './dialogs/names.tsx'
+import { TeamFontsDialog } from './dialogs/TeamFontsDialog.tsx'
 import type { DestinationSection } from './pages.ts'
 
 const quoted = (name: string) => `“${name}”`
@@ -122,6 +125,10 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
           onRemove={() => worked(() => teams.removeIcon(team.id), t('Icon removed'))}
         />
       )
+    }
+    case 'team-fonts': {
+      const fonts = desktopAs.home()?.fonts
+      return fonts && <TeamFontsDialog {...common} {...dialog} {...{ fonts, orgId }} toast={tell} />
     }
     case 'transfer': {
       const { team, members } = dialog

@@ -21,6 +21,7 @@ import {
   useNow,
   useT,
 } from '../../design/index.ts'
+import { desktopAs } from '../../files/desktop.ts'
 import { useBrowserState } from '../browser.ts'
 import { guarded } from '../messages.ts'
 import { type HomeLocation, locationKey, locationTitle } from '../places.ts'
@@ -418,6 +419,11 @@ function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange): Frame
   const isMember = team.me !== null && !team.me.requested
   const canAdmin = isAdmin || team.me?.admin === true || team.me?.owner === true
   const canEdit = canAdmin || worksIn(team)
+  const isGuest = view.info?.role === 'guest'
+  const reads = isMember || canAdmin || (!isGuest && team.orgAccess !== 'none')
+  // a browser has no fonts of the computer to share
+  const hasFonts = desktopAs.home() !== undefined && reads
+  const canShareFonts = canAdmin || (worksIn(team) && !isGuest)
   const names = new Map(folders.map(({ id, name }) => [id, name]))
   const entries: MenuEntry[] = [
     ...(canAdmin
@@ -428,12 +434,16 @@ function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange): Frame
         ]
       : []),
     ...(isAdmin || team.me?.owner ? [{ id: 'transfer', label: t('Transfer ownership…') }] : []),
+    ...(hasFonts ? [{ id: 'team-fonts', label: t('Fonts…') }] : []),
     '-',
     ...(isMember && !team.me?.owner ? [{ id: 'leave-team', label: t('Leave team…') }] : []),
     ...(canAdmin ? [{ id: 'delete-team', label: t('Delete team…') }] : []),
   ]
-  const choose = (id: string) =>
-    ask(id === 'transfer' ? { kind: id, team, members } : ({ kind: id, team } as Parameters<typeof ask>[0]))
+  const choose = (id: string) => {
+    if (id === 'transfer') ask({ kind: id, team, members })
+    else if (id === 'team-fonts') ask({ kind: id, team, canManage: canShareFonts })
+    else ask({ kind: id, team } as Parameters<typeof ask>[0])
+  }
   return {
     title: (
       <div className="home-title org-team-title">
@@ -468,7 +478,7 @@ function teamFrame(view: OrgView, page: Shown<'team'>, arranged: Arrange): Frame
     ),
     actions: (
       <>
-        {!isMember && view.info?.role !== 'guest' && <JoinButton team={team} />}
+        {!isMember && !isGuest && <JoinButton team={team} />}
         {canEdit && (
           <Secondary
             icon="24.folder"

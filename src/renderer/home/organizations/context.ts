@@ -20,6 +20,7 @@ export type OrgDialog =
   | { kind: 'new-folder'; teamId: string; parentId: string | null }
   | { kind: 'create-team' }
   | { kind: 'rename-team' | 'team-icon' | 'team-about' | 'leave-team' | 'delete-team'; team: OrgTeam }
+  | { kind: 'team-fonts'; team: OrgTeam; canManage: boolean }
   | { kind: 'transfer'; team: OrgTeam; members: readonly OrgMember[] }
   | { kind: 'delete-files'; files: readonly OrgFile[] }
   | { kind: 'delete-folder'; folder: OrgProject }

@@ -266,7 +266,6 @@ export const admin: Catalogue = {
   'No fonts uploaded yet': 'Henüz yazı tipi yüklenmedi',
   'People at {org} can no longer use {name}. Text already set in it shows as a missing font.':
     '{org} içindeki kişiler {name} yazı tipini artık kullanamaz. Onunla yazılmış metinler eksik yazı tipi olarak görünür.',
-  'Fonts uploaded': 'Yazı tipleri yüklendi',
   'Upload fonts to {org}': 'Yazı tipi yükle: {org}',
   '{name} is there already': '{name} zaten var',
   Skip: 'Atla',

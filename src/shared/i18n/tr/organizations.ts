@@ -179,4 +179,21 @@ export const organizations: Catalogue = {
   'Your guest access to {org} ends today.': '{org} konuk erişimin bugün bitiyor.',
   'Your guest access to {org} ends in 1 day.': '{org} konuk erişimin 1 gün içinde bitiyor.',
   'Your guest access to {org} ends in {n} days.': '{org} konuk erişimin {n} gün içinde bitiyor.',
+
+  // fonts that people share
+  'Fonts…': 'Yazı tipleri…',
+  '{name} fonts': '{name} yazı tipleri',
+  'Couldn’t load the team’s fonts': 'Ekibin yazı tipleri yüklenemedi',
+  'No fonts have been uploaded to {name} yet. Fonts uploaded here show up in the font picker for the team’s files.':
+    '{name} ekibine henüz yazı tipi yüklenmedi. Buraya yüklenen yazı tipleri ekibin dosyalarındaki yazı tipi seçicide çıkar.',
+  'Fonts to upload': 'Yüklenecek yazı tipleri',
+  'No fonts to upload': 'Yüklenecek yazı tipi yok',
+  'Couldn’t upload {files}: {error}': '{files} yüklenemedi: {error}',
+  'Uploaded {n} font': '{n} yazı tipi yüklendi',
+  'Uploaded {n} fonts': '{n} yazı tipi yüklendi',
+  'No fonts uploaded': 'Hiçbir yazı tipi yüklenmedi',
+  '{name} is already uploaded ({styles})': '{name} zaten yüklü ({styles})',
+  '{name}: Skip or Replace': '{name}: Atla ya da Değiştir',
+  'I have the necessary rights and licenses to use the font(s)':
+    'Yazı tiplerini kullanmak için gereken hak ve lisanslara sahibim',
 }
