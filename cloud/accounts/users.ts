@@ -1,6 +1,7 @@
 import type { User } from '../../src/shared/cloud/records.ts'
 import { joinInvited } from '../access/members.ts'
 import { type Db, one } from '../engines/db.ts'
+import { joinByDomain } from '../orgs/capture.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
@@ -62,7 +63,10 @@ export async function createUser(
         now,
       ],
     )
-    if (user.confirmed) await joinInvited(t, row.id, row.email)
+    if (user.confirmed) {
+      await joinInvited(t, row.id, row.email)
+      await joinByDomain(service, t, row)
+    }
     return row
   })
 }

@@ -1,4 +1,3 @@
-import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type {
@@ -268,7 +267,9 @@ export const registerAdministration: Group = (serve, service) => {
       const { domains } = await partOf(db, org, 'identity')
       const isAdded = domains.some(({ domain }) => domain === name)
       const records = isAdded ? await service.outside.records(name) : []
+      const addOutside = await loadOutside(org, undefined, name)
       return (desk) => {
+        addOutside(desk)
         Object.assign(desk.org.identity, { taken, dns: { [name]: records } })
       }
     },
@@ -329,19 +330,24 @@ export const registerAdministration: Group = (serve, service) => {
   }))
 
   /** Accounts at the organisation's verified domains that aren't in it. */
-  async function loadOutside(org: string) {
+  async function loadOutside(org: string, _call?: unknown, alsoAt?: string) {
     const { domains } = await partOf(db, org, 'identity')
-    const ours = new Set(domains.flatMap(({ domain, verified }) => (verified ? domain : [])))
-    const rows =
-      ours.size === 0
-        ? []
-        : await db.all<{ id: string; email: string; name: string; picture: string }>(
-            'SELECT id, lower(email) AS email, name, picture FROM users WHERE confirmed_at IS NOT NULL',
-          )
+    const ours = new Set(
+      domains.flatMap(({ domain, verified }) => (verified || domain === alsoAt ? domain : [])),
+    )
+    const rows: { id: string; email: string; name: string; picture: string }[] = []
+    for (const domain of ours)
+      rows.push(
+        ...(await db.all<(typeof rows)[number]>(
+          `SELECT id, lower(email) AS email, name, picture FROM users
+           WHERE confirmed_at IS NOT NULL AND lower(email) LIKE $1`,
+          [`%@${domain}`],
+        )),
+      )
     return (desk: Desk) => {
       const inside = new Set(desk.org.people.map(({ email }) => email))
       desk.org.identity.outside = rows
-        .filter(({ email }) => ours.has(emailDomain(email) ?? '') && !inside.has(email))
+        .filter(({ email }) => !inside.has(email))
         .map(({ name, picture, ...row }) => ({
           ...row,
           name: name || null,

@@ -7,6 +7,7 @@ import { endSessions, tellEnded } from '../accounts/sessions.ts'
 import { createUser, type UserRow, userByEmail, userById } from '../accounts/users.ts'
 import { forgetTries } from '../counting.ts'
 import { DbError } from '../engines/db.ts'
+import { joinByDomain } from '../orgs/capture.ts'
 import { Refusal } from '../refusal.ts'
 import { hashPassword, passwordFits } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -65,13 +66,16 @@ export const registerLetterLinks: Group = (serve, service) => {
     const password = await hashPassword(body.password)
     const userId = (await takeCode(service, 'reset', body.code))?.userId
     if (!userId) throw outdated()
+    const now = service.now()
     const { user, ended } = await db.tx(async (t) => {
       const [user] = await t.all<UserRow>(
         'UPDATE users SET password = $2, confirmed_at = COALESCE(confirmed_at, $3) WHERE id = $1 RETURNING *',
-        [userId, password, service.now()],
+        [userId, password, now],
       )
       if (!user) throw outdated()
       await joinInvited(t, userId, user.email)
+      // an address that was proven before had its chance
+      if (user.confirmed_at === now) await joinByDomain(service, t, user)
       // whoever knew the old password is out, and so are sign-ins and letters under way
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
       return { user, ended: await endSessions(t, userId) }

@@ -6,6 +6,7 @@ import {
   emailDomain,
   normalizeDomain,
 } from '../governance.ts'
+import { captureAccounts } from './capture.ts'
 import { type Desk, log, orgEntity, personOf, randomHex, refuse, userEntity } from './desk.ts'
 import type {
   GeneratedScimToken,
@@ -132,6 +133,7 @@ export const identityOperations = (desk: Desk) => {
       }
       Object.assign(domain, { verified: true, verifiedAt: desk.now() })
       tell('org_domain_verify', { domain: name })
+      if (org.settings.domainCapture) captureAccounts(desk)
       return domain
     },
 

@@ -1,13 +1,13 @@
 /** An organisation's settings: what a change needs, and what it tells the log. */
 import {
-  emailDomain,
   GUEST_EXPIRY_MAX_DAYS,
   REQUIRES_GOVERNANCE_PLUS,
   validIdleHours,
   validLinkHours,
 } from '../governance.ts'
-import { type Desk, log, orgEntity, refuse, same, userEntity } from './desk.ts'
-import type { OrgPerson, OrgSettings, SettingsPatch } from './records.ts'
+import { captureAccounts } from './capture.ts'
+import { type Desk, log, orgEntity, refuse, same } from './desk.ts'
+import type { OrgSettings, SettingsPatch } from './records.ts'
 import { LINK_HOURS_REFUSED } from './workspaces.ts'
 
 /** How an organisation begins. */
@@ -99,22 +99,6 @@ function check({ org }: Desk, patch: SettingsPatch): void {
   }
   if (next.externalContent === 'restricted' && !next.domainCapture)
     refuse('conflict', 'Turn on domain capture before restricting external content')
-}
-
-/** Accounts at the organisation's verified domains become members. */
-function captureAccounts(desk: Desk): void {
-  const { org } = desk
-  const ours = new Set(org.identity.domains.filter(({ verified }) => verified).map(({ domain }) => domain))
-  const caught = org.identity.outside.filter(({ email }) => ours.has(emailDomain(email) ?? ''))
-  org.identity.outside = org.identity.outside.filter((account) => !caught.includes(account))
-  for (const { id, email, name, picture } of caught) {
-    const person: OrgPerson = {
-      ...{ id, email, name, picture, role: 'member', seat: 'view', workspaceId: null, billingGroupId: null },
-      ...{ lastActiveAt: null, joinedAt: desk.now(), pending: false, teams: 0, idp: null },
-    }
-    org.people.push(person)
-    log(desk, 'org_user_create', userEntity(person), { domain_capture: true })
-  }
 }
 
 function tellIdentity(desk: Desk, before: OrgSettings, next: OrgSettings): void {

@@ -1,0 +1,37 @@
+import { emailDomain } from '../../src/shared/cloud/governance.ts'
+import { userEntity } from '../../src/shared/cloud/orgs/desk.ts'
+import type { UserRow } from '../accounts/users.ts'
+import { type Db, one } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+import { orgNamed } from './domains.ts'
+import { type Org, settingsOf } from './orgs.ts'
+import { note } from './rules.ts'
+
+type Newcomer = Pick<UserRow, 'id' | 'email' | 'name' | 'picture'>
+
+/**
+ * An address was proven: where its domain belongs to an organisation that takes in whoever is there, its account
+ * becomes a member. Whom an identity provider took out stays out.
+ */
+export async function joinByDomain(service: Service, t: Db, user: Newcomer): Promise<void> {
+  const email = user.email.toLowerCase()
+  const orgId = await orgNamed(t, 'domain', emailDomain(email) ?? '')
+  const org = orgId && (await one(t.all<Org>('SELECT id, name, settings FROM orgs WHERE id = $1', [orgId])))
+  if (!org || !settingsOf(org).domainCapture) return
+  const out = await t.all<{ record: string }>(
+    `SELECT l.record FROM scim_links l JOIN org_names n ON n.kind = 'tenant' AND n.name = l.tenant
+     WHERE n.org_id = $1 AND l.kind = 'user' AND l.target = $2`,
+    [org.id, email],
+  )
+  if (out.some(({ record }) => JSON.parse(record).active === false)) return
+  const added = await t.all(
+    `INSERT INTO org_people (org_id, email, user_id, role, seat, joined_at) VALUES ($1, $2, $3, 'member', 'view', $4)
+     ON CONFLICT (org_id, email) DO NOTHING RETURNING email`,
+    [org.id, email, user.id, service.now()],
+  )
+  if (added.length === 0) return
+  const { id, name, picture } = user
+  const person = userEntity({ id, email, name: name || null, picture: picture || null, role: 'member' })
+  const by = { caller: { user: { id, email, name, picture } }, client: '', ip: '' }
+  await note(service, t, org, by, 'org_user_create', person, { domain_capture: true })
+}

@@ -1,0 +1,19 @@
+import { emailDomain } from '../governance.ts'
+import { type Desk, log, userEntity } from './desk.ts'
+import type { OrgPerson } from './records.ts'
+
+/** Accounts at the organisation's verified domains become members. */
+export function captureAccounts(desk: Desk): void {
+  const { org } = desk
+  const ours = new Set(org.identity.domains.filter(({ verified }) => verified).map(({ domain }) => domain))
+  const caught = org.identity.outside.filter(({ email }) => ours.has(emailDomain(email) ?? ''))
+  org.identity.outside = org.identity.outside.filter((account) => !caught.includes(account))
+  for (const { id, email, name, picture } of caught) {
+    const person: OrgPerson = {
+      ...{ id, email, name, picture, role: 'member', seat: 'view', workspaceId: null, billingGroupId: null },
+      ...{ lastActiveAt: null, joinedAt: desk.now(), pending: false, teams: 0, idp: null },
+    }
+    org.people.push(person)
+    log(desk, 'org_user_create', userEntity(person), { domain_capture: true })
+  }
+}
