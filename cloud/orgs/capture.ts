@@ -1,23 +1,28 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import { userEntity } from '../../src/shared/cloud/orgs/desk.ts'
-import type { UserRow } from '../accounts/users.ts'
+import type { OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
+import type { User } from '../../src/shared/cloud/records.ts'
 import { type Db, one } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { orgNamed } from './domains.ts'
-import { type Org, settingsOf } from './orgs.ts'
-import { note } from './rules.ts'
-
-type Newcomer = Pick<UserRow, 'id' | 'email' | 'name' | 'picture'>
+import { note } from './log.ts'
 
 /**
  * An address was proven: where its domain belongs to an organisation that takes in whoever is there, its account
  * becomes a member. Whom an identity provider took out stays out.
  */
-export async function joinByDomain(service: Service, t: Db, user: Newcomer): Promise<void> {
+export async function joinByDomain(service: Service, t: Db, user: User): Promise<void> {
   const email = user.email.toLowerCase()
   const orgId = await orgNamed(t, 'domain', emailDomain(email) ?? '')
-  const org = orgId && (await one(t.all<Org>('SELECT id, name, settings FROM orgs WHERE id = $1', [orgId])))
-  if (!org || !settingsOf(org).domainCapture) return
+  const org =
+    orgId &&
+    (await one(
+      t.all<{ id: string; name: string; settings: string }>(
+        'SELECT id, name, settings FROM orgs WHERE id = $1',
+        [orgId],
+      ),
+    ))
+  if (!org || !(JSON.parse(org.settings) as Partial<OrgSettings>).domainCapture) return
   const out = await t.all<{ record: string }>(
     `SELECT l.record FROM scim_links l JOIN org_names n ON n.kind = 'tenant' AND n.name = l.tenant
      WHERE n.org_id = $1 AND l.kind = 'user' AND l.target = $2`,

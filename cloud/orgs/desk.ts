@@ -8,7 +8,8 @@ import type { Service } from '../service.ts'
 import { storeNames } from './domains.ts'
 import { gatesFor } from './gates.ts'
 import { dropGroup, storeGroup, withPeople } from './groups.ts'
-import { type Acting, type Org, settingsOf } from './orgs.ts'
+import type { Acting } from './log.ts'
+import { type Org, settingsOf } from './orgs.ts'
 import { teamRecord, teamsWhere } from './teams.ts'
 
 /** What of the rules' state is kept whole in `org_parts`. */

@@ -7,6 +7,7 @@ import { type Db, one } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { partOf } from './desk.ts'
+import type { Acting } from './log.ts'
 
 /** An organisation with what one of its people is in it. */
 export interface Org {
@@ -25,14 +26,7 @@ export interface Org {
   expires_at: number | null
 }
 
-/** Who does something to an organisation, and from where: its log says so. */
-export interface Acting {
-  caller: Pick<Caller, 'user'>
-  client: string
-  ip: string
-  /** Who gets what removed people had, where that isn't the caller. */
-  heir?: string
-}
+/** Whoever calls, and from where. */
 export interface By extends Acting {
   caller: Caller
 }

@@ -1,10 +1,11 @@
-import { type Desk, log, type OrgState, recount } from '../../src/shared/cloud/orgs/desk.ts'
+import { type Desk, recount } from '../../src/shared/cloud/orgs/desk.ts'
 import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import type { ActivityEntity, OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
+import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { readDesk, storeDesk } from './desk.ts'
-import type { Acting, Org } from './orgs.ts'
+import { type Acting, storeLog } from './log.ts'
+import type { Org } from './orgs.ts'
 
 /** The organisation's people, the longest there first. Who hasn't joined goes by their address. */
 export async function peopleOf(db: Db, orgId: string): Promise<OrgPerson[]> {
@@ -147,32 +148,4 @@ export async function leaveOrgs(service: Service, t: Db, userId: string) {
       ])
     else await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
   }
-}
-
-/** Writes to the organisation's log what no shared rule does by itself. */
-export async function note(
-  service: Service,
-  t: Db,
-  org: Org,
-  by: Acting,
-  type: string,
-  entity: ActivityEntity = { type: 'org', id: org.id, name: org.name },
-  details: Record<string, unknown> = {},
-  teamId: string | null = null,
-) {
-  const { id, email, name } = by.caller.user
-  const people = [{ id, email, name: name || null } as OrgPerson]
-  const state = { id: org.id, people, activity: [], counter: 0 } as Partial<OrgState> as OrgState
-  const client = { name: by.client, ip: by.ip }
-  log({ org: state, me: id, now: service.now, client } as Desk, type, entity, details, teamId)
-  await storeLog(t, state)
-}
-
-async function storeLog(t: Db, org: OrgState) {
-  for (const event of org.activity.toReversed())
-    await t.all(
-      `INSERT INTO org_log (org_id, id, event)
-       SELECT $1, COALESCE(MAX(id), 0) + 1, $2 FROM org_log WHERE org_id = $1`,
-      [org.id, JSON.stringify(event)],
-    )
 }

@@ -1,0 +1,42 @@
+import { type Desk, log, type OrgState } from '../../src/shared/cloud/orgs/desk.ts'
+import type { ActivityEntity, OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import type { User } from '../../src/shared/cloud/records.ts'
+import type { Db } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+
+/** Who does something to an organisation, and from where: its log says so. */
+export interface Acting {
+  caller: { user: User }
+  client: string
+  ip: string
+  /** Who gets what removed people had, where that isn't the caller. */
+  heir?: string
+}
+
+/** Writes to the organisation's log what no shared rule does by itself. */
+export async function note(
+  service: Service,
+  t: Db,
+  org: { id: string; name: string },
+  by: Acting,
+  type: string,
+  entity: ActivityEntity = { type: 'org', id: org.id, name: org.name },
+  details: Record<string, unknown> = {},
+  teamId: string | null = null,
+) {
+  const { id, email, name } = by.caller.user
+  const people = [{ id, email, name: name || null } as OrgPerson]
+  const state = { id: org.id, people, activity: [], counter: 0 } as Partial<OrgState> as OrgState
+  const client = { name: by.client, ip: by.ip }
+  log({ org: state, me: id, now: service.now, client } as Desk, type, entity, details, teamId)
+  await storeLog(t, state)
+}
+
+export async function storeLog(t: Db, org: Pick<OrgState, 'id' | 'activity'>) {
+  for (const event of org.activity.toReversed())
+    await t.all(
+      `INSERT INTO org_log (org_id, id, event)
+       SELECT $1, COALESCE(MAX(id), 0) + 1, $2 FROM org_log WHERE org_id = $1`,
+      [org.id, JSON.stringify(event)],
+    )
+}
