@@ -8,7 +8,7 @@
 CREATE TABLE users (
   id TEXT PRIMARY KEY,
   email TEXT NOT NULL,               -- as written; compared in lower case
-  provider TEXT NOT NULL,            -- google, password, dev
+  provider TEXT NOT NULL,            -- google, saml, password, dev
   subject TEXT,                      -- the person's id at that provider
   name TEXT NOT NULL,
   picture TEXT NOT NULL DEFAULT '',
@@ -43,7 +43,7 @@ CREATE INDEX auth_sessions_user ON auth_sessions (user_id);
 
 CREATE TABLE codes (
   hash TEXT PRIMARY KEY,             -- SHA-256 of a code that counts once
-  kind TEXT NOT NULL,                -- sign-in, second, confirm, reset, provider, two-factor, render
+  kind TEXT NOT NULL,                -- sign-in, second, confirm, reset, provider, saml, two-factor, render
   user_id TEXT,
   data TEXT NOT NULL DEFAULT '{}',   -- JSON
   expires_at BIGINT NOT NULL

@@ -2,7 +2,7 @@ import { type Db, one } from '../engines/db.ts'
 import { fingerprint, random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
-export type CodeKind = 'sign-in' | 'second' | 'confirm' | 'reset' | 'provider' | 'render'
+export type CodeKind = 'sign-in' | 'second' | 'confirm' | 'reset' | 'provider' | 'saml' | 'render'
 
 interface CodeRow {
   user_id: string | null

@@ -79,11 +79,19 @@ export const suspended = () => new Refusal('account_suspended', 'This account is
 export async function openSession(
   service: Service,
   db: Db,
-  who: { userId: string; guest?: boolean; client: string; ip: string },
+  who: {
+    userId: string
+    guest?: boolean
+    client: string
+    ip: string
+    /** When it ends at the latest, where whoever vouched for the person says so. */
+    until?: number | null
+  },
 ): Promise<{ token: string; expiresAt: number }> {
   const token = random(43)
   const now = service.now()
-  const expiresAt = now + (who.guest ? LIFETIMES.guest : LIFETIMES.session)
+  const longest = now + (who.guest ? LIFETIMES.guest : LIFETIMES.session)
+  const expiresAt = Math.min(longest, who.until ?? longest)
   await db.all(
     `INSERT INTO auth_sessions (hash, id, user_id, guest, client, ip, created_at, active_at, expires_at)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $7, $8)`,

@@ -8,7 +8,7 @@ import type { Service } from '../service.ts'
 export interface UserRow {
   id: string
   email: string
-  provider: 'google' | 'password' | 'dev'
+  provider: 'google' | 'saml' | 'password' | 'dev'
   subject: string | null
   name: string
   picture: string

@@ -34,6 +34,13 @@ const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R
   'POST /auth/reset': [() => ({ body: { code: 'x', password: 'long enough' } }), everybody(400)],
   'GET /auth/confirm': [() => ({ query: { code: 'x' } }), everybody(400)],
   'POST /auth/confirm': [() => ({ body: { code: 'x', password: 'long enough' } }), everybody(400)],
+  'POST /auth/sso': [() => ({ query, body: { email: 'ada@nowhere.test' } }), everybody(403)],
+  'GET /saml/:tenant': [() => ({ params: { tenant: '1' } }), everybody(404)],
+  'GET /saml/:tenant/start': [() => ({ params: { tenant: '1' } }), everybody(404)],
+  'POST /saml/:tenant/consume': [
+    () => ({ params: { tenant: '1' }, body: { SAMLResponse: 'PHhtbC8+' } }),
+    everybody(404),
+  ],
   'GET /auth/oidc': [() => ({ query: { state: 'x', code: 'x' } }), everybody(400)],
   'POST /auth/token': [() => ({ body: { code: 'x', verifier: 'x' } }), everybody(400)],
   'POST /auth/guest': [nothing, everybody(200)],

@@ -16,6 +16,7 @@ import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { peopleOf, withRules } from '../orgs/rules.ts'
 import { keepToken } from '../orgs/tokens.ts'
 import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
+import { askProvider, askProviderAgain } from '../saml/metadata.ts'
 import { answerGuest } from './guests.ts'
 import { inviteByLetter } from './orgs.ts'
 import type { Call, Group } from './serve.ts'
@@ -217,30 +218,42 @@ export const registerAdministration: Group = (serve, service) => {
   )
 
   rule('GET /orgs/:org/admin/identity', ({ identity }, _, org) => identity.overview(org))
-  rule('PUT /orgs/:org/admin/identity/saml', ({ identity }, { body }, org) => ({
-    idp: identity.saveIdp(org, body as never),
-  }))
+  rule(
+    'PUT /orgs/:org/admin/identity/saml',
+    ({ identity }, { body }, org) => ({ idp: identity.saveIdp(org, body as never) }),
+    (_, { body }) => askProvider(service, body),
+  )
   rule('DELETE /orgs/:org/admin/identity/saml', ({ identity }, _, org) => identity.deleteIdp(org))
-  rule('POST /orgs/:org/admin/identity/saml/refresh', ({ identity }, _, org) => ({
-    idp: identity.refreshIdpMetadata(org),
-  }))
+  rule(
+    'POST /orgs/:org/admin/identity/saml/refresh',
+    ({ identity }, _, org) => ({ idp: identity.refreshIdpMetadata(org) }),
+    (org) => askProviderAgain(service, org),
+  )
   serve('POST /orgs/:org/admin/identity/scim-token', (call) =>
     made(call, ({ identity }) => identity.generateScimToken(call.params.org)),
   )
   rule('DELETE /orgs/:org/admin/identity/scim-token', ({ identity }, _, org) => identity.revokeScimToken(org))
   rule('GET /orgs/:org/admin/identity/idps', ({ governance }, _, org) => ({ idps: governance.idps(org) }))
-  rule('POST /orgs/:org/admin/identity/idps', ({ governance }, { body }, org) => ({
-    idp: governance.saveIdp(org, null, body as never),
-  }))
-  rule('PUT /orgs/:org/admin/identity/idps/:tenant', ({ governance }, { params, body }, org) => ({
-    idp: governance.saveIdp(org, params.tenant, body as never),
-  }))
+  rule(
+    'POST /orgs/:org/admin/identity/idps',
+    ({ governance }, { body }, org) => ({ idp: governance.saveIdp(org, null, body as never) }),
+    (_, { body }) => askProvider(service, body),
+  )
+  rule(
+    'PUT /orgs/:org/admin/identity/idps/:tenant',
+    ({ governance }, { params, body }, org) => ({
+      idp: governance.saveIdp(org, params.tenant, body as never),
+    }),
+    (_, { body }) => askProvider(service, body),
+  )
   rule('DELETE /orgs/:org/admin/identity/idps/:tenant', ({ governance }, { params }, org) =>
     governance.removeIdp(org, params.tenant),
   )
-  rule('POST /orgs/:org/admin/identity/idps/:tenant/refresh', ({ governance }, { params }, org) => ({
-    idp: governance.refreshIdp(org, params.tenant),
-  }))
+  rule(
+    'POST /orgs/:org/admin/identity/idps/:tenant/refresh',
+    ({ governance }, { params }, org) => ({ idp: governance.refreshIdp(org, params.tenant) }),
+    (org, { params }) => askProviderAgain(service, org, params.tenant),
+  )
   serve('POST /orgs/:org/admin/identity/idps/:tenant/scim-token', (call) =>
     made(call, ({ governance }) => governance.generateIdpScimToken(call.params.org, call.params.tenant)),
   )

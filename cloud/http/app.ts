@@ -30,6 +30,7 @@ import { registerPreviews } from './previews.ts'
 import { registerProvider } from './provider.ts'
 import { registerReports } from './reports.ts'
 import { registerRest } from './rest.ts'
+import { registerSaml } from './saml.ts'
 import { serveScim } from './scim.ts'
 import { registerSecurity } from './security.ts'
 import { FAULT, type Group, routesOf, sayFault, sendPage } from './serve.ts'
@@ -42,6 +43,7 @@ import { serveWeb } from './web.ts'
 const GROUPS: Group[] = [
   registerSignIn,
   registerProvider,
+  registerSaml,
   registerLetterLinks,
   registerMe,
   registerSecurity,

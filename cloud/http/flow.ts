@@ -4,25 +4,42 @@ import type { Query } from '../../src/shared/cloud/routes.ts'
 import { makeCode } from '../accounts/codes.ts'
 import type { UserRow } from '../accounts/users.ts'
 import { Refusal } from '../refusal.ts'
+import { methodAsked } from '../saml/tenants.ts'
 import type { Service } from '../service.ts'
 import type { PageAnswer } from './serve.ts'
-import { secondPage } from './sign-in-pages.ts'
+import { flowAddress, secondPage } from './sign-in-pages.ts'
 
 /** How a sign-in began, and so where it goes back to. */
 export type Flow = Query<'GET /auth/login'>
 
+/** What somebody proved who they are by. */
+export type Proof = { by: 'password' | 'google' } | { by: 'saml'; tenant: string; until: number | null }
+
 /** ms to find the second factor. */
 const SECOND = 10 * 60 * 1000
 
-/** Somebody proved who they are by one thing: the second factor follows where they have one. */
+/**
+ * Somebody proved who they are by one thing. Where their organisation asks for another they go on to that, and the
+ * second factor follows where they have one.
+ */
 export async function finish(
   service: Service,
   flow: Flow,
   user: UserRow,
   languages: string,
+  proof: Proof,
 ): Promise<PageAnswer> {
   if (user.suspended_at !== null) return goBack(service, flow, { error: 'account_suspended' })
-  return user.two_factor === null ? signedIn(service, flow, user) : askSecond(service, flow, user, languages)
+  const asked = await methodAsked(service, user)
+  if (asked && asked.by !== proof.by) {
+    const { method: _, tenant: __, ...rest } = flow
+    const way = asked.by === 'saml' ? { tenant: asked.tenant } : { method: asked.by }
+    return { redirect: flowAddress('/auth/login', rest, way) }
+  }
+  const until = proof.by === 'saml' ? proof.until : null
+  return user.two_factor === null
+    ? signedIn(service, flow, user, until)
+    : askSecond(service, flow, user, languages, { until })
 }
 
 /** Asks for the second factor, again where `wrong` says why. */
@@ -31,16 +48,29 @@ export async function askSecond(
   flow: Flow,
   user: UserRow,
   languages: string,
-  wrong?: string,
+  { until, wrong }: { until: number | null; wrong?: string },
 ) {
-  const pending = await makeCode(service, service.db, 'second', { userId: user.id, life: SECOND })
+  const code = { userId: user.id, data: { until }, life: SECOND }
+  const pending = await makeCode(service, service.db, 'second', code)
   const cancel = wayBack(service, flow, { error: 'access_denied' })
   return { html: secondPage(languages, flow, cancel, pending, wrong) }
 }
 
+/** What the code of a sign-in stands for, beside whose it is. */
+export interface SignedIn {
+  challenge: string
+  /** When whoever vouched for them ends the session; null where nobody does. */
+  until: number | null
+}
+
 /** Back to where it began, with a code that only who began it can use. */
-export async function signedIn(service: Service, flow: Flow, user: UserRow): Promise<PageAnswer> {
-  const data = { challenge: flow.challenge }
+export async function signedIn(
+  service: Service,
+  flow: Flow,
+  user: UserRow,
+  until: number | null,
+): Promise<PageAnswer> {
+  const data: SignedIn = { challenge: flow.challenge, until }
   const code = await makeCode(service, service.db, 'sign-in', { userId: user.id, data, life: LIFETIMES.code })
   return goBack(service, flow, { code })
 }

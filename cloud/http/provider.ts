@@ -54,7 +54,7 @@ export const registerProvider: Group = (serve, service) => {
       })
     const user = await userOf(service, person, near)
     if (typeof user === 'string') return goBack(service, away.flow, { error: user })
-    return finish(service, away.flow, user, languages)
+    return finish(service, away.flow, user, languages, { by: 'google' })
   })
 }
 

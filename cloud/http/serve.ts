@@ -79,7 +79,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       service.settings.dev && typeof route.answer !== 'string' ? Compile(route.answer) : null
 
     // other people's websites reach a service on their visitors' computer: none makes accounts or logs in there
-    const ownPagesOnly = Boolean(body && 'form' in body) || url.startsWith('/dev/')
+    const ownPagesOnly = (Boolean(body && 'form' in body) && !route.fromElsewhere) || url.startsWith('/dev/')
 
     const handle = async (request: FastifyRequest, reply: FastifyReply) => {
       const { faults } = service

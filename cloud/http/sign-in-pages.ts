@@ -10,6 +10,8 @@ interface Filled {
   setup?: boolean
   /** An outside provider to log in with instead. */
   provider?: string
+  /** Some organisation has an identity provider. */
+  sso?: boolean
   /** What was wrong with the last try. */
   wrong?: string
 }
@@ -17,7 +19,8 @@ interface Filled {
 /** The whole flow rides in the address, so that a page needs no cookie and no memory here. */
 export const flowAddress = (path: string, flow: Flow, more: Partial<Flow> = {}): string => {
   const { show: _, ...rest } = flow
-  return `${path}?${new URLSearchParams({ ...rest, ...more } as Record<string, string>)}`
+  const values = Object.entries({ ...rest, ...more }).filter(([, value]) => value !== undefined)
+  return `${path}?${new URLSearchParams(values as [string, string][])}`
 }
 
 /** Where there is something left to type. */
@@ -31,7 +34,14 @@ export const signInPage = (languages: string, flow: Flow, cancel: string, filled
     body: html`<h1>${t('Log in to Mirelo')}</h1>${said(filled.wrong)}${
       filled.provider &&
       html`
-<a class="button other" href="${flowAddress('/auth/login', flow, { method: 'google' })}">${t('Continue with {provider}', { provider: filled.provider })}</a>
+<a class="button other" href="${flowAddress('/auth/login', flow, { method: 'google' })}">${t('Continue with {provider}', { provider: filled.provider })}</a>`
+    }${
+      filled.sso &&
+      html`
+<a class="button other" href="${flowAddress('/auth/login', flow, { method: 'sso' })}">${t('Continue with single sign-on')}</a>`
+    }${
+      (filled.provider || filled.sso) &&
+      html`
 <p class="or">${t('or')}</p>`
     }
 <form method="post" action="${flowAddress('/auth/password', flow)}">
@@ -41,6 +51,17 @@ export const signInPage = (languages: string, flow: Flow, cancel: string, filled
 <button>${t('Log in')}</button></form>
 <nav><a href="${flowAddress('/auth/login', flow, { show: 'sign-up' })}">${t('Create an account')}</a>
 <a href="${cancel}">${t('Cancel')}</a></nav>`,
+  }))
+
+/** Asks for the address that tells whose single sign-on it is. */
+export const ssoPage = (languages: string, flow: Flow, cancel: string, filled: Filled = {}): string =>
+  page(languages, () => ({
+    title: t('Log in'),
+    body: html`<h1>${t('Single sign-on')}</h1><p>${t('Log in with the account that your organization gives you.')}</p>${said(filled.wrong)}
+<form method="post" action="${flowAddress('/auth/sso', flow)}">
+<label>${t('Work email')}<input name="email" type="email" autocomplete="username" required autofocus value="${filled.email}"></label>
+<button>${t('Continue')}</button></form>
+<nav><a href="${flowAddress('/auth/login', flow, { method: undefined })}">${t('Log in another way')}</a><a href="${cancel}">${t('Cancel')}</a></nav>`,
   }))
 
 export const signUpPage = (languages: string, flow: Flow, cancel: string, filled: Filled = {}): string =>

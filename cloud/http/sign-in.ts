@@ -8,24 +8,42 @@ import { createUser, publicUser, userByEmail, userById } from '../accounts/users
 import { countTry, forgetTries } from '../counting.ts'
 import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
+import { requiredTenant, tenantFor } from '../saml/tenants.ts'
 import { hashPassword, passwordFits, random } from '../secrets.ts'
-import { askSecond, finish, signedIn, wayBack } from './flow.ts'
+import { askSecond, finish, type SignedIn, signedIn, wayBack } from './flow.ts'
 import { askToConfirm, askToReset } from './letter-links.ts'
 import { goToProvider } from './provider.ts'
+import { goToTenant } from './saml.ts'
 import type { Group } from './serve.ts'
-import { forgotPage, letterSentPage, signInPage, signUpPage } from './sign-in-pages.ts'
+import { forgotPage, letterSentPage, signInPage, signUpPage, ssoPage } from './sign-in-pages.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 
 /** Pages that lead to a code, and what the application trades it for. */
 export const registerSignIn: Group = (serve, service) => {
+  /** Other ways to log in than a password. */
+  const ways = async () => ({
+    provider: service.provider?.name,
+    sso: (await service.db.all("SELECT name FROM org_names WHERE kind = 'tenant' LIMIT 1")).length > 0,
+  })
+
   serve('GET /auth/login', async ({ query, languages }) => {
     const cancel = wayBack(service, query, { error: 'access_denied' })
     if (query.show === 'sign-up')
       return { html: signUpPage(languages, query, cancel, { setup: (await setupCode(service)) !== null }) }
     if (query.show === 'forgot') return { html: forgotPage(languages, query, cancel) }
+    if (query.tenant) return goToTenant(service, query, query.tenant)
+    if (query.method === 'sso') return { html: ssoPage(languages, query, cancel) }
     if (query.method === 'google' && service.provider) return goToProvider(service, query)
-    return { html: signInPage(languages, query, cancel, { provider: service.provider?.name }) }
+    return { html: signInPage(languages, query, cancel, await ways()) }
+  })
+
+  serve('POST /auth/sso', async ({ query, body, languages }) => {
+    const tenant = await tenantFor(service.db, body.email)
+    if (tenant) return goToTenant(service, query, tenant.idp.tenantId)
+    const cancel = wayBack(service, query, { error: 'access_denied' })
+    const wrong = 'This address has no single sign-on here. Log in another way.'
+    return { status: 403, html: ssoPage(languages, query, cancel, { email: body.email, wrong }) }
   })
 
   serve('POST /auth/password', async ({ query, body, ip, languages }) => {
@@ -35,30 +53,29 @@ export const registerSignIn: Group = (serve, service) => {
     await countTry(service, `${account} from ${ip}`, 'password', each, window)
     await countTry(service, account, 'password', all, window)
     const user = await userByEmail(service.db, body.email)
-    if (!(await passwordFits(body.password, user?.password)) || !user)
-      return {
-        status: 403,
-        html: signInPage(languages, query, cancel, {
-          email: body.email,
-          provider: service.provider?.name,
-          wrong: 'Email or password isn’t right.',
-        }),
-      }
+    if (!(await passwordFits(body.password, user?.password)) || !user) {
+      // most people there have no password; which of them do, nobody learns
+      const tenant = await requiredTenant(service.db, body.email)
+      if (tenant) return goToTenant(service, query, tenant.idp.tenantId)
+      const filled = { ...(await ways()), email: body.email, wrong: 'Email or password isn’t right.' }
+      return { status: 403, html: signInPage(languages, query, cancel, filled) }
+    }
     await forgetTries(service, `${account} from ${ip}`, 'password')
-    return finish(service, query, user, languages)
+    return finish(service, query, user, languages, { by: 'password' })
   })
 
   serve('POST /auth/second', async ({ query, body, languages }) => {
-    const userId = (await takeCode(service, 'second', body.pending))?.userId
-    const user = userId && (await userById(service.db, userId))
+    const proven = await takeCode<{ until: number | null }>(service, 'second', body.pending)
+    const user = proven?.userId && (await userById(service.db, proven.userId))
     if (!user) throw new Refusal('invalid', 'This sign-in is out of date. Start again from Mirelo.')
     try {
       await spendCode(service, user.id, body.code)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
-      return { status: error.status, ...(await askSecond(service, query, user, languages, error.message)) }
+      const again = { until: proven.data.until, wrong: error.message }
+      return { status: error.status, ...(await askSecond(service, query, user, languages, again)) }
     }
-    return signedIn(service, query, user)
+    return signedIn(service, query, user, proven.data.until)
   })
 
   serve('POST /auth/forgot', async ({ query, body, languages }) => {
@@ -102,12 +119,12 @@ export const registerSignIn: Group = (serve, service) => {
         operator,
         confirmed: true,
       })
-      return finish(service, query, user, languages)
+      return finish(service, query, user, languages, { by: 'password' })
     } catch (error) {
       const known = error instanceof DbError && error.kind === 'unique'
       // signed up before without the code: the account is theirs, and so is the service
       const user = operator && known ? await makeOperator(service, email, body.password) : null
-      if (user) return finish(service, query, user, languages)
+      if (user) return finish(service, query, user, languages, { by: 'password' })
       if (operator) await putBackSetupCode(service, setup!)
       if (!known) throw error
       return again('That account couldn’t be made. If the address has one already, log in.')
@@ -115,14 +132,15 @@ export const registerSignIn: Group = (serve, service) => {
   })
 
   serve('POST /auth/token', async ({ body, client, ip }) => {
-    const found = await takeCode<{ challenge: string }>(service, 'sign-in', body.code)
+    const found = await takeCode<SignedIn>(service, 'sign-in', body.code)
     const challenge = createHash('sha256').update(body.verifier).digest('base64url')
     const user =
       found?.userId && found.data.challenge === challenge && (await userById(service.db, found.userId))
     if (!user) throw new Refusal('invalid', 'This sign-in is out of date. Start again.', { field: 'code' })
     if (user.suspended_at !== null) throw suspended()
+    const { until } = found.data
     return {
-      ...(await openSession(service, service.db, { userId: user.id, client, ip })),
+      ...(await openSession(service, service.db, { userId: user.id, until, client, ip })),
       user: publicUser(user),
     }
   })

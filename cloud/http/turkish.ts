@@ -45,6 +45,29 @@ export const turkish: Catalogue = {
   'Forgot your password?': 'Parolanı mı unuttun?',
   'Continue with {provider}': '{provider} ile devam et',
   or: 'veya',
+  'Continue with single sign-on': 'Tek oturum açma ile devam et',
+  'Single sign-on': 'Tek oturum açma',
+  'Log in with the account that your organization gives you.': 'Kuruluşunun sana verdiği hesapla giriş yap.',
+  'Work email': 'İş e-postası',
+  Continue: 'Devam et',
+  'Log in another way': 'Başka bir yolla giriş yap',
+  'This address has no single sign-on here. Log in another way.':
+    'Bu adres için burada tek oturum açma yok. Başka bir yolla giriş yap.',
+  'This single sign-on isn’t set up any more': 'Bu tek oturum açma artık kurulu değil',
+  '{org} logs you in. Mirelo on your computer goes on from here.':
+    '{org} girişini yapar. Buradan sonrasını bilgisayarındaki Mirelo sürdürür.',
+  'The identity provider told no email address.': 'Kimlik sağlayıcısı e-posta adresi bildirmedi.',
+  '{domain} isn’t a verified domain of {org}. An admin adds it in the console.':
+    '{domain}, {org} kuruluşunun doğrulanmış bir alan adı değil. Bir yönetici onu konsolda ekleyebilir.',
+  'People at {domain} log in through another identity provider of {org}.':
+    '{domain} adresindekiler {org} kuruluşunun başka bir kimlik sağlayıcısıyla giriş yapar.',
+  'Back to Mirelo': "Mirelo'ya dön",
+  'SAML SSO works': 'SAML SSO çalışıyor',
+  'You’d be logged in as {email}. Go back to the admin console.':
+    '{email} olarak giriş yapmış olurdun. Yönetici konsoluna dön.',
+  'The test didn’t work': 'Deneme başarısız oldu',
+  'Mirelo refused the identity provider’s answer: {reason}':
+    'Mirelo kimlik sağlayıcısının yanıtını kabul etmedi: {reason}',
   'Enter your code': 'Kodunu gir',
   'It’s in your authenticator app. Without your device, use one of your recovery codes.':
     'Kod, kimlik doğrulama uygulamanda. Cihazın yanında değilse kurtarma kodlarından birini kullan.',

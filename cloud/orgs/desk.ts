@@ -139,16 +139,18 @@ async function noteUse(t: Db, orgId: string, { planTokens, identity, governance 
 
 const text = (value: unknown) => JSON.stringify(value)
 
+export const storePart = <P extends Part>(t: Db, orgId: string, part: P, value: OrgState[P]) =>
+  t.all(
+    `INSERT INTO org_parts (org_id, part, value) VALUES ($1, $2, $3)
+     ON CONFLICT (org_id, part) DO UPDATE SET value = excluded.value`,
+    [orgId, part, text(value)],
+  )
+
 /** Stores what rules changed; who was taken out of the organisation is left to the caller. */
 export async function storeDesk(service: Service, t: Db, desk: Desk, before: OrgState): Promise<void> {
   const { org, me } = desk
   for (const part of PARTS)
-    if (text(org[part]) !== text(before[part]))
-      await t.all(
-        `INSERT INTO org_parts (org_id, part, value) VALUES ($1, $2, $3)
-         ON CONFLICT (org_id, part) DO UPDATE SET value = excluded.value`,
-        [org.id, part, text(org[part])],
-      )
+    if (text(org[part]) !== text(before[part])) await storePart(t, org.id, part, org[part])
   const groups = new Map(before.groups.map((group) => [group.id, text(group)]))
   for (const group of org.groups) if (groups.get(group.id) !== text(group)) await storeGroup(t, org.id, group)
   for (const { id } of before.groups) if (!org.groups.some((group) => group.id === id)) await dropGroup(t, id)

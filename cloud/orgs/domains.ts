@@ -1,5 +1,6 @@
 import { normalizeDomain } from '../../src/shared/cloud/governance.ts'
 import type { OrgState } from '../../src/shared/cloud/orgs/desk.ts'
+import { allIdps } from '../../src/shared/cloud/orgs/idp.ts'
 import type { Db } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 
@@ -24,11 +25,11 @@ export async function domainTaken(db: Db, orgId: string, typed: string): Promise
 }
 
 /** Brings the names that an organisation is found by up to date with its state. */
-export async function storeNames(t: Db, { id, identity, governance }: OrgState): Promise<void> {
-  const idps = [...(identity.idp ? [identity.idp] : []), ...governance.extraIdps]
+export async function storeNames(t: Db, org: OrgState): Promise<void> {
+  const { id, identity } = org
   const wanted = new Set([
     ...identity.domains.flatMap(({ domain, verified }) => (verified ? `domain ${domain}` : [])),
-    ...idps.map(({ tenantId }) => `tenant ${tenantId}`),
+    ...allIdps(org).map(({ tenantId }) => `tenant ${tenantId}`),
   ])
   const rows = await t.all<{ kind: NameKind; name: string }>(
     'SELECT kind, name FROM org_names WHERE org_id = $1',

@@ -53,6 +53,16 @@ export async function orgOf(
   return org
 }
 
+/** An organisation that nobody of its people asks for: an identity provider does, or the service itself. */
+export const orgItself = (db: Db, id: string): Promise<Org | undefined> =>
+  one(
+    db.all<Org>(
+      `SELECT id, name, settings, created_at, icon, NULL AS workspace_id, '' AS email, 'admin' AS role,
+         'view' AS seat, NULL AS expires_at FROM orgs WHERE id = $1 AND deleted_at IS NULL`,
+      [id],
+    ),
+  )
+
 export const settingsOf = (org: Pick<Org, 'settings'>): OrgSettings => ({
   ...NEW_SETTINGS,
   ...JSON.parse(org.settings),

@@ -3,7 +3,7 @@ import type { Desk } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import { type Db, one } from '../engines/db.ts'
 import { partOf } from '../orgs/desk.ts'
-import type { Org } from '../orgs/orgs.ts'
+import { type Org, orgItself } from '../orgs/orgs.ts'
 import { withRules } from '../orgs/rules.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -34,13 +34,7 @@ export interface Link {
 }
 
 export async function orgOfProvider(t: Db, id: string): Promise<Org> {
-  const org = await one(
-    t.all<Org>(
-      `SELECT id, name, settings, created_at, icon, NULL AS workspace_id, '' AS email, 'admin' AS role,
-         'view' AS seat, NULL AS expires_at FROM orgs WHERE id = $1 AND deleted_at IS NULL`,
-      [id],
-    ),
-  )
+  const org = await orgItself(t, id)
   if (!org) throw new ScimError(404, 'There is no such organization')
   return org
 }

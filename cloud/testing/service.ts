@@ -114,7 +114,7 @@ export async function startTestCloud(settings: Partial<Settings> = {}): Promise<
       const params = (sent.params ?? {}) as Record<string, string>
       const path = pattern.replace(/:(\w+)/g, (_, name) => encodeURIComponent(params[name]))
       const query = new URLSearchParams((sent.query ?? {}) as Record<string, string>)
-      const isForm = path.startsWith('/auth/') && !['/auth/token', '/auth/guest'].includes(path)
+      const isForm = /^\/(auth|saml)\//.test(path) && !['/auth/token', '/auth/guest'].includes(path)
       const type = sent.bytes ? 'octet-stream' : isForm ? 'x-www-form-urlencoded' : 'json'
       const body =
         sent.bytes ??

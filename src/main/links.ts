@@ -1,10 +1,22 @@
-import { intentFromLink, isOwnLink, keyFromLink, localFileOf, localFolderOf } from '../shared/shared-link.ts'
+import {
+  intentFromLink,
+  isOwnLink,
+  keyFromLink,
+  localFileOf,
+  localFolderOf,
+  tenantOfLink,
+} from '../shared/shared-link.ts'
 import type { Shell } from './shell.ts'
 import { openFile } from './tabs/opening.ts'
 
-/** Opens what a link of the application names. Sign-in links belong to the sign-in. */
+/** Opens what a link of the application names. What ends a sign-in belongs to the sign-in. */
 export function openLink(shell: Shell, url: string) {
   if (!isOwnLink(url) || url.startsWith('quorix://auth/')) return
+  const tenant = tenantOfLink(url)
+  if (tenant) {
+    void shell.account.signIn({ tenant })
+    return
+  }
   const folder = localFolderOf(url)
   if (folder) {
     shell.gate.whenOpen(`link:${folder}`, () => {

@@ -29,6 +29,10 @@ export function serverOfLink(link: string): string | null {
 /** Whether a link is for this application to open. Home's copied links keep the name that its folder has. */
 export const isOwnLink = (link: string): boolean => /^quorix(?:v2)?:/.test(link)
 
+/** The organisation's single sign-on that a link wants to log in with: its identity provider's page led there. */
+export const tenantOfLink = (link: string): string | null =>
+  /^quorix:\/\/sso\?tenant=([\w-]{1,64})$/.exec(link)?.[1] ?? null
+
 /** The key of a file in this workspace, from a link that was copied here. */
 export function localFileOf(link: string): string | null {
   const key = /^quorix(?:v2)?:\/\/file\/([^/?#]+)/.exec(link)?.[1]

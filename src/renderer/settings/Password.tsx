@@ -1,6 +1,6 @@
 import { useAccount } from '../account/use-account.ts'
 import { Button, useT } from '../design/index.ts'
-import { bridge } from '../files/desktop.ts'
+import { bridge, openOutside } from '../files/desktop.ts'
 import { SettingsSection } from './SettingsSection.tsx'
 import { TwoFactor } from './TwoFactor.tsx'
 import { useProfile } from './use-profile.ts'
@@ -15,12 +15,6 @@ function forgotPage(server: string): string {
   const flow = { ...back, state: 'settings', challenge: '0'.repeat(43), show: 'forgot' }
   page.search = new URLSearchParams(flow).toString()
   return page.href
-}
-
-function openOutside(address: string): void {
-  const desktop = bridge()
-  if (desktop && 'openExternal' in desktop) desktop.openExternal(address)
-  else window.open(address, '_blank', 'noopener')
 }
 
 export function Password({ isSignedIn }: { isSignedIn: boolean }) {

@@ -78,6 +78,22 @@ export const accountRoutes = {
     ...page,
     body: { form: Type.Object({ code: Text(100, 1), password: Text(200, 1) }) },
   },
+  /** Whose single sign-on it is, the address tells. */
+  'POST /auth/sso': { ...page, query: Flow, body: { form: Type.Object({ email: Email }) } },
+  /** What an organisation's identity provider reads about this service. */
+  'GET /saml/:tenant': { who: 'anybody', answer: 'bytes' },
+  /** Where people begin who come from the provider's own page. A test logs nobody in. */
+  'GET /saml/:tenant/start': {
+    who: 'anybody',
+    answer: 'page',
+    query: Type.Object({ test: Type.Optional(Type.Literal('1')) }),
+  },
+  'POST /saml/:tenant/consume': {
+    who: 'anybody',
+    answer: 'page',
+    fromElsewhere: true,
+    body: { form: Type.Object({ SAMLResponse: Text(1_000_000, 1) }) },
+  },
   /** Where the outside provider comes back to. */
   'GET /auth/oidc': { ...page, query: Type.Record(Type.String(), Type.String()) },
 

@@ -26,6 +26,8 @@ export interface Route {
   ofMain?: true
   /** Runs in the line of the file's room: frames read before it commit first. */
   inRoom?: true
+  /** A form that other websites send: it proves itself where it comes from. */
+  fromElsewhere?: true
   /** Answered where the file's room is open: by the process that has it, if there are several. */
   atRoom?: true
   /** Takes JSON of up to so many bytes, more than others. */

@@ -148,7 +148,7 @@ export function createTestStore(options: TestStoreOptions = {}) {
     fonts: testFonts(state, now(), latency),
     async testSso(tenantId: string): Promise<void> {
       await new Promise((done) => setTimeout(done, latency))
-      markTested(desk, tenantId)
+      markTested(desk.org, tenantId, desk.now())
     },
     /** Whose address stands for the signed-in person. */
     me: { id: desk.me, domain: emailDomain(state.people[0]?.email ?? '') },

@@ -4,6 +4,7 @@ import { AdminApp } from '../../admin/AdminApp.tsx'
 import { desktopAs } from '../../files/desktop.ts'
 import { useAdminWorkspace } from '../account/organizations.ts'
 import { useBrowser } from '../browser.ts'
+import { testSso } from './test-sso.ts'
 
 /** The administration console over the person's own organisation. */
 export default function Console({ info, onBack }: { info: OrgInfo; onBack: () => void }) {
@@ -27,6 +28,7 @@ export default function Console({ info, onBack }: { info: OrgInfo; onBack: () =>
       store={store}
       workspace={workspace}
       fonts={desktopAs.home()?.fonts}
+      onTestSso={(tenantId) => testSso(() => org.governance.idps(info.id), tenantId)}
       onBack={onBack}
     />
   )

@@ -8,6 +8,7 @@ import type {
   DeveloperLogEntry,
   EkmState,
   IdpConfig,
+  IdpConnection,
   IpAllowlist,
   NetworkRange,
   OrgDomain,
@@ -110,6 +111,8 @@ export interface Desk {
   /** The address of the service, as identity providers call it. */
   origin: string
   client: { name: string; ip: string }
+  /** What the identity provider of this call says of itself. Where nobody can ask it, one is made up. */
+  connection?: IdpConnection
 }
 
 export const refuse = (code: StoreErrorCode, message: string, detail?: unknown): never => {

@@ -20,14 +20,27 @@ export interface Scim {
 
 export type IdpSigning = 'assertion' | 'assertion_or_response'
 
-export interface IdpConfig {
+export interface IdpCertificate {
+  sha256: string
+  subject: string
+  notAfter: number
+  /** The certificate itself, where answers are held against it. */
+  pem?: string
+}
+
+/** What an identity provider says of itself. */
+export interface IdpConnection {
+  idpEntityId: string
+  /** Where people log in. */
+  ssoUrl: string
+  certificates: IdpCertificate[]
+  metadataUrl: string | null
+}
+
+export interface IdpConfig extends IdpConnection {
   tenantId: string
   provider: IdpProvider
   name?: string
-  idpEntityId: string
-  ssoUrl: string
-  certificates: { sha256: string; subject: string; notAfter: number }[]
-  metadataUrl: string | null
   signing: IdpSigning
   spEntityId: string
   spAcsUrl: string

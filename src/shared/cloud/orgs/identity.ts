@@ -79,7 +79,7 @@ export const identityOperations = (desk: Desk) => {
     refreshIdpMetadata(_org: string): IdpConfig {
       const idp = current()
       if (!idp.metadataUrl) refuse('invalid', 'This configuration has no metadata URL')
-      idp.updatedAt = desk.now()
+      Object.assign(idp, desk.connection, { updatedAt: desk.now() })
       tell('idp_config_update', { tenant_id: idp.tenantId, refreshed: true })
       return idp
     },

@@ -1,15 +1,11 @@
 /** An identity provider's configuration, made of what an admin pastes. */
-import { DAY, type Desk, randomDigits, randomHex, randomKey, refOf, refuse } from './desk.ts'
-import type { GeneratedScimToken, IdpConfig, IdpInput } from './identity-records.ts'
+import { DAY, type Desk, type OrgState, randomDigits, randomHex, randomKey, refOf, refuse } from './desk.ts'
+import type { GeneratedScimToken, IdpConfig, IdpConnection, IdpInput } from './identity-records.ts'
 
 const invalid = (message: string): never => refuse('invalid', message)
 const HTTPS = /^https:\/\//
 
-interface Connection {
-  idpEntityId: string
-  ssoUrl: string
-  metadataUrl: string | null
-}
+type Connection = Omit<IdpConnection, 'certificates'>
 
 function fromAddress(desk: Desk, address: string): Connection {
   if (!/^https:\/\/[^\s/]+\.[^\s/]+(\/\S*)?$/.test(address))
@@ -53,6 +49,20 @@ function hostOf(address: string): URL {
   }
 }
 
+/** For organisations that are made up themselves: their providers are never asked. */
+function madeUp(desk: Desk, input: IdpInput): IdpConnection {
+  const connection = input.metadataUrl?.trim()
+    ? fromAddress(desk, input.metadataUrl.trim())
+    : input.metadataXml?.trim()
+      ? fromXml(input.metadataXml)
+      : fromFields(input)
+  const sha256 = randomHex(desk, 64)
+    .toUpperCase()
+    .replace(/..(?!$)/g, '$&:')
+  const subject = `CN=${hostOf(connection.ssoUrl).hostname}`
+  return { ...connection, certificates: [{ sha256, subject, notAfter: desk.now() + 3 * 365 * DAY }] }
+}
+
 /** A new configuration is untested, also when it replaces a tested one. */
 export function makeIdp(
   desk: Desk,
@@ -60,12 +70,7 @@ export function makeIdp(
   tenantId: string | null,
   before?: IdpConfig | null,
 ): IdpConfig {
-  const connection = input.metadataUrl?.trim()
-    ? fromAddress(desk, input.metadataUrl.trim())
-    : input.metadataXml?.trim()
-      ? fromXml(input.metadataXml)
-      : fromFields(input)
-  const { hostname } = hostOf(connection.ssoUrl)
+  const connection = desk.connection ?? madeUp(desk, input)
   const id = tenantId ?? randomDigits(desk, 18)
   const base = `${desk.origin}/saml/${id}`
   const name = input.name ?? before?.name
@@ -73,15 +78,6 @@ export function makeIdp(
     tenantId: id,
     provider: input.provider,
     ...connection,
-    certificates: [
-      {
-        sha256: randomHex(desk, 64)
-          .toUpperCase()
-          .replace(/..(?!$)/g, '$&:'),
-        subject: `CN=${hostname}`,
-        notAfter: desk.now() + 3 * 365 * DAY,
-      },
-    ],
     signing: input.signing ?? 'assertion',
     spEntityId: base,
     spAcsUrl: `${base}/consume`,
@@ -106,7 +102,13 @@ export const newScimToken = (desk: Desk): GeneratedScimToken => ({
 })
 
 /** A sign-in through a provider came back well: from now on members may have to use it. */
-export function markTested({ org, now }: Desk, tenantId: string): void {
-  const idp = [org.identity.idp, ...org.governance.extraIdps].find((one) => one?.tenantId === tenantId)
-  if (idp && !idp.testedAt) idp.testedAt = now()
+export function markTested(org: Pick<OrgState, 'identity' | 'governance'>, tenantId: string, now: number) {
+  const idp = allIdps(org).find((one) => one.tenantId === tenantId)
+  if (idp) idp.testedAt = now
 }
+
+/** An organisation's identity providers. Domains that nobody gave to another one belong to the first. */
+export const allIdps = ({ identity, governance }: Pick<OrgState, 'identity' | 'governance'>): IdpConfig[] => [
+  ...(identity.idp ? [identity.idp] : []),
+  ...governance.extraIdps,
+]

@@ -1,7 +1,7 @@
 /** Several identity providers beside each other, each with its domains and its SCIM token. */
 import { type Desk, log, orgEntity, refuse } from './desk.ts'
 import type { GeneratedScimToken, IdpConfig, IdpInput, OrgDomain, ScimTokenInfo } from './identity-records.ts'
-import { makeIdp, newScimToken, scimAddress } from './idp.ts'
+import { allIdps, makeIdp, newScimToken, scimAddress } from './idp.ts'
 
 export type IdpChange = IdpInput | { name: string }
 
@@ -12,7 +12,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
   const { org } = desk
   const { governance, identity } = org
   const tell = (type: string, details: Record<string, unknown>) => log(desk, type, orgEntity(desk), details)
-  const all = (): IdpConfig[] => [...(identity.idp ? [identity.idp] : []), ...governance.extraIdps]
+  const all = () => allIdps(org)
   const find = (tenantId: string): IdpConfig =>
     all().find((idp) => idp.tenantId === tenantId) ??
     refuse('not-found', "This identity provider isn't set up")
@@ -92,7 +92,7 @@ export const providerOperations = (desk: Desk, requirePlus: () => void) => {
       const idp = find(tenantId)
       if (!idp.metadataUrl) refuse('invalid', 'This configuration has no metadata URL')
       tell('idp_config_update', { tenant_id: tenantId, refreshed: true })
-      return putBack({ ...idp, updatedAt: desk.now() })
+      return putBack({ ...idp, ...desk.connection, updatedAt: desk.now() })
     },
 
     removeIdp(_org: string, tenantId: string): void {

@@ -50,6 +50,7 @@ export const adminSettings: Catalogue = {
   Test: 'Dene',
   'SAML SSO works': 'SAML SSO çalışıyor',
   "The test sign-in didn't finish": 'Deneme girişi tamamlanmadı',
+  "This identity provider isn't set up": 'Bu kimlik sağlayıcısı kurulu değil',
   'No identity provider yet': 'Henüz kimlik sağlayıcı yok',
   'Add identity provider': 'Kimlik sağlayıcı ekle',
   'Edit identity provider': 'Kimlik sağlayıcıyı düzenle',

@@ -1,0 +1,44 @@
+import { markTested } from '../../src/shared/cloud/orgs/idp.ts'
+import { provisioning } from '../../src/shared/cloud/orgs/provisioning.ts'
+import { publicUser, type UserRow } from '../accounts/users.ts'
+import { partOf, storePart } from '../orgs/desk.ts'
+import { type Org, tellOrg } from '../orgs/orgs.ts'
+import { withRules } from '../orgs/rules.ts'
+import type { Service } from '../service.ts'
+import type { Tenant } from './tenants.ts'
+
+/** Whoever comes through an organisation's provider is one of its people from now on. Guests stay guests. */
+export async function joinBySignIn(
+  service: Service,
+  org: Org,
+  user: UserRow,
+  from: { client: string; ip: string },
+): Promise<void> {
+  const email = user.email.toLowerCase()
+  const hasJoined = await service.db.tx(async (t) => {
+    const known = await t.all('SELECT email FROM org_people WHERE org_id = $1 AND email = $2', [
+      org.id,
+      email,
+    ])
+    if (known.length > 0) return false
+    const account = publicUser(user)
+    const idp = { provisionedBy: 'jit', scimActive: null, title: '' } as const
+    await withRules(service, t, org, { ...from, caller: { user: account } }, (_, desk) =>
+      provisioning(desk).add({ email, account }, idp),
+    )
+    return true
+  })
+  if (hasJoined) await tellOrg(service, org.id, { what: 'orgs' })
+}
+
+/** The provider let somebody in: members may be held to it from now on. A test is noted each time. */
+export async function noteTest(service: Service, { org, idp }: Tenant, isTest: boolean): Promise<void> {
+  if (idp.testedAt !== null && !isTest) return
+  await service.db.tx(async (t) => {
+    const identity = await partOf(t, org.id, 'identity')
+    const governance = await partOf(t, org.id, 'governance')
+    markTested({ identity, governance }, idp.tenantId, service.now())
+    await storePart(t, org.id, 'identity', identity)
+    await storePart(t, org.id, 'governance', governance)
+  })
+}

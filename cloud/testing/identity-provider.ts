@@ -1,0 +1,200 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { freePort } from './process.ts'
+
+/** Where Debian puts it. */
+const PROGRAM = '/usr/share/simplesamlphp'
+const run = promisify(execFile)
+
+/** Whether this machine has an identity provider to log in with. */
+export const hasIdentityProvider = (): boolean => existsSync(PROGRAM) && existsSync('/usr/bin/php')
+
+/** What a service says of itself to its identity provider. */
+interface Trusted {
+  spEntityId: string
+  spAcsUrl: string
+}
+
+export interface IdentityProvider {
+  metadataUrl: string
+  /** Its metadata, as an admin pastes it. */
+  metadata: string
+  certificate: string
+  /** What it signs with. */
+  key: string
+  /** Lets people log in to these services. */
+  trust(...services: Trusted[]): Promise<void>
+  /** What somebody's browser is to send where, after they logged in at this address with their password. */
+  logIn(address: string, name: string): Promise<Posted>
+  stop(): Promise<void>
+}
+
+/** A form that a page of the provider sends by itself. */
+export interface Posted {
+  action: string
+  fields: Record<string, string>
+}
+
+/** People's passwords are their names. */
+const php = (value: unknown): string =>
+  value !== null && typeof value === 'object'
+    ? `[${Object.entries(value)
+        .map(([key, each]) => `${php(key)} => ${php(each)}`)
+        .join(', ')}]`
+    : typeof value === 'string'
+      ? `'${value.replace(/[\\']/g, '\\$&')}'`
+      : String(value)
+
+const MAKE_CERTIFICATE = `
+$key = openssl_pkey_new(['private_key_bits' => 2048]);
+$request = openssl_csr_new(['commonName' => 'Identity provider of the tests'], $key);
+openssl_x509_export_to_file(openssl_csr_sign($request, null, $key, 30), $argv[1] . '/idp.crt');
+openssl_pkey_export_to_file($key, $argv[1] . '/idp.key');`
+
+/** A real identity provider in a folder of its own, with these people: their names, and what it tells of each. */
+export async function startIdentityProvider(
+  people: Record<string, Record<string, string>>,
+): Promise<IdentityProvider> {
+  const folder = await mkdtemp(join(tmpdir(), 'mirelo-idp-'))
+  const port = await freePort()
+  const origin = `http://127.0.0.1:${port}`
+  const file = (name: string, variable: string, value: unknown) =>
+    writeFile(join(folder, name), `<?php\n$${variable} = ${php(value)};\n`)
+  await Promise.all(['metadata', 'data', 'temporary', 'sessions'].map((name) => mkdir(join(folder, name))))
+  await run('php', ['-r', MAKE_CERTIFICATE, folder])
+  await file('config.php', 'config', {
+    baseurlpath: `${origin}/`,
+    certdir: folder,
+    loggingdir: folder,
+    datadir: join(folder, 'data'),
+    tempdir: join(folder, 'temporary'),
+    metadatadir: join(folder, 'metadata'),
+    'metadata.sources': { 0: { type: 'flatfile' } },
+    secretsalt: 'of the tests',
+    'auth.adminpassword': 'of the tests',
+    timezone: 'UTC',
+    'logging.handler': 'file',
+    'enable.saml20-idp': true,
+    'module.enable': { exampleauth: true, core: true, saml: true },
+    'store.type': 'phpsession',
+    'session.cookie.secure': false,
+    'session.phpsession.savepath': join(folder, 'sessions'),
+    'language.cookie.secure': false,
+  })
+  await file('authsources.php', 'config', {
+    people: {
+      0: 'exampleauth:UserPass',
+      ...Object.fromEntries(Object.entries(people).map(([name, told]) => [`${name}:${name}`, told])),
+    },
+  })
+  await file('metadata/saml20-idp-hosted.php', 'metadata', {
+    [`${origin}/`]: {
+      host: '__DEFAULT__',
+      privatekey: 'idp.key',
+      certificate: 'idp.crt',
+      auth: 'people',
+      'saml20.sign.assertion': true,
+      'saml20.sign.response': false,
+      NameIDFormat: 'urn:oasis:names:tc:SAML:1.1:nameid-format:emailAddress',
+      'simplesaml.nameidattribute': 'mail',
+    },
+  })
+  const trust = (...services: Trusted[]) =>
+    file(
+      'metadata/saml20-sp-remote.php',
+      'metadata',
+      Object.fromEntries(
+        services.map(({ spEntityId, spAcsUrl }) => [spEntityId, { AssertionConsumerService: spAcsUrl }]),
+      ),
+    )
+  await trust()
+
+  const server = spawn('php', ['-S', `127.0.0.1:${port}`, '-t', join(PROGRAM, 'www')], {
+    env: { ...process.env, SIMPLESAMLPHP_CONFIG_DIR: folder },
+    stdio: 'ignore',
+  })
+  const stop = async () => {
+    await ended(server)
+    await rm(folder, { recursive: true, force: true })
+  }
+  const metadataUrl = `${origin}/saml2/idp/metadata.php`
+  try {
+    const metadata = await untilReady(metadataUrl, server)
+    const certificate = await readFile(join(folder, 'idp.crt'), 'utf8')
+    const key = await readFile(join(folder, 'idp.key'), 'utf8')
+    return { metadataUrl, metadata, certificate, key, trust, logIn: logInBy(origin), stop }
+  } catch (error) {
+    await stop()
+    throw error
+  }
+}
+
+const ended = (server: ChildProcess) =>
+  new Promise<void>((done) => {
+    if (server.exitCode !== null || server.signalCode !== null) return done()
+    server.once('exit', () => done())
+    server.kill('SIGKILL')
+  })
+
+async function untilReady(address: string, server: ChildProcess): Promise<string> {
+  for (let tries = 0; tries < 300 && server.exitCode === null; tries++) {
+    const answer = await fetch(address).catch(() => null)
+    const text = await answer?.text()
+    if (answer?.ok) return text!
+    if (answer) throw new Error(`The identity provider says ${answer.status}: ${text?.slice(0, 2000)}`)
+    await new Promise((done) => setTimeout(done, 50))
+  }
+  throw new Error('The identity provider doesn’t start')
+}
+
+/** What a browser does there: follows, keeps cookies, fills in the form. */
+const logInBy = (origin: string) => async (address: string, name: string) => {
+  const cookies = new Map<string, string>()
+  const visit = async (to: string, body?: URLSearchParams): Promise<{ at: string; page: string }> => {
+    const cookie = [...cookies].map((pair) => pair.join('=')).join('; ')
+    const answer = await fetch(to, {
+      method: body ? 'POST' : 'GET',
+      body,
+      redirect: 'manual',
+      headers: { cookie },
+    })
+    for (const set of answer.headers.getSetCookie()) {
+      const [, key, value] = /^([^=]+)=([^;]*)/.exec(set)!
+      cookies.set(key, value)
+    }
+    const next = answer.headers.get('location')
+    return next ? visit(new URL(next, to).href) : { at: to, page: await answer.text() }
+  }
+  const form = await visit(address)
+  const state = fieldsOf(form.page).AuthState
+  if (!state) throw new Error(`No page to log in: ${form.page.slice(0, 2000)}`)
+  const { page } = await visit(
+    `${origin}/module.php/core/loginuserpass.php?`,
+    new URLSearchParams({ AuthState: state, username: name, password: name }),
+  )
+  const [, action = ''] = /<form[^>]* action="([^"]*)"/.exec(page) ?? []
+  const fields = fieldsOf(page)
+  if (!fields.SAMLResponse) throw new Error(`Not logged in: ${page.slice(0, 2000)}`)
+  return { action: plain(action), fields }
+}
+
+const plain = (text: string) =>
+  text.replace(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (_, hex, number, name) =>
+    name
+      ? ({ amp: '&', quot: '"', lt: '<', gt: '>' }[name as string] ?? '')
+      : String.fromCodePoint(hex ? Number.parseInt(hex, 16) : Number(number)),
+  )
+
+function fieldsOf(page: string): Record<string, string> {
+  const fields: Record<string, string> = {}
+  for (const [tag] of page.matchAll(/<input[^>]*>/g)) {
+    const of = (name: string) => new RegExp(` ${name}="([^"]*)"`).exec(tag)?.[1]
+    const name = of('name')
+    if (name) fields[plain(name)] = plain(of('value') ?? '')
+  }
+  return fields
+}
