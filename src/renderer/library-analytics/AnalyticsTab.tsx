@@ -14,7 +14,7 @@ import {
   topTeamsOf,
 } from './figures.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
-import { Freshness, Loading, useRead } from './parts.tsx'
+import { Freshness, Loading, Share, useRead } from './parts.tsx'
 import { ModesTable, StatsTable } from './StatsTable.tsx'
 
 /** The others of the organisation; none where they can't be read. */
@@ -166,7 +166,7 @@ export function TopTeams({ rows }: { rows: readonly LibraryTeam[] }) {
           {teams.map((team) => (
             <li key={team.teamId ?? ''}>
               <span>{teamText(team)}</span>
-              <meter value={team.share} aria-hidden />
+              <Share share={team.share} />
               <small>
                 {insertionsText(team.insertions)} · {formatShare(team.share)}
               </small>

@@ -3,7 +3,7 @@ import { IconButton, useT } from '../design/index.ts'
 import type { FiguresStore } from './context.ts'
 import { filesText, formatCount, instancesText, TYPE_LABEL, teamText, variantsFromCsv } from './figures.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
-import { Freshness, Loading, Stat, useRead } from './parts.tsx'
+import { Freshness, Loading, Share, Stat, useRead } from './parts.tsx'
 import { StatsTable } from './StatsTable.tsx'
 
 interface UsageViewProps {
@@ -55,7 +55,7 @@ export function UsageView({ analytics, library, asset, today, onOpen, onBack }: 
                 {data.teams.map((team) => (
                   <li key={team.teamId ?? ''}>
                     <span>{teamText(team)}</span>
-                    <meter value={team.instances / Math.max(1, shown.instances)} aria-hidden />
+                    <Share share={team.instances / Math.max(1, shown.instances)} />
                     <small>
                       {instancesText(team.instances)} · {filesText(team.files)}
                     </small>

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useState } from 'react'
 import { EmptyState, Icon, Spinner, useT } from '../design/index.ts'
 import { dayText } from './figures.ts'
 
@@ -61,3 +61,8 @@ export function Freshness({ throughDay }: { throughDay: string }) {
     </p>
   )
 }
+
+/** One team's part of the whole: 0 to 1. */
+export const Share = ({ share }: { share: number }) => (
+  <span className="figures-share" style={{ '--share': share } as CSSProperties} />
+)

@@ -113,6 +113,7 @@ export const DRAWINGS: Readonly<Record<string, readonly string[]>> = {
   'cap-round': ['M2 5.5h8.5a2.5 2.5 0 0 1 0 5H2M2 8h8.5'],
   'cap-square': ['M2 5.5h11v5H2M2 8h8.5'],
   'cap-triangle': ['M2 8h6', 'f|M8 4l6 4l-6 4z'],
+  chart: ['M2.5 13.5h11M4.5 13.5V9.5M7.5 13.5V3.5M10.5 13.5V6.5'],
   check: ['M3 8.5l3.5 3.5L13 5'],
   'check-small': ['M4 8.5l2.5 2.5L12 5.5'],
   'chevron-down': ['M5 6.5L8 9.5L11 6.5'],

@@ -67,6 +67,7 @@ const IN_24 = {
   'cap.round': 'cap-round',
   'cap.square': 'cap-square',
   'cap.triangle': 'cap-triangle',
+  chart: 'chart',
   check: 'check',
   'chevron.down': 'chevron-down',
   'chevron.left': 'chevron-left',

@@ -150,7 +150,10 @@ export interface LibraryAccess {
     /** What is done in this file counts. */
     reports(): boolean
     record(events: LibraryUsageEvent[]): Promise<void>
-    readonly views: Omit<AnalyticsRepository, 'record'>
+    readonly views: {
+      analytics: Omit<AnalyticsRepository, 'record'>
+      orgLibraries: { list(orgId: string): Promise<unknown> }
+    }
   }
 }
 

@@ -14,7 +14,7 @@ const ABOUT_FILES = new Set(['file.renamed', 'file.moved', 'file.trashed', 'file
 
 /** The store's libraries as one open file uses them. */
 export function libraryAccess(
-  { libraries, workspace, blobs, analytics }: StoreClient,
+  { libraries, workspace, blobs, analytics, orgLibraries }: StoreClient,
   file: OpenFile,
 ): LibraryAccess {
   const inDrafts = ({ space, folderId }: FileMeta) => (space ? !space.projectId : folderId === null)
@@ -62,7 +62,7 @@ export function libraryAccess(
     analytics: {
       reports: () => reportsUsage(file.meta),
       record: (events) => analytics.record(events),
-      views: analytics,
+      views: { analytics, orgLibraries },
     },
     onChange(listener) {
       let enabled = file.meta.enabledLibraries.join()

@@ -18,6 +18,7 @@ import { files } from './files.ts'
 import { find } from './find.ts'
 import { layers } from './layers.ts'
 import { libraries } from './libraries.ts'
+import { libraryAnalytics } from './library-analytics.ts'
 import { looks } from './looks.ts'
 import { motion } from './motion.ts'
 import { notifications } from './notifications.ts'
@@ -55,6 +56,7 @@ export const TR: Catalogue = {
   ...settings,
   ...admin,
   ...libraries,
+  ...libraryAnalytics,
   ...assets,
   ...prototype,
   ...looks,

@@ -11,6 +11,7 @@ import {
   Tabs,
   useT,
 } from '../../../design/index.ts'
+import { runEditorCommand } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
 import { LibraryThumb } from '../../libraries/LibraryThumb.tsx'
@@ -18,6 +19,7 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { missingLibraries } from '../../libraries/swap.ts'
 import { acceptable } from '../../libraries/updates.ts'
 import './libraries.css'
+import { hasFigures } from './EditorLibraryAnalytics.tsx'
 import { LibraryRow, LibraryToggle, SearchResults, TeamLibraries, useEntries } from './LibraryList.tsx'
 import { LibraryPreview } from './LibraryPreview.tsx'
 import { ReviewWindow } from './Review.tsx'
@@ -160,6 +162,13 @@ function OwnLibrary() {
           <strong>{name}</strong>
           <small>{status}</small>
         </span>
+        {hasFigures(ed) && (
+          <IconButton
+            icon="24.chart"
+            label={t('Library analytics')}
+            onClick={() => runEditorCommand(ed, 'file.library-analytics')}
+          />
+        )}
         {published && (
           <IconButton icon="24.trash" label={t('Remove library')} onClick={() => setRemoving(true)} />
         )}

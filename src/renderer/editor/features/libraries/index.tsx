@@ -6,6 +6,7 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { acceptable } from '../../libraries/updates.ts'
 import { attachLibraryUsage } from '../../libraries/usage/attach.ts'
 import type { Feature } from '../../registry.ts'
+import { EditorLibraryAnalytics, hasFigures } from './EditorLibraryAnalytics.tsx'
 import { LibrariesDialog } from './LibrariesDialog.tsx'
 import { PublishDialog } from './PublishDialog.tsx'
 
@@ -30,6 +31,7 @@ const Dialogs = () => (
   <>
     <LibrariesDialog />
     <PublishDialog />
+    <EditorLibraryAnalytics />
   </>
 )
 
@@ -47,6 +49,12 @@ export const feature: Feature = {
       label: 'Publish library…',
       run: (ed) => ed.ui.set({ publishOpen: true }),
       enabled: (ed) => !!ed.source.libraries && !isViewOnly(ed),
+    },
+    {
+      id: 'file.library-analytics',
+      label: 'Library analytics',
+      run: (ed) => ed.ui.set({ librariesDialog: null, analyticsOpen: true }),
+      enabled: hasFigures,
     },
   ],
   /** The file's libraries are read a while after it opened, so that the first picker finds them. */

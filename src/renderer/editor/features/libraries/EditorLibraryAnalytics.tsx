@@ -1,0 +1,38 @@
+import { LibraryAnalyticsModal } from '../../../library-analytics/LibraryAnalyticsModal.tsx'
+import type { EditorController } from '../../controller/controller.ts'
+import { useEditor, useUi } from '../../controller/hooks.ts'
+import { isViewOnly } from '../../controller/modes.ts'
+import { librariesOf } from '../../libraries/library-index.ts'
+
+declare module '../../controller/ui-state.ts' {
+  interface EditorUiState {
+    /** The figures of the file as a library. */
+    analyticsOpen?: boolean
+  }
+}
+
+/** The file is an organisation's library, and the person may publish it. */
+export const hasFigures = (ed: EditorController): boolean =>
+  ed.source.libraries?.analytics.reports() === true &&
+  (librariesOf(ed).get().own?.latestVersion ?? 0) > 0 &&
+  !isViewOnly(ed)
+
+export function EditorLibraryAnalytics() {
+  const ed = useEditor()
+  const isOpen = useUi((ui) => ui.analyticsOpen)
+  const name = useUi((ui) => ui.fileName)
+  const { libraries } = ed.source
+  if (!isOpen || !libraries) return null
+  return (
+    <LibraryAnalyticsModal
+      store={libraries.analytics.views}
+      library={libraries.libraryKey}
+      name={name}
+      orgId={ed.source.fileSpace?.()?.orgId}
+      onClose={() => {
+        ed.ui.set({ analyticsOpen: false })
+        ed.focusCanvas()
+      }}
+    />
+  )
+}
