@@ -119,6 +119,15 @@ it('people ask to edit, are let in, and take a file over', async () => {
   expect(new Set(activity!.events.map(({ kind }) => kind))).toEqual(new Set(['sharing']))
   expect((await bob.multiplayer.listRemote()).map((file) => file.key)).toEqual([])
   await expect(ada.multiplayer.updateLink(fileKey, 'open')).rejects.toThrow('needs the settings')
+
+  // ada has it open while bob deletes it for good
+  const heard: unknown[] = []
+  ada.store.serviceEvents.on(({ topic, d }) => topic === 'multiplayer' && heard.push(d))
+  await bob.links.client.call('DELETE /files/:key', { params: { key } })
+  await expect
+    .poll(() => heard, { timeout: 10_000 })
+    .toContainEqual(expect.objectContaining({ fileKey, isOver: true }))
+  expect([ada.links.record(fileKey), await ada.layers(fileKey)]).toEqual([null, ['Card']])
 })
 
 it('reads a version of a shared file out of the room, with what was drawn up to it', async () => {

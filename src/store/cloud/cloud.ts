@@ -204,7 +204,13 @@ export function cloudFor(place: Workplace, outside: Outside) {
     },
     time,
   })
-  const access = new Access(links, { gone: (fileKey) => drafts.gone(fileKey) })
+  const access = new Access(links, {
+    async gone(fileKey) {
+      const wasMine = links.record(fileKey)?.role === 'owner'
+      await drafts.gone(fileKey)
+      if (!wasMine && !links.record(fileKey)) tellFile({ fileKey, state: links.state(fileKey), isOver: true })
+    },
+  })
   const copies = new Copies(links, access, {
     newFileKey,
     create: ({ key, ...file }) => place.create({ ...file, space: orgs.placeOf(key) ?? undefined }),

@@ -55,6 +55,16 @@ describe('toasts', () => {
     expect(toastDuration({ ...short, duration: 400 }, 10)).toBe(400)
   })
 
+  it('lets short ones pass before an error that stays', () => {
+    showToast({ message: 'The service can’t be reached', kind: 'error' })
+    const copied = showToast({ message: 'Copied' })
+    expect(toastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 1 })
+    showToast({ message: 'Nothing was exported', kind: 'error' })
+    expect(toastSnapshot()).toMatchObject({ toast: { id: copied }, queued: 2 })
+    dismissToast(copied)
+    expect(currentToast()?.message).toBe('The service can’t be reached')
+  })
+
   it('can be changed and taken back while it waits for its delay', () => {
     vi.useFakeTimers()
     const late = showToast({ message: 'Exporting', delay: 500 })

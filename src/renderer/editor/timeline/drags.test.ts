@@ -8,6 +8,7 @@ const snap = (time: number) => snapToFrame(time, 10)
 test('times typed, shown and snapped', () => {
   for (const [text, unit, rate, time] of [
     ['1.5s', 'frames', 24, 1_500_000],
+    ['1,5 s', 'ms', 60, 1_500_000],
     [' 2 S ', 'ms', 60, 2_000_000],
     ['250', 'ms', 60, 250_000],
     ['12', 'frames', 24, 500_000],

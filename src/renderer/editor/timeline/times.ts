@@ -24,11 +24,11 @@ export function formatTime(time: number, unit: TimeUnit, rate: number): string {
 
 /** Null for what is no time. */
 export function parseTime(text: string, unit: TimeUnit, rate: number): number | null {
-  const match = /^(\d+(?:\.\d+)?)\s*(ms|s|f)?$/.exec(text.trim().toLowerCase())
+  const match = /^(\d+(?:[.,]\d+)?)\s*(ms|s|f)?$/.exec(text.trim().toLowerCase())
   if (!match) return null
   const scale = { s: 1_000_000, ms: 1000, f: frameUs(rate) }
   const suffix = (match[2] ?? (unit === 'frames' ? 'f' : 'ms')) as keyof typeof scale
-  const time = Math.round(Number(match[1]) * scale[suffix])
+  const time = Math.round(Number(match[1]!.replace(',', '.')) * scale[suffix])
   return Number.isFinite(time) ? time : null
 }
 

@@ -75,6 +75,8 @@ export const share: Catalogue = {
     'Değişikliklerin kaydedilemedi: bu dosyayı artık yalnızca görüntüleyebilirsin. Değişikliklerin taslaklarındaki bu kopyada duruyor; son sürüm dosyalarında.',
   'A change was too large to save to this file. It’s kept in this copy, in your drafts; the latest version is in your files.':
     'Bir değişiklik bu dosyaya kaydedilemeyecek kadar büyüktü. Taslaklarındaki bu kopyada duruyor; son sürüm dosyalarında.',
+  'This file was deleted, or isn’t shared with you any more. You keep this copy.':
+    'Bu dosya silindi ya da artık seninle paylaşılmıyor. Bu kopya sende kalır.',
   'This file changed a lot while you were away. The latest version is in your files; this copy is no longer shared.':
     'Sen yokken bu dosya çok değişti. Son sürüm dosyalarında; bu kopya artık paylaşılmıyor.',
   'Open latest': 'Son sürümü aç',

@@ -18,6 +18,8 @@ interface FileEvent {
   state?: FileState
   replacedBy?: string
   replacedWhy?: 'too-old' | 'read-only' | 'too-large'
+  /** It can't be had from the cloud any more. */
+  isOver?: boolean
 }
 
 /** Keeps the open file in line with what its person may do with it, and with what became of its copy. */
@@ -31,10 +33,15 @@ class Together {
     if (!fileKey) return
     const { multiplayer } = getStoreClient()
     this.#stop = multiplayer.watch((event) => {
-      const { fileKey: key, state, replacedBy, replacedWhy } = event as FileEvent
+      const { fileKey: key, state, replacedBy, replacedWhy, isOver } = event as FileEvent
       if (key !== fileKey) return
       if (state) this.#take(state)
       if (replacedBy) tellReplaced(replacedBy, replacedWhy)
+      if (isOver)
+        showToast({
+          message: t('This file was deleted, or isn’t shared with you any more. You keep this copy.'),
+          duration: 0,
+        })
     })
     // nobody shares files where there is no such service
     multiplayer.fileState(fileKey).then(
