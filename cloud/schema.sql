@@ -404,7 +404,8 @@ CREATE TABLE orgs (
   deleted_at BIGINT,
   icon TEXT,                        -- the image's SHA-1
   idle_ms BIGINT,                   -- its members are logged out after so long without anybody there
-  gates TEXT                        -- JSON: what people have to meet before they reach its files; null: nothing
+  gates TEXT,                       -- JSON: what people have to meet before they reach its files; null: nothing
+  networks TEXT                     -- JSON: ranges from which nobody else comes in; null: none
 );
 CREATE INDEX orgs_maker ON orgs (created_by);
 

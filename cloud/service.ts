@@ -1,3 +1,4 @@
+import type { Networks } from './access/networks.ts'
 import type { Bus } from './engines/bus.ts'
 import type { Db } from './engines/db.ts'
 import type { Mail } from './engines/mail.ts'
@@ -36,6 +37,7 @@ export interface Service {
   objects: Objects
   bus: Bus
   mail: Mail
+  networks: Networks
   /** Other people's servers, by the addresses that somebody typed. */
   outside: Outside
   /** Where people may sign in instead, when one is set. */

@@ -1,6 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
+import { openNetworks } from './access/networks.ts'
 import { openInbox } from './comments/inbox.ts'
 import { summonEditor } from './comments/tell.ts'
 import { type Bus, memoryBus } from './engines/bus.ts'
@@ -59,6 +60,7 @@ export async function startService(settings: Settings): Promise<Running> {
       nodes,
       passing: noPassing,
       mail: settings.smtp ? smtpMail(settings.smtp) : folderMail(join(settings.data, 'mail'), settings.say),
+      networks: openNetworks(db, bus),
       outside: openOutside(settings),
       provider: settings.oidc ? openProvider(settings.oidc) : null,
       vault,

@@ -40,8 +40,8 @@ interface Row {
   idle_ms: number | null
 }
 
-/** The caller a token belongs to. Dead tokens and suspended accounts are refused. */
-export async function callerOf(service: Service, token: string): Promise<Caller> {
+/** The caller a token belongs to. Dead tokens, suspended accounts and closed networks are refused. */
+export async function callerOf(service: Service, token: string, ip: string): Promise<Caller> {
   const row = await one(
     service.db.all<Row>(
       `SELECT s.hash, s.id, s.user_id, s.guest, s.installation, s.active_at, s.expires_at,
@@ -58,6 +58,7 @@ export async function callerOf(service: Service, token: string): Promise<Caller>
   const idleLimit = service.faults.idle.get(row.user_id) ?? row.idle_ms
   if (idleLimit !== null && row.active_at + idleLimit <= service.now())
     throw new Refusal('idle_timeout', 'You were logged out because you were inactive.')
+  await service.networks.check(row.user_id, ip)
   return {
     user: { id: row.user_id, email: row.email ?? '', name: row.name ?? '', picture: row.picture ?? '' },
     guest: row.guest === 1,

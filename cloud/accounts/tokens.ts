@@ -24,6 +24,7 @@ export async function callerOfToken(
   service: Service,
   token: string,
   scope: (typeof TOKEN_SCOPES)[number],
+  ip: string,
 ): Promise<Caller> {
   const { db } = service
   const now = service.now()
@@ -37,6 +38,7 @@ export async function callerOfToken(
   if (!row || row.expires_at <= now)
     throw new Refusal('session_ended', 'This token doesn’t work. Make a new one in your account’s settings.')
   if (row.suspended_at !== null) throw suspended()
+  await service.networks.check(row.user_id, ip)
   if (!JSON.parse(row.scopes).includes(scope))
     throw new Refusal('forbidden', `This token lacks the scope ${scope}`)
   if ((row.last_used_at ?? 0) < now - NOTE_EVERY)

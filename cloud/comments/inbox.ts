@@ -8,6 +8,7 @@ import {
   ROOM_TIMES,
 } from '../../src/shared/cloud/room.ts'
 import { callerOf } from '../accounts/sessions.ts'
+import { callerAddress } from '../http/caller-address.ts'
 import type { Service } from '../service.ts'
 import type { InboxNotice } from './tell.ts'
 
@@ -22,8 +23,8 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
   const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: LONGEST })
   const open = new Map<string, Map<WebSocket, { signIn: string; heardAt: number }>>()
 
-  async function receive(socket: WebSocket, token: string) {
-    const { user, guest, session } = await callerOf(service, token)
+  async function receive(socket: WebSocket, token: string, ip: string) {
+    const { user, guest, session } = await callerOf(service, token, ip)
     const own = open.get(user.id) ?? new Map()
     if (guest || own.size >= SOCKETS_PER_PERSON || socket.readyState !== socket.OPEN)
       return socket.close(CLOSE.access)
@@ -45,7 +46,9 @@ export function openInbox(service: Service, server: Server): { stop(): void } {
     if (path !== INBOX_PATH) return
     sockets.handleUpgrade(request, socket, head, (opened) => {
       opened.on('error', () => {})
-      receive(opened, new URLSearchParams(query).get('token') ?? '').catch(() => opened.close(CLOSE.access))
+      const token = new URLSearchParams(query).get('token') ?? ''
+      const ip = callerAddress(request, service.settings.proxies, service.passing)
+      receive(opened, token, ip).catch(() => opened.close(CLOSE.access))
     })
   })
 

@@ -1,9 +1,10 @@
 /**
  * rights: a scope of access/revs.ts whose rights changed. session-ended: a session's id, whose sockets close.
  * notice: what a room tells some of its people; see access/notices.ts. inbox: what somebody's bell hears. wrote: a
- * room's key to whose frames a merge added one. dev: "cut", which cuts all sockets.
+ * room's key to whose frames a merge added one. networks: the networks that organisations keep
+ * for themselves changed. dev: "cut", which cuts all sockets.
  */
-export type Topic = 'rights' | 'wrote' | 'session-ended' | 'notice' | 'inbox' | 'dev'
+export type Topic = 'rights' | 'wrote' | 'session-ended' | 'notice' | 'inbox' | 'networks' | 'dev'
 
 /** Notices between the processes of the service. Nothing is kept: who must not miss one reads `revs`. */
 export interface Bus {

@@ -357,4 +357,5 @@ export const steps = [
      PRIMARY KEY (file_key, library_key, type, asset, mode)
    );
    CREATE INDEX library_usage_library ON library_usage (library_key, type);`,
+  'ALTER TABLE orgs ADD COLUMN networks TEXT',
 ]

@@ -7,6 +7,7 @@ import type {
   TeamQuery,
 } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
+import { countBlocked } from '../access/networks.ts'
 import { raisePeople, tellRights } from '../access/revs.ts'
 import { countToday } from '../accounts/quotas.ts'
 import type { Db } from '../engines/db.ts'
@@ -23,7 +24,7 @@ import type { Call, Group } from './serve.ts'
 
 /** What an organisation's admins see and settle: the shared rules over what is stored here. */
 export const registerAdministration: Group = (serve, service) => {
-  const { db } = service
+  const { db, networks } = service
   type AdminCall = Pick<Call<'GET /orgs/:org/admin/dashboard'>, 'caller' | 'client' | 'ip'> & {
     params: { org: string }
   }
@@ -305,22 +306,47 @@ export const registerAdministration: Group = (serve, service) => {
   )
   rule('POST /orgs/:org/admin/data-region/move', ({ identity }, _, org) => identity.moveNext(org))
 
-  rule('GET /orgs/:org/admin/governance', ({ governance }, _, org) => governance.overview(org))
-  rule('PUT /orgs/:org/admin/governance', ({ governance }, { body }, org) =>
-    governance.setGovernancePlus(org, body.governancePlus),
-  )
+  serve('GET /orgs/:org/admin/governance', async (call) => {
+    const { org } = call.params
+    const overview = await ruled(call, false, ({ governance }) => governance.overview(org))
+    await countBlocked(service, org, overview.networkRanges)
+    return overview
+  })
+  serve('PUT /orgs/:org/admin/governance', async (call) => {
+    const { params, body } = call
+    const overview = await ruled(call, true, ({ governance }) =>
+      governance.setGovernancePlus(params.org, body.governancePlus),
+    )
+    networks.tellChanged()
+    await countBlocked(service, params.org, overview.networkRanges)
+    return overview
+  })
   rule('PUT /orgs/:org/admin/ip-allowlist', ({ governance }, { body }, org) =>
     governance.setIpAllowlist(org, body),
   )
-  rule('POST /orgs/:org/admin/network-ranges', ({ governance }, { body }, org) => ({
-    range: governance.addNetworkRange(org, body.cidr),
-  }))
-  rule('PATCH /orgs/:org/admin/network-ranges/:id', ({ governance }, { params, body }, org) => ({
-    range: governance.setNetworkRange(org, params.id, body.state),
-  }))
-  rule('DELETE /orgs/:org/admin/network-ranges/:id', ({ governance }, { params }, org) =>
-    governance.removeNetworkRange(org, params.id),
-  )
+  serve('POST /orgs/:org/admin/network-ranges', async (call) => {
+    const { params, body } = call
+    const range = await ruled(call, true, ({ governance }) =>
+      governance.addNetworkRange(params.org, body.cidr),
+    )
+    await countBlocked(service, params.org, [range])
+    return { range }
+  })
+  serve('PATCH /orgs/:org/admin/network-ranges/:id', async (call) => {
+    const { params, body } = call
+    const range = await ruled(call, true, ({ governance }) =>
+      governance.setNetworkRange(params.org, params.id, body.state),
+    )
+    networks.tellChanged()
+    await countBlocked(service, params.org, [range])
+    return { range }
+  })
+  serve('DELETE /orgs/:org/admin/network-ranges/:id', async (call) => {
+    const { params } = call
+    await ruled(call, true, ({ governance }) => governance.removeNetworkRange(params.org, params.id))
+    networks.tellChanged()
+    return {}
+  })
   rule('GET /orgs/:org/admin/policies', ({ governance }, _, org) => ({ policies: governance.policies(org) }))
   rule('POST /orgs/:org/admin/policies', ({ governance }, { body }, org) => ({
     policy: governance.createPolicy(org, body),

@@ -105,7 +105,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
       atOnce(who, reply)
       if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
 
-      const caller = route.who === 'anybody' ? null : await callerFor(service, route, token)
+      const caller = route.who === 'anybody' ? null : await callerFor(service, route, token, ip)
       const params = request.params as Record<string, string>
       checkParams(params)
       if (caller && !route.beforeGates) await passGatesTo(service, params, { id: caller.user.id, ip })
@@ -122,7 +122,7 @@ export function routesOf(app: FastifyInstance, service: Service): Serve {
           caller,
           access,
           judgeAgain: async () =>
-            accessFor(service, route, await callerFor(service, route, token), params.key, request),
+            accessFor(service, route, await callerFor(service, route, token, ip), params.key, request),
           header: (name: string) => String(request.headers[name] ?? ''),
           ip,
           near,
@@ -249,10 +249,15 @@ function bytesOf(request: FastifyRequest, most: number) {
   return { stream, size }
 }
 
-async function callerFor(service: Service, route: Route, token?: string): Promise<Caller> {
+async function callerFor(
+  service: Service,
+  route: Route,
+  token: string | undefined,
+  ip: string,
+): Promise<Caller> {
   if (!token) throw new Refusal('session_ended', 'Log in to do this')
-  if (route.scope) return callerOfToken(service, token, route.scope)
-  const caller = await callerOf(service, token)
+  if (route.scope) return callerOfToken(service, token, route.scope, ip)
+  const caller = await callerOf(service, token, ip)
   const forGuests = route.who === 'guest' || (route.who === 'viewer' && !route.account)
   if (caller.guest && !forGuests) throw new Refusal('login_required', 'Log in to do this')
   if (route.who === 'operator' && !caller.operator) throw forbidden()

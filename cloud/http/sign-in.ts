@@ -139,6 +139,7 @@ export const registerSignIn: Group = (serve, service) => {
     if (!user) throw new Refusal('invalid', 'This sign-in is out of date. Start again.', { field: 'code' })
     if (user.suspended_at !== null) throw suspended()
     const { until } = found.data
+    await service.networks.check(user.id, ip)
     return {
       ...(await openSession(service, service.db, { userId: user.id, until, client, ip })),
       user: publicUser(user),
@@ -147,6 +148,7 @@ export const registerSignIn: Group = (serve, service) => {
 
   serve('POST /auth/guest', async ({ client, ip }) => {
     const userId = `guest-${random(20)}`
+    await service.networks.check(userId, ip)
     const { token } = await openSession(service, service.db, { userId, guest: true, client, ip })
     return { token, user: { id: userId, email: '', name: '', picture: '' } }
   })

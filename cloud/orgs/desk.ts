@@ -1,6 +1,7 @@
 import { IDLE_DEFAULT_HOURS } from '../../src/shared/cloud/governance.ts'
 import type { Desk, OrgState } from '../../src/shared/cloud/orgs/desk.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
+import { enforcedRanges } from '../access/networks.ts'
 import { raiseRights } from '../access/revs.ts'
 import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
@@ -173,11 +174,12 @@ export async function storeDesk(service: Service, t: Db, desk: Desk, before: Org
 
   const gates = text(gatesFor(org))
   const timeout = org.settings.idleSessionTimeoutHours
-  await t.all('UPDATE orgs SET settings = $2, gates = $3, idle_ms = $4 WHERE id = $1', [
+  await t.all('UPDATE orgs SET settings = $2, gates = $3, idle_ms = $4, networks = $5 WHERE id = $1', [
     org.id,
     text(org.settings),
     gates === 'null' ? null : gates,
     (timeout ?? IDLE_DEFAULT_HOURS) * HOUR,
+    enforcedRanges(org),
   ])
   if (timeout !== before.settings.idleSessionTimeoutHours)
     // everybody's time begins anew: nobody is thrown out by a new limit at once

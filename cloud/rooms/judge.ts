@@ -40,7 +40,7 @@ export async function judge(service: Service, sitter: Sitter): Promise<Judgement
   const at = performance.now()
   // first the counters: what changes meanwhile is seen at the next commit
   const revs = await readRevs(service.db, scopesOf(sitter))
-  const { user, guest, session } = await callerOf(service, sitter.token)
+  const { user, guest, session } = await callerOf(service, sitter.token, sitter.ip)
   const { file, rights, locked } = await accessOf(
     service,
     { id: user.id, guest, ip: sitter.ip },

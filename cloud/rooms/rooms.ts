@@ -65,7 +65,7 @@ export function openRooms(service: Service, server: Server): { stop(): Promise<v
   async function receive(visit: Visit) {
     if (closing) return visit.socket.close(CLOSE.moving)
     const { key, token, pass, socket } = visit
-    const { user, guest, session: signIn } = await callerOf(service, token)
+    const { user, guest, session: signIn } = await callerOf(service, token, visit.ip)
     const count = (sockets.get(user.id) ?? 0) + 1
     if (count > SOCKETS_PER_PERSON) throw new Refusal('rate_limited', 'Too many open files')
     sockets.set(user.id, count)

@@ -94,7 +94,10 @@ export async function exchangeCode(
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ code, verifier }),
   })
-  if (!answer.ok) throw new SignInError('failed', `token exchange ${answer.status}`)
+  if (!answer.ok) {
+    const { code = null } = ((await answer.json().catch(() => null)) ?? {}) as { code?: string }
+    throw new SignInError('failed', signInErrorText(code) ?? `token exchange ${answer.status}`)
+  }
   const { token, expiresAt, user } = ((await answer.json().catch(() => null)) ?? {}) as Record<
     string,
     unknown
