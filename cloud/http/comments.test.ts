@@ -60,6 +60,34 @@ it('lets members talk, rings the bells of those concerned, and of nobody who los
   inbox.close()
 })
 
+it('takes what was said before a file was shared, once, and rings nobody', async () => {
+  const key = await cloud.addFile()
+  const said = (id: string, more = {}) => ({
+    ...{ id, threadId: null, message: id, anchor: ANCHOR, reactions: ['👍'] },
+    ...{ mentions: [cloud.people.viewer.id], ...more },
+  })
+  const body = {
+    comments: [
+      said('c_first1', { resolved: true }),
+      said('c_answer', { threadId: 'c_first1' }),
+      said('c_other1'),
+    ],
+  }
+  const before = (await cloud.call('viewer', 'GET /notifications')).json.unread
+  const carried = { params: { key }, body }
+  for (const _ of 'twice')
+    expect((await cloud.call('owner', 'POST /files/:key/comments/carried', carried)).status).toBe(200)
+  const { threads } = (await cloud.call('owner', 'GET /files/:key/comments', { params: { key } })).json
+  expect(threads).toMatchObject([
+    { number: 1, comments: [{ reactions: [{ emoji: '👍' }] }, { message: 'c_answer' }] },
+    { number: 2, resolvedAt: null },
+  ])
+  expect((threads[0] as { resolvedAt: unknown }).resolvedAt).not.toBeNull()
+  expect((await cloud.call('viewer', 'GET /notifications')).json.unread).toBe(before)
+  const taken = { params: { key }, body: { comments: [said('c_other1')] } }
+  expect((await cloud.call('editor', 'POST /files/:key/comments/carried', taken)).status).not.toBe(200)
+})
+
 it('answers requests to edit from the bell, by the rights that hold then', async () => {
   const key = await cloud.addFile()
   await cloud.call('viewer', 'POST /files/:key/requests', { params: { key } })

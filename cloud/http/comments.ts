@@ -58,6 +58,22 @@ export const registerComments: Group = (serve, service) => {
     return answer(params.key, writer, isNew)
   })
 
+  serve('POST /files/:key/comments/carried', async (call) => {
+    const { key } = call.params
+    const writer = writerOf(call)
+    await countMinute(service, writer.user.id)
+    await db.tx(async (t) => {
+      for (const { resolved, reactions, ...comment } of call.body.comments) {
+        // what an earlier try brought may have been changed since
+        if (!(await addComment(t, key, comment, writer))) continue
+        for (const emoji of reactions) await react(t, key, comment.id, emoji, true, writer)
+        if (resolved) await changeComment(t, key, comment.id, { resolved }, writer)
+      }
+    })
+    tellComments(service, key)
+    return {}
+  })
+
   serve('PATCH /files/:key/comments/:id', async (call) => {
     const { key, id } = call.params
     const writer = writerOf(call)

@@ -1,5 +1,6 @@
 import { type TSchema, Type } from 'typebox'
-import { Count, OneOf, Text } from './records.ts'
+import { COUNTS } from './limits.ts'
+import { Count, Nothing, OneOf, Text } from './records.ts'
 import type { Route } from './route.ts'
 
 const Any = Type.Unsafe<unknown>(Type.Any())
@@ -13,6 +14,13 @@ const Comments = Type.Object({
 })
 const Message = { message: Type.String(), mentions: Type.Optional(Any), messageMeta: Type.Optional(Any) }
 
+const Written = {
+  id: Text(64, 6),
+  threadId: Type.Union([Text(64), Type.Null()]),
+  ...Message,
+  anchor: Type.Optional(Any),
+}
+
 const comments = <B extends { body?: TSchema; query?: TSchema }>(given: B) =>
   ({ who: 'viewer', account: true, answer: Comments, ...given }) as const
 
@@ -22,13 +30,24 @@ const Page = Type.Object({ items: Type.Array(Any), ...Counts, next: Type.Optiona
 export const commentRoutes = {
   'GET /files/:key/comments': comments({}),
   'POST /files/:key/comments': comments({
-    body: Type.Object({
-      id: Text(64, 6),
-      threadId: Type.Union([Text(64), Type.Null()]),
-      ...Message,
-      anchor: Type.Optional(Any),
-    }),
+    body: Type.Object(Written),
   }),
+  /** What was said before the file was shared, each thread's first comment before the others. It rings nobody's bell. */
+  'POST /files/:key/comments/carried': {
+    who: 'viewer',
+    account: true,
+    body: Type.Object({
+      comments: Type.Array(
+        Type.Object({
+          ...Written,
+          resolved: Type.Optional(Type.Boolean()),
+          reactions: Type.Array(Text(32, 1), { maxItems: 100 }),
+        }),
+        { maxItems: COUNTS.carriedComments },
+      ),
+    }),
+    answer: Nothing,
+  },
   'PATCH /files/:key/comments/:id': comments({
     body: Type.Partial(Type.Object({ ...Message, resolved: Type.Boolean(), anchor: Any })),
   }),

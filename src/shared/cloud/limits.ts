@@ -51,6 +51,8 @@ export const COUNTS = {
   /** Layers that one call may ask pictures of. */
   renders: 100,
   libraryAssets: 50_000,
+  /** Of a file that was shared just now, in one call. */
+  carriedComments: 100,
 } as const
 
 /** How long things live, in ms. */

@@ -6,6 +6,7 @@ import type { CommentsState } from '../../shared/comments/records.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import { commentsApi } from './api.ts'
 import { COMMENTS_FILE, commentsOnDisk } from './disk.ts'
+import { readComments, writeComments } from './local.ts'
 import { type CommentsCloud, CommentsService } from './service.ts'
 
 const FILE = 'F'.repeat(22)
@@ -37,11 +38,15 @@ function server() {
       said.push(`${method} ${path}`)
       if (path === '/me') return { id: 'u1', name: 'Ann', email: 'ann@x.y', picture: null }
       if (cloud.fails) throw cloud.fails
-      if (method === 'POST' && path.endsWith('/comments')) {
-        const { id, threadId } = body as { id: string; threadId: string | null }
+      type Posted = { id: string; threadId: string | null }
+      const add = ({ id, threadId }: Posted) => {
         if (threadId) threads.find((each) => each.id === threadId)!.comments.push({ id })
         else threads.push({ id, number: threads.length + 1, comments: [{ id }] })
       }
+      const isNew = ({ id }: Posted) =>
+        !threads.some(({ comments }) => comments.some((each) => each.id === id))
+      if (path.endsWith('/carried')) (body as { comments: Posted[] }).comments.filter(isNew).forEach(add)
+      else if (method === 'POST' && path.endsWith('/comments')) add(body as Posted)
       const me = { id: 'u1', name: 'Ann' }
       return { me, canResolveAny: true, canDeleteAny: 1, threads: structuredClone(threads) }
     },
@@ -189,6 +194,38 @@ test('comments written before a file was shared go along, those with files stay 
   ])
   await comments.add(FILE, { message: 'nice', threadId: picture.id })
   expect(threads).toHaveLength(1)
+})
+
+test('a thousand threads go along in a few calls', async () => {
+  const { cloud, threads, said, connect } = server()
+  const record = readComments(null)
+  for (let number = 1; number <= 1000; number++) {
+    const id = `c_thread${number}`
+    const [user, anchor] = [{ id: 'local', name: 'You', email: null, picture: null }, ANCHOR]
+    const entry = { id, threadId: id, parentId: null, user, message: 'x'.repeat(number === 7 ? 9000 : 9) }
+    record.entries.push({
+      ...entry,
+      mentions: [],
+      createdAt: 1,
+      editedAt: null,
+      reactions: [],
+      anchor,
+      number,
+      resolvedAt: null,
+    })
+  }
+  await writeFile(join(folder, FILE, COMMENTS_FILE), writeComments(record))
+  const comments = service(cloud)
+  expect((await comments.list(FILE)).threads).toHaveLength(1000)
+  Object.assign(cloud, { signedIn: true, key: 'K' })
+  const done = new Promise((resolve) => {
+    let events = 0
+    comments.onChange(() => ++events === 2 && resolve(null))
+  })
+  connect()
+  await done
+  expect(threads).toHaveLength(1000)
+  expect(said.filter((each) => each.startsWith('POST')).length).toBe(10)
 })
 
 test('a comment whose answer got lost is the same one when it is sent again', async () => {

@@ -1,3 +1,4 @@
+import { COUNTS } from '../../shared/cloud/limits.ts'
 import {
   cleanAttachments,
   cleanEmoji,
@@ -88,6 +89,28 @@ const NO_CLOUD: CommentsCloud = {
   members: async () => [],
   onComments: () => () => {},
   onFileState: () => () => {},
+}
+
+/** Comments that leave the record at a time. */
+const MOST_CARRIED = COUNTS.carriedComments
+/** Characters of one call: with their bytes it stays well below what the service takes. */
+const CALL_TEXT = 200_000
+
+/** In their order, as many to a call as it takes. */
+function inCalls<Comment>(comments: readonly Comment[]): Comment[][] {
+  const calls: Comment[][] = []
+  let room = 0
+  for (const comment of comments) {
+    const size = JSON.stringify(comment).length
+    const last = calls.at(-1)
+    if (last && last.length < COUNTS.carriedComments && size <= room) last.push(comment)
+    else {
+      calls.push([comment])
+      room = CALL_TEXT
+    }
+    room -= size
+  }
+  return calls
 }
 
 const part = encodeURIComponent
@@ -300,44 +323,46 @@ export class CommentsService {
     return [...new Set(all.flatMap((text) => text.match(/\b[0-9a-f]{40}\b/g) ?? []))]
   }
 
-  /** Posts what was written before the file was shared. Each thread leaves the record once the server has all of it. */
+  /** Posts what was written before the file was shared. Threads leave the record once the server has all of them. */
   async carryOver(fileKey: string): Promise<void> {
     const key = this.cloud.roomKey(fileKey)
     if (!key || !this.cloud.signedIn) return
-    const record = readComments(await this.host.load(fileKey))
-    if (record.entries.length === 0) return
-    const withFiles = new Set(
-      record.entries.filter(({ attachments }) => attachments?.length).map(({ threadId }) => threadId),
-    )
     const session = this.#session
-    const threads = localThreads(record, await this.#whoAmI()).filter(({ id }) => !withFiles.has(id))
-    for (const { id } of threads) await this.#queue(fileKey).run(() => this.#carry(fileKey, key, id, session))
-    if (threads.length > 0) this.#changes.emit(fileKey)
+    let carried = 0
+    for (let done = 1; done > 0; carried += done)
+      done = await this.#queue(fileKey).run(() => this.#carry(fileKey, key, session))
+    if (carried > 0) this.#changes.emit(fileKey)
   }
 
-  async #carry(fileKey: string, key: string, threadId: string, session: number): Promise<void> {
-    const call = (...given: Parameters<CommentsCloud['call']>) => {
+  /** Answers how many threads went. Between two calls people's own comments have their turn. */
+  async #carry(fileKey: string, key: string, session: number): Promise<number> {
+    let record = readComments(await this.host.load(fileKey))
+    if (record.entries.length === 0) return 0
+    const threads = localThreads(record, await this.#whoAmI()).filter(
+      ({ comments }) => !comments.some(({ attachments }) => attachments?.length),
+    )
+    let size = 0
+    const going = threads.filter(({ comments }, at) => (size += comments.length) <= MOST_CARRIED || at === 0)
+    const comments = going.flatMap((thread) =>
+      thread.comments.map(({ id, parentId, message, mentions, messageMeta, reactions }) => ({
+        id,
+        threadId: parentId,
+        message,
+        mentions,
+        reactions: reactions.map(({ emoji }) => emoji),
+        ...(messageMeta && { messageMeta }),
+        ...(parentId === null && { anchor: thread.anchor, resolved: thread.resolvedAt !== null }),
+      })),
+    )
+    for (const some of inCalls(comments)) {
       this.#refuseOthers(session)
-      return this.cloud.call(...given)
+      await this.cloud.call('POST', `/files/${part(key)}/comments/carried`, { comments: some })
     }
-    const record = readComments(await this.host.load(fileKey))
-    const thread = localThreads(record, await this.#whoAmI()).find(({ id }) => id === threadId)
-    if (!thread || thread.comments.some(({ attachments }) => attachments?.length)) return
-    const path = `/files/${part(key)}/comments`
-    // an earlier try may have come half way
-    const there = stateFrom(fileKey, await call('GET', path)).threads.flatMap((each) => each.comments)
-    const known = new Set(there.map(({ id }) => id))
-    for (const { id, parentId, message, mentions, messageMeta } of thread.comments) {
-      if (known.has(id)) continue
-      const place = parentId === null ? { anchor: thread.anchor } : {}
-      const text = { message, mentions, ...(messageMeta && { messageMeta }) }
-      await call('POST', path, { id, threadId: parentId, ...text, ...place })
-    }
-    for (const { id, reactions } of thread.comments)
-      for (const { emoji } of reactions) await call('PUT', `${path}/${part(id)}/reactions`, { emoji })
-    if (thread.resolvedAt) await call('PATCH', `${path}/${part(threadId)}`, { resolved: true })
-    await this.host.save(fileKey, writeComments(removeComment(record, threadId)))
+    if (going.length === 0) return 0
+    for (const { id } of going) record = removeComment(record, id)
+    await this.host.save(fileKey, writeComments(record))
     this.#reads.delete(fileKey)
+    return going.length
   }
 
   #write(fileKey: string, { ids, local, remote, quiet }: Write): Promise<CommentsState> {
