@@ -555,6 +555,26 @@ CREATE TABLE folder_members (
 );
 CREATE INDEX folder_members_email ON folder_members (email);
 
+-- Calls of programs on an organisation's files, and what people asked AI for there.
+CREATE TABLE dev_log (
+  id TEXT PRIMARY KEY,
+  org_id TEXT NOT NULL,
+  at BIGINT NOT NULL,
+  entry TEXT NOT NULL               -- JSON
+);
+CREATE INDEX dev_log_org ON dev_log (org_id, at);
+
+CREATE TABLE prompts (
+  id TEXT PRIMARY KEY,
+  org_id TEXT NOT NULL,
+  user_id TEXT NOT NULL,
+  file_key TEXT NOT NULL,
+  feature TEXT NOT NULL,            -- where it was typed
+  text TEXT NOT NULL,
+  at BIGINT NOT NULL
+);
+CREATE INDEX prompts_org ON prompts (org_id, at);
+
 -- Shared with people of an organisation or a team. All faces of a file have its id.
 CREATE TABLE fonts (
   id TEXT PRIMARY KEY,

@@ -120,6 +120,8 @@ inFolder('brings an older database up to date', async () => {
     'plugin_versions',
     'plugin_parts',
     'fonts',
+    'dev_log',
+    'prompts',
     'group_people',
     'group_places',
     'libraries',

@@ -358,4 +358,21 @@ export const steps = [
    );
    CREATE INDEX library_usage_library ON library_usage (library_key, type);`,
   'ALTER TABLE orgs ADD COLUMN networks TEXT',
+  `CREATE TABLE dev_log (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL,
+     at BIGINT NOT NULL,
+     entry TEXT NOT NULL
+   );
+   CREATE INDEX dev_log_org ON dev_log (org_id, at);
+   CREATE TABLE prompts (
+     id TEXT PRIMARY KEY,
+     org_id TEXT NOT NULL,
+     user_id TEXT NOT NULL,
+     file_key TEXT NOT NULL,
+     feature TEXT NOT NULL,
+     text TEXT NOT NULL,
+     at BIGINT NOT NULL
+   );
+   CREATE INDEX prompts_org ON prompts (org_id, at);`,
 ]

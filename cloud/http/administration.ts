@@ -17,6 +17,7 @@ import { orgOf, tellOrg, tellPeople } from '../orgs/orgs.ts'
 import { peopleOf, withRules } from '../orgs/rules.ts'
 import { keepToken } from '../orgs/tokens.ts'
 import { deleteUnassigned, moveUnassigned, unassignedOf } from '../orgs/unassigned.ts'
+import { loggedCalls } from '../orgs/work-log.ts'
 import { askProvider, askProviderAgain } from '../saml/metadata.ts'
 import { answerGuest } from './guests.ts'
 import { inviteByLetter } from './orgs.ts'
@@ -364,9 +365,18 @@ export const registerAdministration: Group = (serve, service) => {
   rule('POST /orgs/:org/admin/key-management/encrypt-next', ({ governance }, _, org) =>
     governance.encryptNext(org),
   )
-  rule('GET /orgs/:org/admin/developer-logs', ({ governance }, { query }, org) => ({
-    meta: governance.developerLogs(org, { ...query, limit: query.limit ? Number(query.limit) : undefined }),
-  }))
+  rule(
+    'GET /orgs/:org/admin/developer-logs',
+    ({ governance }, { query }, org) => ({
+      meta: governance.developerLogs(org, { ...query, limit: query.limit ? Number(query.limit) : undefined }),
+    }),
+    async (org) => {
+      const calls = await loggedCalls(db, org)
+      return (desk) => {
+        desk.org.governance.developerLogs = calls
+      }
+    },
+  )
 
   /** Accounts at the organisation's verified domains that aren't in it. */
   async function loadOutside(org: string, _call?: unknown, alsoAt?: string) {

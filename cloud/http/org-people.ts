@@ -8,6 +8,7 @@ import { note } from '../orgs/log.ts'
 import { type By, orgInfo, orgOf, tellOrg } from '../orgs/orgs.ts'
 import { withRules } from '../orgs/rules.ts'
 import { teamOf, teamRecord } from '../orgs/teams.ts'
+import { keepPrompt, logCalls } from '../orgs/work-log.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
@@ -22,6 +23,16 @@ export const registerOrgPeople: Group = (serve, service) => {
     run: (rules: OrganisationRules) => T,
   ): Promise<T> =>
     db.tx(async (t) => withRules(service, t, await orgOf(t, call.caller, orgId, need), call, run))
+
+  serve('POST /orgs/:org/developer-logs/mcp', async (call) => {
+    const calls = call.body.calls.map(({ tool, ...rest }) => ({ event: tool, ...rest }))
+    await logCalls(service, await orgOf(db, call.caller, call.params.org), call, calls, 'mcp_server')
+    return {}
+  })
+  serve('POST /orgs/:org/discovery/ai-prompt', async ({ caller, params, body }) => {
+    await keepPrompt(service, await orgOf(db, caller, params.org), caller, body)
+    return {}
+  })
 
   serve('POST /orgs/:org/seat-requests', async (call) => {
     const { caller, params, body } = call

@@ -79,7 +79,8 @@ export const registerOrgs: Group = (serve, service) => {
     const scopes = await db.tx(async (t) => {
       const scopes = await raiseOrg(t, org.id)
       await t.all('UPDATE orgs SET deleted_at = $2 WHERE id = $1', [org.id, service.now()])
-      await t.all('DELETE FROM fonts WHERE org_id = $1', [org.id])
+      for (const table of ['fonts', 'dev_log', 'prompts'])
+        await t.all(`DELETE FROM ${table} WHERE org_id = $1`, [org.id])
       // nobody's work goes with it: files become their owners' drafts again
       await t.all('UPDATE files SET org_id = NULL, folder_id = NULL WHERE org_id = $1', [org.id])
       await dropPlugins(t, 'org_id', org.id)

@@ -9,6 +9,7 @@ import { countToday } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { receive } from '../files/bytes.ts'
 import { headOf } from '../files/versions.ts'
+import { logCalls } from '../orgs/work-log.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { StoredPart } from '../rooms/rest-jobs.ts'
 import type { BytesAnswer, Group } from './serve.ts'
@@ -16,16 +17,42 @@ import type { BytesAnswer, Group } from './serve.ts'
 interface Asking {
   access: Access
   caller: Caller
+  ip: string
+}
+
+/** How an organisation's log of such calls names them. */
+const CALLS: Record<RestJob['kind'], string> = {
+  file: '/v1/files/:key',
+  nodes: '/v1/files/:key/nodes',
+  images: '/v1/images/:key',
+  discovery_text: '/v1/files/:key/texts',
+  variables_local: '/v1/files/:key/variables/local',
+  variables_post: '/v1/files/:key/variables',
 }
 
 /** Files for outside programs, and the road on which editors send their answers. */
 export const registerRest: Group = (serve, service) => {
   const { objects, jobs, db } = service
 
-  async function ask({ access, caller }: Asking, job: RestJob): Promise<StoredPart[]> {
+  /** Notes the call for the admins of the file's organisation. */
+  async function log({ file }: Access, caller: Caller, ip: string, kind: RestJob['kind']) {
+    if (!file.org_id) return
+    const [token] = await db.all<{ name: string }>(
+      'SELECT description AS name FROM api_tokens WHERE id = $1',
+      [caller.session.id],
+    )
+    const call = { event: CALLS[kind], fileKey: file.key, at: service.now() }
+    await logCalls(service, { id: file.org_id }, { caller, ip }, [call], 'rest_api', {
+      name: token?.name ?? null,
+      type: 'personal_access_token',
+    })
+  }
+
+  async function ask({ access, caller, ip }: Asking, job: RestJob): Promise<StoredPart[]> {
     const { file, rights } = access
     if (job.kind !== 'variables_post' && !rights.canExport) throw forbidden()
     await countToday(service, caller.user.id, 'rest_calls_per_day')
+    await log(access, caller, ip, job.kind)
     // in the room's line: what was read before this call is part of the file
     const head = await service.line.run(file.key, () => headOf(db, file.key))
     return jobs.ask(file.key, job, `${head} ${file.name}`)

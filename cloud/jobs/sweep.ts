@@ -2,6 +2,7 @@ import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { utcDay } from '../../src/shared/library-usage/weeks.ts'
 import { dropPreviews } from '../files/previews.ts'
 import { dropUnfinished } from '../orgs/plugins.ts'
+import { dropOldWork } from '../orgs/work-log.ts'
 import type { Service } from '../service.ts'
 
 const HOUR = 60 * 60 * 1000
@@ -37,6 +38,7 @@ export async function sweep(service: Service): Promise<void> {
   for (const table of ['codes', 'auth_sessions'])
     await db.all(`DELETE FROM ${table} WHERE expires_at <= $1`, [now])
   await db.all('DELETE FROM counters WHERE ends_at <= $1', [now])
+  await dropOldWork(service)
 
   const uploads = await db.all<{ id: string }>('SELECT id FROM uploads WHERE expires_at <= $1', [now])
   for (const { id } of uploads) {

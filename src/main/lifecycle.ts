@@ -1,4 +1,5 @@
 /** Quitting: nothing closes before everything is saved or let go, and one "stay" calls it all off. */
+import { drainGovernanceReportsWithin } from './governance-reports.ts'
 import type { Shell } from './shell.ts'
 import { within } from './within.ts'
 
@@ -94,6 +95,7 @@ export class Lifecycle {
     this.#finishing = true
     const { platform, store, updater, stopping } = this.#shell
     for (const stop of stopping) stop()
+    await drainGovernanceReportsWithin()
     await store.shutdown()
     platform.app.relaunchOnExit(this.#relaunch)
     if (await updater.exitForUpdate()) return

@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { setFlagsFromString } from 'node:v8'
 import { isOwnLink } from '../shared/shared-link.ts'
 import { startFonts } from './fonts/index.ts'
+import { initGovernanceReports } from './governance-reports.ts'
 import { registerIpc } from './ipc.ts'
 import { isFigFile, launch, serverOf } from './launch.ts'
 import { openLink } from './links.ts'
@@ -69,6 +70,7 @@ if (process.env.QUORIX_LOG === 'debug') {
 }
 shell.account.start()
 startNotices(shell)
+initGovernanceReports(shell)
 shell.stopping.push(initRestHelper(shell))
 store.start((reason) => void lifecycle.storeGone(reason))
 gate.start().catch((error) => console.error('[gate]', error))

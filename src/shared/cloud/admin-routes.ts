@@ -1,4 +1,5 @@
 import { type TAny, Type } from 'typebox'
+import { Key } from './file-routes.ts'
 import { Email, Nothing, OneOf, OrNull, Text } from './records.ts'
 import type { Route } from './route.ts'
 
@@ -334,6 +335,20 @@ export const adminRoutes = {
 
 /** What everybody in an organisation does beside its files. */
 export const memberRoutes = {
+  /** Calls of programs on the organisation's files. */
+  'POST /orgs/:org/developer-logs/mcp': {
+    ...account,
+    body: Type.Object({
+      calls: Type.Array(Type.Object({ tool: Text(200, 1), fileKey: Key, at: Time }), { maxItems: 100 }),
+    }),
+    answer: Nothing,
+  },
+  /** What somebody asked AI for in one of its files. */
+  'POST /orgs/:org/discovery/ai-prompt': {
+    ...account,
+    body: Type.Object({ fileKey: Key, text: Text(20_000, 1), feature: Text(100, 1), at: Time }),
+    answer: Nothing,
+  },
   'POST /orgs/:org/seat-requests': {
     ...account,
     body: Type.Object({ seat: OneOf('full', 'dev', 'collab'), note: Type.Optional(Text(1000)) }),

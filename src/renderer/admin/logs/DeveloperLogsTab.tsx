@@ -110,7 +110,7 @@ function Logs() {
       render: ({ context }) => (
         <span className="admin-lines">
           <b>{context.ip_address}</b>
-          <small>{`${context.city}, ${context.country}`}</small>
+          <small>{[context.city, context.country].filter(Boolean).join(', ')}</small>
         </span>
       ),
     },

@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto'
+import type { DeveloperLogEntry } from '../../src/shared/cloud/orgs/identity-records.ts'
+import type { Caller } from '../accounts/sessions.ts'
+import { type Db, places } from '../engines/db.ts'
+import type { Service } from '../service.ts'
+import { partOf } from './desk.ts'
+import { type By, type Org, settingsOf } from './orgs.ts'
+
+/** What programs and AI did in an organisation's files, for its admins. Kept only where the organisation wants it. */
+
+const DAY = 24 * 60 * 60 * 1000
+/** ms that each is kept. */
+const KEPT = { dev_log: 30 * DAY, prompts: 90 * DAY } as const
+/** The console searches as many. */
+const MOST_CALLS = 20_000
+
+interface LoggedCall {
+  event: string
+  fileKey: string
+  at: number
+}
+
+/** Notes calls on files of the organisation; what is about others is left out. */
+export async function logCalls(
+  service: Service,
+  org: Pick<Org, 'id'>,
+  { caller, ip }: Omit<By, 'client'>,
+  calls: readonly LoggedCall[],
+  source: 'mcp_server' | 'rest_api',
+  token: { name: string | null; type: string } = { name: null, type: 'session' },
+): Promise<void> {
+  const { db } = service
+  if (calls.length === 0 || !(await partOf(db, org.id, 'governance')).governancePlus) return
+  const names = await namesOf(
+    db,
+    org.id,
+    calls.map(({ fileKey }) => fileKey),
+  )
+  const { id, name, email } = caller.user
+  const now = service.now()
+  await db.tx(async (t) => {
+    for (const { event, fileKey, at } of calls) {
+      const fileName = names.get(fileKey)
+      if (fileName === undefined) continue
+      // computers' clocks are their own
+      const time = at > now || at < now - DAY ? now : at
+      const entry: DeveloperLogEntry = {
+        uuid: randomUUID(),
+        timestamp: new Date(time).toISOString(),
+        action: { event_name: event, event_source: source },
+        actor: {
+          ...{ user_id: id, user_name: name || null, user_email: email },
+          ...{ token_name: token.name, token_type: token.type },
+        },
+        resource: { id_or_key: fileKey, name: fileName, type: 'file', org_id: org.id },
+        context: { ip_address: ip, city: '', country_region: '', country: '' },
+      }
+      await t.all('INSERT INTO dev_log (id, org_id, at, entry) VALUES ($1, $2, $3, $4)', [
+        entry.uuid,
+        org.id,
+        time,
+        JSON.stringify(entry),
+      ])
+    }
+  })
+}
+
+async function namesOf(db: Db, orgId: string, keys: readonly string[]): Promise<Map<string, string>> {
+  const wanted = [...new Set(keys)]
+  const rows = await db.all<{ key: string; name: string }>(
+    `SELECT key, name FROM files WHERE org_id = $1 AND key IN ${places(wanted.length, 2)}`,
+    [orgId, ...wanted],
+  )
+  return new Map(rows.map(({ key, name }) => [key, name]))
+}
+
+/** The latest first. */
+export async function loggedCalls(db: Db, orgId: string): Promise<DeveloperLogEntry[]> {
+  const rows = await db.all<{ entry: string }>(
+    'SELECT entry FROM dev_log WHERE org_id = $1 ORDER BY at DESC, id LIMIT $2',
+    [orgId, MOST_CALLS],
+  )
+  return rows.map(({ entry }) => JSON.parse(entry))
+}
+
+/** Keeps what somebody asked AI for, while the organisation has discovery on. */
+export async function keepPrompt(
+  service: Service,
+  org: Org,
+  { user }: Caller,
+  { fileKey, text, feature }: { fileKey: string; text: string; feature: string },
+): Promise<void> {
+  const { db } = service
+  if (!settingsOf(org).discovery || !(await partOf(db, org.id, 'governance')).governancePlus) return
+  if (!(await namesOf(db, org.id, [fileKey])).has(fileKey)) return
+  await db.all(
+    `INSERT INTO prompts (id, org_id, user_id, file_key, feature, text, at)
+     VALUES ($1, $2, $3, $4, $5, $6, $7)`,
+    [randomUUID(), org.id, user.id, fileKey, feature, text, service.now()],
+  )
+}
+
+export async function dropOldWork({ db, now }: Pick<Service, 'db' | 'now'>): Promise<void> {
+  for (const [table, ms] of Object.entries(KEPT))
+    await db.all(`DELETE FROM ${table} WHERE at <= $1`, [now() - ms])
+}

@@ -1,0 +1,168 @@
+import type { OrgInfo } from '../shared/cloud/orgs/records.ts'
+import type { FileMeta } from '../shared/store/index.ts'
+import type { Shell } from './shell.ts'
+import { within } from './within.ts'
+
+/** Calls of one organisation that are sent at once, without waiting for the timer. */
+const FLUSH_AT = 50
+const FLUSH_MS = 60_000
+const MAX_PER_POST = 100
+/** ms that the answer where a file lies serves. */
+const ORG_FRESH_MS = 60_000
+const MAX_PROMPT_CHARS = 20_000
+const QUIT_DRAIN_MS = 2000
+const POST_TIMEOUT_MS = 10_000
+
+interface ReportedCall {
+  tool: string
+  fileKey: string
+  at: number
+}
+
+/** Where a file lies in the cloud. */
+export interface OrgFilePlace {
+  orgId: string
+  /** The file's key there: the organisation knows no other. */
+  key: string
+}
+
+export interface ReportsHost {
+  /** Who is signed in. */
+  account(): string | null
+  placeOf(fileKey: string): Promise<OrgFilePlace | null>
+  /** Whether the organisation is known to want prompts. */
+  discoveryOn(orgId: string): Promise<boolean>
+  post(path: string, body: unknown): Promise<unknown>
+  now?: () => number
+}
+
+/** Tells organisations what programs and AI are asked to do in their files. Nobody waits for it, and it never fails. */
+export class GovernanceReports {
+  /** By account and organisation: nobody's calls are sent in another person's name. */
+  #batches = new Map<string, { account: string; orgId: string; calls: ReportedCall[] }>()
+  #timer: NodeJS.Timeout | undefined
+  readonly #places = new Map<string, { place: OrgFilePlace | null; at: number }>()
+  readonly #inflight = new Set<Promise<unknown>>()
+  readonly #now: () => number
+
+  constructor(private readonly host: ReportsHost) {
+    this.#now = host.now ?? Date.now
+  }
+
+  mcpCall(fileKey: string | null, tool: string): void {
+    const account = this.host.account()
+    if (!fileKey || !account) return
+    const at = this.#now()
+    this.#run(async () => {
+      const place = await this.#placeOf(account, fileKey)
+      if (!place) return
+      const id = `${account}\n${place.orgId}`
+      const batch = this.#batches.get(id) ?? { account, orgId: place.orgId, calls: [] }
+      this.#batches.set(id, batch)
+      batch.calls.push({ tool, fileKey: place.key, at })
+      if (batch.calls.length >= FLUSH_AT) await this.flush()
+      else this.#timer ??= setTimeout(() => void this.flush(), FLUSH_MS).unref()
+    })
+  }
+
+  aiPrompt(fileKey: string | null, text: string, feature: string): void {
+    const account = this.host.account()
+    if (!fileKey || !text.trim() || !account) return
+    const at = this.#now()
+    this.#run(async () => {
+      const place = await this.#placeOf(account, fileKey)
+      // what people type is theirs unless the organisation is known to ask for it
+      if (!place || !(await this.host.discoveryOn(place.orgId))) return
+      if (this.host.account() !== account) return
+      const prompt = { fileKey: place.key, text: text.slice(0, MAX_PROMPT_CHARS), feature, at }
+      await this.host.post(`/orgs/${encodeURIComponent(place.orgId)}/discovery/ai-prompt`, prompt)
+    })
+  }
+
+  #run(work: () => Promise<void>): void {
+    const running = work().catch(() => {})
+    this.#inflight.add(running)
+    void running.then(() => this.#inflight.delete(running))
+  }
+
+  async #placeOf(account: string, fileKey: string): Promise<OrgFilePlace | null> {
+    const id = `${account}\n${fileKey}`
+    const known = this.#places.get(id)
+    if (known && this.#now() - known.at < ORG_FRESH_MS) return known.place
+    const place = await this.host.placeOf(fileKey).catch(() => null)
+    this.#places.set(id, { place, at: this.#now() })
+    return place
+  }
+
+  /** Sends everything held. What fails is dropped. */
+  async flush(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    const batches = [...this.#batches.values()]
+    this.#batches = new Map()
+    await Promise.all(
+      batches.map(async ({ account, orgId, calls }) => {
+        for (let from = 0; from < calls.length; from += MAX_PER_POST) {
+          if (this.host.account() !== account) return
+          const path = `/orgs/${encodeURIComponent(orgId)}/developer-logs/mcp`
+          await this.host.post(path, { calls: calls.slice(from, from + MAX_PER_POST) }).catch(() => {})
+        }
+      }),
+    )
+  }
+
+  /** Calls on their way into a batch get there first. */
+  async drain(): Promise<void> {
+    await Promise.all(this.#inflight)
+    await this.flush()
+  }
+}
+
+let installed: GovernanceReports | null = null
+
+export function setGovernanceReports(reports: GovernanceReports | null): void {
+  installed = reports
+}
+
+export const reportMcpCall = (fileKey: string | null, tool: string): void => installed?.mcpCall(fileKey, tool)
+
+/** `feature` says where it was typed. */
+export const reportAiPrompt = (fileKey: string | null, text: string, feature: string): void =>
+  installed?.aiPrompt(fileKey, text, feature)
+
+export async function drainGovernanceReports(): Promise<void> {
+  await installed?.drain()
+}
+
+export async function drainGovernanceReportsWithin(ms = QUIT_DRAIN_MS): Promise<void> {
+  await within(drainGovernanceReports(), ms)
+}
+
+export function initGovernanceReports({ account, store, platform }: Shell): void {
+  const reports = new GovernanceReports({
+    account: () => account.session?.user.id ?? null,
+    async placeOf(fileKey) {
+      const { space } = (await store.client.workspace.getFile(fileKey)) as FileMeta
+      return space ? { orgId: space.orgId, key: space.key } : null
+    },
+    async discoveryOn(orgId) {
+      const { governancePlus, settings } = (await store.client.orgs.get(orgId)) as OrgInfo
+      return governancePlus === true && settings.discovery === true
+    },
+    async post(path, body) {
+      const { session } = account
+      if (!session) return
+      await fetch(new URL(path, session.server), {
+        method: 'POST',
+        headers: {
+          authorization: `Bearer ${session.token}`,
+          'content-type': 'application/json',
+          'user-agent': `Mirelo/${platform.app.version}`,
+        },
+        body: JSON.stringify(body),
+        signal: AbortSignal.timeout(POST_TIMEOUT_MS),
+      })
+    },
+  })
+  setGovernanceReports(reports)
+}

@@ -1,0 +1,30 @@
+import type { StoreClient } from '../../store/index.ts'
+import type { OrgInfo } from './records.ts'
+
+/** What a person's organisations say about AI together. */
+export interface AiPolicy {
+  /** One of them turned it off. */
+  disabled: boolean
+  /** Credits a month; null for no limit. */
+  limit: number | null
+}
+
+export function policyOf(orgs: readonly Pick<OrgInfo, 'role' | 'settings'>[]): AiPolicy {
+  const settings = orgs.flatMap(({ role, settings }) => (role === 'guest' ? [] : settings))
+  const limits = settings.flatMap(({ aiCreditLimit: limit }) =>
+    limit !== null && Number.isFinite(limit) && limit >= 0 ? limit : [],
+  )
+  return {
+    disabled: settings.some(({ aiEnabled }) => aiEnabled === false),
+    limit: limits.length > 0 ? Math.min(...limits) : null,
+  }
+}
+
+/** Never fails: an organisation that can't be read keeps nobody from AI. */
+export async function loadAiPolicy({ orgs }: Pick<StoreClient, 'orgs'>): Promise<AiPolicy> {
+  const list = (await orgs.list().catch(() => [])) as Pick<OrgInfo, 'id' | 'role'>[]
+  const read = list
+    .filter(({ role }) => role !== 'guest')
+    .map(({ id }) => (orgs.get(id) as Promise<OrgInfo>).catch(() => null))
+  return policyOf((await Promise.all(read)).filter((org) => org !== null))
+}
