@@ -7,12 +7,18 @@ import { ring, tellInbox } from '../comments/tell.ts'
 import { one } from '../engines/db.ts'
 import { discard, keep, receive } from '../files/bytes.ts'
 import { partOf } from '../orgs/desk.ts'
+import { passGatesTo } from '../orgs/gates.ts'
 import { type By, type Org, orgOf } from '../orgs/orgs.ts'
 import { commitVersion, dropPlugins, orgOfPlugin, pluginsOf, startVersion } from '../orgs/plugins.ts'
 import { withRules } from '../orgs/rules.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Group } from './serve.ts'
 
+interface Asked {
+  caller: Caller
+  ip: string
+  params: { id: string }
+}
 type Plugins = OrganisationRules['plugins']
 const kindOf = (kind: ExtensionKind | undefined) => kind ?? 'plugin'
 
@@ -29,10 +35,12 @@ export const registerPlugins: Group = (serve, service) => {
   }
 
   /** A plugin with the caller's organisation: nobody else finds it. */
-  async function found(caller: Caller, id: string) {
+  async function found({ caller, ip, params: { id } }: Asked) {
     const plugin = await orgOfPlugin(db, id)
     if (!plugin) throw notFound()
-    return { org: await orgOf(db, caller, plugin.org_id, 'member'), version: plugin.version }
+    const org = await orgOf(db, caller, plugin.org_id, 'member')
+    await passGatesTo(service, { org: org.id }, { id: caller.user.id, ip })
+    return { org, version: plugin.version }
   }
   async function published(caller: Caller, org: Org, id: string) {
     const [plugin] = await pluginsOf(db, org, caller.user.id, id)
@@ -48,22 +56,25 @@ export const registerPlugins: Group = (serve, service) => {
       startVersion(t, await orgOf(t, caller, params.org, 'member'), caller.user.id, service.now(), body),
     ),
   )
-  serve('GET /plugins/:id', async ({ caller, params }) => {
-    const { org } = await found(caller, params.id)
-    return { plugin: await published(caller, org, params.id) }
+  serve('GET /plugins/:id', async (call) => {
+    const { org } = await found(call)
+    return { plugin: await published(call.caller, org, call.params.id) }
   })
-  serve('DELETE /plugins/:id', async ({ caller, params: { id } }) => {
-    const { org } = await found(caller, id)
+  serve('DELETE /plugins/:id', async (call) => {
+    const { org } = await found(call)
+    const { caller } = call
+    const { id } = call.params
     if (!(await published(caller, org, id)).canManage) throw forbidden()
     await db.tx((t) => dropPlugins(t, 'id', id))
     await tell(org.id)
     return {}
   })
 
-  serve('PUT /plugins/:id/parts/:version/:part', async ({ caller, params, bytes }) => {
+  serve('PUT /plugins/:id/parts/:version/:part', async (call) => {
+    const { caller, params, bytes } = call
     const { id, part: name } = params
     const version = Number(params.version)
-    await found(caller, id)
+    await found(call)
     const part = await one(
       db.all<{ sha1: string; size: number }>(
         `SELECT q.sha1, q.size FROM plugin_parts q
@@ -90,8 +101,9 @@ export const registerPlugins: Group = (serve, service) => {
     )
     return {}
   })
-  serve('GET /plugins/:id/parts/:version/:part', async ({ caller, params }) => {
-    const { version } = await found(caller, params.id)
+  serve('GET /plugins/:id/parts/:version/:part', async (call) => {
+    const { version } = await found(call)
+    const { params } = call
     const asked = Number(params.version) || 0
     const part = await one(
       db.all<{ object: string; size: number }>(
@@ -103,8 +115,10 @@ export const registerPlugins: Group = (serve, service) => {
     if (!part || asked > version) throw notFound()
     return { bytes: await service.objects.get(part.object), size: part.size }
   })
-  serve('POST /plugins/:id/versions/:version/commit', async ({ caller, params: { id, version } }) => {
-    const { org } = await found(caller, id)
+  serve('POST /plugins/:id/versions/:version/commit', async (call) => {
+    const { org } = await found(call)
+    const { caller } = call
+    const { id, version } = call.params
     await db.tx((t) => commitVersion(t, id, Number(version) || 0, caller.user.id, service.now()))
     await tell(org.id)
     return { plugin: await published(caller, org, id) }

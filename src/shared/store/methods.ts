@@ -411,6 +411,7 @@ export const RETRY_SAFE: ReadonlySet<string> = new Set([
     'planTokens',
   ]),
   ...methodsOf('branches', ['list', 'get', 'mainStatus']),
+  ...methodsOf('plugins', ['local', 'listPrivate', 'bundle', 'allowed', 'admin']),
   ...methodsOf('orgLibraries', ['list', 'get', 'teamLibraries']),
   ...methodsOf('analytics', ['orgOverview', 'overview', 'actions', 'usage', 'modes', 'csv']),
   ...methodsOf('identity', ['overview', 'domainAccounts', 'dataRegion']),

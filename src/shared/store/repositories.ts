@@ -1,7 +1,6 @@
 import type { CodeConnectMapping, NewMapping } from '../dev/connect/mapping.ts'
 import type { DevResourceRecord } from '../dev/resource.ts'
 import type { DevStatusReport } from '../dev/review/mark.ts'
-import type { PersonalLists, PluginRef } from '../plugins/ref.ts'
 import type { AnalyticsRepository } from './analytics.ts'
 import type { BranchesRepository } from './branches.ts'
 import type {
@@ -35,6 +34,7 @@ import type {
   ProjectsRepository,
   TeamsRepository,
 } from './orgs.ts'
+import type { PluginsRepository } from './plugins.ts'
 import type {
   BrowsePrefs,
   EditorType,
@@ -195,13 +195,6 @@ export interface DevModeEvent {
   what: 'resources' | 'codeConnect'
 }
 
-/** The plugins that somebody saved and ran lately. */
-export interface PluginsRepository {
-  local(): Promise<PersonalLists>
-  setSaved(ref: PluginRef, saved: boolean): Promise<void>
-  ranRecently(ref: PluginRef): Promise<void>
-}
-
 export interface StoreInfo {
   wid: string
   generation: number
@@ -230,8 +223,7 @@ interface BuiltRepositories {
   libraries: LibrariesRepository
   analytics: AnalyticsRepository
   devMode: DevModeRepository
-  /** What organisations add comes with their service. */
-  plugins: PluginsRepository & Omit<PendingRepository<'plugins'>, keyof PluginsRepository>
+  plugins: PluginsRepository
   branches: BranchesRepository
   orgs: OrgsRepository
   teams: TeamsRepository

@@ -13,14 +13,19 @@ export async function computer(
 ) {
   const workspaceDir = folder ?? (await mkdtemp(join(tmpdir(), 'mirelo-drafts-')))
   const store = await LocalStore.open({ workspaceDir, gcDelayMs: null, log: () => {} })
-  const net = { isDown: false, refuse: /^$/ }
+  const net = {
+    isDown: false,
+    refuse: /^$/,
+    /** Whoever sits on the line. */
+    pass: async (_url: string, answer: Response): Promise<Response> => answer,
+  }
   const services = await connectCloud(store, {
     ...(!live && { connect: () => ({ send() {}, close() {} }) }),
     client: {
       readDelays: [],
       async fetch(url, init) {
         if (net.isDown || net.refuse.test(`${init!.method} ${url}`)) throw new TypeError('fetch failed')
-        return fetch(url, init)
+        return net.pass(String(url), await fetch(url, init))
       },
       sleep: async () => {},
     },

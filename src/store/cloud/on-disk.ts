@@ -1,5 +1,5 @@
 import { chmod, readdir, readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { atomicWrite, ensureDir, readJsonOrNull, writeJsonAtomic } from '../disk/atomic.ts'
 import { encodeSnapshot, packedSnapshot } from '../disk/snapshot-file.ts'
 import { DiskLibraryCache } from '../libraries/shelf.ts'
@@ -9,7 +9,7 @@ import type { Workplace } from './workplace.ts'
 
 /** A workspace folder, as the cloud's services need it. */
 export function workplaceOnDisk(store: LocalStore): Workplace {
-  const { ws, documents, blobs, hosts, operations, log, serviceEvents, comments, devMode } = store
+  const { ws, documents, blobs, hosts, operations, log, serviceEvents, comments, devMode, plugins } = store
   const { dirs } = documents.store.parts
   const saved = join(dirs.root, 'multiplayer.json')
   const previews = join(dirs.root, 'previews.json')
@@ -90,6 +90,8 @@ export function workplaceOnDisk(store: LocalStore): Workplace {
     orgCaches: orgCaches(dirs),
     localLibraries: store.libraries,
     libraryCache: libraries.of,
+    plugins,
+    pluginTexts: pluginTexts(dirs),
     previews: {
       load: () => readJsonOrNull(previews),
       save: (records) => writeJsonAtomic(dirs.tmp, previews, records),
@@ -146,6 +148,30 @@ function libraryCaches(dirs: { root: string; tmp: string }) {
       const people = (await readdir(folder).catch(() => [])).filter((name) => PLAIN.test(name))
       const refs = await Promise.all(people.map((uid) => of(uid).blobRefs()))
       return refs.flatMap((each) => [...each])
+    },
+  }
+}
+
+function pluginTexts(dirs: { root: string; tmp: string }): Workplace['pluginTexts'] {
+  const root = join(dirs.root, 'plugins')
+  const fileOf = (uid: string, path: readonly string[]) => {
+    const names = [uid, ...path]
+    // what a service or a manifest says never leads anywhere else
+    if (!names.every((name) => /^[\w-]{1,80}(\.json)?$/.test(name)))
+      throw new Error(`no file for ${names.join('/')}`)
+    return join(root, ...names)
+  }
+  return {
+    read: (uid, path) =>
+      readFile(fileOf(uid, path), 'utf8').catch((error) => {
+        if (error.code === 'ENOENT') return null
+        throw error
+      }),
+    async write(uid, path, text) {
+      const file = fileOf(uid, path)
+      await ensureDir(dirname(file))
+      await chmod(root, 0o700)
+      await atomicWrite(dirs.tmp, file, text)
     },
   }
 }

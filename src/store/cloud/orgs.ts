@@ -1,7 +1,13 @@
 import { messageImageHashes } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { decodeMessage } from '../../shared/schema/index.ts'
-import type { FileMeta, FileSpace, OrgEvent, StoreRepositories } from '../../shared/store/index.ts'
+import type {
+  FileMeta,
+  FileSpace,
+  OrgEvent,
+  PluginsEvent,
+  StoreRepositories,
+} from '../../shared/store/index.ts'
 import type { NotificationsService } from '../notifications/service.ts'
 import { adminRepository } from '../orgs/admin.ts'
 import { gateEvents, type Refusal } from '../orgs/gates.ts'
@@ -12,6 +18,8 @@ import { orgsRepository } from '../orgs/orgs.ts'
 import { projectsRepository } from '../orgs/projects.ts'
 import { OrgService } from '../orgs/service.ts'
 import { teamsRepository } from '../orgs/teams.ts'
+import { orgPluginsRepository } from '../plugins/calls.ts'
+import { OrgPlugins } from '../plugins/organisation.ts'
 import { twoFactorRepository } from './calls/two-factor.ts'
 import type { Time } from './link-host.ts'
 import type { CloudLinks } from './links.ts'
@@ -92,6 +100,20 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
       )
     },
   }
+  const pluginsChanged = (d: PluginsEvent) => place.serviceEvents.emit({ topic: 'plugins', d })
+  const plugins = new OrgPlugins({
+    cloud,
+    personal: place.plugins,
+    texts: place.pluginTexts,
+    orgIds: async () => (await service.list()).map(({ id }) => id),
+    orgInfo: (orgId) => repositories.orgs.get(orgId),
+    teamWorkspace: async (teamId) => (await repositories.teams.get(teamId)).workspaceId,
+    getMeta: (fileKey) => ws.files.get(fileKey) ?? null,
+    tell: pluginsChanged,
+    now: () => time.now(),
+    log,
+  })
+  offs.push(notifications.onPlugins(({ orgId }) => plugins.orgChanged(orgId)))
   const twoFactor = twoFactorRepository(links.client)
   const repositories: Pick<
     StoreRepositories,
@@ -120,6 +142,7 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
 
   return {
     ...repositories,
+    plugins: orgPluginsRepository(plugins),
     sessionChanged: () => service.sessionChanged(),
     /** A place in the words in which people see it; what can't be read is left out. */
     async pathOf({ orgId, teamId, projectId }: FileSpace): Promise<string> {

@@ -122,6 +122,7 @@ export function servedWithCloud(
     orgLibraries: orgLibrariesRepository(
       cloud.libraries.cloud,
     ) as unknown as StoreRepositories['orgLibraries'],
+    plugins: { ...api.plugins, ...orgs.plugins },
     notifications: notificationsApi(cloud.notifications) as unknown as StoreRepositories['notifications'],
     multiplayer: {
       ...multiplayer,

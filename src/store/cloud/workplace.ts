@@ -12,6 +12,8 @@ import type { LibraryCache } from '../libraries/org/cache.ts'
 import type { Log } from '../log.ts'
 import type { NewFiles } from '../operations.ts'
 import type { OrgHost } from '../orgs/host.ts'
+import type { PluginTexts } from '../plugins/organisation.ts'
+import type { PersonalPlugins } from '../plugins/personal.ts'
 import type { PreviewsHost } from '../previews/service.ts'
 import type { ChangesAfter } from '../server.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
@@ -86,6 +88,10 @@ export interface Workplace {
   localLibraries: LocalLibraries
   /** What one account read of its organisations' libraries. */
   libraryCache(uid: string): LibraryCache
+  /** The person's own lists of plugins. */
+  plugins: PersonalPlugins
+  /** Private plugins of organisations. */
+  pluginTexts: PluginTexts
   /** Published previews, and the road to HTML files; only where there is a disk. */
   previews?: Pick<PreviewsHost, 'load' | 'save' | 'html'> & {
     /** Pictures that they show stay. */

@@ -152,6 +152,16 @@ function workplaceInPage(store: MemoryStore, role: 'home' | 'editor'): Workplace
         else storage.remove(KEYS.org(uid, orgId))
       },
     },
+    plugins: store.plugins,
+    pluginTexts: {
+      async read(uid, path) {
+        const key = KEYS.pluginText(uid, path)
+        return storage.getAsync ? storage.getAsync(key) : storage.get(key)
+      },
+      async write(uid, path, text) {
+        if (!storage.set(KEYS.pluginText(uid, path), text)) throw new Error('the browser has no room')
+      },
+    },
     fill: (fileKey, snapshot) => hosts.fillCloudFile(fileKey, snapshot),
     localLibraries: store.libraries,
     libraryCache: cacheInMemory,

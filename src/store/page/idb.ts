@@ -5,7 +5,9 @@ const LAZY = 'lazy'
 const SIZES = 'sizes'
 
 /** Documents and images: read when they are asked for, not with the page. */
-const LAZY_PREFIXES = ['snapshot.', 'version.', 'blob.', 'libasset.'].map((name) => KV_PREFIX + name)
+const LAZY_PREFIXES = ['snapshot.', 'version.', 'blob.', 'libasset.', 'plugin.'].map(
+  (name) => KV_PREFIX + name,
+)
 
 /** Characters of lazy values kept in memory. */
 const CACHE_BOUND = 64 * 1024 * 1024

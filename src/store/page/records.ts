@@ -43,6 +43,8 @@ export const KEYS = {
   plugins: `${KV_PREFIX}plugins`,
   /** What a service of the cloud's keeps for itself. */
   service: (name: string) => `${KV_PREFIX}service.${name}`,
+  /** What runs offline of their organisations' plugins. */
+  pluginText: (uid: string, path: readonly string[]) => `${KV_PREFIX}plugin.${[uid, ...path].join('.')}`,
   /** This browser's number among its account's computers. */
   device: `${KV_PREFIX}device`,
   /** Who this browser is to the service. */

@@ -10,7 +10,12 @@ const plugin = (id: string, name = id) => ({
 })
 
 test('what somebody saved and ran is there after the next start', async () => {
-  let record: unknown = { v: 1, saved: [{ id: 'broken' }], recents: [], published: { a: 'b' } }
+  let record: unknown = {
+    v: 1,
+    saved: [{ id: 'broken' }],
+    recents: [],
+    published: { a: '1234567890123456789', b: '../x' },
+  }
   let events = 0
   const open = () => {
     const plugins = new PersonalPlugins({
@@ -30,7 +35,7 @@ test('what somebody saved and ran is there after the next start', async () => {
   expect(events).toBe(3)
   const { saved, recents } = await open().local()
   expect([saved.map(({ name }) => name), recents.map(({ id }) => id)]).toEqual([['New name'], ['a', 'b']])
-  expect(record).toMatchObject({ published: { a: 'b' } })
+  expect(record).toMatchObject({ published: { a: '1234567890123456789' } })
   await expect(api.setSaved({ id: '' } as never, true)).rejects.toMatchObject({ code: 'invalid' })
   await expect(api.listPrivate('org')).rejects.toMatchObject({ code: 'unavailable' })
 })

@@ -1,3 +1,4 @@
+import { PLUGIN_ID } from '../../shared/plugins/published.ts'
 import {
   cleanRef,
   type PersonalLists,
@@ -7,7 +8,11 @@ import {
   withSaved,
 } from '../../shared/plugins/ref.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
-import { type PluginsRepository, StoreError, type StoreRepositories } from '../../shared/store/index.ts'
+import {
+  type PersonalPluginsRepository,
+  StoreError,
+  type StoreRepositories,
+} from '../../shared/store/index.ts'
 import { unavailable } from '../services.ts'
 
 interface RecordKeeper {
@@ -16,11 +21,21 @@ interface RecordKeeper {
   save(record: unknown): Promise<void>
 }
 
-function needRef(value: unknown): PluginRef {
+export function needRef(value: unknown): PluginRef {
   const ref = cleanRef(value)
   if (typeof ref === 'string') throw new StoreError('invalid', ref)
   return ref
 }
+
+interface PersonalRecord extends PersonalLists {
+  published: Readonly<Record<string, string>>
+}
+const publishedIn = (value: unknown): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(typeof value === 'object' && value !== null ? value : {}).filter(
+      ([, id]) => typeof id === 'string' && PLUGIN_ID.test(id),
+    ),
+  )
 
 /** The plugins that somebody saved and ran lately. What organisations have is none of its business. */
 export class PersonalPlugins {
@@ -37,25 +52,48 @@ export class PersonalPlugins {
     const found = await this.#keeper.load()
     const record = (typeof found === 'object' && found !== null ? found : {}) as Record<string, unknown>
     // with what a newer version may have put there
-    return { ...record, v: 1, saved: refsIn(record.saved), recents: refsIn(record.recents) }
+    return {
+      ...record,
+      v: 1,
+      saved: refsIn(record.saved),
+      recents: refsIn(record.recents),
+      published: publishedIn(record.published),
+    }
   }
 
   /** One after another, each on what the one before has left. */
-  #change(change: (lists: PersonalLists) => PersonalLists): Promise<void> {
+  #change(change: (record: PersonalRecord) => Partial<PersonalRecord>, isNews = true): Promise<void> {
     const run = async () => {
       const old = await this.#load()
       const record = { ...old, ...change(old) }
       if (JSON.stringify(record) === JSON.stringify(old)) return
       await this.#keeper.save(record)
-      this.events.emit({ what: 'local' })
+      if (isNews) this.events.emit({ what: 'local' })
     }
     const done = this.#last.then(run, run)
     this.#last = done
     return done
   }
 
+  /** What somebody published from this computer: an organisation and a manifest's path lead to the plugin's id. */
+  async publishedAs(key: string): Promise<string | undefined> {
+    return (await this.#load()).published[key]
+  }
+  publish(key: string, id: string): Promise<void> {
+    return this.#change(({ published }) => ({ published: { ...published, [key]: id } }), false)
+  }
+  /** A private plugin is gone from its organisation. */
+  forgetPrivate(id: string): Promise<void> {
+    const stays = (ref: PluginRef) => ref.source.type !== 'private' || ref.id !== id
+    return this.#change(({ saved, recents, published }) => ({
+      saved: saved.filter(stays),
+      recents: recents.filter(stays),
+      published: Object.fromEntries(Object.entries(published).filter(([, known]) => known !== id)),
+    }))
+  }
+
   api(): StoreRepositories['plugins'] {
-    const own: PluginsRepository = {
+    const own: PersonalPluginsRepository = {
       local: async () => {
         const { saved, recents } = await this.#load()
         return structuredClone({ saved, recents })

@@ -1,0 +1,94 @@
+import type { ExtensionKind, PluginRequest } from '../../shared/cloud/orgs/shelf-records.ts'
+import { isObject } from '../../shared/json.ts'
+import { PLUGIN_ID } from '../../shared/plugins/published.ts'
+import type { OrgPluginsRepository } from '../../shared/store/index.ts'
+import { texts } from '../orgs/arguments.ts'
+import { invalid } from '../workspace/rules.ts'
+import type { OrgPlugins } from './organisation.ts'
+
+const fields = (value: unknown): Record<string, unknown> => (isObject(value) ? value : {})
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const textOr = (value: unknown, other: string) => (typeof value === 'string' ? value : other)
+const kindOf = (value: unknown): ExtensionKind => (value === 'widget' ? 'widget' : 'plugin')
+
+function needPluginId(value: unknown): string {
+  if (!isText(value) || !PLUGIN_ID.test(value)) throw invalid('bad plugin id')
+  return value
+}
+
+/** What pages ask of organisations' plugins. Nothing is taken as it comes. */
+export function orgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepository {
+  /** Other pages of this computer hear of a change at once. */
+  async function write<T>(org: string, route: string, params: object, rest: object): Promise<T> {
+    const answer = await plugins.ask<T>(route, { org, ...params }, rest)
+    plugins.orgChanged(org)
+    return answer
+  }
+
+  return {
+    listPrivate: (org) => plugins.listPrivate(String(org)),
+    async bundle(pluginId, version) {
+      const id = needPluginId(pluginId)
+      if (!Number.isSafeInteger(version) || version < 1) throw invalid('bad version')
+      return plugins.bundle(id, version)
+    },
+    publish: async (org, bundle, meta) => plugins.publish(String(org), bundle, meta),
+    removePrivate: async (pluginId) => plugins.removePrivate(needPluginId(pluginId)),
+    allowed: async (fileKey, ref) => plugins.allowed(fileKey, ref),
+
+    async request(org, wish) {
+      const { pluginId, kind, name, manifest, reason, workspaceId } = fields(wish)
+      if (!isText(pluginId) || (kind !== 'plugin' && kind !== 'widget'))
+        throw invalid('a request is {pluginId, kind, name, manifest, reason}')
+      const body = {
+        ...{ pluginId, kind, name: textOr(name, pluginId) },
+        manifest: isObject(manifest) ? manifest : null,
+        reason: textOr(reason, ''),
+        ...(isText(workspaceId) && { workspaceId }),
+      }
+      const route = 'POST /orgs/:org/plugins/requests'
+      return (await write<{ request: PluginRequest }>(String(org), route, {}, { body })).request
+    },
+
+    async admin(org, kind) {
+      const query = { kind: kindOf(kind) }
+      const lists = await plugins.ask<Partial<Awaited<ReturnType<OrgPluginsRepository['admin']>>>>(
+        'GET /orgs/:org/admin/plugins',
+        { org: String(org) },
+        { query },
+      )
+      return { approved: [], requests: [], private: [], ...lists }
+    },
+    async approve(org, input) {
+      const { pluginId, kind, name, scope } = fields(input)
+      if (!isText(pluginId)) throw invalid('an approval is {pluginId, kind, name, scope}')
+      const { type, ids } = fields(scope)
+      const body = {
+        ...{ pluginId, kind: kindOf(kind), name: textOr(name, pluginId) },
+        scope: type === 'workspace' ? { type, ids: texts(ids) } : { type: 'org' },
+      }
+      await write(String(org), 'POST /orgs/:org/admin/plugins/approvals', {}, { body })
+    },
+    async unapprove(org, pluginId, workspaceId, kind) {
+      if (!isText(pluginId) || pluginId.length > 200) throw invalid('bad plugin id')
+      const { approved = {} } = kind ? {} : await plugins.cacheOf(String(org))
+      const has = (list: readonly { pluginId: string }[] = []) =>
+        list.some((one) => one.pluginId === pluginId)
+      const known = has(approved.widget) && !has(approved.plugin) ? 'widget' : 'plugin'
+      const query = { kind: kindOf(kind ?? known), ...(isText(workspaceId) && { workspace: workspaceId }) }
+      const route = 'DELETE /orgs/:org/admin/plugins/approvals/:id'
+      await write(String(org), route, { id: pluginId }, { query })
+    },
+    async answer(org, requestId, answer) {
+      const { approve, reason, workspaceIds } = fields(answer)
+      const body = {
+        approve: approve === true,
+        ...(typeof reason === 'string' && { reason }),
+        ...(Array.isArray(workspaceIds) && { workspaceIds: texts(workspaceIds) }),
+      }
+      const route = 'POST /orgs/:org/admin/plugins/requests/:id'
+      const id = String(requestId)
+      return (await write<{ request: PluginRequest }>(String(org), route, { id }, { body })).request
+    },
+  }
+}

@@ -1,0 +1,346 @@
+import type { OrgInfo } from '../../shared/cloud/orgs/records.ts'
+import type {
+  ExtensionKind,
+  PluginApproval,
+  PluginRequest,
+  PrivatePlugin,
+} from '../../shared/cloud/orgs/shelf-records.ts'
+import { t } from '../../shared/i18n/index.ts'
+import { isObject } from '../../shared/json.ts'
+import type { PluginBundle } from '../../shared/plugins/manifest.ts'
+import { bundleParts, MAX_PART_BYTES, partsOfManifest, uiKeyOf } from '../../shared/plugins/published.ts'
+import { sha1 } from '../../shared/sha1.ts'
+import { type FileMeta, isStoreError, type PluginsEvent, StoreError } from '../../shared/store/index.ts'
+import type { Log } from '../log.ts'
+import { type OrgCloud, passOn } from '../orgs/host.ts'
+import { SerialQueue } from '../queue.ts'
+import { needRef, type PersonalPlugins } from './personal.ts'
+
+/** Texts that are kept for one person, so that their plugins run offline. Each step of `path` is a plain name. */
+export interface PluginTexts {
+  read(uid: string, path: readonly string[]): Promise<string | null>
+  write(uid: string, path: readonly string[], text: string): Promise<void>
+}
+
+export interface OrgPluginsHost {
+  cloud: Pick<OrgCloud, 'client' | 'userId'>
+  personal: PersonalPlugins
+  texts: PluginTexts
+  /** Those of the signed-in person, also offline. */
+  orgIds(): Promise<string[]>
+  orgInfo(orgId: string): Promise<OrgInfo | null>
+  teamWorkspace(teamId: string): Promise<string | null>
+  getMeta(fileKey: string): Pick<FileMeta, 'space'> | null
+  tell(event: PluginsEvent): void
+  now(): number
+  log: Log
+}
+
+interface Part {
+  name: string
+  sha1: string
+  size: number
+}
+type Published = PrivatePlugin & { parts: Part[] }
+
+/** What a person was last told of an organisation's plugins. */
+interface OrgCache {
+  v: 1
+  plugins?: Published[]
+  approved?: Partial<Record<ExtensionKind, PluginApproval[]>>
+  /** Teams' workspaces. */
+  teams?: Record<string, string | null>
+}
+/** One version of a plugin, as it was committed. */
+type Version = Pick<Published, 'manifest' | 'parts'>
+
+/** Beside the folders of the organisation's plugins, which have numbers for names. */
+const CACHE = 'plugins.json'
+/** ms that a list of approved plugins is taken for new. */
+const APPROVED_TTL = 60_000
+const MOST_NAME = 100
+const MOST_DESCRIPTION = 2000
+
+const invalid = (message: string) => new StoreError('invalid', message)
+const isAway = (error: unknown) => isStoreError(error) && error.code === 'offline'
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const bytesOf = (text: string) => new TextEncoder().encode(text)
+
+/** The plugins of a person's organisations: what they published there, and what may run where. */
+export class OrgPlugins {
+  readonly #host: OrgPluginsHost
+  readonly #keeping = new SerialQueue()
+  readonly #approved = new Map<string, { at: number; list: PluginApproval[] }>()
+  #uid: string | null = null
+
+  constructor(host: OrgPluginsHost) {
+    this.#host = host
+  }
+
+  orgChanged(orgId: string): void {
+    for (const kind of ['plugin', 'widget']) this.#approved.delete(`${orgId}\n${kind}`)
+    this.#host.tell({ what: 'org', orgId })
+  }
+
+  ask<T>(route: string, params: Record<string, string>, rest: object = {}): Promise<T> {
+    return passOn(this.#host.cloud)<T>(route, { params, ...rest })
+  }
+
+  // ---------------------------------------------------------------- what is kept
+
+  /** Whoever is signed in now: what they were told is never answered to anybody else. */
+  get #me(): string {
+    const uid = this.#host.cloud.userId
+    if (uid === null) throw new StoreError('offline', t('Log in to see your organizations'))
+    if (uid !== this.#uid) this.#approved.clear()
+    this.#uid = uid
+    return uid
+  }
+
+  async cacheOf(orgId: string, uid = this.#me): Promise<OrgCache> {
+    const text = await this.#host.texts.read(uid, [orgId, CACHE]).catch(() => null)
+    const record = text === null ? null : parsed<OrgCache>(text)
+    return record?.v === 1 ? record : { v: 1 }
+  }
+
+  #keep(orgId: string, patch: Omit<OrgCache, 'v'>): Promise<void> {
+    const me = this.#me
+    return this.#keeping.run(async () => {
+      const old = await this.cacheOf(orgId, me)
+      const cache = {
+        ...old,
+        ...patch,
+        approved: { ...old.approved, ...patch.approved },
+        teams: { ...old.teams, ...patch.teams },
+      }
+      await this.#host.texts
+        .write(me, [orgId, CACHE], JSON.stringify(cache))
+        .catch((error) => this.#host.log('warn', `${orgId}: the plugins cache wasn't kept`, error))
+    })
+  }
+
+  /** The organisation that published a plugin, as far as this computer knows. */
+  async #orgOf(pluginId: string): Promise<string | null> {
+    for (const orgId of await this.#host.orgIds().catch(() => []))
+      if ((await this.cacheOf(orgId)).plugins?.some(({ id }) => id === pluginId)) return orgId
+    return null
+  }
+
+  // ---------------------------------------------------------------- private plugins
+
+  async listPrivate(orgId: string): Promise<PrivatePlugin[]> {
+    try {
+      const { plugins = [] } = await this.ask<{ plugins?: Published[] }>('GET /orgs/:org/plugins', {
+        org: orgId,
+      })
+      await this.#keep(orgId, { plugins })
+      return plugins
+    } catch (error) {
+      const { plugins } = isAway(error) ? await this.cacheOf(orgId) : {}
+      if (!plugins) throw error
+      return plugins
+    }
+  }
+
+  async bundle(pluginId: string, version: number): Promise<PluginBundle> {
+    const me = this.#me
+    const { texts } = this.#host
+    let orgId = await this.#orgOf(pluginId)
+    const placeOf = (org: string, name: string) => [org, pluginId, String(version), name.replace(':', '-')]
+    const kept = orgId && (await texts.read(me, placeOf(orgId, 'manifest.json')).catch(() => null))
+    let known = kept ? parsed<Version>(kept) : null
+    if (!known) {
+      const { plugin } = await this.ask<{ plugin: Published }>('GET /plugins/:id', { id: pluginId })
+      if (plugin.version !== version)
+        throw new StoreError(
+          'conflict',
+          t("Version {version} of {name} isn't the current one", { version, name: plugin.name }),
+          { current: plugin.version },
+        )
+      known = plugin
+      orgId = plugin.orgId
+    }
+    const { manifest, parts } = known
+    const names = partsOfManifest(manifest as { ui?: string })
+    if (typeof names === 'string') throw invalid(names)
+    const org = orgId as string
+    const bundle: PluginBundle = {
+      manifest: manifest as unknown as PluginBundle['manifest'],
+      code: '',
+      ui: {},
+    }
+    for (const name of names) {
+      const text = await this.#part(me, placeOf(org, name), { pluginId, version, name, parts })
+      const key = uiKeyOf(name)
+      if (key === null) bundle.code = text
+      else bundle.ui[key] = text
+    }
+    if (!kept) await texts.write(me, placeOf(org, 'manifest.json'), versionText(known)).catch(() => {})
+    return bundle
+  }
+
+  /** One part's text, from here or from the service. It runs only as it was published. */
+  async #part(
+    me: string,
+    place: readonly string[],
+    { pluginId, version, name, parts }: { pluginId: string; version: number; name: string; parts: Part[] },
+  ): Promise<string> {
+    const digest = parts?.find((part) => part.name === name)?.sha1
+    const isWhole = (bytes: Uint8Array) => sha1(bytes) === digest
+    const kept = await this.#host.texts.read(me, place).catch(() => null)
+    if (kept !== null && isWhole(bytesOf(kept))) return kept
+    const params = { id: pluginId, version: String(version), part: name }
+    const { bytes } = await this.#host.cloud.client.bytes('GET /plugins/:id/parts/:version/:part', { params })
+    if (!isWhole(bytes)) throw new StoreError('corrupt', t('Its files were changed on the way'))
+    const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
+    await this.#host.texts
+      .write(me, place, text)
+      .catch((error) => this.#host.log('warn', `plugin ${pluginId}: a part wasn't cached`, error))
+    return text
+  }
+
+  async publish(orgId: string, bundle: unknown, meta: unknown): Promise<PrivatePlugin> {
+    const parts = bundleParts(bundle)
+    if (typeof parts === 'string') throw invalid(parts)
+    const { manifest } = bundle as { manifest?: unknown }
+    if (!isObject(manifest)) throw invalid('the bundle has no manifest')
+    const { developmentPath, name, description } = isObject(meta) ? meta : {}
+    const path = typeof developmentPath === 'string' ? developmentPath : ''
+    const key = `${orgId}\n${path}`
+    const sent = parts.map((part) => ({ ...part, bytes: bytesOf(part.text) }))
+    for (const { name, bytes } of sent)
+      if (bytes.length > MAX_PART_BYTES)
+        throw new StoreError(
+          'too-large',
+          name === 'code' ? t("The plugin's code is larger than 10 MB") : t('Its UI is larger than 10 MB'),
+        )
+    const body = {
+      manifest,
+      parts: sent.map(({ name, bytes }) => ({ name, sha1: sha1(bytes), size: bytes.length })),
+      ...(isText(name) && name.trim() && { name: name.trim().slice(0, MOST_NAME) }),
+      ...(typeof description === 'string' && { description: description.slice(0, MOST_DESCRIPTION) }),
+    }
+    const start = (pluginId?: string) =>
+      this.ask<{ plugin: { id: string }; version: number; missing: string[] }>(
+        'POST /orgs/:org/plugins',
+        { org: orgId },
+        { body: { ...body, ...(pluginId && { pluginId }) } },
+      )
+    const known = path ? await this.#host.personal.publishedAs(key) : undefined
+    const started = await start(known).catch((error) => {
+      // somebody removed it: it begins anew
+      if (known && isStoreError(error) && error.code === 'not-found') return start()
+      throw error
+    })
+    const { id } = started.plugin
+    const version = String(started.version)
+    if (path && id !== known) await this.#host.personal.publish(key, id)
+    for (const { name, bytes } of sent)
+      if (started.missing.includes(name))
+        await this.ask('PUT /plugins/:id/parts/:version/:part', { id, version, part: name }, { bytes })
+    const { plugin } = await this.ask<{ plugin: Published }>('POST /plugins/:id/versions/:version/commit', {
+      ...{ id, version },
+    })
+
+    const write = (name: string, text: string) =>
+      this.#host.texts
+        .write(this.#me, [orgId, id, String(plugin.version), name.replace(':', '-')], text)
+        .catch(() => {})
+    for (const { name, text } of sent) await write(name, text)
+    await write('manifest.json', versionText(plugin))
+    this.orgChanged(orgId)
+    return plugin
+  }
+
+  async removePrivate(pluginId: string): Promise<void> {
+    const { plugin } = await this.ask<{ plugin: Published }>('GET /plugins/:id', { id: pluginId })
+    await this.ask('DELETE /plugins/:id', { id: pluginId })
+    await this.#host.personal.forgetPrivate(pluginId)
+    this.orgChanged(plugin.orgId)
+  }
+
+  // ---------------------------------------------------------------- what may run
+
+  /** Null where nobody here knows. */
+  async #approvals(orgId: string, kind: ExtensionKind): Promise<PluginApproval[] | null> {
+    const key = `${orgId}\n${kind}`
+    void this.#me
+    const memo = this.#approved.get(key)
+    if (memo && memo.at + APPROVED_TTL > this.#host.now()) return memo.list
+    try {
+      const { approved: list = [] } = await this.ask<{ approved?: PluginApproval[] }>(
+        'GET /orgs/:org/plugins/approved',
+        { org: orgId },
+        { query: { kind } },
+      )
+      this.#approved.set(key, { at: this.#host.now(), list })
+      await this.#keep(orgId, { approved: { [kind]: list } })
+      return list
+    } catch (error) {
+      if (!isAway(error)) throw error
+      return (await this.cacheOf(orgId)).approved?.[kind] ?? null
+    }
+  }
+
+  async #workspaceOf(orgId: string, teamId: string): Promise<string | null> {
+    const { teams } = await this.cacheOf(orgId)
+    try {
+      const workspace = await this.#host.teamWorkspace(teamId)
+      if (teams?.[teamId] !== workspace) await this.#keep(orgId, { teams: { [teamId]: workspace } })
+      return workspace
+    } catch {
+      return teams?.[teamId] ?? null
+    }
+  }
+
+  async allowed(fileKey: unknown, given: unknown) {
+    const { id, kind, source } = needRef(given)
+    const { cloud, log, getMeta } = this.#host
+    // files of an organisation stay here when somebody logs out; nobody is left to ask then
+    if (cloud.userId === null) return { ok: true } as const
+    const infoOf = (orgId: string) => this.#host.orgInfo(orgId).catch(() => null)
+    if (source.type === 'private' && (await infoOf(source.orgId))?.role === 'guest')
+      return { ok: false, reason: 'guest' } as const
+    const space = typeof fileKey === 'string' ? getMeta(fileKey)?.space : null
+    const info = space && (await infoOf(space.orgId))
+    if (!info) return { ok: true } as const
+    const { orgId, teamId } = space
+    const { settings } = info
+    const rule = kind === 'widget' ? settings.widgetApproval : settings.pluginApproval
+    const isOwn = source.type === 'private' && source.orgId === orgId
+    if (rule !== 'approved' || isOwn || source.type === 'development') return { ok: true } as const
+
+    const workspace = teamId ? await this.#workspaceOf(orgId, teamId) : null
+    const approvals = await this.#approvals(orgId, kind).catch((error) => {
+      log('warn', `${orgId}: the approved ${kind}s couldn't be read`, error)
+      return null
+    })
+    const isApproved = approvals?.some(
+      (one) =>
+        one.pluginId === id &&
+        one.kind === kind &&
+        (one.scope.type === 'org' || (workspace !== null && one.scope.id === workspace)),
+    )
+    if (isApproved) return { ok: true } as const
+    const mayAsk = kind === 'widget' ? settings.widgetRequests : settings.pluginRequests
+    const hasAsked = async () => {
+      const { requests = [] } = await this.ask<{ requests?: PluginRequest[] }>(
+        'GET /orgs/:org/plugins/requests',
+        { org: orgId },
+      ).catch(() => ({ requests: [] }))
+      return requests.some((one) => one.pluginId === id && one.kind === kind && one.state === 'pending')
+    }
+    const canRequest = mayAsk && info.role !== 'guest' && !(await hasAsked())
+    return { ok: false, reason: 'approval', canRequest } as const
+  }
+}
+
+function parsed<T>(text: string): T | null {
+  try {
+    const value: unknown = JSON.parse(text)
+    return isObject(value) ? (value as T) : null
+  } catch {
+    return null
+  }
+}
+const versionText = ({ manifest, parts }: Version) => JSON.stringify({ manifest, parts })
