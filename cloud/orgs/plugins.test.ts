@@ -24,7 +24,13 @@ async function computer(token: string, folder?: string) {
 }
 
 const BUNDLE = {
-  manifest: { id: 'tidy', name: 'Tidy', api: '1.0.0', main: 'code.js', ui: { main: 'main.html' } },
+  manifest: {
+    id: '1234567890123456789',
+    name: 'Tidy',
+    api: '1.0.0',
+    main: 'code.js',
+    ui: { main: 'main.html' },
+  },
   code: '\ufeffrun()',
   ui: { main: '<p>Ğ</p>' },
 }
@@ -44,6 +50,7 @@ it('runs a published plugin where it may, offline too, and nothing that was chan
     plugins.publish(org.id, { ...BUNDLE, code: 'x'.repeat(10 * 2 ** 20 + 1) }, meta),
   ).rejects.toThrow("The plugin's code is larger than 10 MB")
   const { id } = await plugins.publish(org.id, BUNDLE, meta)
+  expect(id).toBe(BUNDLE.manifest.id)
   expect(await plugins.publish(org.id, { ...BUNDLE, code: 'run(2)' }, meta)).toMatchObject({ id, version: 2 })
   await vi.waitFor(() => expect(there.events).toContainEqual({ what: 'org', orgId: org.id }))
 

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import type { ExtensionKind, PrivatePlugin } from '../../src/shared/cloud/orgs/shelf-records.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
-import { partsOfManifest } from '../../src/shared/plugins/published.ts'
+import { PLUGIN_ID, partsOfManifest } from '../../src/shared/plugins/published.ts'
 import { type Db, one } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Org } from './orgs.ts'
@@ -92,7 +92,7 @@ export async function startVersion(
       typeof wanted === 'string' ? wanted : `The manifest asks for the parts ${wanted.join(', ')}`,
       { field: 'parts' },
     )
-  const id = pluginId ?? newPluginId()
+  const id = pluginId ?? (await freeId(t, manifest.id))
   if (pluginId === undefined)
     await t.all(
       'INSERT INTO plugins (id, org_id, user_id, created_at, updated_at) VALUES ($1, $2, $3, $4, $4)',
@@ -167,11 +167,11 @@ export async function commitVersion(t: Db, id: string, version: number, me: stri
     ])
 }
 
-/** With all their versions; the bytes are swept away later. */
+/** With all their versions; the bytes are swept away later. Nobody else's plugin ever gets their ids. */
 export async function dropPlugins(t: Db, by: 'id' | 'org_id', value: string): Promise<void> {
   for (const table of ['plugin_parts', 'plugin_versions'])
     await t.all(`DELETE FROM ${table} WHERE plugin_id IN (SELECT id FROM plugins WHERE ${by} = $1)`, [value])
-  await t.all(`DELETE FROM plugins WHERE ${by} = $1`, [value])
+  await t.all(`UPDATE plugins SET version = 0 WHERE ${by} = $1`, [value])
 }
 
 /** Versions that nobody committed. */
@@ -183,11 +183,16 @@ export async function dropUnfinished(db: Db, before: number): Promise<void> {
   )
   for (const { plugin_id: id, version, current } of old)
     await db.tx(async (t) => {
-      if (current === 0) return dropPlugins(t, 'id', id)
+      if (current === 0) await t.all('DELETE FROM plugins WHERE id = $1', [id])
       for (const table of ['plugin_parts', 'plugin_versions'])
         await t.all(`DELETE FROM ${table} WHERE plugin_id = $1 AND version = $2`, [id, version])
     })
 }
 
-/** 19 digits, as manifests have them. */
-const newPluginId = () => `${randomInt(1, 10)}${Array.from({ length: 18 }, () => randomInt(0, 10)).join('')}`
+/** The manifest's own, by which admins approve a plugin, unless another plugin has it. */
+async function freeId(t: Db, wanted: unknown): Promise<string> {
+  const isFree =
+    typeof wanted === 'string' && PLUGIN_ID.test(wanted) && (await orgOfPlugin(t, wanted)) === undefined
+  if (isFree) return wanted
+  return `${randomInt(1, 10)}${Array.from({ length: 18 }, () => randomInt(0, 10)).join('')}`
+}

@@ -181,6 +181,7 @@ export function Table<Row>(props: TableProps<Row>) {
             <Checkbox
               label={t('Select all')}
               hideLabel
+              disabled={rows.length === 0}
               checked={chosen > 0 && (chosen === rows.length || MIXED)}
               onChange={(on) => onSelectionChange(new Set(on ? rows.map(rowKey) : []))}
             />

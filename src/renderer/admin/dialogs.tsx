@@ -1,5 +1,5 @@
 /** The console's common dialogs. They close when what they asked for is done, and keep what was typed when it isn't. */
-import { type ReactNode, useState } from 'react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
 import { t, tx } from '../../shared/i18n/index.ts'
 import {
   Button,
@@ -16,6 +16,29 @@ import { nameOf } from './words.ts'
 
 /** Null keeps the dialog open: the write failed. */
 export type Answer = Promise<unknown> | unknown
+
+type Writing<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => Answer }
+
+/** Whether an answer is on its way; a second press meanwhile would only be refused. */
+function useWriting(write: () => Answer) {
+  const [busy, setBusy] = useState(false)
+  const onClick = async () => {
+    setBusy(true)
+    await write()
+    setBusy(false)
+  }
+  return { busy, onClick }
+}
+
+/** A button that rests until what it sent is answered. */
+export function WriteButton({ onClick: write, ...props }: Writing<ComponentProps<typeof Button>>) {
+  const { busy, onClick } = useWriting(write)
+  return <Button {...props} loading={busy} onClick={onClick} />
+}
+export function WriteIconButton({ onClick: write, ...props }: Writing<ComponentProps<typeof IconButton>>) {
+  const { busy, onClick } = useWriting(write)
+  return <IconButton {...props} disabled={busy || props.disabled} onClick={onClick} />
+}
 
 interface AskDialogProps {
   title: string
@@ -260,6 +283,41 @@ export function PickDialog({
         {shown.length === 0 && <li className="admin-quiet">{t('No results')}</li>}
       </ul>
     </AskDialog>
+  )
+}
+
+interface AddLineProps {
+  label: string
+  placeholder: string
+  add: string
+  /** Null keeps what was typed: it was refused. */
+  onAdd: (typed: string) => Answer
+}
+
+/** One line that becomes an entry of the list below it. */
+export function AddLine({ label, placeholder, add, onAdd }: AddLineProps) {
+  const [typed, setTyped] = useState('')
+  const [busy, setBusy] = useState(false)
+  const send = async () => {
+    if (busy || typed.trim() === '') return
+    setBusy(true)
+    const done = await onAdd(typed)
+    setBusy(false)
+    if (done !== null) setTyped('')
+  }
+  return (
+    <form
+      className="admin-add"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void send()
+      }}
+    >
+      <TextInput {...{ label, placeholder }} variant="outlined" value={typed} onChange={setTyped} autoFocus />
+      <Button type="submit" disabled={typed.trim() === ''} loading={busy}>
+        {add}
+      </Button>
+    </form>
   )
 }
 

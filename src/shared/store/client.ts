@@ -6,6 +6,7 @@ import type { FileChange, SnapshotAhead } from './files.ts'
 import type { LibraryEvent } from './libraries.ts'
 import { RETRY_SAFE, type RepositoryName, STORE_METHODS, type StoreRole } from './methods.ts'
 import type { OrgEvent } from './orgs.ts'
+import type { PluginsEvent } from './plugins.ts'
 import type { StoreHello, StoreResponse, StoreTopic } from './protocol.ts'
 import type { WorkspaceEvent } from './records.ts'
 import type { BlobsRepository, DevModeEvent, StoreRepositories } from './repositories.ts'
@@ -27,7 +28,7 @@ const PATIENCE_MS = 60_000
 type Watch<E, Name extends string = 'watch'> = { [N in Name]: (listener: (event: E) => void) => () => void }
 type Watched = Exclude<
   RepositoryName,
-  'files' | 'workspace' | 'blobs' | 'libraries' | 'devMode' | 'multiplayer' | 'branches' | 'orgs'
+  'files' | 'workspace' | 'blobs' | 'libraries' | 'devMode' | 'multiplayer' | 'branches' | 'orgs' | 'plugins'
 >
 
 /** A client's repositories: every method of the store's table, and the listeners it answers by itself. */
@@ -38,6 +39,7 @@ type ClientRepositories = {
   devMode: StoreRepositories['devMode'] & Watch<DevModeEvent>
   branches: StoreRepositories['branches'] & Watch<BranchEvent>
   orgs: StoreRepositories['orgs'] & Watch<OrgEvent>
+  plugins: StoreRepositories['plugins'] & Watch<PluginsEvent>
   blobs: BlobsRepository & Watch<{ arrived: string[] }> & { url(sha1: string): string }
   multiplayer: StoreRepositories['multiplayer'] & Watch<unknown, 'watch' | 'watchSession' | 'watchUploads'>
 } & {

@@ -107,7 +107,9 @@ export function orgsFor({ place, links, uploads, notifications, time }: OrgParts
     texts: place.pluginTexts,
     orgIds: async () => (await service.list()).map(({ id }) => id),
     orgInfo: (orgId) => repositories.orgs.get(orgId),
-    teamWorkspace: async (teamId) => (await repositories.teams.get(teamId)).workspaceId,
+    // what is kept of the team may be from before it came into its workspace
+    teamWorkspace: async (team) =>
+      (await cloud.client.call('GET /teams/:team', { params: { team } })).team.workspaceId,
     getMeta: (fileKey) => ws.files.get(fileKey) ?? null,
     tell: pluginsChanged,
     now: () => time.now(),

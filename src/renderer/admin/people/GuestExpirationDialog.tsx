@@ -2,9 +2,8 @@ import { useState } from 'react'
 import { GUEST_EXPIRY_MAX_DAYS } from '../../../shared/cloud/governance.ts'
 import type { OrgPerson } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { Button } from '../../design/index.ts'
 import { useAdmin, useFacet } from '../context.ts'
-import { AskDialog, Field } from '../dialogs.tsx'
+import { AskDialog, Field, WriteButton } from '../dialogs.tsx'
 import { nameOf } from '../words.ts'
 
 const DAY = 86_400_000
@@ -51,7 +50,9 @@ export function GuestExpirationDialog({
       onConfirm={() => run(() => governance.setGuestExpiration(orgId, ids, end), t('Expiration date saved'))}
       onClose={onClose}
       more={
-        ends.some((one) => one !== null) && <Button onClick={remove}>{t('Remove expiration date')}</Button>
+        ends.some((one) => one !== null) && (
+          <WriteButton onClick={remove}>{t('Remove expiration date')}</WriteButton>
+        )
       }
     >
       <p className="admin-note">

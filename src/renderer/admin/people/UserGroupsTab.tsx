@@ -3,7 +3,7 @@ import type { OrgGroup, OrgPerson, PersonRef } from '../../../shared/cloud/orgs/
 import { t } from '../../../shared/i18n/index.ts'
 import { Button, SearchField } from '../../design/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
-import { ConfirmDialog, DoneDialog, NameDialog, PickDialog, personItem } from '../dialogs.tsx'
+import { ConfirmDialog, DoneDialog, NameDialog, PickDialog, personItem, WriteButton } from '../dialogs.tsx'
 import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
 import { nameOf, personName } from '../words.ts'
 
@@ -53,7 +53,7 @@ function Groups() {
       <div className="admin-toolbar">
         <SearchField value={text} onChange={setText} placeholder={t('Search user groups')} />
         <span />
-        <Button variant="primary" onClick={() => setCreating(true)}>
+        <Button variant="primary" icon="24.plus.small" onClick={() => setCreating(true)}>
           {t('Create user group')}
         </Button>
       </div>
@@ -134,12 +134,12 @@ function GroupDialog({ group, people, onClose }: GroupDialogProps) {
       width: 90,
       align: 'end',
       render: ({ id }) => (
-        <Button
+        <WriteButton
           variant="ghost"
           onClick={() => run(() => orgs.setGroupMembers(group.id, { remove: [id] }), t('Removed from group'))}
         >
           {t('Remove')}
-        </Button>
+        </WriteButton>
       ),
     },
   ]

@@ -1,21 +1,13 @@
 import { useState } from 'react'
 import { type OrgBillingGroup, SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { Button, TextInput } from '../../design/index.ts'
+import { Button } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
-import {
-  AskDialog,
-  ConfirmDialog,
-  Field,
-  NameDialog,
-  PeopleField,
-  PickDialog,
-  type PickItem,
-} from '../dialogs.tsx'
+import { ConfirmDialog, NameDialog, PickDialog } from '../dialogs.tsx'
 import { Count } from '../overview/Dashboard.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { nameOf, seatLabel } from '../words.ts'
-import { useEligible } from './WorkspacesTab.tsx'
+import { NewPlaceDialog, useEligible } from './NewPlaceDialog.tsx'
 
 export const BillingTab = () => (
   <div className="admin-scroll">
@@ -117,7 +109,7 @@ function BillingGroups() {
         initialSort={{ column: 'name', direction: 'ascending' }}
         empty={t('No billing groups yet')}
       />
-      {creating && <NewBillingGroupDialog people={eligible} onClose={() => setCreating(false)} />}
+      {creating && <NewBillingGroupDialog onClose={() => setCreating(false)} />}
       {group && open.kind === 'name' && (
         <NameDialog
           title={t('Rename billing group')}
@@ -156,56 +148,19 @@ function BillingGroups() {
   )
 }
 
-export function NewBillingGroupDialog({
-  people,
-  onClose,
-}: {
-  people: readonly PickItem[]
-  onClose: () => void
-}) {
+function NewBillingGroupDialog({ onClose }: { onClose: () => void }) {
   const { store, orgId, run } = useAdmin()
-  const [name, setName] = useState('')
-  const [adminIds, setAdmins] = useState<string[]>([])
-  const [picking, setPicking] = useState(false)
-  if (picking)
-    return (
-      <PickDialog
-        title={t('Billing group admins')}
-        items={people}
-        initial={adminIds}
-        confirm={t('Done')}
-        onSave={setAdmins}
-        onClose={() => setPicking(false)}
-      />
-    )
-  const input = { name: name.trim(), adminIds }
   return (
-    <AskDialog
+    <NewPlaceDialog
       title={t('Create billing group')}
       confirm={t('Create billing group')}
-      ok={input.name !== ''}
-      onConfirm={() =>
+      nameLabel={t('Billing group name')}
+      adminsLabel={t('Billing group admins')}
+      addAdmins={t('Add admins')}
+      onCreate={(input) =>
         run(() => store.admin.createBillingGroup(orgId, input), t('Created {name}', { name: input.name }))
       }
       onClose={onClose}
-    >
-      <Field title={t('Name')}>
-        <TextInput
-          label={t('Billing group name')}
-          placeholder={t('Billing group name')}
-          variant="outlined"
-          value={name}
-          onChange={setName}
-          autoFocus
-        />
-      </Field>
-      <PeopleField
-        label={t('Billing group admins')}
-        add={t('Add admins')}
-        people={people}
-        value={adminIds}
-        onPick={() => setPicking(true)}
-      />
-    </AskDialog>
+    />
   )
 }

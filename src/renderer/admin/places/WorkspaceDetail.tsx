@@ -9,7 +9,7 @@ import { Row } from '../settings/Row.tsx'
 import { WorkspaceSharingDialog, workspaceSummary } from '../settings/sharing.tsx'
 import { byNumber, byText, Table, type TableColumn, Who } from '../Table.tsx'
 import { nameOf, seatLabel } from '../words.ts'
-import { useEligible } from './WorkspacesTab.tsx'
+import { useEligible } from './NewPlaceDialog.tsx'
 
 type Open = 'name' | 'admins' | 'sharing' | 'people' | 'teams' | 'delete'
 

@@ -1,11 +1,11 @@
 import { useState } from 'react'
 import type { OrgWorkspace } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { Badge, Button, Checkbox, TextInput } from '../../design/index.ts'
+import { Badge, Button, Checkbox } from '../../design/index.ts'
 import { useAdmin, useLoad } from '../context.ts'
-import { AskDialog, Field, PeopleField, PickDialog, personItem } from '../dialogs.tsx'
 import { byNumber, byText, Table, type TableColumn } from '../Table.tsx'
 import { formatDate, nameOf } from '../words.ts'
+import { NewPlaceDialog } from './NewPlaceDialog.tsx'
 import { WorkspaceDetail } from './WorkspaceDetail.tsx'
 
 export function WorkspacesTab() {
@@ -59,7 +59,7 @@ export function WorkspacesTab() {
     <>
       <div className="admin-toolbar">
         <p>{t('Workspaces group related teams and people. Each person belongs to one workspace.')}</p>
-        <Button variant="primary" onClick={() => setCreating(true)}>
+        <Button variant="primary" icon="24.plus.small" onClick={() => setCreating(true)}>
           {t('New workspace')}
         </Button>
       </div>
@@ -77,74 +77,36 @@ export function WorkspacesTab() {
   )
 }
 
-/** People who can manage something: joined, and no guests. */
-export function useEligible() {
-  const { store, orgId } = useAdmin()
-  const { data } = useLoad(() => store.admin.people(orgId), [orgId])
-  return data?.items.filter(({ pending, role }) => !pending && role !== 'guest').map(personItem) ?? []
-}
-
 interface NewWorkspaceDialogProps {
   onClose: () => void
   onCreated: (id: string) => void
 }
 
-export function NewWorkspaceDialog({ onClose, onCreated }: NewWorkspaceDialogProps) {
+function NewWorkspaceDialog({ onClose, onCreated }: NewWorkspaceDialogProps) {
   const { store, orgId, run } = useAdmin()
-  const [name, setName] = useState('')
-  const [adminIds, setAdmins] = useState<string[]>([])
   const [hidden, setHidden] = useState(false)
-  const [picking, setPicking] = useState(false)
-  const people = useEligible()
-  if (picking)
-    return (
-      <PickDialog
-        title={t('Workspace admin')}
-        items={people}
-        initial={adminIds}
-        confirm={t('Done')}
-        min={1}
-        onSave={setAdmins}
-        onClose={() => setPicking(false)}
-      />
-    )
-  const create = async () => {
-    const input = { name: name.trim(), adminIds, hidden }
+  const create = async (input: { name: string; adminIds: string[] }) => {
     const done = await run(
-      () => store.admin.createWorkspace(orgId, input),
+      () => store.admin.createWorkspace(orgId, { ...input, hidden }),
       t('Created {name}', { name: input.name }),
     )
     if (done) onCreated(done.value.id)
     return done
   }
   return (
-    <AskDialog
+    <NewPlaceDialog
       title={t('New workspace')}
       confirm={t('Create workspace')}
-      ok={name.trim() !== '' && adminIds.length > 0}
-      onConfirm={create}
+      nameLabel={t('Workspace name')}
+      adminsLabel={t('Workspace admin')}
+      addAdmins={t('Add workspace admin')}
+      needsAdmin
+      onCreate={create}
       onClose={onClose}
     >
-      <Field title={t('Name')}>
-        <TextInput
-          label={t('Workspace name')}
-          placeholder={t('Workspace name')}
-          variant="outlined"
-          value={name}
-          onChange={setName}
-          autoFocus
-        />
-      </Field>
-      <PeopleField
-        label={t('Workspace admin')}
-        add={t('Add workspace admin')}
-        people={people}
-        value={adminIds}
-        onPick={() => setPicking(true)}
-      />
       <Checkbox label={t('Make it hidden')} checked={hidden} onChange={setHidden} />
       <p className="admin-note">{t('A hidden workspace is only shown to its members in All workspaces.')}</p>
-    </AskDialog>
+    </NewPlaceDialog>
   )
 }
 

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { OrgDomain } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { Badge, Button, showToast, TextInput } from '../../design/index.ts'
+import { Badge, Button, showToast } from '../../design/index.ts'
 import { showError, useAdmin, useFacet, useLoad } from '../context.ts'
-import { ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
+import { AddLine, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
 import { formatDate } from '../words.ts'
 
 /** What a lookup of a domain found in place of its record, when that is why an error came. */
@@ -16,7 +16,6 @@ function foundInstead(reason: unknown): string[] | null {
 export function DomainsDialog({ onClose }: { onClose: () => void }) {
   const { orgId, run, changed } = useAdmin()
   const identity = useFacet('identity')
-  const [typed, setTyped] = useState('')
   const [failed, setFailed] = useState<Record<string, string[]>>({})
   const [busy, setBusy] = useState<string>()
   const [removing, setRemoving] = useState<string>()
@@ -38,10 +37,6 @@ export function DomainsDialog({ onClose }: { onClose: () => void }) {
       setBusy(undefined)
     }
   }
-  const add = async () => {
-    const done = await run(() => identity.addDomain(orgId, typed))
-    if (done) setTyped('')
-  }
   if (removing)
     return (
       <ConfirmDialog
@@ -62,25 +57,12 @@ export function DomainsDialog({ onClose }: { onClose: () => void }) {
           'Verify the domains of your email addresses. Publish each TXT record where the domain is managed.',
         )}
       </p>
-      <form
-        className="admin-add"
-        onSubmit={(event) => {
-          event.preventDefault()
-          void add()
-        }}
-      >
-        <TextInput
-          label={t('Domain')}
-          placeholder="example.com"
-          variant="outlined"
-          value={typed}
-          onChange={setTyped}
-          autoFocus
-        />
-        <Button type="submit" disabled={typed.trim() === ''}>
-          {t('Add domain')}
-        </Button>
-      </form>
+      <AddLine
+        label={t('Domain')}
+        placeholder="example.com"
+        add={t('Add domain')}
+        onAdd={(typed) => run(() => identity.addDomain(orgId, typed))}
+      />
       {data.domains.map((domain) => (
         <DomainCard
           key={domain.domain}

@@ -8,9 +8,9 @@ import type {
   NetworkState,
 } from '../../../shared/cloud/orgs/identity-records.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
-import { Button, IconButton, Select, Switch, TextArea, TextInput } from '../../design/index.ts'
+import { Select, Switch, TextArea } from '../../design/index.ts'
 import { useAdmin, useFacet } from '../context.ts'
-import { AskDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
+import { AddLine, AskDialog, CopyRow, DoneDialog, Field, WriteIconButton } from '../dialogs.tsx'
 import { Table, type TableColumn } from '../Table.tsx'
 import { formatDateTime, NETWORK_STATE_LABEL } from '../words.ts'
 import { Row } from './Row.tsx'
@@ -111,11 +111,6 @@ const enforceableAt = ({ state, testingSince, createdAt }: NetworkRange): number
 export function NetworkRangesDialog({ overview, onClose }: OverviewProps) {
   const { orgId, run, now } = useAdmin()
   const governance = useFacet('governance')
-  const [typed, setTyped] = useState('')
-  const add = async () => {
-    const done = await run(() => governance.addNetworkRange(orgId, typed), t('Range added'))
-    if (done) setTyped('')
-  }
   const columns: TableColumn<NetworkRange>[] = [
     { id: 'cidr', label: t('Range'), width: 'minmax(140px, 1.5fr)', render: ({ cidr }) => cidr },
     {
@@ -152,10 +147,10 @@ export function NetworkRangesDialog({ overview, onClose }: OverviewProps) {
       width: 32,
       align: 'end',
       render: ({ id, cidr }) => (
-        <IconButton
+        <WriteIconButton
           icon="24.trash.outline"
           label={t('Remove {name}', { name: cidr })}
-          onClick={() => void run(() => governance.removeNetworkRange(orgId, id), t('Range removed'))}
+          onClick={() => run(() => governance.removeNetworkRange(orgId, id), t('Range removed'))}
         />
       ),
     },
@@ -167,25 +162,12 @@ export function NetworkRangesDialog({ overview, onClose }: OverviewProps) {
           'From an enforced range, people can only log in to accounts of your organization. Each range shows for a day whom it would block before it can be enforced.',
         )}
       </p>
-      <form
-        className="admin-add"
-        onSubmit={(event) => {
-          event.preventDefault()
-          void add()
-        }}
-      >
-        <TextInput
-          label={t('IP range')}
-          placeholder="203.0.113.0/24"
-          variant="outlined"
-          value={typed}
-          onChange={setTyped}
-          autoFocus
-        />
-        <Button type="submit" disabled={typed.trim() === ''}>
-          {t('Add range')}
-        </Button>
-      </form>
+      <AddLine
+        label={t('IP range')}
+        placeholder="203.0.113.0/24"
+        add={t('Add range')}
+        onAdd={(typed) => run(() => governance.addNetworkRange(orgId, typed), t('Range added'))}
+      />
       <Table
         label={t('Network access')}
         rows={overview.networkRanges}

@@ -8,7 +8,7 @@ import type {
 import { t } from '../../../shared/i18n/index.ts'
 import { Banner, Button, CodeBlock } from '../../design/index.ts'
 import { type Done, useAdmin, useFacet, useLoad } from '../context.ts'
-import { ConfirmDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
+import { ConfirmDialog, CopyRow, DoneDialog, Field, WriteButton } from '../dialogs.tsx'
 import { formatAgo, formatDate, nameOf } from '../words.ts'
 import { idpName } from './saml.tsx'
 
@@ -122,7 +122,7 @@ function Provisioning(props: ProvisioningProps) {
             </Button>
           </>
         ) : (
-          <Button onClick={make}>{t('Generate API token')}</Button>
+          <WriteButton onClick={make}>{t('Generate API token')}</WriteButton>
         ))
       }
     >

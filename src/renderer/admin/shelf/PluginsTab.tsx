@@ -3,6 +3,7 @@ import type { ExtensionKind, PluginRequest, PrivatePlugin } from '../../../share
 import { t } from '../../../shared/i18n/index.ts'
 import { Badge, Button, SegmentedControl } from '../../design/index.ts'
 import { useAdmin, useFacet, useLoad } from '../context.ts'
+import { ConfirmDialog } from '../dialogs.tsx'
 import { byNumber, byText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { formatAgo, nameOf } from '../words.ts'
 import { type GroupedApproval, groupApprovals } from './approvals.ts'
@@ -21,6 +22,7 @@ export function PluginsTab() {
   const [kind, setKind] = useState<ExtensionKind>('plugin')
   const [adding, setAdding] = useState(false)
   const [reviewed, setReviewed] = useState<string>()
+  const [leaving, setLeaving] = useState<PrivatePlugin>()
   const names = useNames()
   const { data } = useLoad(() => extensions.admin(orgId, kind), [orgId, kind])
   const inView = ({ org, workspaceIds }: GroupedApproval) =>
@@ -36,9 +38,9 @@ export function PluginsTab() {
   const remove = ({ pluginId, org, workspaceIds, name }: GroupedApproval) =>
     run(
       async () => {
-        if (workspace) return extensions.unapprove(orgId, pluginId, workspace.id)
-        if (org) await extensions.unapprove(orgId, pluginId)
-        for (const id of workspaceIds) await extensions.unapprove(orgId, pluginId, id)
+        if (workspace) return extensions.unapprove(orgId, pluginId, workspace.id, kind)
+        if (org) await extensions.unapprove(orgId, pluginId, undefined, kind)
+        for (const id of workspaceIds) await extensions.unapprove(orgId, pluginId, id, kind)
       },
       t('Removed {name}', { name }),
     )
@@ -141,11 +143,22 @@ export function PluginsTab() {
       render: ({ updatedAt }) => <span className="admin-quiet">{formatAgo(updatedAt, now())}</span>,
     },
     {
-      id: 'try',
+      id: 'menu',
       label: '',
-      width: 80,
+      width: onTryPlugin ? 112 : 32,
       align: 'end',
-      render: (plugin) => onTryPlugin && <Button onClick={() => onTryPlugin(plugin)}>{t('Try it')}</Button>,
+      render: (plugin) => (
+        <>
+          {onTryPlugin && <Button onClick={() => onTryPlugin(plugin)}>{t('Try it')}</Button>}
+          {plugin.canManage && (
+            <RowMenu
+              label={t('Actions for {name}', { name: plugin.name })}
+              entries={[{ id: 'remove', label: t('Remove') }]}
+              onSelect={() => setLeaving(plugin)}
+            />
+          )}
+        </>
+      ),
     },
   ]
   const empty = (text: string) => (data ? text : t('Loading…'))
@@ -183,10 +196,10 @@ export function PluginsTab() {
       </section>
       <section className="admin-section">
         <header>
-          <h3>{t('Approved')}</h3>
+          <h3>{plugins ? t('Approved plugins') : t('Approved widgets')}</h3>
         </header>
         <Table
-          label={t('Approved')}
+          label={plugins ? t('Approved plugins') : t('Approved widgets')}
           rows={approved}
           columns={approvedColumns}
           rowKey={({ pluginId }) => pluginId}
@@ -212,6 +225,18 @@ export function PluginsTab() {
           workspaceId={workspace?.id}
           names={names}
           onClose={() => setAdding(false)}
+        />
+      )}
+      {leaving && (
+        <ConfirmDialog
+          title={t('Remove {name}?', { name: leaving.name })}
+          body={t('Nobody at {org} can run it any more.', { org: names.orgName })}
+          confirm={t('Remove')}
+          destructive
+          onConfirm={() =>
+            run(() => extensions.removePrivate(leaving.id), t('Removed {name}', { name: leaving.name }))
+          }
+          onClose={() => setLeaving(undefined)}
         />
       )}
       {request && <ReviewDialog request={request} names={names} onClose={() => setReviewed(undefined)} />}

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { ExtensionKind, PluginRequest } from '../../../shared/cloud/orgs/shelf-records.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { Button, Checkbox, RadioGroup, TextArea, TextInput } from '../../design/index.ts'
+import { Checkbox, RadioGroup, TextArea, TextInput } from '../../design/index.ts'
 import { useAdmin, useFacet } from '../context.ts'
-import { AskDialog, CopyRow, DoneDialog, Field } from '../dialogs.tsx'
+import { AskDialog, CopyRow, DoneDialog, Field, WriteButton } from '../dialogs.tsx'
 import { formatDate, nameOf } from '../words.ts'
 import { EVERYONE, isPluginId, type ScopeChoice, scopeOf } from './approvals.ts'
 import type { Names } from './names.ts'
@@ -188,7 +188,7 @@ export function ReviewDialog({ request, names, onClose }: ReviewDialogProps) {
       ok={scope.type === 'org' || scope.ids.length > 0}
       onConfirm={approve}
       onClose={onClose}
-      more={<Button onClick={decline}>{t('Decline')}</Button>}
+      more={<WriteButton onClick={decline}>{t('Decline')}</WriteButton>}
     >
       {facts}
       {!workspace && names.workspaces.length > 0 && (

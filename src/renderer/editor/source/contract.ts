@@ -12,6 +12,7 @@ import type {
   LibraryDiff,
   LibraryRecord,
   LibraryVersion,
+  PluginsEvent,
   PluginsRepository,
   PublishAsset,
   PublishPreview,
@@ -256,7 +257,7 @@ export interface DocumentSource {
   readonly fileOps?: FileOps
   readonly libraries?: LibraryAccess
   readonly devMode?: DevModeAccess
-  /** The person's own lists of plugins. */
-  readonly plugins?: PluginsRepository & { watch(listener: () => void): () => void }
+  /** The person's own lists of plugins, and what organisations have. */
+  readonly plugins?: PluginsRepository & { watch(listener: (event: PluginsEvent) => void): () => void }
   close?(): Promise<void>
 }

@@ -120,6 +120,13 @@ export const pluginOperations = (desk: Desk) => {
       })
     },
 
+    /** What somebody published is gone for everybody. */
+    removePrivate(id: string): void {
+      const plugin = org.privatePlugins.find((one) => one.id === id) ?? refuse('not-found', `plugin ${id}`)
+      if (!plugin.canManage) refuse('forbidden', 'only admins can change this')
+      org.privatePlugins = org.privatePlugins.filter((one) => one !== plugin)
+    },
+
     /** A member asks for a plugin; who asks again meanwhile has asked already. */
     request(_org: string, { workspaceId, ...wish }: PluginWish): PluginRequest {
       const { id, email, name, role, workspaceId: own } = personOf(desk, desk.me)

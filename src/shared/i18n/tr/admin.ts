@@ -328,4 +328,6 @@ export const admin: Catalogue = {
   'Connected app': 'Bağlı uygulama',
   Session: 'Oturum',
   'MCP server': 'MCP sunucusu',
+  'Approved plugins': 'Onaylı eklentiler',
+  'Approved widgets': 'Onaylı widget’lar',
 }

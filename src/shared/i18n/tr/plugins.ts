@@ -63,4 +63,18 @@ export const plugins: Catalogue = {
   'Couldn’t read {path}': '{path} okunamadı',
   'The manifest isn’t valid JSON': 'Manifest geçerli bir JSON değil',
   'The manifest has errors:': 'Manifestte hatalar var:',
+  // published to an organisation
+  'Published to {org}': '{org} için yayımlananlar',
+  'Version {n}': 'Sürüm {n}',
+  'Remove {name} from {org}': '{name} eklentisini {org} kuruluşundan kaldır',
+  'Nobody at {org} can run it any more.': '{org} kuruluşunda artık kimse onu çalıştıramaz.',
+  "Guests can't run this organization's plugins": 'Konuklar bu kuruluşun eklentilerini çalıştıramaz',
+  'Asked your admins to approve {name}': 'Yöneticilerinden {name} için onay istendi',
+  'Your organization only allows approved plugins': 'Kuruluşun yalnızca onaylı eklentilere izin veriyor',
+  'Ask for approval': 'Onay iste',
+  'Published version {version} of {name}': '{name} eklentisinin {version}. sürümü yayımlandı',
+  "Version {version} of {name} isn't the current one": '{name} eklentisinin güncel sürümü {version} değil',
+  'Its files were changed on the way': 'Dosyaları yolda değiştirilmiş',
+  "The plugin's code is larger than 10 MB": 'Eklentinin kodu 10 MB’tan büyük',
+  'Its UI is larger than 10 MB': 'Arayüzü 10 MB’tan büyük',
 }

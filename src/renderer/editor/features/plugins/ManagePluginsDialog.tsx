@@ -1,33 +1,109 @@
-import { useSyncExternalStore } from 'react'
-import { Dialog, EmptyState, IconButton, useT } from '../../../design/index.ts'
+import { useState, useSyncExternalStore } from 'react'
+import { Button, Dialog, EmptyState, IconButton, useT } from '../../../design/index.ts'
+import type { PluginEntry, PluginRef } from '../../plugins/service.ts'
 import type { Plugins } from './plugins.ts'
 
-/** The plugins that somebody makes on this computer; their folders stay when they leave the list. */
+/**
+ * The plugins that somebody makes on this computer; their folders stay when they leave the list. In a file of an
+ * organisation they can be published there.
+ */
 export function ManagePluginsDialog({ service, onClose }: { service: Plugins; onClose: () => void }) {
   const t = useT()
-  const { development } = useSyncExternalStore(service.subscribe, service.get)
+  const { development, organization, orgName, published } = useSyncExternalStore(
+    service.subscribe,
+    service.get,
+  )
+  const [busy, setBusy] = useState('')
+  const [leaving, setLeaving] = useState<PluginRef | null>(null)
+  const once = async (id: string, act: Promise<unknown>) => {
+    setBusy(id)
+    await act
+    setBusy('')
+  }
+  const publish = ({ ref, disabled }: PluginEntry) =>
+    orgName !== null &&
+    disabled === null && (
+      <Button
+        disabled={busy !== ''}
+        loading={busy === ref.id}
+        onClick={() => void once(ref.id, service.publish(ref))}
+      >
+        {t('Publish')}
+      </Button>
+    )
   return (
     <Dialog open title={t('Plugins in development')} onClose={onClose}>
       {development.length === 0 ? (
         <EmptyState title={t('No plugins yet')} />
       ) : (
         <ul className="plugin-list">
-          {development.map(({ ref, disabled }) => (
-            <li key={ref.id}>
-              <div>
-                <strong>{ref.name}</strong>
-                <p data-failed={disabled ? '' : undefined}>
-                  {disabled ? t(disabled) : ref.source.type === 'development' && ref.source.path}
-                </p>
-              </div>
-              <IconButton
-                icon="24.minus"
-                label={t('Remove {name} from the list', { name: ref.name })}
-                onClick={() => void service.removeDevelopment(ref.id)}
-              />
-            </li>
-          ))}
+          {development.map((entry) => {
+            const { ref, disabled } = entry
+            return (
+              <li key={ref.id}>
+                <div>
+                  <strong>{ref.name}</strong>
+                  <p data-failed={disabled ? '' : undefined}>
+                    {disabled ? t(disabled) : ref.source.type === 'development' && ref.source.path}
+                  </p>
+                </div>
+                {publish(entry)}
+                <IconButton
+                  icon="24.minus"
+                  label={t('Remove {name} from the list', { name: ref.name })}
+                  onClick={() => void service.removeDevelopment(ref.id)}
+                />
+              </li>
+            )
+          })}
         </ul>
+      )}
+      {organization.length > 0 && (
+        <>
+          <h3 className="plugin-list-title">{t('Published to {org}', { org: orgName ?? '' })}</h3>
+          <ul className="plugin-list">
+            {organization.map(({ ref }) => {
+              const { version = 0, publishedBy, canManage } = published.get(ref.id) ?? {}
+              return (
+                <li key={ref.id}>
+                  <div>
+                    <strong>{ref.name}</strong>
+                    <p>{[t('Version {n}', { n: version }), publishedBy?.name].filter(Boolean).join(' · ')}</p>
+                  </div>
+                  {canManage && (
+                    <IconButton
+                      icon="24.trash"
+                      label={t('Remove {name} from {org}', { name: ref.name, org: orgName ?? '' })}
+                      onClick={() => setLeaving(ref)}
+                    />
+                  )}
+                </li>
+              )
+            })}
+          </ul>
+        </>
+      )}
+      {leaving && (
+        <Dialog
+          open
+          size="small"
+          title={t('Remove {name}?', { name: leaving.name })}
+          onClose={() => setLeaving(null)}
+          footer={
+            <>
+              <Button onClick={() => setLeaving(null)}>{t('Cancel')}</Button>
+              <Button
+                variant="destructive"
+                loading={busy === leaving.id}
+                onClick={() => void once(leaving.id, service.unpublish(leaving)).then(() => setLeaving(null))}
+              >
+                {t('Remove')}
+              </Button>
+            </>
+          }
+        >
+          <p>{t('Nobody at {org} can run it any more.', { org: orgName ?? '' })}</p>
+        </Dialog>
       )}
     </Dialog>
   )

@@ -21,13 +21,20 @@ import { isKept, keepLists, keepPrefs, type PluginPrefs, readLists, readPrefs } 
 import type { PluginRun, RunSpec } from '../../plugins/run/run.ts'
 import type { PluginEntry, PluginLists, PluginService } from '../../plugins/service.ts'
 import { PluginUiStore } from '../../plugins/windows/ui-store.ts'
+import {
+  loadPublished,
+  mayRun,
+  NO_ORGANISATION,
+  type Organisation,
+  readOrganisation,
+} from './organisation.ts'
 
 export interface RunOptions {
   parameters?: Record<string, unknown>
   awaitParameters?: boolean
   mode?: RunSpec['mode']
 }
-interface PluginsState extends PluginLists, PluginPrefs {
+interface PluginsState extends PluginLists, PluginPrefs, Organisation {
   running: readonly { runId: string; ref: PluginRef }[]
   /** "Create a plugin" is open. */
   creating: boolean
@@ -64,12 +71,14 @@ export class Plugins implements PluginService {
   constructor(ed: EditorController, desktop = desktopPlugins()) {
     this.#ed = ed
     this.#desktop = desktop
-    const lists = { development: [], organization: [], orgName: null, ...readLists() }
+    const lists = { development: [], ...NO_ORGANISATION, ...readLists() }
     this.#state = { ...lists, ...readPrefs(), running: [], creating: false, managing: false }
     if (desktop)
       this.#off = desktop.onChanged(({ id }) => void (id === null ? this.refresh() : this.hotReload(id)))
     window.addEventListener('storage', this.#follow)
-    const unwatch = ed.source.plugins?.watch(() => void this.#readKept())
+    const unwatch = ed.source.plugins?.watch(
+      ({ what }) => void (what === 'org' ? this.refresh() : this.#readKept()),
+    )
     this.#unwatch = unwatch ?? this.#unwatch
     void this.refresh()
     void this.#readKept()
@@ -98,9 +107,13 @@ export class Plugins implements PluginService {
   manifestOf = (id: string): PluginManifest | null => this.#manifests.get(id) ?? null
 
   async refresh(): Promise<void> {
+    const organisation = readOrganisation(this.#ed.source, this.#manifests)
     const found = (await this.#desktop?.listDevelopment().catch(() => [])) ?? []
     const development = await Promise.all(found.map((each) => this.#developmentEntry(each)))
     if (!this.#disposed) this.#set({ development })
+    // a slow network keeps nobody from what lies here
+    const lists = await organisation
+    if (!this.#disposed) this.#set(lists)
   }
 
   /** The store knows best; the page's own copy fills the menus until it has answered. */
@@ -130,21 +143,23 @@ export class Plugins implements PluginService {
 
   // ---------------------------------------------------------------- running
 
-  async #bundleOf({ id, source }: PluginRef): Promise<PluginBundle> {
-    if (source.type !== 'development') throw new Error('Private plugins need the workspace')
+  async #load(ref: PluginRef): Promise<{ ref: PluginRef; bundle: PluginBundle }> {
+    if (ref.source.type !== 'development') return loadPublished(this.#ed.source.plugins, ref)
     if (!this.#desktop) throw new Error(NEEDS_DESKTOP)
-    return this.#desktop.read(id)
+    return { ref, bundle: await this.#desktop.read(ref.id) }
   }
 
   /** Null when it didn't start; the person was told why. */
-  async run(ref: PluginRef, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
-    let bundle: PluginBundle
+  async run(wanted: PluginRef, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
+    if (!(await mayRun(this.#ed.source, wanted, this.manifestOf(wanted.id)))) return null
+    let loaded: { ref: PluginRef; bundle: PluginBundle }
     try {
-      bundle = await this.#bundleOf(ref)
+      loaded = await this.#load(wanted)
     } catch (error) {
-      failed(t('Couldn’t load {name}: {error}', { name: ref.name, error: t(reasonOf(error)) }))
+      failed(t('Couldn’t load {name}: {error}', { name: wanted.name, error: t(reasonOf(error)) }))
       return null
     }
+    const { ref, bundle } = loaded
     const development = ref.source.type === 'development'
     const parsed = parseManifest(bundle.manifest, { development })
     const reason =
@@ -282,6 +297,25 @@ export class Plugins implements PluginService {
     await this.#desktop?.removeDevelopment(id).catch(() => {})
     this.#manifests.delete(id)
     await this.refresh()
+  }
+
+  /** False when the organisation didn't get it; the person was told why. */
+  async publish({ id, name, source }: PluginRef): Promise<boolean> {
+    const { plugins } = this.#ed.source
+    const orgId = this.#ed.source.fileSpace?.()?.orgId
+    if (!this.#desktop || !plugins || !orgId || source.type !== 'development') return false
+    try {
+      const bundle = await this.#desktop.read(id)
+      const { version } = await plugins.publish(orgId, bundle, { developmentPath: source.path, name })
+      showToast({ message: t('Published version {version} of {name}', { version, name }) })
+      return true
+    } catch (error) {
+      failed(t(reasonOf(error)))
+      return false
+    }
+  }
+  async unpublish({ id }: PluginRef): Promise<void> {
+    await this.#ed.source.plugins?.removePrivate(id).catch((error) => failed(t(reasonOf(error))))
   }
 
   openConsole(): void {

@@ -1,0 +1,130 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, test } from 'vitest'
+import { developmentId } from '../src/shared/plugins/manifest.ts'
+import type { StoreClient } from '../src/shared/store/index.ts'
+import { type Application, startApplication } from './application.ts'
+import { type EditorHands, openEditor } from './editor.ts'
+import { CloudProcess, leftWelcome, ownBrowser } from './people.ts'
+
+const cloud = new CloudProcess()
+const browser = ownBrowser()
+const userData = mkdtempSync(join(tmpdir(), 'mirelo-private-plugins-'))
+let app: Application
+beforeAll(async () => {
+  await cloud.start()
+  const folder = join(userData, 'made')
+  mkdirSync(folder, { recursive: true })
+  mkdirSync(join(userData, 'plugins'))
+  const path = join(folder, 'manifest.json')
+  const manifest = {
+    name: 'Greeter',
+    id: '1234567890123456789',
+    api: '1.0.0',
+    main: 'code.js',
+    documentAccess: 'dynamic-page',
+  }
+  writeFileSync(path, JSON.stringify(manifest))
+  writeFileSync(join(folder, 'code.js'), "vuzir.closePlugin('Hello there')")
+  const list = [{ path, id: developmentId(path), name: 'Greeter', addedAt: 1 }]
+  writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(list))
+})
+afterAll(async () => {
+  await app?.stop()
+  await cloud.stop()
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+/** Two organisations: the lab makes plugins, the studio allows approved ones only and has a workspace for each team. */
+async function organisations(hands: EditorHands) {
+  return hands.page.evaluate(async () => {
+    const { orgs, admin, teams, projects } = (
+      window.__quorixEditor!.source as unknown as { store: StoreClient }
+    ).store
+    const fileIn = async (orgId: string, name: string) => {
+      const team = await teams.create(orgId, { name })
+      const folder = await projects.create(team.id, { name: 'Files' })
+      const { fileKey } = await projects.createFile(folder.id, { name })
+      return { team: team.id, fileKey: fileKey! }
+    }
+    const lab = await orgs.create({ name: 'Lab' })
+    const { fileKey: tools } = await fileIn(lab.id, 'Tools')
+    const studio = await orgs.create({ name: 'Studio' })
+    const [me] = (await admin.people(studio.id)).items
+    const placed = async (name: string) => {
+      const { team, fileKey } = await fileIn(studio.id, name)
+      const { id } = await admin.createWorkspace(studio.id, { name, adminIds: [me!.id] })
+      await admin.updateWorkspace(id, { teams: { add: [team] } })
+      return fileKey
+    }
+    const [brand, web] = [await placed('Brand'), await placed('Web')]
+    await admin.updateSettings(studio.id, { pluginApproval: 'approved', pluginRequests: true })
+    return { tools, brand, web }
+  })
+}
+
+/** Starts it from the Actions menu, where it stands once for each list that has it. */
+async function run({ page }: EditorHands, which: 'recent' | 'published') {
+  await page.locator('[data-tool="actions"]').click()
+  await page.getByRole('tab', { name: 'Plugins' }).click()
+  const rows = page.getByRole('option', { name: 'Greeter' })
+  await (which === 'recent' ? rows.first() : rows.last()).click()
+}
+const said = ({ page }: EditorHands, text: string) =>
+  page.locator('[data-ds="Toast"]', { hasText: text }).waitFor({ timeout: 20_000 })
+
+test('a plugin of one organisation runs where another approved it, and nowhere else', {
+  timeout: 240_000,
+}, async () => {
+  app = await startApplication({ userData, env: { ...browser.env, MIRELO_SERVER: cloud.origin } })
+  const welcome = await app.frame('welcome')
+  await welcome.getByRole('button', { name: 'Log in with Google' }).click()
+  await browser.signUp('Ada')
+  await leftWelcome(app)
+  const { tools, brand, web } = await organisations(await openEditor(app, 'Mine'))
+
+  const lab = await openEditor(app, 'Tools', tools)
+  await lab.page.getByRole('button', { name: 'Main menu' }).click()
+  await lab.page.getByRole('menuitem', { name: 'Plugins' }).hover()
+  await lab.page.getByRole('menuitem', { name: 'Development' }).hover()
+  await lab.page.getByRole('menuitem', { name: 'Manage plugins in development…' }).click()
+  await lab.page.getByRole('button', { name: 'Publish' }).click()
+  await said(lab, 'Published version 1 of Greeter')
+  await app.window.keyboard.press('Escape')
+  await run(lab, 'published')
+  await said(lab, 'Hello there')
+
+  // the studio's admins are asked, and let one workspace have it
+  const inWeb = await openEditor(app, 'Web', web)
+  await run(inWeb, 'recent')
+  await said(inWeb, 'Your organization only allows approved plugins')
+  await inWeb.page.getByRole('button', { name: 'Ask for approval' }).click()
+  await said(inWeb, 'Asked your admins to approve Greeter')
+  await app.command('file.open-file-browser')
+  const home = await app.frame('files')
+  await home.locator('.home-space').click()
+  await home.getByRole('menuitemradio', { name: 'Studio' }).click()
+  await home.getByRole('button', { name: 'Admin', exact: true }).click()
+  await home.getByRole('tab', { name: 'Plugins and widgets' }).click()
+  await home.locator('[data-row]', { hasText: 'Greeter' }).first().click()
+  await home.getByRole('radio', { name: 'Specific workspaces' }).click()
+  await home.getByRole('checkbox', { name: 'Brand' }).check()
+  await home.getByRole('button', { name: 'Approve', exact: true }).click()
+  await home.getByText('Approved Greeter').waitFor()
+
+  const inBrand = await openEditor(app, 'Brand', brand)
+  await run(inBrand, 'recent')
+  await said(inBrand, 'Hello there')
+  await openEditor(app, 'Web', web)
+  await run(inWeb, 'recent')
+  await said(inWeb, 'Your organization only allows approved plugins')
+
+  // a start without the service finds the plugin and its approval on this computer
+  await cloud.kill()
+  await app.end('quit')
+  app = await app.restart()
+  const later = await openEditor(app, 'Brand', brand)
+  await run(later, 'recent')
+  await said(later, 'Hello there')
+})

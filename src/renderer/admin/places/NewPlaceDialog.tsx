@@ -1,0 +1,74 @@
+import { type ReactNode, useState } from 'react'
+import { t } from '../../../shared/i18n/index.ts'
+import { TextInput } from '../../design/index.ts'
+import { useAdmin, useLoad } from '../context.ts'
+import { type Answer, AskDialog, Field, PeopleField, PickDialog, personItem } from '../dialogs.tsx'
+
+/** People who can manage something: joined, and no guests. */
+export function useEligible() {
+  const { store, orgId } = useAdmin()
+  const { data } = useLoad(() => store.admin.people(orgId), [orgId])
+  return data?.items.filter(({ pending, role }) => !pending && role !== 'guest').map(personItem) ?? []
+}
+
+interface NewPlaceDialogProps {
+  title: string
+  confirm: string
+  nameLabel: string
+  adminsLabel: string
+  addAdmins: string
+  /** It can't be without anybody who manages it. */
+  needsAdmin?: boolean
+  onCreate: (input: { name: string; adminIds: string[] }) => Answer
+  onClose: () => void
+  /** What else there is to say of it. */
+  children?: ReactNode
+}
+
+/** Makes something that has a name and people who manage it. */
+export function NewPlaceDialog(props: NewPlaceDialogProps) {
+  const { title, confirm, nameLabel, adminsLabel, addAdmins, needsAdmin, onCreate, onClose } = props
+  const [typed, setTyped] = useState('')
+  const [adminIds, setAdmins] = useState<string[]>([])
+  const [picking, setPicking] = useState(false)
+  const people = useEligible()
+  if (picking)
+    return (
+      <PickDialog
+        title={adminsLabel}
+        items={people}
+        initial={adminIds}
+        confirm={t('Done')}
+        min={needsAdmin ? 1 : 0}
+        onSave={setAdmins}
+        onClose={() => setPicking(false)}
+      />
+    )
+  const name = typed.trim()
+  return (
+    <AskDialog
+      {...{ title, confirm, onClose }}
+      ok={name !== '' && (!needsAdmin || adminIds.length > 0)}
+      onConfirm={() => onCreate({ name, adminIds })}
+    >
+      <Field title={t('Name')}>
+        <TextInput
+          label={nameLabel}
+          placeholder={nameLabel}
+          variant="outlined"
+          value={typed}
+          onChange={setTyped}
+          autoFocus
+        />
+      </Field>
+      <PeopleField
+        label={adminsLabel}
+        add={addAdmins}
+        people={people}
+        value={adminIds}
+        onPick={() => setPicking(true)}
+      />
+      {props.children}
+    </AskDialog>
+  )
+}

@@ -1,0 +1,104 @@
+/** Plugins that people published to the organisation that a file belongs to. */
+import type { PrivatePlugin } from '../../../../shared/cloud/orgs/shelf-records.ts'
+import { t } from '../../../../shared/i18n/index.ts'
+import {
+  notRunnableReason,
+  type PluginBundle,
+  type PluginManifest,
+  parseManifest,
+  runnableIn,
+} from '../../../../shared/plugins/manifest.ts'
+import type { PluginRef } from '../../../../shared/plugins/ref.ts'
+import { isStoreError } from '../../../../shared/store/index.ts'
+import { showToast } from '../../../design/index.ts'
+import type { EditorController } from '../../controller/controller.ts'
+import type { PluginEntry } from '../../plugins/service.ts'
+
+type Source = EditorController['source']
+
+export interface Organisation {
+  organization: readonly PluginEntry[]
+  orgName: string | null
+  /** What the service says of each, by id. */
+  published: ReadonlyMap<string, PrivatePlugin>
+}
+export const NO_ORGANISATION: Organisation = { organization: [], orgName: null, published: new Map() }
+
+/** The plugins of the file's organisation; their manifests go to `manifests`. */
+export async function readOrganisation(
+  source: Pick<Source, 'fileSpace' | 'plugins' | 'orgName'>,
+  manifests: Map<string, PluginManifest>,
+): Promise<Organisation> {
+  const { plugins } = source
+  const orgId = source.fileSpace?.()?.orgId
+  if (!orgId || !plugins) return NO_ORGANISATION
+  const [all, orgName] = await Promise.all([
+    plugins.listPrivate(orgId).catch(() => []),
+    Promise.resolve(source.orgName?.(orgId) ?? null).catch(() => null),
+  ])
+  const own = all.filter(({ kind }) => kind === 'plugin')
+  const organization = own.map(({ id, name, version, manifest }): PluginEntry => {
+    const parsed = parseManifest(manifest)
+    const sound = 'errors' in parsed ? null : parsed.manifest
+    if (sound) manifests.set(id, sound)
+    return {
+      ref: {
+        ...{ id, name, kind: 'plugin', source: { type: 'private', orgId, version } },
+        editorTypes: sound ? runnableIn(sound) : ['vuzir'],
+      },
+      disabled: 'errors' in parsed ? (parsed.errors[0] ?? '') : notRunnableReason(parsed.manifest),
+    }
+  })
+  return { organization, orgName, published: new Map(own.map((plugin) => [plugin.id, plugin])) }
+}
+
+/** Whether a plugin may run in the file; the person is told why not, and may ask for it. */
+export async function mayRun(
+  source: Pick<Source, 'fileKey' | 'fileSpace' | 'plugins'>,
+  ref: PluginRef,
+  manifest: PluginManifest | null,
+): Promise<boolean> {
+  const { plugins } = source
+  const answer = await plugins?.allowed(source.fileKey ?? '', ref).catch(() => null)
+  if (!answer || answer.ok) return true
+  if (answer.reason === 'guest') {
+    showToast({ kind: 'error', message: t("Guests can't run this organization's plugins") })
+    return false
+  }
+  const orgId = source.fileSpace?.()?.orgId
+  const ask = async () => {
+    const { id: pluginId, kind, name } = ref
+    // admins read in it what the plugin reaches
+    const known = manifest ?? (await loadPublished(plugins, ref).catch(() => null))?.bundle.manifest ?? null
+    try {
+      await plugins?.request(orgId ?? '', { pluginId, kind, name, manifest: known as never, reason: '' })
+      showToast({ message: t('Asked your admins to approve {name}', { name }) })
+    } catch (error) {
+      showToast({ kind: 'error', message: error instanceof Error ? error.message : String(error) })
+    }
+  }
+  showToast({
+    kind: 'error',
+    message: t('Your organization only allows approved plugins'),
+    ...(answer.canRequest &&
+      orgId && { action: { label: t('Ask for approval'), onAction: () => void ask() } }),
+  })
+  return false
+}
+
+/** A published plugin's files. Lists may know an older version than the current one, which runs then. */
+export async function loadPublished(
+  plugins: Source['plugins'],
+  ref: PluginRef,
+): Promise<{ ref: PluginRef; bundle: PluginBundle }> {
+  const { id, source } = ref
+  if (!plugins || source.type !== 'private') throw new Error('Private plugins need the workspace')
+  try {
+    return { ref, bundle: await plugins.bundle(id, source.version) }
+  } catch (error) {
+    const current = isStoreError(error) && (error.detail as { current?: unknown } | undefined)?.current
+    if (typeof current !== 'number') throw error
+    const bundle = await plugins.bundle(id, current)
+    return { ref: { ...ref, source: { ...source, version: current } }, bundle }
+  }
+}
