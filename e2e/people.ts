@@ -80,13 +80,17 @@ export function ownBrowser() {
   writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$1" >> '${opened}'\n`)
   chmodSync(program, 0o755)
   let seen = 0
-  /** Fills in the page to log in on that opens next, which leads back to the application. */
-  const fill = async (action: 'sign-up' | 'password', name: string) => {
+  const next = async () => {
     const address = await until('the page to log in on', () => {
       const lines = readFileSync(opened, 'utf8').split('\n').filter(Boolean)
       return lines[seen]
     })
     seen++
+    return address
+  }
+  /** Fills in the page to log in on that opens next, which leads back to the application. */
+  const fill = async (action: 'sign-up' | 'password', name: string) => {
+    const address = await next()
     const { origin, search } = new URL(address)
     if (!(await fetch(address)).ok) throw new Error(`${address} isn't there`)
     const email = `${name.toLowerCase()}@example.com`
@@ -103,6 +107,8 @@ export function ownBrowser() {
       // what was sealed opens again after a restart, as with the system's own key store
       QUORIX_TEST_KEY: randomBytes(32).toString('hex'),
     },
+    /** The address that the application opens next. */
+    opened: next,
     /** Makes an account. */
     signUp: (name: string) => fill('sign-up', name),
     logIn: (name: string) => fill('password', name),
