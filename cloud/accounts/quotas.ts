@@ -3,7 +3,6 @@ import { addOne } from '../counting.ts'
 import { type Db, one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { spendingOf } from './server.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 
@@ -72,7 +71,6 @@ export async function requireRoom(
   kind: 'shared_files' | 'storage_bytes' | 'previews',
   more: number,
 ) {
-  if (kind === 'storage_bytes' && more > 0 && db === service.db) await requireServerRoom(service, more)
   const limit = await limitOf(service, db, userId, kind)
   const usage = await usageOf(db, userId)
   const used = {
@@ -81,12 +79,6 @@ export async function requireRoom(
     previews: usage.previews,
   }
   if (used[kind] + more > limit) throw exceeded(kind, limit)
-}
-
-/** Uploads stop before the disk is full: what people draw is stored as long as there is room. */
-async function requireServerRoom(service: Service, more: number) {
-  const { used, limit } = await spendingOf(service)
-  if (limit !== null && used + more > limit) throw exceeded('server_storage_bytes', limit)
 }
 
 /** People who edit get a tenth more than uploads: a picture too many stops nobody in the middle of a word. */
@@ -106,15 +98,13 @@ export async function countToday(service: Service, userId: string, kind: QuotaKi
   if (n > limit) throw exceeded(kind, limit)
 }
 
-type Exceeded = QuotaKind | 'server_storage_bytes'
-const SENTENCES: Partial<Record<Exceeded, string>> = {
-  server_storage_bytes: 'The server is out of storage. Whoever runs it can make room.',
+const SENTENCES: Partial<Record<QuotaKind, string>> = {
   previews: 'This account has as many previews as it may. Unpublish some first.',
   shared_files: 'This account holds as many files as it may. Delete some first.',
   storage_bytes: 'This account’s storage is full. Delete files or versions first.',
 }
 
-export const exceeded = (kind: Exceeded, limit: number) =>
+export const exceeded = (kind: QuotaKind, limit: number) =>
   new Refusal('quota_exceeded', SENTENCES[kind] ?? 'That was enough for today. Go on tomorrow.', {
     kind,
     limit,

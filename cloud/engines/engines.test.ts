@@ -122,7 +122,6 @@ inFolder('brings an older database up to date', async () => {
     'fonts',
     'dev_log',
     'prompts',
-    'server_parts',
     'group_people',
     'group_places',
     'libraries',

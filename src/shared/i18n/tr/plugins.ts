@@ -9,6 +9,10 @@ export const plugins: Catalogue = {
   'Manage plugins in development…': 'Geliştirilen eklentileri yönet…',
   'New plugin…': 'Yeni eklenti…',
   'Import plugin from manifest…': 'Manifest dosyasından eklenti içe aktar…',
+  'Plugin API': 'Eklenti API’si',
+  'Plugin API…': 'Eklenti API’si…',
+  'Save this as vuzir.d.ts in your plugin’s folder, and your code editor knows the API.':
+    'Bunu eklentinin klasörüne vuzir.d.ts adıyla kaydet: kod düzenleyicin API’yi tanısın.',
   'Open console': 'Konsolu aç',
   'Restart when files change': 'Dosyalar değişince yeniden başlat',
   'Use developer VM': 'Geliştirici sanal makinesini kullan',

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { lazy, Suspense, useSyncExternalStore } from 'react'
 import { Portal, Toast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { PluginUiStore } from '../../plugins/windows/ui-store.ts'
@@ -8,14 +8,22 @@ import { PluginWindow } from './PluginWindow.tsx'
 import { editorPluginsOf } from './plugins.ts'
 import './plugins.css'
 
+// long, and only for those who make plugins
+const ApiDialog = lazy(() => import('./ApiDialog.tsx'))
+
 /** What plugins show over the editor, and the dialogs of those who make them. */
 export function PluginLayer() {
   const service = editorPluginsOf(useEditor())
-  const { creating, managing } = useSyncExternalStore(service.subscribe, service.get)
+  const { creating, managing, documented } = useSyncExternalStore(service.subscribe, service.get)
   return (
     <>
       <Windows ui={service.ui} />
       {creating && <NewPluginDialog service={service} onClose={() => service.open('creating', false)} />}
+      {documented && (
+        <Suspense>
+          <ApiDialog onClose={() => service.open('documented', false)} />
+        </Suspense>
+      )}
       {managing && <ManagePluginsDialog service={service} onClose={() => service.open('managing', false)} />}
     </>
   )

@@ -41,6 +41,12 @@ export const feature: Feature = {
       run: (ed) => void editorPluginsOf(ed).importManifest(),
     },
     {
+      id: 'plugins.api-docs',
+      label: 'Plugin API…',
+      enabled: (ed) => editorPluginsOf(ed).canDevelop,
+      run: (ed) => editorPluginsOf(ed).open('documented'),
+    },
+    {
       id: 'plugins.open-console',
       label: 'Open console',
       enabled: (ed) => editorPluginsOf(ed).canDevelop,

@@ -40,6 +40,8 @@ interface PluginsState extends PluginLists, PluginPrefs, Organisation {
   creating: boolean
   /** The list of plugins in development is open. */
   managing: boolean
+  /** What a plugin can call is shown. */
+  documented: boolean
 }
 interface Started {
   run: PluginRun
@@ -72,7 +74,14 @@ export class Plugins implements PluginService {
     this.#ed = ed
     this.#desktop = desktop
     const lists = { development: [], ...NO_ORGANISATION, ...readLists() }
-    this.#state = { ...lists, ...readPrefs(), running: [], creating: false, managing: false }
+    this.#state = {
+      ...lists,
+      ...readPrefs(),
+      running: [],
+      creating: false,
+      managing: false,
+      documented: false,
+    }
     if (desktop)
       this.#off = desktop.onChanged(({ id }) => void (id === null ? this.refresh() : this.hotReload(id)))
     window.addEventListener('storage', this.#follow)
@@ -257,7 +266,7 @@ export class Plugins implements PluginService {
     this.#set({ [preference]: !this.#state[preference] })
     keepPrefs(this.#state)
   }
-  open(dialog: 'creating' | 'managing', on = true): void {
+  open(dialog: 'creating' | 'managing' | 'documented', on = true): void {
     this.#set({ [dialog]: on && this.canDevelop })
   }
 
