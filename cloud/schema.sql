@@ -91,6 +91,12 @@ CREATE TABLE revs (
   n BIGINT NOT NULL
 );
 
+-- What those who run the service settled for all of it.
+CREATE TABLE server_parts (
+  part TEXT PRIMARY KEY,
+  value TEXT NOT NULL                -- JSON
+);
+
 -- Files --------------------------------------------------------------------------------------------------------
 
 CREATE TABLE files (

@@ -3,6 +3,7 @@ import { addOne } from '../counting.ts'
 import { type Db, one } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
+import { spendingOf } from './server.ts'
 
 const DAY = 24 * 60 * 60 * 1000
 
@@ -71,6 +72,7 @@ export async function requireRoom(
   kind: 'shared_files' | 'storage_bytes' | 'previews',
   more: number,
 ) {
+  if (kind === 'storage_bytes' && more > 0 && db === service.db) await requireServerRoom(service, more)
   const limit = await limitOf(service, db, userId, kind)
   const usage = await usageOf(db, userId)
   const used = {
@@ -79,6 +81,12 @@ export async function requireRoom(
     previews: usage.previews,
   }
   if (used[kind] + more > limit) throw exceeded(kind, limit)
+}
+
+/** Uploads stop before the disk is full: what people draw is stored as long as there is room. */
+async function requireServerRoom(service: Service, more: number) {
+  const { used, limit } = await spendingOf(service)
+  if (limit !== null && used + more > limit) throw exceeded('server_storage_bytes', limit)
 }
 
 /** People who edit get a tenth more than uploads: a picture too many stops nobody in the middle of a word. */
@@ -98,13 +106,15 @@ export async function countToday(service: Service, userId: string, kind: QuotaKi
   if (n > limit) throw exceeded(kind, limit)
 }
 
-const SENTENCES: Partial<Record<QuotaKind, string>> = {
+type Exceeded = QuotaKind | 'server_storage_bytes'
+const SENTENCES: Partial<Record<Exceeded, string>> = {
+  server_storage_bytes: 'The server is out of storage. Whoever runs it can make room.',
   previews: 'This account has as many previews as it may. Unpublish some first.',
   shared_files: 'This account holds as many files as it may. Delete some first.',
   storage_bytes: 'This account’s storage is full. Delete files or versions first.',
 }
 
-export const exceeded = (kind: QuotaKind, limit: number) =>
+export const exceeded = (kind: Exceeded, limit: number) =>
   new Refusal('quota_exceeded', SENTENCES[kind] ?? 'That was enough for today. Go on tomorrow.', {
     kind,
     limit,

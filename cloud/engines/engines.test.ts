@@ -122,6 +122,7 @@ inFolder('brings an older database up to date', async () => {
     'fonts',
     'dev_log',
     'prompts',
+    'server_parts',
     'group_people',
     'group_places',
     'libraries',

@@ -375,4 +375,5 @@ export const steps = [
      at BIGINT NOT NULL
    );
    CREATE INDEX prompts_org ON prompts (org_id, at);`,
+  'CREATE TABLE server_parts (part TEXT PRIMARY KEY, value TEXT NOT NULL)',
 ]

@@ -66,6 +66,14 @@ const rows: { [R in keyof typeof accountRoutes | keyof typeof pageRoutes]: Row<R
   'DELETE /me/two-factor': [() => ({ body: { code: '123456' } }), '400 400 400 400 401 403'],
   'GET /me/usage': [nothing, '200 200 200 200 401 403'],
   'GET /operator/accounts': [nothing, '403 403 403 403 401 403'],
+  'GET /operator/settings': [nothing, '403 403 403 403 401 403'],
+  'PATCH /operator/settings': [() => ({ body: { signupMode: 'open' } }), '403 403 403 403 401 403'],
+  'GET /operator/spend-guard': [nothing, '403 403 403 403 401 403'],
+  'PATCH /operator/spend-guard': [
+    () => ({ body: { metric: 'server_storage_bytes', limit: null } }),
+    '403 403 403 403 401 403',
+  ],
+  'POST /operator/spend-guard/check': [nothing, '403 403 403 403 401 403'],
   'POST /operator/accounts/:id/quota': [
     () => ({ params: { id: id('owner') }, body: { kind: 'previews', limit: 1 } }),
     '403 403 403 403 401 403',

@@ -3,6 +3,7 @@ import { t as text } from '../../src/shared/i18n/index.ts'
 import { joinInvited } from '../access/members.ts'
 import { tellRights } from '../access/revs.ts'
 import { makeCode, readCode, takeCode } from '../accounts/codes.ts'
+import { maySignUp } from '../accounts/server.ts'
 import { endSessions, tellEnded } from '../accounts/sessions.ts'
 import { createUser, type UserRow, userByEmail, userById } from '../accounts/users.ts'
 import { forgetTries } from '../counting.ts'
@@ -112,18 +113,6 @@ export const askToReset = (service: Service, email: string, languages: string) =
     const address = `${service.origin}/auth/reset?code=${code}`
     await sendLetter(service, user.email, languages, () => newPassword(address))
   })
-
-/** Beyond this computer a service is for those whom somebody there invited. */
-export async function maySignUp({ db }: Service, email: string, near: boolean): Promise<boolean> {
-  if (near) return true
-  const invited = await db.all(
-    `SELECT file_key FROM members WHERE email = $1 AND user_id IS NULL
-     UNION ALL SELECT file_key FROM prototype_members WHERE email = $1 AND user_id IS NULL
-     UNION ALL SELECT org_id FROM org_people WHERE email = $1 AND user_id IS NULL LIMIT 1`,
-    [email.toLowerCase()],
-  )
-  return invited.length > 0
-}
 
 const unseen = (service: Service, work: () => Promise<unknown>) =>
   work().catch((error) => service.settings.say(`A letter failed: ${error}`))

@@ -1,18 +1,60 @@
 import type { Account } from '../../src/shared/cloud/records.ts'
 import { raiseOwned, raiseRights, tellRights } from '../access/revs.ts'
 import { orgsMadeBy, usageOf } from '../accounts/quotas.ts'
+import { changeServer, serverSettings, signupModeOf, spendingOf } from '../accounts/server.ts'
 import { endSessions, tellEnded } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import type { Group } from './serve.ts'
 
+const MOST_ALLOWED = 1000
 /** Accounts of one answer: each is counted up. */
 const PAGE = 50
 
 /** What those who run the service do with accounts. */
 export const registerOperator: Group = (serve, service) => {
   const { db } = service
+
+  const signup = async (settings: Awaited<ReturnType<typeof serverSettings>>) => {
+    const [{ accounts }] = await db.all<{ accounts: number }>('SELECT COUNT(*) AS accounts FROM users')
+    return {
+      signupMode: signupModeOf(service, settings),
+      accounts,
+      serverStorageBytes: (await spendingOf(service)).used,
+      allowlist: settings.allowlist,
+    }
+  }
+  serve('GET /operator/settings', async () => signup(await serverSettings(db)))
+  serve('PATCH /operator/settings', async ({ body: { signupMode, allow, disallow } }) => {
+    const settings = await db.tx((t) =>
+      changeServer(t, ({ allowlist }) => {
+        const left = allowlist.filter(
+          (email) => ![allow, disallow].some((one) => one?.toLowerCase() === email),
+        )
+        if (allow && left.length >= MOST_ALLOWED) throw new Refusal('invalid', 'The allowlist is full')
+        return {
+          ...(signupMode && { signupMode }),
+          allowlist: allow ? [...left, allow.toLowerCase()].sort() : left,
+        }
+      }),
+    )
+    return signup(settings)
+  })
+
+  const guard = async (anew: boolean) => {
+    const { used, limit } = await spendingOf(service, anew)
+    return {
+      metrics: [{ metric: 'server_storage_bytes', used, limit }],
+      stopped: limit !== null && used > limit,
+    }
+  }
+  serve('GET /operator/spend-guard', () => guard(false))
+  serve('PATCH /operator/spend-guard', async ({ body }) => {
+    await db.tx((t) => changeServer(t, () => ({ storageLimit: body.limit })))
+    return guard(true)
+  })
+  serve('POST /operator/spend-guard/check', () => guard(true))
 
   serve('GET /operator/accounts', async ({ query }) => {
     const text = query.text?.trim().toLowerCase() ?? ''

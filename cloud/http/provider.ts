@@ -1,5 +1,6 @@
 import type { SignInErrorCode } from '../../src/shared/cloud/errors.ts'
 import { makeCode, takeCode } from '../accounts/codes.ts'
+import { maySignUp } from '../accounts/server.ts'
 import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
 import { one } from '../engines/db.ts'
 import type { ProvenPerson } from '../engines/provider.ts'
@@ -7,7 +8,6 @@ import { Refusal } from '../refusal.ts'
 import { random } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { type Flow, finish, goBack } from './flow.ts'
-import { maySignUp } from './letter-links.ts'
 import type { Group, PageAnswer } from './serve.ts'
 
 /** ms to log in at the provider: as long as the application waits. */

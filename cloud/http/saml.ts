@@ -1,6 +1,7 @@
 import type { SignInErrorCode } from '../../src/shared/cloud/errors.ts'
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import { t } from '../../src/shared/i18n/index.ts'
+import { serverSettings } from '../accounts/server.ts'
 import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
 import { Refusal } from '../refusal.ts'
 import {
@@ -121,7 +122,11 @@ function faultOf({ org, isProven, hasDomain }: Tenant, { email }: Asserted, isTe
 /** The account behind a proven address. */
 async function accountOf(service: Service, { email, name }: Asserted): Promise<UserRow | SignInErrorCode> {
   const user = await userByEmail(service.db, email)
-  if (!user) return createUser(service, service.db, { email, name, provider: 'saml', confirmed: true })
+  if (!user) {
+    // the organisation's provider vouches for them, as an invitation would
+    if ((await serverSettings(service.db)).signupMode === 'closed') return 'signup_closed'
+    return createUser(service, service.db, { email, name, provider: 'saml', confirmed: true })
+  }
   // whoever typed the address at sign-up never proved it, and still knows the password
   return user.confirmed_at === null ? 'email_unconfirmed' : user
 }

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { QUOTAS, TRIES } from '../../src/shared/cloud/limits.ts'
 import { takeCode } from '../accounts/codes.ts'
 import { makeOperator, putBackSetupCode, setupCode, takeSetupCode } from '../accounts/operators.ts'
+import { maySignUp, serverSettings } from '../accounts/server.ts'
 import { openSession, suspended } from '../accounts/sessions.ts'
 import { spendCode } from '../accounts/two-factor.ts'
 import { createUser, publicUser, userByEmail, userById } from '../accounts/users.ts'
@@ -102,13 +103,16 @@ export const registerSignIn: Group = (serve, service) => {
     if (!operator) {
       await countTry(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY)
       await countTry(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY)
+      const isOpen = near || (await serverSettings(service.db)).signupMode === 'open'
       // by hand on one's own computer there is nobody to write to
       if (!near || service.settings.smtp) {
         void askToConfirm(service, { email, name, password }, near, languages)
         return {
-          html: letterSentPage(languages, query, near ? 'sign-up' : 'invited', !service.settings.smtp),
+          html: letterSentPage(languages, query, isOpen ? 'sign-up' : 'invited', !service.settings.smtp),
         }
       }
+      if (!(await maySignUp(service, email, near)))
+        return again('Only people who were invited can sign up here. Ask whoever runs the service.')
     }
     try {
       const user = await createUser(service, service.db, {

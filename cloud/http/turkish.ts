@@ -15,6 +15,8 @@ export const turkish: Catalogue = {
   'At least 8 characters': 'En az 8 karakter',
   'Set-up code (only to run this service)': 'Kurulum kodu (yalnızca bu hizmeti yönetmek için)',
   'Email or password isn’t right.': 'E-posta veya parola doğru değil.',
+  'Only people who were invited can sign up here. Ask whoever runs the service.':
+    'Buraya yalnızca davet edilenler kaydolabilir. Hizmeti yönetene sor.',
   'That account couldn’t be made. If the address has one already, log in.':
     'Bu hesap oluşturulamadı. Adresin zaten bir hesabı varsa giriş yap.',
   'The set-up code isn’t right.': 'Kurulum kodu doğru değil.',

@@ -1,5 +1,5 @@
 import { Type } from 'typebox'
-import { QUOTAS, type QuotaKind, SIZES } from './limits.ts'
+import { QUOTAS, type QuotaKind, SIGNUP_MODES, SIZES } from './limits.ts'
 import {
   Account,
   Count,
@@ -12,6 +12,8 @@ import {
   Scope,
   Session,
   SessionRow,
+  SignupSettings,
+  SpendGuard,
   Text,
   TokenDays,
   TokenInfo,
@@ -190,6 +192,22 @@ export const accountRoutes = {
       limits: Type.Object({ storage_bytes: Count, shared_files: Count, previews: Count }),
     }),
   },
+  'GET /operator/settings': { who: 'operator', answer: SignupSettings },
+  /** One change at a time. */
+  'PATCH /operator/settings': {
+    who: 'operator',
+    body: Type.Partial(Type.Object({ signupMode: OneOf(...SIGNUP_MODES), allow: Email, disallow: Email })),
+    answer: SignupSettings,
+  },
+  'GET /operator/spend-guard': { who: 'operator', answer: SpendGuard },
+  /** Null goes back to the limit that the server finds by itself. */
+  'PATCH /operator/spend-guard': {
+    who: 'operator',
+    body: Type.Object({ metric: OneOf('server_storage_bytes'), limit: OrNull(Count) }),
+    answer: SpendGuard,
+  },
+  /** Counts anew. */
+  'POST /operator/spend-guard/check': { who: 'operator', answer: SpendGuard },
   /** By address or name; the cursor is that of the page before. */
   'GET /operator/accounts': {
     who: 'operator',

@@ -109,3 +109,6 @@ export const QUOTAS = {
   signups_per_day: 500,
 } as const
 export type QuotaKind = keyof typeof QUOTAS
+
+/** Who may make an account: everybody, the invited, nobody. */
+export const SIGNUP_MODES = ['open', 'invite', 'closed'] as const

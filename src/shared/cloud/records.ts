@@ -1,6 +1,6 @@
 import { type Static, type TSchema, Type } from 'typebox'
 import { ACTIVITY_KINDS } from './activity.ts'
-import { TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
+import { SIGNUP_MODES, TOKEN_DAYS, TOKEN_SCOPES } from './limits.ts'
 
 /** One of a few texts. */
 export const OneOf = <T extends string[]>(...values: T) => Type.Enum<T>(values)
@@ -73,6 +73,24 @@ export const Account = Type.Object({
   operator: Type.Boolean(),
 })
 export type Account = Static<typeof Account>
+
+export const SignupSettings = Type.Object({
+  signupMode: OneOf(...SIGNUP_MODES),
+  accounts: Count,
+  /** What the server stores in all. */
+  serverStorageBytes: Count,
+  /** Addresses that may sign up as if they were invited. */
+  allowlist: Type.Array(Type.String()),
+})
+export type SignupSettings = Static<typeof SignupSettings>
+
+/** What the server uses up, and may. */
+export const SpendGuard = Type.Object({
+  metrics: Type.Array(Type.Object({ metric: Type.String(), used: Count, limit: OrNull(Count) })),
+  /** One of them is above its limit: nobody can upload. */
+  stopped: Type.Boolean(),
+})
+export type SpendGuard = Static<typeof SpendGuard>
 
 export const EditorType = OneOf('design', 'buzz')
 export const FileName = Text(300, 1)
